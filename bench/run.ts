@@ -1,0 +1,32 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+
+/** One measured figure; `ok` says whether it keeps its limit. */
+interface Row {
+  readonly name: string;
+  readonly value: number;
+  readonly unit: string;
+  readonly limit?: number | undefined;
+  readonly ok?: boolean | undefined;
+}
+
+const wanted = process.argv.slice(2);
+const files = readdirSync(import.meta.dirname)
+  .filter((name) => name.endsWith(".bench.ts"))
+  .filter((name) => wanted.length === 0 || wanted.some((word) => name.startsWith(word)));
+
+let missed = 0;
+// One after the other: side by side they would measure each other.
+for (const file of files) {
+  console.log(`\n${file.replace(".bench.ts", "")}`);
+  const { run } = (await import(pathToFileURL(join(import.meta.dirname, file)).href)) as { run(): Promise<Row[]> };
+  for (const { name, value, unit, limit, ok } of await run()) {
+    if (ok === false) missed += 1;
+    const mark = ok === undefined ? " " : ok ? "✓" : "✗";
+    const most = limit === undefined ? "" : `  (limit ${limit})`;
+    console.log(`  ${mark} ${name}: ${Number(value.toPrecision(3))} ${unit}${most}`);
+  }
+}
+if (missed > 0) console.log(`\n${missed} over the limit`);
+process.exitCode = missed > 0 ? 1 : 0;

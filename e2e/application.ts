@@ -1,0 +1,125 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { encodeDirectoryHeader } from "@ostrel/protocol/wire";
+import { startForTest, type TestRun } from "@ostrel/shell/chromium/testing";
+import { type Browser, chromium, type Page } from "playwright-core";
+
+const ROOT = join(import.meta.dirname, "..");
+const HOST = join(ROOT, "packages", "desktop", "main.mjs");
+const ENGINE = join(ROOT, "packages", "engine", "dist", "orvane-engine.mjs");
+const WINDOW_WAIT_MS = 30_000;
+
+/** A made-up user: a home folder with everything that the application keeps, which outlives its runs. */
+export interface User {
+  readonly folder: string;
+  /** Makes a git repository with these files, all committed, and returns its path. */
+  project(name: string, files: Readonly<Record<string, string>>): string;
+  start(env?: Record<string, string>): Promise<Application>;
+  remove(): void;
+}
+
+export interface Application {
+  readonly run: TestRun;
+  /** The window opened as number `index`, ready for use. */
+  window(index?: number): Promise<Page>;
+  /** A request to the engine of this run, with the run's password. */
+  engine(method: string, path: string, options?: { directory?: string; body?: unknown }): Promise<unknown>;
+  stop(): Promise<void>;
+}
+
+export function newUser(): User {
+  const folder = mkdtempSync(join(tmpdir(), "ostrel-e2e-"));
+  const path = (name: string) => {
+    const made = join(folder, name);
+    mkdirSync(made, { recursive: true });
+    return made;
+  };
+  const own = {
+    HOME: path("home"),
+    XDG_CONFIG_HOME: path("config"),
+    TMPDIR: path("tmp"),
+    ORVANE_TEST_HOME: path("home"),
+    OSTREL_ENGINE_BINARY: ENGINE,
+    ORVANE_STANDIN_TEST: "{}",
+  };
+  return {
+    folder,
+    project(name, files) {
+      const directory = path(join("projects", name));
+      for (const [file, text] of Object.entries(files)) {
+        mkdirSync(dirname(join(directory, file)), { recursive: true });
+        writeFileSync(join(directory, file), text);
+      }
+      git(directory, "init", "--quiet", "--initial-branch=main");
+      git(directory, "config", "user.name", "Lin Wei");
+      git(directory, "config", "user.email", "lin@example.com");
+      git(directory, "add", "--all");
+      git(directory, "commit", "--quiet", "--message", "Start");
+      return directory;
+    },
+    start: (env = {}) => start({ ...own, ...env }),
+    remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }),
+  };
+}
+
+export function git(directory: string, ...args: string[]): string {
+  return execFileSync("git", args, { cwd: directory, encoding: "utf8" });
+}
+
+async function start(env: Record<string, string>): Promise<Application> {
+  const run = startForTest(HOST, env);
+  let browser: Browser;
+  try {
+    browser = await chromium.connectOverCDP(await run.address());
+  } catch (error) {
+    await run.stop();
+    throw error;
+  }
+  const window = (index = 0) => applicationWindow(browser, index);
+  return {
+    run,
+    window,
+    async engine(method, path, { directory, body } = {}) {
+      const page = await window();
+      const server = await page.evaluate(() =>
+        (
+          globalThis as unknown as { ostrel: { getServer(): Promise<{ url: string; password: string }> } }
+        ).ostrel.getServer(),
+      );
+      const response = await fetch(server.url + path, {
+        method,
+        headers: {
+          authorization: `Basic ${Buffer.from(`orvane:${server.password}`).toString("base64")}`,
+          "content-type": "application/json",
+          ...(directory && { "x-orvane-directory": encodeDirectoryHeader(directory) }),
+        },
+        ...(body !== undefined && { body: JSON.stringify(body) }),
+      });
+      const text = await response.text();
+      if (!response.ok) throw new Error(`${method} ${path}: ${response.status} ${text}`);
+      return text ? JSON.parse(text) : undefined;
+    },
+    async stop() {
+      await browser.close(); // only this connection
+      await run.stop();
+    },
+  };
+}
+
+async function applicationWindow(browser: Browser, index: number): Promise<Page> {
+  const deadline = Date.now() + WINDOW_WAIT_MS;
+  while (Date.now() < deadline) {
+    const page = browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .filter((each) => each.url().startsWith("file:"))[index];
+    if (page) {
+      await page.waitForFunction(() => "ostrel" in globalThis, undefined, { polling: 20 });
+      return page;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  throw new Error(`The application has no window ${index + 1}`);
+}

@@ -1,0 +1,111 @@
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type Application, newUser, type User } from "./application";
+
+let user: User;
+let running: Application | undefined;
+
+beforeEach(() => {
+  user = newUser();
+});
+afterEach(async () => {
+  await running?.stop();
+  running = undefined;
+  user.remove();
+});
+
+async function start(): Promise<{ app: Application; page: Page }> {
+  running = await user.start();
+  return { app: running, page: await running.window() };
+}
+
+async function quit(): Promise<void> {
+  await running?.stop();
+  running = undefined;
+}
+
+/** From the home view, by the folder dialog. */
+async function addProject(app: Application, page: Page, directory: string): Promise<void> {
+  await app.run.shell.answer([directory]);
+  await page.getByTestId("workspace-empty-add").click();
+}
+
+const openProject = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+
+async function ask(page: Page, text: string, answer: string): Promise<void> {
+  await page.getByRole("textbox").click();
+  await page.keyboard.type(text);
+  await page.keyboard.press("Enter");
+  await page.getByText(answer).first().waitFor();
+}
+
+/** Which conversation the window shows. */
+const route = (page: Page) => new URL(page.url()).hash;
+
+const currentTab = (page: Page) =>
+  page.locator('[role="tab"][data-dir][aria-selected="true"]').getAttribute("data-dir");
+
+test("a first start leads to a project, and the next start brings all of it back", async () => {
+  const tidewatch = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
+  const harbor = user.project("harbor-map", { "README.md": "# Harbor map\n" });
+  const first = await start();
+  await addProject(first.app, first.page, tidewatch);
+  await openProject(first.page, "tidewatch");
+  await ask(first.page, "read README.md", "That is");
+  const conversation = route(first.page);
+  expect(conversation).toContain("/t/ses_");
+
+  // Another project and back: the conversation is on show again.
+  await first.page.getByTestId("tb-home").click();
+  await addProject(first.app, first.page, harbor);
+  await openProject(first.page, "harbor-map");
+  await expect.poll(() => currentTab(first.page)).toBe(harbor);
+  await first.page.locator(`[role="tab"][data-dir="${tidewatch}"]`).click();
+  await first.page.getByText("read README.md").first().waitFor();
+  expect(route(first.page)).toBe(conversation);
+  await first.page.getByRole("textbox").click();
+  await first.page.keyboard.type("half a thought");
+  await quit();
+
+  const { page } = await start();
+  await page.getByTestId("home-resume").click();
+  await page.getByText("read README.md").first().waitFor();
+  expect(route(page)).toBe(conversation);
+  await expect.poll(() => page.getByRole("textbox").textContent()).toBe("half a thought");
+  expect(await page.locator('[role="tab"][data-dir]').count()).toBe(2);
+});
+
+test("who isn't signed in is asked first, and signing in leads on", async () => {
+  const first = await start();
+  await first.page.getByTestId("workspace-empty-add").waitFor();
+  await first.app.engine("POST", "/auth/logout");
+  await quit();
+
+  const { page } = await start();
+  const [name, id] = [page.getByRole("textbox").nth(0), page.getByRole("textbox").nth(1)];
+  await page.getByTestId("login-start").click();
+  await name.fill("Lin Wei");
+  await id.fill("1024");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("workspace-empty-add").waitFor();
+});
+
+test("two windows work on two projects", async () => {
+  const tidewatch = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
+  const harbor = user.project("harbor-map", { "README.md": "# Harbor map\n" });
+  const { app, page } = await start();
+  await addProject(app, page, tidewatch);
+  await openProject(page, "tidewatch");
+  await ask(page, "read README.md", "That is");
+  await page.getByTestId("session-menu").click();
+  await page.getByRole("menuitem", { name: "在新窗口" }).click();
+  const second = await app.window(1);
+  await second.getByText("read README.md").first().waitFor();
+
+  await second.getByTestId("tb-home").click();
+  await addProject(app, second, harbor);
+  await openProject(second, "harbor-map");
+  await ask(second, "read README.md", "That is");
+  expect(await currentTab(page)).toBe(tidewatch);
+  expect(await currentTab(second)).toBe(harbor);
+});

@@ -1,0 +1,76 @@
+import axe from "axe-core";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { page as browserPage } from "vitest/browser";
+import "../src/ui/tokens.css";
+import "../src/ui/base.css";
+import { contrastRatio, relativeLuminance } from "../src/util/colour";
+import { PAGES } from "./pages";
+
+const THEMES = ["white", "light", "cream", "green", "dark", "mono"];
+
+let host: HTMLElement;
+let root: Root;
+
+beforeEach(async () => {
+  await browserPage.viewport(1440, 900);
+  host = document.createElement("main");
+  document.body.append(host);
+  root = createRoot(host);
+});
+
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  delete document.documentElement.dataset["theme"];
+});
+
+/** What axe finds serious: low contrast of texts, missing names, wrong roles. */
+async function seriousFindings(): Promise<string[]> {
+  const { violations } = await axe.run(host, {
+    resultTypes: ["violations"],
+    rules: { "color-contrast-enhanced": { enabled: false } },
+  });
+  return violations
+    .filter(({ impact }) => impact === "serious" || impact === "critical")
+    .flatMap(({ id, nodes }) =>
+      nodes
+        // A tab may hold its close button, which also has a key of its own.
+        .filter(({ html }) => id !== "nested-interactive" || !html.includes('role="tab"'))
+        .map(({ html, failureSummary }) => `${id}: ${html.slice(0, 160)} ${failureSummary ?? ""}`),
+    );
+}
+
+test.each([...PAGES.keys()])("%s can be read in every theme", async (name) => {
+  const { default: View } = (await PAGES.get(name)?.()) ?? {};
+  if (!View) throw new Error(`no page ${name}`);
+  root.render(<View />);
+  await expect.poll(() => host.childElementCount).toBeGreaterThan(0);
+  await document.fonts.ready;
+  for (const theme of THEMES) {
+    document.documentElement.dataset["theme"] = theme;
+    // Colours reach their new values after their transitions.
+    await Promise.all(document.getAnimations().map((one) => (one instanceof CSSTransition ? one.finished : undefined)));
+    expect(await seriousFindings(), `${name} in ${theme}`).toEqual([]);
+  }
+});
+
+test("outlines of controls stand out from every ground", () => {
+  const luminance = (name: string): number => {
+    host.style.color = `var(--${name})`;
+    const [red = 0, green = 0, blue = 0] =
+      getComputedStyle(host)
+        .color.match(/[\d.]+/g)
+        ?.map(Number) ?? [];
+    return relativeLuminance(red / 255, green / 255, blue / 255);
+  };
+  for (const theme of THEMES) {
+    document.documentElement.dataset["theme"] = theme;
+    for (const outline of ["border", "accent", "danger", "running", "star"]) {
+      for (const ground of ["surface", "raised"]) {
+        const ratio = contrastRatio(luminance(outline), luminance(ground));
+        expect(ratio, `${outline} on ${ground} in ${theme}`).toBeGreaterThanOrEqual(3);
+      }
+    }
+  }
+});

@@ -1,0 +1,195 @@
+import type { DiffHunk, FileEntry } from "@ostrel/protocol/engine";
+import { useMemo, useState } from "react";
+import { ContextPanel } from "../../src/context-panel/panel/ContextPanel";
+import type { DetailRequest, PaneRequest, PreviewAttempt } from "../../src/context-panel/panel/requests";
+import { RuntimeContext } from "../../src/runtime/provider/hooks";
+import { currentWorkspaceDirectory as directory } from "../../src/runtime/workspace/currentWorkspace";
+import { joinWorkspacePath } from "../../src/util/paths";
+import { pageRuntime } from "../pageRuntime";
+
+export const title = "The right-hand panel";
+
+const SESSION = "ses_panel";
+
+const CHANGES = [
+  { path: "src/river/gauge.ts", status: "modified", added: 3, removed: 2 },
+  { path: "src/smooth.ts", status: "modified", added: 12, removed: 9 },
+  { path: "bench/river.json", status: "added", added: 41, removed: 0 },
+] as const;
+
+const hunk = (oldStart: number, newStart: number, ...lines: string[]): DiffHunk => ({
+  oldStart,
+  oldLines: lines.filter((line) => !line.startsWith("+")).length,
+  newStart,
+  newLines: lines.filter((line) => !line.startsWith("-")).length,
+  lines,
+});
+
+const HUNKS: Readonly<Record<string, { readonly hunks: readonly DiffHunk[]; readonly newLineCount: number }>> = {
+  "src/river/gauge.ts": {
+    newLineCount: 111,
+    hunks: [
+      hunk(
+        38,
+        38,
+        " let level = series[0].level;",
+        "-const window = new Ring(12);",
+        "+let last = series[0].at;",
+        " ",
+        " for (const r of series) {",
+        "-  level = mean(window.push(r.level));",
+        "+  level += gain(r.at - last, tau) * (r.level - level);",
+        "+  last = r.at;",
+      ),
+    ],
+  },
+  "src/smooth.ts": {
+    newLineCount: 60,
+    hunks: [
+      hunk(
+        9,
+        9,
+        " /** Weight of a reading after a silence. */",
+        "+export const gain = (dt: number, tau: number) =>",
+        "+  1 - Math.exp(-dt / tau);",
+        " ",
+        " export function smooth(series: Reading[]) {",
+        "-  const size = 12;",
+        "-  return series.map((_, i) => {",
+        "-    const from = Math.max(0, i - size);",
+        "+  let { level, at: last } = series[0];",
+        "+  return series.map((r) => {",
+      ),
+    ],
+  },
+};
+
+const SOURCE = `import { gain } from "../smooth";
+
+/** The level of the river, with silences weighed by their length. */
+export function gauge(series: Reading[], tau: number): number {
+  let level = series[0].level;
+  let last = series[0].at;
+  for (const r of series) {
+    level += gain(r.at - last, tau) * (r.level - level);
+    last = r.at;
+  }
+  return level;
+}
+`;
+
+const entry = (name: string, type: FileEntry["type"], ignored = false): FileEntry => ({
+  name,
+  path: name,
+  absolute: joinWorkspacePath(directory, name),
+  type,
+  ...(ignored && { ignored }),
+});
+
+const FILES = [
+  entry("bench", "directory"),
+  entry("node_modules", "directory", true),
+  entry("src", "directory"),
+  entry("package.json", "file"),
+  entry("README.md", "file"),
+  entry("tidewatch.png", "file"),
+];
+
+function makeRuntime() {
+  const runtime = pageRuntime({
+    fill: ({ ensureInstance, store }) => {
+      ensureInstance(directory);
+      store.update(({ instances }) => {
+        const instance = instances[directory];
+        if (!instance) return;
+        instance.fileStatus = [...CHANGES];
+        instance.vcs = { branch: "main" };
+        instance.todos[SESSION] = [
+          { id: "1", content: "Find out why the gauge drifts", status: "completed", priority: "high" },
+          { id: "2", content: "Weigh readings by time", status: "in_progress", priority: "high" },
+          { id: "3", content: "Run the benchmark", status: "pending", priority: "medium" },
+        ];
+      });
+    },
+  });
+  runtime.transport.fetch = async (input) => {
+    const { pathname, searchParams } = new URL(input);
+    const path = searchParams.get("path") ?? "";
+    if (pathname === "/file/diff") {
+      const known = HUNKS[path] ?? { newLineCount: 1, hunks: [hunk(0, 1, '+{ "river": "Elbe" }')] };
+      return Response.json({ version: 1, file: path, truncated: false, ...known });
+    }
+    if (pathname === "/file") return Response.json(path === "" ? FILES : []);
+    if (pathname === "/file/content") return Response.json({ content: SOURCE });
+    return Response.json(pathname === "/file/status" ? CHANGES : null);
+  };
+  return runtime;
+}
+
+interface Shown {
+  readonly label: string;
+  readonly width: number;
+  readonly pane?: PaneRequest["pane"];
+  readonly file?: string;
+}
+
+const nothing = () => {};
+
+function Panel({ label, width, pane, file }: Shown) {
+  const runtime = useMemo(makeRuntime, []);
+  const [attempt, setAttempt] = useState<PreviewAttempt>({ requestID: 0, directory, workspaceGeneration: 1 });
+  const [requests] = useState(() => ({
+    pane: pane && ({ id: 1, pane } satisfies PaneRequest),
+    detail:
+      file === undefined
+        ? undefined
+        : ({
+            id: 1,
+            target: { kind: "file", scope: "workspace", absolutePath: joinWorkspacePath(directory, file), name: file },
+          } satisfies DetailRequest),
+  }));
+  return (
+    <RuntimeContext value={runtime}>
+      <aside
+        className="sheet"
+        aria-label={label}
+        style={{ container: "workbench / inline-size", display: "flex", width, height: 820, flex: "none" }}
+      >
+        <ContextPanel
+          active
+          sessionID={`${SESSION}${label === "plan" ? "" : `-${label}`}`}
+          deferredPaneRequest={requests.pane}
+          deferredDetailRequest={requests.detail}
+          workspacePreviewAttempt={attempt}
+          onBeginPreviewRequest={() => {
+            const next = { requestID: attempt.requestID + 1, directory, workspaceGeneration: 1 };
+            setAttempt(next);
+            return next;
+          }}
+          onOccupancyChange={nothing}
+          onUserInteraction={nothing}
+          onLayoutModeChange={nothing}
+          onSubagentActiveChange={nothing}
+          onRequestClose={nothing}
+          onSubagentRequestHandled={nothing}
+          onSubagentRequestResolved={nothing}
+          onPreviewExpandedChange={nothing}
+          onReady={nothing}
+        />
+      </aside>
+    </RuntimeContext>
+  );
+}
+
+export default function PanelPage() {
+  return (
+    <div style={{ display: "flex", flexWrap: "wrap", gap: 16, padding: 16 }}>
+      <Panel label="changes" width={380} pane="diff" />
+      <Panel label="wide" width={640} pane="diff" />
+      <Panel label="files" width={320} pane="files" />
+      <Panel label="file" width={640} file="src/river/gauge.ts" />
+      <Panel label="plan" width={380} pane="todos" />
+      <Panel label="home" width={380} />
+    </div>
+  );
+}

@@ -1,0 +1,76 @@
+// Puts what must run or show before the application into its document: three small scripts and a few styles. They are
+// built from the application's own sources, so that both follow the same rules and colours.
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { build, transform } from "esbuild";
+
+const SOURCES = join(import.meta.dirname, "..", "src");
+const BOOT = join(SOURCES, "shell", "boot");
+
+const SCRIPTS = [
+  {
+    attributes: "data-ostrel-onboarding",
+    contents: `import { collectOnboardingEvidence } from "./onboardingEvidence";
+      import { getDesktopBridge } from "../../util/bridge";
+      let evidence = Object.freeze({ legacyProfile: false, state: undefined });
+      try { evidence = collectOnboardingEvidence(localStorage, getDesktopBridge()); } catch {}
+      window.__ORVANE_ONBOARDING_BOOT__ = evidence;`,
+  },
+  { attributes: "", contents: `import { paintTheme } from "./prePaintTheme"; paintTheme();` },
+  {
+    attributes: "data-ostrel-entry-guard",
+    contents: `import { installEntryWatchdog } from "./entryWatchdog";
+      try { window.__ORVANE_ENTRY_BOOT__ = installEntryWatchdog(); } catch {}`,
+  },
+];
+
+const COVER_COLOURS = ["bg", "text", "muted", "line", "accent", "on-accent", "success", "star"];
+
+/** The colours of every theme, as the tokens give them. */
+function themeColours() {
+  const tokens = readFileSync(join(SOURCES, "ui", "tokens.css"), "utf8").replace(/\/\*[\s\S]*?\*\//g, "");
+  const rules = [];
+  for (const [, selector, body] of tokens.matchAll(/([^{}]*\[data-theme="[^{}]*)\{([^{}]*)\}/g)) {
+    const colours = COVER_COLOURS.flatMap((name) => body.match(new RegExp(`--${name}:[^;]+;`)) ?? []);
+    const scheme = body.match(/color-scheme:[^;]+;/) ?? [];
+    if (colours.length > 0) rules.push(`${selector.trim()}{${[...scheme, ...colours].join("")}}`);
+  }
+  return rules.join("\n");
+}
+
+/** The styles and scripts for the document's head, in the order in which they have to stand. */
+export async function bootHead() {
+  const styles = await transform(`${themeColours()}\n${readFileSync(join(BOOT, "document.css"), "utf8")}`, {
+    loader: "css",
+    minify: true,
+  });
+  const scripts = await Promise.all(
+    SCRIPTS.map(async ({ attributes, contents }) => {
+      const { outputFiles } = await build({
+        stdin: { contents, resolveDir: BOOT, loader: "ts" },
+        bundle: true,
+        write: false,
+        minify: true,
+        format: "iife",
+        target: "chrome120",
+        legalComments: "none",
+      });
+      return `<script ${attributes}>${outputFiles[0].text.trim()}</script>`;
+    }),
+  );
+  return [`<style>${styles.code.trim()}</style>`, ...scripts].join("\n");
+}
+
+/** Vite plugin: replaces the mark `<!--boot-->` in the document's head. */
+export function bootScripts() {
+  return {
+    name: "ostrel-boot-scripts",
+    transformIndexHtml: {
+      order: "post", // the scripts are finished: nothing may touch them
+      handler: async (html) => {
+        const head = await bootHead();
+        return html.replace("<!--boot-->", () => head);
+      },
+    },
+  };
+}

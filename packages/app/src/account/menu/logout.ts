@@ -1,0 +1,65 @@
+import { systemTimers, type Timers, waitWithAbort } from "@ostrel/protocol/async";
+import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
+
+const LOGOUT_TIMEOUT_MS = 30_000;
+
+const superseded = () => new DOMException("Logout superseded", "AbortError");
+
+/**
+ * Signs the account out. Rejects when it fails, takes too long, or another sign-in or sign-out begins. With a session
+ * of the workspace it also works on engines that only know the command.
+ */
+export async function logoutAccount(
+  runtime: EngineRuntime,
+  directory: string,
+  sessionID?: string | null,
+  timers: Timers = systemTimers,
+): Promise<void> {
+  const coordinator = getModelInventoryCoordinator(runtime);
+  const mutation = coordinator.beginMutation();
+  const epoch = coordinator.intentEpoch();
+  const controller = new AbortController();
+  const { signal } = controller;
+  const stopIntent = coordinator.subscribeIntent(() => controller.abort(superseded()));
+  const stopTimer = timers.after(LOGOUT_TIMEOUT_MS, () =>
+    controller.abort(new DOMException("Logout timed out", "TimeoutError")),
+  );
+  const check = () => {
+    signal.throwIfAborted();
+    if (coordinator.intentEpoch() !== epoch) throw superseded();
+  };
+  const post = async (path: string, body: object) => {
+    const response = await engineRequest(runtime.transport, path, { directory, method: "POST", body, signal });
+    check();
+    return response;
+  };
+  const holdsSession = () =>
+    runtime.store
+      .get()
+      .instances[directory]?.sessions.some((session) => session.id === sessionID && session.directory === directory);
+
+  const signOut = async () => {
+    const response = await post("/auth/logout", {});
+    if (response.ok) return;
+    if (response.status !== 404 || !sessionID || !holdsSession()) {
+      await readEngineJsonStrict(response);
+      return;
+    }
+    const path = `/session/${encodeURIComponent(sessionID)}/command`;
+    const command = await post(path, { command: "logout", arguments: "" });
+    if (!command.ok) await readEngineJsonStrict(command);
+  };
+
+  try {
+    await waitWithAbort(signOut(), signal);
+    check();
+  } finally {
+    stopTimer();
+    stopIntent();
+    controller.abort();
+    // Loads the status and the models of all workspaces; its failure shows there.
+    coordinator.finishMutation(mutation).catch(() => {});
+  }
+}

@@ -1,0 +1,69 @@
+import { createRoot } from "react-dom/client";
+import { expect, onTestFinished, test } from "vitest";
+import { page } from "vitest/browser";
+import "../ui/tokens.css";
+import "../ui/base.css";
+import type { ReactNode } from "react";
+import { toolPart } from "../../test/records";
+import { setLocale } from "../i18n/translate";
+import { groupPartsForDisplay, groupTerminalActivity } from "../thread/models/displayItems";
+import { ContinuousTurnActivity } from "./rows/ContinuousTurnActivity";
+import { RoutineActivityGroup } from "./tools/RoutineGroup";
+
+function mount() {
+  setLocale("en");
+  const place = document.createElement("div");
+  document.body.append(place);
+  const root = createRoot(place);
+  onTestFinished(() => {
+    root.unmount();
+    place.remove();
+  });
+  return { place, show: (children: ReactNode) => root.render(children) };
+}
+
+test("a turn's steps stand open while it runs and behind one line when it is over", async () => {
+  const { show } = mount();
+  const turn = (completed: boolean) => (
+    <ContinuousTurnActivity completed={completed} start={1000} end={completed ? 3000 : undefined}>
+      <p>Read the filter</p>
+    </ContinuousTurnActivity>
+  );
+  show(turn(false));
+  const step = page.getByText("Read the filter");
+  await expect.element(step).toBeVisible();
+  show(turn(true));
+  await expect.element(step).not.toBeInTheDocument();
+  await page.getByRole("button").click();
+  await expect.element(step).toBeVisible();
+});
+
+test("a running call's output leaves the other rows alone", async () => {
+  const { place, show } = mount();
+  const command = (id: string, state: object) =>
+    toolPart("bash", { input: { command: id }, ...state }, { id: `prt_${id}`, callID: `call_${id}` });
+  const done = command("lint", { output: "clean" });
+  const group = (output: string) => {
+    const parts = [done, command("build", { status: "running", output: "", metadata: { output } })];
+    const views = groupPartsForDisplay(parts, "/work").flatMap((view) => groupTerminalActivity([view]));
+    return <RoutineActivityGroup id="rows" inline views={views} directory="/work" sessionID="ses_1" turnID="msg_u" />;
+  };
+  show(group("Bundling 1 of 9\n"));
+  await expect.poll(() => place.textContent).toContain("lint");
+  await page.getByRole("button", { name: "build" }).click();
+  await expect.poll(() => place.textContent).toContain("1 of 9");
+
+  const changed = new Set<string>();
+  const observer = new MutationObserver((records) => {
+    for (const { target } of records) {
+      const row = (target instanceof Element ? target : target.parentElement)?.closest("section, .activity-content-row");
+      changed.add(row?.textContent ?? "");
+    }
+  });
+  observer.observe(place, { subtree: true, childList: true, characterData: true, attributes: true });
+  for (const step of [2, 3, 4]) show(group(`Bundling ${step} of 9\n`));
+  await expect.poll(() => place.textContent).toContain("4 of 9");
+  observer.disconnect();
+  expect(changed.size).toBeGreaterThan(0);
+  expect([...changed].filter((text) => text.includes("lint"))).toEqual([]);
+});

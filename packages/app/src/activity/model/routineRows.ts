@@ -1,0 +1,266 @@
+import type { ToolPart } from "@ostrel/protocol/engine";
+import type { MessageKey } from "../../i18n/catalogue";
+import { translate, translateDynamic } from "../../i18n/translate";
+import type { ThreadPartItem } from "../../thread/models/displayItems";
+import { memoryToolActivityLabel } from "../../thread/models/memoryLabels";
+import { firstFilledText, toolFields } from "../../thread/models/records";
+import { commandOfToolInput, redactCommandSecrets } from "../../thread/models/redaction";
+import { type ReadSource, readToolReference } from "../../thread/models/references";
+import {
+  browserActionLabel,
+  browserToolAction,
+  normalizeToolName,
+  summarizeBrowserToolArgument,
+} from "../../thread/models/toolFamilies";
+import {
+  bashExitCode,
+  describeToolInterruption,
+  effectiveToolStatus,
+  resolveToolStatus,
+} from "../../thread/models/toolStatus";
+import { stripDirectoryPrefix } from "../../util/paths";
+import { type ActivityStatus, isLiveActivityStatus, isWaitingToolPart, settleLiveStatus } from "./items";
+import { backgroundOutputReadTitle } from "./outputCoverage";
+import {
+  COMMAND_TOOLS,
+  CONNECTED_PHRASE,
+  connectionTargetOf,
+  DISCONNECTED_PHRASE,
+  promptedCommand,
+  SEARCH_TOOLS,
+  specCommandLabel,
+  toolVerb,
+} from "./wording";
+
+/** One routine call as one line: a verb with its status, and what it was about. */
+
+export interface WorkspacePreviewRequest {
+  readonly rawTarget: string;
+  readonly sourceMessageID?: string | undefined;
+  readonly readSource?: ReadSource | undefined;
+}
+
+export interface RoutineRowPresentation {
+  readonly prefix: string;
+  readonly target?: string | undefined;
+  /** The target is a file that can be opened. */
+  readonly previewTarget?: WorkspacePreviewRequest | undefined;
+  readonly suffix?: string | undefined;
+}
+
+export function routinePresentationText({ prefix, target, suffix = "" }: RoutineRowPresentation): string {
+  return (target ? `${prefix} ${target}` : prefix) + suffix;
+}
+
+// Statuses
+
+const ACTION_STATUS_KEYS: Partial<Record<string, MessageKey>> = {
+  running: "conversation.actionRunning",
+  pending: "conversation.actionPending",
+  "waiting-approval": "conversation.actionPending",
+  completed: "conversation.actionCompleted",
+  error: "conversation.actionFailed",
+  interrupted: "conversation.actionInterrupted",
+  killed: "conversation.actionInterrupted",
+};
+
+export function actionStatusText(status: string, action: string): string {
+  const key = ACTION_STATUS_KEYS[status];
+  return key ? translateDynamic(key, { action }) : action;
+}
+
+export function actionStatusTitle(status: string, action: string, target?: string): string {
+  const text = actionStatusText(status, action);
+  return target ? `${text} ${target}` : text;
+}
+
+const TOOL_STATE_STATUSES = ["completed", "error", "running", "pending"] as const;
+
+/** The engine's word, where it is a known one. */
+export function normalizeToolStateStatus(status: string | undefined): ActivityStatus {
+  return TOOL_STATE_STATUSES.find((known) => known === status) ?? "unknown";
+}
+
+export function toolPartStatus(part: ToolPart, live: boolean, waiting?: ReadonlySet<string>): ActivityStatus {
+  if (isWaitingToolPart(part, waiting)) return "waiting-approval";
+  return settleLiveStatus(resolveToolStatus(part) ?? normalizeToolStateStatus(toolFields(part).status), live);
+}
+
+/** The command ran, and said no: that is an answer, not a broken tool. */
+export function isUnsuccessfulExit(part: ToolPart): boolean {
+  const { status, metadata } = toolFields(part);
+  const isReportedFailure = metadata["status"] === "failed" || metadata["status"] === "error";
+  return status === "completed" && !isReportedFailure && Boolean(bashExitCode(part));
+}
+
+/** Of a call that has a view: `live` says whether its turn can still go on. */
+export function plainToolStatus(part: ToolPart, viewStatus: string, live: boolean): ActivityStatus {
+  return settleLiveStatus(resolveToolStatus(part, viewStatus, live) ?? normalizeToolStateStatus(viewStatus), live);
+}
+
+const EXPLORED_STATUS_RANK: readonly ActivityStatus[] = ["error", "running", "pending", "interrupted", "unknown"];
+
+export function routineViewStatus(view: ThreadPartItem, live: boolean): ActivityStatus {
+  if (view.type === "terminal-activity") return settleLiveStatus(view.status, live);
+  if (view.type === "explored") {
+    const statuses = view.parts.map((part) => toolPartStatus(part, live));
+    return EXPLORED_STATUS_RANK.find((status) => statuses.includes(status)) ?? "completed";
+  }
+  if (view.type !== "tool") return "unknown";
+  return view.view.kind === "tool"
+    ? plainToolStatus(view.part, view.view.status, live)
+    : toolPartStatus(view.part, live);
+}
+
+const GROUP_STATUS_RANK: readonly ActivityStatus[] = [
+  "error",
+  "waiting-approval",
+  "killed",
+  "warning",
+  "running",
+  "pending",
+  "interrupted",
+  "unknown",
+];
+
+/** Thoughts between the calls have no status of their own. */
+export function combinedViewsStatus(views: readonly ThreadPartItem[], live: boolean): ActivityStatus {
+  const statuses = views.filter(({ type }) => type !== "reasoning").map((view) => routineViewStatus(view, live));
+  return GROUP_STATUS_RANK.find((status) => statuses.includes(status)) ?? "completed";
+}
+
+// Lines
+
+/** A field of a call's input, trimmed and without secrets. */
+export function toolInputText(part: ToolPart, ...keys: readonly string[]): string | undefined {
+  const { input } = toolFields(part);
+  const text = firstFilledText(...keys.map((key) => input[key]));
+  return text === undefined ? undefined : redactCommandSecrets(text);
+}
+
+export function routineRowPresentation(
+  part: ToolPart,
+  status: ActivityStatus,
+  directory: string,
+  title?: string,
+): RoutineRowPresentation {
+  const memoryLabel = memoryToolActivityLabel(part, status);
+  if (memoryLabel !== undefined) return { prefix: memoryLabel };
+  const interruption = describeToolInterruption(part);
+  if (interruption) return { prefix: interruption.label };
+
+  const tool = normalizeToolName(part.tool);
+  const act = (verb: string, target?: string): RoutineRowPresentation => ({
+    prefix: actionStatusText(status, verb),
+    target: target || undefined,
+  });
+  const titleWithout = (phrase: RegExp) => title && redactCommandSecrets(title.replace(phrase, "").trim());
+  const shortPath = (path: string | undefined) => path && stripDirectoryPrefix(directory, path);
+  const browserAction = browserToolAction(tool);
+  if (browserAction) {
+    return act(browserActionLabel(browserAction), summarizeBrowserToolArgument(browserAction, toolFields(part).input));
+  }
+  if (SEARCH_TOOLS.has(tool)) {
+    const pattern = toolInputText(part, "pattern");
+    const place = shortPath(toolInputText(part, "filePath", "path"));
+    return act(translate("conversation.verb.search"), pattern && place ? `${pattern} in ${place}` : (pattern ?? place));
+  }
+  if (COMMAND_TOOLS.has(tool)) return act(translate("conversation.verb.run"), commandTarget(part));
+
+  switch (tool) {
+    case "bash_output":
+      return { prefix: backgroundOutputReadTitle(status) };
+    case "ssh_connect": {
+      const target = titleWithout(CONNECTED_PHRASE) ?? connectionTargetOf(toolFields(part).input);
+      return act(translate("conversation.verb.sshConnect"), target);
+    }
+    case "ssh_exec": {
+      const target =
+        toolInputText(part, "description") ?? commandTarget(part) ?? (title && redactCommandSecrets(title));
+      return act(translate("conversation.verb.sshExec"), target);
+    }
+    case "ssh_disconnect": {
+      const target = toolInputText(part, "sshSessionId") ?? titleWithout(DISCONNECTED_PHRASE);
+      return act(translate("conversation.verb.sshDisconnect"), target);
+    }
+    case "spec":
+      return act(specCommandLabel(toolFields(part).input));
+    case "skill":
+      return act(translate("conversation.activity.skill"), toolInputText(part, "name") ?? redactedTitle(title));
+    case "read": {
+      const reference = readToolReference(part);
+      const row = act(translate("conversation.verb.read"), shortPath(reference?.rawTarget));
+      return { ...row, previewTarget: reference };
+    }
+    case "apply_patch":
+      return act(translate("conversation.verb.patch"));
+    case "edit":
+    case "write":
+    case "patch": {
+      const path = toolInputText(part, "filePath", "path");
+      const row = act(translate("conversation.verb.edit"), shortPath(path));
+      return { ...row, previewTarget: path === undefined ? undefined : { rawTarget: path } };
+    }
+    case "websearch":
+    case "web_search":
+      return act(translate("conversation.verb.searchWeb"), toolInputText(part, "query"));
+    case "webfetch":
+    case "web_fetch":
+      return act(translate("conversation.verb.visitWeb"), toolInputText(part, "url"));
+    default:
+      return act(toolVerb(part.tool), redactedTitle(title));
+  }
+}
+
+function redactedTitle(title: string | undefined): string | undefined {
+  return title === undefined ? undefined : redactCommandSecrets(title);
+}
+
+function commandTarget(part: ToolPart): string | undefined {
+  const command = toolInputText(part, "command");
+  return command === undefined ? undefined : promptedCommand(command);
+}
+
+// What goes on now
+
+export interface ActiveRoutineCall {
+  readonly status: ActivityStatus;
+  readonly title: string;
+}
+
+/** Newest first. */
+export function activeRoutineCalls(
+  views: readonly ThreadPartItem[],
+  directory: string,
+  live: boolean,
+  waiting?: ReadonlySet<string>,
+): readonly ActiveRoutineCall[] {
+  const calls = views.flatMap((view): ActiveRoutineCall[] => {
+    if (view.type === "terminal-activity") {
+      return view.items.map((item) => {
+        const effective = normalizeToolStateStatus(effectiveToolStatus(item));
+        const status = isWaitingToolPart(item.part, waiting) ? "waiting-approval" : settleLiveStatus(effective, live);
+        return {
+          status,
+          get title() {
+            const title = item.view.kind === "tool" ? item.view.title : undefined;
+            const command = redactCommandSecrets(title || commandOfToolInput(toolFields(item.part).input));
+            return actionStatusTitle(status, translate("conversation.verb.run"), command.replace(/^\$\s*/, "").trim());
+          },
+        };
+      });
+    }
+    const describe = (part: ToolPart, status: ActivityStatus, title?: string): ActiveRoutineCall => ({
+      status,
+      get title() {
+        return routinePresentationText(routineRowPresentation(part, status, directory, title));
+      },
+    });
+    if (view.type === "explored") return view.parts.map((part) => describe(part, toolPartStatus(part, live, waiting)));
+    if (view.type !== "tool" || view.view.kind !== "tool") return [];
+    const { part, view: toolView } = view;
+    const status = isWaitingToolPart(part, waiting) ? "waiting-approval" : plainToolStatus(part, toolView.status, live);
+    return [describe(part, status, toolView.title)];
+  });
+  return calls.filter(({ status }) => isLiveActivityStatus(status) || status === "waiting-approval").toReversed();
+}

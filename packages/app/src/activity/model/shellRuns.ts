@@ -1,0 +1,186 @@
+import type { BrowserUseActivity, OstrelBridge } from "@ostrel/protocol/bridge";
+import type { ShellRecord } from "@ostrel/protocol/engine";
+import type { MessageKey } from "../../i18n/catalogue";
+import { translateDynamic } from "../../i18n/translate";
+import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount } from "../../util/audit";
+import { getDesktopBridge } from "../../util/bridge";
+import { compareText } from "../../util/text";
+
+/** Shell runs by command: an agent tries the same test again and again, and the reader wants one row for it. */
+
+export type ShellRunOutcome = "running" | "completed" | "failed" | "killed" | "timeout" | "unknown";
+
+const FAILURE_OUTCOMES: ReadonlySet<ShellRunOutcome> = new Set(["failed", "killed", "timeout"]);
+
+export function shellRunOutcome({ status, termination, exitCode }: ShellRecord): ShellRunOutcome {
+  if (status === "running") return "running";
+  if (status === "killed") {
+    if (termination === "timeout") return "timeout";
+    return termination === "user" || termination === "session" ? "killed" : "unknown";
+  }
+  if (status !== "exited" || typeof exitCode !== "number") return "unknown";
+  return exitCode === 0 ? "completed" : "failed";
+}
+
+const OUTCOME_KEYS: Readonly<Record<ShellRunOutcome, MessageKey>> = {
+  completed: "helpers.taskOutcome.completed",
+  running: "helpers.taskOutcome.running",
+  timeout: "helpers.taskOutcome.timeout",
+  killed: "helpers.taskOutcome.killed",
+  failed: "helpers.taskOutcome.failed",
+  unknown: "helpers.taskOutcome.unknown",
+};
+
+export function shellRunOutcomeLabel(outcome: ShellRunOutcome): string {
+  return translateDynamic(OUTCOME_KEYS[outcome]);
+}
+
+export interface ShellRunOptions {
+  /** Test runs that differ only in their ports count as one command. */
+  readonly normalizeDynamicE2EPorts?: boolean | undefined;
+}
+
+const PORT_ASSIGNMENT = "ORVANE_E2E_(?:PORT|APP_PORT|RUN_ID)=\\S*\\s+";
+const E2E_RUN = new RegExp(
+  "^(?:env\\s+)?(?:[A-Za-z_]\\w*=\\S*\\s+)*" +
+    "(?:bun\\s+x\\s+playwright|node\\s+e2e/run-playwright\\.mjs|bun\\s+run\\s+e2e(?::[A-Za-z0-9_-]+)?)(?=\\s|$)",
+);
+const LEADING_PORTS = new RegExp(`^(?:env\\s+(?=[A-Za-z_]\\w*=))?(?:${PORT_ASSIGNMENT})*`);
+
+export function normalizeShellCommand(command: string, options: ShellRunOptions = {}): string {
+  const text = command.replace(/\r\n?/g, "\n").trim();
+  return options.normalizeDynamicE2EPorts && E2E_RUN.test(text) ? text.replace(LEADING_PORTS, "") : text;
+}
+
+export function shellRunGroupKey(directory: string, shell: ShellRecord, options?: ShellRunOptions): string {
+  const command = normalizeShellCommand(shell.command, options) || `shell:${shell.id}`;
+  return [directory, shell.sessionID, shell.type, command].map((value) => `${value.length}:${value}`).join("|");
+}
+
+export interface ShellRunGroup {
+  readonly key: string;
+  readonly sessionID: string;
+  readonly command: string;
+  readonly description: string;
+  /** Oldest first; never empty. */
+  readonly attempts: readonly ShellRecord[];
+  readonly latest: ShellRecord;
+  readonly latestOutcome: ShellRunOutcome;
+  /** The one that still runs, else the latest. */
+  readonly display: ShellRecord;
+  readonly displayOutcome: ShellRunOutcome;
+  readonly attemptCount: number;
+  readonly resolvedFailureCount: number;
+  /** It failed, and works now. */
+  readonly resolved: boolean;
+}
+
+export function compareShellAttempts(a: ShellRecord, b: ShellRecord): number {
+  const byEnd = (a.exitedAt ?? Number.MAX_VALUE) - (b.exitedAt ?? Number.MAX_VALUE);
+  return a.startedAt - b.startedAt || byEnd || compareText(a.id, b.id);
+}
+
+export function groupShellRuns(
+  shells: readonly ShellRecord[],
+  directory: string,
+  options?: ShellRunOptions,
+): readonly ShellRunGroup[] {
+  const byKey = new Map<string, [ShellRecord, ...ShellRecord[]]>();
+  for (const shell of shells) {
+    const key = shellRunGroupKey(directory, shell, options);
+    const runs = byKey.get(key);
+    if (runs) runs.push(shell);
+    else byKey.set(key, [shell]);
+  }
+  const groups = [...byKey].map(([key, runs]) => describeGroup(key, runs, options));
+  return groups.sort((a, b) => b.latest.startedAt - a.latest.startedAt || compareText(a.key, b.key));
+}
+
+function describeGroup(key: string, runs: [ShellRecord, ...ShellRecord[]], options?: ShellRunOptions): ShellRunGroup {
+  const [first] = runs;
+  const command = normalizeShellCommand(first.command, options);
+  const attempts = runs.toSorted(compareShellAttempts);
+  const latest = attempts.at(-1) ?? first;
+  const display = attempts.findLast(({ status }) => status === "running") ?? latest;
+  const displayOutcome = shellRunOutcome(display);
+  const earlier = attempts.slice(0, -1).map(shellRunOutcome);
+  const resolvedFailureCount = earlier.filter((outcome) => FAILURE_OUTCOMES.has(outcome)).length;
+  return {
+    key,
+    sessionID: first.sessionID,
+    command,
+    description: display.description || command,
+    attempts,
+    latest,
+    latestOutcome: shellRunOutcome(latest),
+    display,
+    displayOutcome,
+    attemptCount: attempts.length,
+    resolvedFailureCount,
+    resolved: displayOutcome === "completed" && resolvedFailureCount > 0,
+  };
+}
+
+export function filterShellRunGroups(
+  groups: readonly ShellRunGroup[],
+  { hideResolved = false, runningOnly = false }: { readonly hideResolved?: boolean; readonly runningOnly?: boolean },
+): readonly ShellRunGroup[] {
+  return groups.filter(
+    ({ resolved, displayOutcome }) => !(hideResolved && resolved) && (!runningOnly || displayOutcome === "running"),
+  );
+}
+
+// The built-in browser
+
+type ActivityListener = (activity: BrowserUseActivity) => void;
+type SubscribeActivity = OstrelBridge["onBrowserUseActivity"];
+
+/** All views of the page share one subscription to the host. */
+const listenersByBrowser = new Map<string, Set<ActivityListener>>();
+const allListeners = new Set<ActivityListener>();
+let subscription: { readonly source: SubscribeActivity; readonly stop: () => void } | undefined;
+
+function deliver(activity: BrowserUseActivity): void {
+  const { browserID } = activity.request;
+  bumpPerformanceAuditCount("browserActivityEvents", browserID);
+  for (const listener of [...allListeners, ...(listenersByBrowser.get(browserID) ?? [])]) listener(activity);
+}
+
+function stopSubscription(): void {
+  if (!subscription) return;
+  subscription.stop();
+  subscription = undefined;
+  adjustPerformanceAuditGauge("activeBrowserActivitySubscriptions", "", -1);
+}
+
+function updateSubscription(): void {
+  if (allListeners.size === 0 && listenersByBrowser.size === 0) {
+    stopSubscription();
+    return;
+  }
+  const source = getDesktopBridge()?.onBrowserUseActivity;
+  if (!source || subscription?.source === source) return;
+  stopSubscription();
+  subscription = { source, stop: source(deliver) };
+  adjustPerformanceAuditGauge("activeBrowserActivitySubscriptions", "", 1);
+}
+
+export function subscribeBrowserUseActivity(browserID: string, listener: ActivityListener): () => void {
+  const listeners = listenersByBrowser.get(browserID) ?? new Set();
+  listenersByBrowser.set(browserID, listeners.add(listener));
+  updateSubscription();
+  return () => {
+    listeners.delete(listener);
+    if (listeners.size === 0 && listenersByBrowser.get(browserID) === listeners) listenersByBrowser.delete(browserID);
+    updateSubscription();
+  };
+}
+
+export function subscribeAllBrowserUseActivity(listener: ActivityListener): () => void {
+  allListeners.add(listener);
+  updateSubscription();
+  return () => {
+    allListeners.delete(listener);
+    updateSubscription();
+  };
+}

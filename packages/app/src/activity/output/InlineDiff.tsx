@@ -1,0 +1,230 @@
+import type { DiffHunk } from "@ostrel/protocol/engine";
+import { Fragment, memo, useMemo } from "react";
+import { translate } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { type CodeHighlighter, useCodeHighlighter } from "../../markdown/highlight/useCodeHighlighter";
+import {
+  countFileDiffChanges,
+  type DiffRow,
+  expandDiffHunk,
+  stripNoNewlineMarkers,
+  type ToolFileDiff,
+} from "../../thread/models/diffs";
+import { DiffCounts } from "../../ui/DiffCounts";
+import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
+import { stripDirectoryPrefix } from "../../util/paths";
+import {
+  collapseUnchangedHunks,
+  compactHunkLabel,
+  type DiffGap,
+  type DiffToken,
+  diffFileLanguage,
+  diffReviewTheme,
+  diffTokenStyle,
+  highlightDiffRows,
+  unchangedLineGaps,
+} from "./diffRows";
+import "./InlineDiff.module.css";
+
+export type HunkHeaderMode = "raw" | "compact" | "hidden";
+
+export interface InlineDiffFile extends ToolFileDiff {
+  /** Lines of the new file: tells how many follow the last hunk. */
+  readonly newLineCount?: number | undefined;
+}
+
+export interface InlineDiffProps {
+  readonly files: readonly InlineDiffFile[];
+  readonly directory: string;
+  readonly onWorkspacePreview?: ((request: { readonly rawTarget: string }) => void) | undefined;
+  readonly onWorkspaceContextMenu?: ((path: string) => void) | undefined;
+  readonly showFileHeader?: boolean | undefined;
+  readonly hunkHeader?: HunkHeaderMode | undefined;
+  readonly syntaxHighlight?: boolean | undefined;
+  /** Fold what stays the same into lines that say how much it is. */
+  readonly collapseUnchanged?: boolean | undefined;
+}
+
+/** The changes of files, one line below the other. */
+export function InlineDiff(props: InlineDiffProps) {
+  const { files, directory, showFileHeader = true, hunkHeader = "raw" } = props;
+  useLocale();
+  const isColoured = props.syntaxHighlight === true && files.some(({ hunks }) => hunks.length > 0);
+  const languages = [...new Set(files.map(({ file }) => diffFileLanguage(file)))];
+  const syntax = useCodeHighlighter(isColoured, { languages, reviewThemes: true });
+  return (
+    <div className="inline-diff">
+      {files.map((file, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: one call may change a file twice
+        <div className="diff-file-block" key={`${index}:${file.file}`}>
+          {showFileHeader && (
+            <DiffFileHeader {...props} file={file} path={stripDirectoryPrefix(directory, file.file)} />
+          )}
+          <DiffFileBody
+            file={file}
+            hunkHeader={hunkHeader}
+            syntax={syntax}
+            collapseUnchanged={props.collapseUnchanged === true}
+          />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+function DiffFileHeader(
+  props: Pick<InlineDiffProps, "onWorkspacePreview" | "onWorkspaceContextMenu"> & {
+    readonly file: InlineDiffFile;
+    readonly path: string;
+  },
+) {
+  const { file, path, onWorkspacePreview, onWorkspaceContextMenu } = props;
+  const target = file.file;
+  return (
+    <div className="diff-file-header">
+      {onWorkspacePreview ? (
+        <button
+          type="button"
+          className="diff-file-link ostrel-path-hover"
+          data-testid="workspace-diff-file-link"
+          data-workspace-target={target}
+          data-path-tooltip={path}
+          aria-label={translate("conversation.openFile", { path })}
+          onClick={() => onWorkspacePreview({ rawTarget: target })}
+          onContextMenu={
+            onWorkspaceContextMenu &&
+            ((event) => {
+              event.preventDefault();
+              onWorkspaceContextMenu(target);
+            })
+          }
+        >
+          <DocumentFileIcon name={path} variant="inline" className="diff-file-icon" />
+          <span className="diff-file-link-label">{path}</span>
+        </button>
+      ) : (
+        <span className="diff-file-name ostrel-path-hover" data-path-tooltip={path}>
+          {path}
+        </span>
+      )}
+      <DiffCounts {...countFileDiffChanges(file)} />
+    </div>
+  );
+}
+
+interface DiffFileBodyProps {
+  readonly file: InlineDiffFile;
+  readonly hunkHeader: HunkHeaderMode;
+  readonly syntax: CodeHighlighter | null;
+  readonly collapseUnchanged: boolean;
+}
+
+function DiffFileBody({ file, hunkHeader, syntax, collapseUnchanged }: DiffFileBodyProps) {
+  const { hunks: given, newLineCount } = file;
+  const hunks = useMemo(() => (collapseUnchanged ? collapseUnchangedHunks(given) : given), [given, collapseUnchanged]);
+  const gaps = collapseUnchanged ? unchangedLineGaps(hunks, newLineCount) : undefined;
+  if (given.length === 0) return <div className="diff-note">{file.note ?? "No textual changes"}</div>;
+  return (
+    <>
+      {hunks.map((hunk, index) => {
+        const gap = gaps?.before[index];
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two hunks may begin at the same line
+          <Fragment key={`${index}:${hunk.oldStart}:${hunk.newStart}`}>
+            {gap && <DiffContextGap gap={gap} />}
+            <DiffHunkRows hunk={hunk} hunkHeader={hunkHeader} language={diffFileLanguage(file.file)} syntax={syntax} />
+          </Fragment>
+        );
+      })}
+      {gaps?.after && <DiffContextGap gap={gaps.after} />}
+    </>
+  );
+}
+
+export interface DiffHunkRowsProps {
+  readonly hunk: DiffHunk;
+  readonly hunkHeader?: HunkHeaderMode | undefined;
+  readonly language: string;
+  readonly syntax: CodeHighlighter | null;
+}
+
+export const DiffHunkRows = memo(function DiffHunkRows(props: DiffHunkRowsProps) {
+  const { hunk, hunkHeader = "raw", language, syntax } = props;
+  const rows = useMemo(() => expandDiffHunk(stripNoNewlineMarkers(hunk)), [hunk]);
+  const tokens = useMemo(
+    () => syntax && highlightDiffRows(rows, syntax.highlighter, language, diffReviewTheme(syntax.theme)),
+    [rows, syntax, language],
+  );
+  return rows.map((row, index) => (
+    <DiffLine
+      // biome-ignore lint/suspicious/noArrayIndexKey: lines stay in their order
+      key={`${row.kind}:${row.oldLine}:${row.newLine}:${index}`}
+      row={row}
+      hunkHeader={hunkHeader}
+      tokens={tokens?.[index]}
+    />
+  ));
+});
+
+const SIGNS = { add: "+", del: "−", ctx: "" } as const;
+
+export interface DiffLineProps {
+  readonly row: DiffRow;
+  readonly hunkHeader?: HunkHeaderMode | undefined;
+  readonly tokens?: readonly DiffToken[] | undefined;
+}
+
+export function DiffLine({ row, hunkHeader = "raw", tokens }: DiffLineProps) {
+  const { kind, text, oldLine, newLine } = row;
+  if (kind === "hunk") {
+    if (hunkHeader === "hidden") return null;
+    const isCompact = hunkHeader === "compact";
+    return (
+      <div className={isCompact ? "diff-hunk is-compact" : "diff-hunk"}>
+        {isCompact ? compactHunkLabel(text) : text}
+      </div>
+    );
+  }
+  const hasTwoNumbers = oldLine !== undefined && newLine !== undefined && oldLine !== newLine;
+  return (
+    <div className={`diff-row diff-${kind}`}>
+      <span
+        className="diff-ln"
+        data-old-line={oldLine}
+        data-new-line={newLine}
+        title={hasTwoNumbers ? translate("conversation.tool.lines", { old: oldLine, new: newLine }) : undefined}
+      >
+        {newLine ?? oldLine}
+      </span>
+      <span className="diff-sign">{SIGNS[kind]}</span>
+      <span className="diff-text" data-syntax-highlighted={tokens ? "true" : undefined}>
+        {tokens
+          ? tokens.map((token, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: pieces of one line, in their order
+              <span className="diff-token" key={index} style={diffTokenStyle(token)}>
+                {token.content}
+              </span>
+            ))
+          : text}
+      </span>
+    </div>
+  );
+}
+
+export function DiffContextGap({ gap: { count, start, end } }: { readonly gap: DiffGap }) {
+  const label = `${count} unmodified ${count === 1 ? "line" : "lines"}`;
+  return (
+    <div
+      className="diff-context-gap"
+      data-testid="diff-context-gap"
+      role="separator"
+      aria-label={label}
+      data-unmodified-lines={count}
+      data-gap-count={count}
+      data-gap-start={start}
+      data-gap-end={end}
+    >
+      <span className="diff-context-gap-label">{label}</span>
+    </div>
+  );
+}

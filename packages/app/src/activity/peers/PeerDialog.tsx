@@ -1,0 +1,334 @@
+import { Check, CircleAlert, Clock, RefreshCw } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { isSessionOwnershipBlocked } from "../../composer/queue/ownership";
+import { useRuntime, useSseState } from "../../runtime/provider/hooks";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import {
+  listPeerSessions,
+  openPeerSourceSession,
+  PEER_MESSAGE_MAX_CHARS,
+  type PeerSendReceipt,
+  type PeerSession,
+} from "../../session/actions/peers";
+import { cleanPeerNoticeText, PEER_DELIVERY_STATUSES, type PeerDelivery } from "../../thread/models/peerMessages";
+import { Button } from "../../ui/Button";
+import { Dialog } from "../../ui/Dialog";
+import { Disclosure } from "../../ui/Disclosure";
+import { SearchField, TextArea } from "../../ui/Field";
+import type { ElementRef } from "../../ui/layers";
+import { findErrorMessage } from "../../util/engineHttp";
+import {
+  EMPTY_PEER_DRAFT,
+  isAcceptedReceipt,
+  isPeerSendInFlight,
+  onPeerSendSettled,
+  type PeerDialogDraft,
+  peerDialogKey,
+  readPeerDraft,
+  savePeerDraft,
+  sendPeerDialogMessage,
+} from "./peerDialogSends";
+import "./PeerDialog.module.css";
+
+export interface PeerDialogProps {
+  readonly directory: string;
+  /** The conversation that writes. */
+  readonly sessionID: string;
+  readonly returnFocusRef?: ElementRef | undefined;
+  readonly onClose: () => void;
+}
+
+const PEER_STATUS_LABELS = { idle: "空闲", busy: "正在工作", retry: "重试中" } as const;
+
+/** Lets a conversation write to another one. Its texts are Chinese in both languages. */
+export function PeerDialog(props: PeerDialogProps) {
+  const { returnFocusRef, onClose } = props;
+  const search = useRef<HTMLInputElement>(null);
+  const dialog = usePeerDialog(props);
+  const { receipt, target, sending, error } = dialog;
+  return (
+    <Dialog
+      title="联系其他对话"
+      aria-label="联系其他对话"
+      closeLabel="关闭联系对话"
+      width={520}
+      busy={sending}
+      initialFocusRef={search}
+      returnFocusRef={returnFocusRef}
+      onClose={onClose}
+      data-testid="peer-dialog"
+    >
+      <div className="peer-dialog">
+        {receipt ? (
+          <Receipt dialog={dialog} receipt={receipt} onClose={onClose} />
+        ) : target ? (
+          <Compose dialog={dialog} target={target} />
+        ) : (
+          <Picker dialog={dialog} search={search} />
+        )}
+        {error && (
+          <p className="peer-error" role="alert">
+            {error}
+          </p>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+type PeerDialogState = ReturnType<typeof usePeerDialog>;
+
+function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
+  const runtime = useRuntime();
+  const connection = useSseState();
+  const key = peerDialogKey(directory, sessionID);
+  const [targets, setTargets] = useState<readonly PeerSession[]>([]);
+  const [phase, setPhase] = useState<"loading" | "ready" | "error">("loading");
+  const [reloads, setReloads] = useState(0);
+  const [draft, setDraft] = useState<PeerDialogDraft>(() => readPeerDraft(runtime, key));
+  const [sending, setSending] = useState(() => isPeerSendInFlight(runtime, key));
+  const [receipt, setReceipt] = useState<PeerSendReceipt>();
+  const [error, setError] = useState("");
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a press on the button reads again
+  useEffect(() => {
+    const controller = new AbortController();
+    setPhase("loading");
+    setError("");
+    listPeerSessions(runtime, directory, sessionID, controller.signal).then(
+      (found) => {
+        if (controller.signal.aborted) return;
+        setTargets(found);
+        setPhase("ready");
+      },
+      (reason: unknown) => {
+        if (controller.signal.aborted) return;
+        setPhase("error");
+        setError(findErrorMessage(reason) ?? "暂时无法读取对话列表");
+      },
+    );
+    return () => controller.abort();
+  }, [runtime, directory, sessionID, reloads]);
+
+  useEffect(
+    () =>
+      onPeerSendSettled(runtime, key, (outcome) => {
+        setSending(false);
+        setReceipt(outcome.result);
+        setError(outcome.error ?? "");
+        if (outcome.result && isAcceptedReceipt(outcome.result)) {
+          setDraft((last) => ({ ...EMPTY_PEER_DRAFT, targetID: last.targetID }));
+        }
+      }),
+    [runtime, key],
+  );
+
+  function edit(change: Partial<PeerDialogDraft>): void {
+    const next = { ...draft, ...change };
+    setDraft(next);
+    savePeerDraft(runtime, key, next);
+    if (change.targetID !== undefined) setError("");
+  }
+
+  const isBlocked = isSessionOwnershipBlocked(runtime, directory, sessionID);
+  const blockedReason =
+    connection !== "connected" ? "等待本地引擎连接后再发送" : isBlocked ? "当前对话处于只读状态" : undefined;
+  const isEmpty = draft.message.trim() === "" && !draft.notify;
+  const canSend = !sending && !blockedReason && phase === "ready" && !isEmpty;
+
+  return {
+    targets,
+    target: targets.find(({ id }) => id === draft.targetID),
+    phase,
+    draft,
+    sending,
+    receipt,
+    error,
+    blockedReason,
+    canSend,
+    edit,
+    reload: () => setReloads((count) => count + 1),
+    editAgain: () => setReceipt(undefined),
+    send() {
+      // The window may have gone on to another workspace.
+      if (!canSend || directory !== currentWorkspaceDirectory || isPeerSendInFlight(runtime, key)) return;
+      setSending(true);
+      setError("");
+      void sendPeerDialogMessage(runtime, directory, sessionID, draft);
+    },
+    async openTarget(targetID: string): Promise<boolean> {
+      try {
+        await openPeerSourceSession(runtime, directory, targetID);
+        return true;
+      } catch {
+        // Why matters less than that it can't be opened now.
+        setError("目标对话暂时无法打开");
+        return false;
+      }
+    },
+  };
+}
+
+const SECTIONS = [
+  { kind: "peer", title: "其他对话" },
+  { kind: "subagent", title: "子代理" },
+] as const;
+
+function Picker(props: { readonly dialog: PeerDialogState; readonly search: { current: HTMLInputElement | null } }) {
+  const { dialog, search } = props;
+  const { targets, phase, edit, reload } = dialog;
+  const [query, setQuery] = useState("");
+  const wanted = query.toLowerCase();
+  const matches = targets.filter(({ name, ref, directory }) =>
+    `${name} ${ref} ${directory}`.toLowerCase().includes(wanted),
+  );
+  return (
+    <>
+      <div className="peer-search">
+        <SearchField
+          ref={search}
+          label="搜索可联系对话"
+          placeholder="搜索名称或工作区…"
+          value={query}
+          onChange={(event) => setQuery(event.currentTarget.value)}
+        />
+        <Button icon aria-label="刷新可联系对话" disabled={phase === "loading"} onClick={reload}>
+          <RefreshCw className="i" />
+        </Button>
+      </div>
+      <div className="peer-list" aria-busy={phase === "loading"}>
+        {phase === "loading" && <p className="muted">正在查找可联系的对话…</p>}
+        {phase === "ready" && matches.length === 0 && (
+          <p className="muted">{targets.length > 0 ? "没有匹配的对话" : "暂时没有可联系的其他对话"}</p>
+        )}
+        {phase === "ready" &&
+          SECTIONS.map(({ kind, title }) => {
+            const section = matches.filter((target) => target.kind === kind);
+            return (
+              section.length > 0 && (
+                <section key={kind} aria-label={title}>
+                  <h3>{title}</h3>
+                  {section.map((target) => (
+                    <button
+                      key={target.id}
+                      type="button"
+                      className="peer-target"
+                      data-testid="peer-target"
+                      onClick={() => edit({ targetID: target.id })}
+                    >
+                      <TargetLine target={target} targets={targets} />
+                    </button>
+                  ))}
+                </section>
+              )
+            );
+          })}
+      </div>
+      <p className="muted peer-hint">选择一段对话，发送消息或订阅它的进展。</p>
+    </>
+  );
+}
+
+/** Conversations of the same name are told apart by their reference. */
+function TargetLine({ target, targets }: { readonly target: PeerSession; readonly targets: readonly PeerSession[] }) {
+  const { name, ref, directory, status } = target;
+  const isShared = targets.filter((other) => other.name === name).length > 1;
+  return (
+    <>
+      <span className="cut">{isShared ? `${name} [${ref}]` : name}</span>
+      <small className="muted cut" title={directory}>
+        {directory}
+      </small>
+      <small className="peer-target-status" data-live={status !== "idle" || undefined}>
+        {PEER_STATUS_LABELS[status]}
+      </small>
+    </>
+  );
+}
+
+function Compose({ dialog, target }: { readonly dialog: PeerDialogState; readonly target: PeerSession }) {
+  const { draft, sending, blockedReason, canSend, edit, send, targets } = dialog;
+  const isSubscription = draft.notify && draft.message.trim() === "";
+  return (
+    <>
+      <button
+        type="button"
+        className="peer-target"
+        data-testid="peer-change-target"
+        disabled={sending}
+        onClick={() => edit({ targetID: "" })}
+      >
+        <TargetLine target={target} targets={targets} />
+      </button>
+      <TextArea
+        label="消息内容"
+        data-testid="peer-compose-input"
+        autoFocus
+        rows={6}
+        maxLength={PEER_MESSAGE_MAX_CHARS}
+        placeholder="告诉对方需要协作的事情…"
+        disabled={sending}
+        value={draft.message}
+        onChange={(event) => edit({ message: event.currentTarget.value })}
+      />
+      <label className="peer-notify">
+        <input
+          type="checkbox"
+          checked={draft.notify}
+          disabled={sending}
+          onChange={(event) => edit({ notify: event.currentTarget.checked })}
+        />
+        对方空闲时通知我
+      </label>
+      <div className="peer-actions">
+        <small className="muted">
+          {blockedReason ?? (isSubscription ? "仅订阅通知，不发送消息" : "发送文字内容，文件和历史不会自动附上")}
+        </small>
+        <Button tone="primary" data-testid="peer-send" disabled={!canSend} onClick={send}>
+          {sending ? "发送中…" : isSubscription ? "订阅通知" : "发送消息"}
+        </Button>
+      </div>
+    </>
+  );
+}
+
+function Receipt(props: {
+  readonly dialog: PeerDialogState;
+  readonly receipt: PeerSendReceipt;
+  readonly onClose: () => void;
+}) {
+  const { dialog, receipt, onClose } = props;
+  const { target } = dialog;
+  const { label, detail, tone }: PeerDelivery = PEER_DELIVERY_STATUSES[receipt.status];
+  const isAccepted = isAcceptedReceipt(receipt);
+  const Icon = tone === "bad" || tone === "attention" ? CircleAlert : receipt.status === "queued" ? Clock : Check;
+  const output = receipt.status === "error" ? cleanPeerNoticeText(receipt.output) : "";
+  return (
+    <div className="peer-receipt" data-testid="peer-direct-receipt" data-tone={tone}>
+      <h3>
+        <Icon className="i" /> {label}
+      </h3>
+      {target && <p>{target.name}</p>}
+      {detail && <p className="muted">{detail}</p>}
+      {output && (
+        <Disclosure summary="查看详情">
+          <pre>{output}</pre>
+        </Disclosure>
+      )}
+      <div className="peer-actions">
+        {target && (
+          <Button
+            onClick={async () => {
+              if (await dialog.openTarget(target.id)) onClose();
+            }}
+          >
+            打开对话
+          </Button>
+        )}
+        <Button tone="primary" onClick={isAccepted ? onClose : dialog.editAgain}>
+          {isAccepted ? "完成" : "返回修改"}
+        </Button>
+      </div>
+    </div>
+  );
+}

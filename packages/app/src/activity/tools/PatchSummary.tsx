@@ -1,0 +1,115 @@
+import { translate, translateDynamic } from "../../i18n/translate";
+import { normalizeSafeID, requestOpenDiff } from "../../state/paneRequests";
+import { countFileDiffChanges, type ToolFileDiff } from "../../thread/models/diffs";
+import type { ToolItem } from "../../thread/models/displayItems";
+import { DiffCounts } from "../../ui/DiffCounts";
+import { stripDirectoryPrefix } from "../../util/paths";
+import { type ActivityStatus, activityStatusLabel, isLiveActivityStatus } from "../model/items";
+import { PatchActivityIcon, toolIcon } from "../output/icons";
+import { ToolErrorView } from "../output/ToolOutput";
+import { ActivityPayload } from "../rows/ActivityRows";
+import { ActivityMarker, ActivityRowTitle, classNames } from "../rows/RowParts";
+import { toolCallDiffRequest } from "./RoutineRows";
+import "./ToolPart.module.css";
+
+export interface PatchSummaryProps {
+  readonly item: ToolItem;
+  readonly files: readonly ToolFileDiff[];
+  readonly title: string | undefined;
+  readonly error: string | undefined;
+  readonly status: ActivityStatus;
+  readonly directory: string;
+  readonly sessionID?: string | undefined;
+  readonly turnID?: string | undefined;
+  /** Stands among a turn's steps. */
+  readonly compact: boolean;
+}
+
+function fileListText(files: readonly string[], title: string | undefined): string {
+  const [first] = files;
+  if (first === undefined) return title || translate("conversation.tool.files", { n: 0 });
+  return files.length === 1 ? first : translate("conversation.tool.namedFiles", { name: first, n: files.length });
+}
+
+const ACTION_KEYS = {
+  running: "conversation.actionRunning",
+  pending: "conversation.actionPending",
+  "waiting-approval": "conversation.actionPending",
+  completed: "conversation.actionCompleted",
+  error: "conversation.actionFailed",
+} as const;
+
+function patchActionText(status: ActivityStatus): string {
+  const known = Object.entries(ACTION_KEYS).find(([name]) => name === status)?.[1];
+  return translateDynamic(known ?? "conversation.actionInterrupted", { action: translate("conversation.verb.patch") });
+}
+
+export function sumFileChanges(files: readonly ToolFileDiff[]): { additions: number; deletions: number } {
+  const counts = files.map(countFileDiffChanges);
+  return {
+    additions: counts.reduce((sum, { additions }) => sum + additions, 0),
+    deletions: counts.reduce((sum, { deletions }) => sum + deletions, 0),
+  };
+}
+
+/** One line for a change of files; a click shows the change in the panel. */
+export function PatchSummary(props: PatchSummaryProps) {
+  const { item, error, status, directory, compact } = props;
+  const { part } = item;
+  const files = props.files.map(({ file }) => stripDirectoryPrefix(directory, file));
+  const fileText = fileListText(files, props.title);
+  const counts = sumFileChanges(props.files);
+  const action = patchActionText(status);
+  const label = `${action} ${fileText} +${counts.additions} −${counts.deletions}, ${activityStatusLabel(status)}`;
+  const request = toolCallDiffRequest({ ...props, part });
+  const marks = {
+    "data-session-id": normalizeSafeID(props.sessionID),
+    "data-turn-id": normalizeSafeID(props.turnID),
+    "data-tool-part-id": normalizeSafeID(part.id),
+  };
+  const isPatch = part.tool.trim().toLowerCase() === "apply_patch";
+  const content = (
+    <>
+      <ActivityMarker status={status} icon={isPatch ? <PatchActivityIcon className="i" /> : toolIcon(part.tool)} />
+      <span className="sr">{action}</span>
+      <ActivityRowTitle title={fileText} live={isLiveActivityStatus(status)} />
+      <DiffCounts {...counts} className="activity-row-trailing" />
+    </>
+  );
+  return (
+    <div
+      className={classNames("patch-summary", compact && "patch-summary--compact")}
+      data-testid="tool-card"
+      {...marks}
+    >
+      {request ? (
+        <button
+          type="button"
+          className="activity-row-header patch-summary-open"
+          data-testid="apply-patch-summary"
+          data-activity-status={status}
+          aria-label={label}
+          {...marks}
+          onClick={() => requestOpenDiff(request)}
+        >
+          {content}
+        </button>
+      ) : (
+        <div
+          className="activity-row-header"
+          data-testid="apply-patch-summary"
+          data-activity-status={status}
+          role="group"
+          aria-label={label}
+        >
+          {content}
+        </div>
+      )}
+      {error && (
+        <ActivityPayload error={status === "error"}>
+          <ToolErrorView tool={part.tool} error={error} status={status} />
+        </ActivityPayload>
+      )}
+    </div>
+  );
+}

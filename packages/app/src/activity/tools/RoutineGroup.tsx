@@ -1,0 +1,318 @@
+import type { ToolPart } from "@ostrel/protocol/engine";
+import { FileText, Globe, Pencil, Search, Shapes, SquareTerminal } from "lucide-react";
+import { Fragment, type ReactElement, type ReactNode } from "react";
+import { translate } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import type { ExploredGroup, ThreadPartItem } from "../../thread/models/displayItems";
+import { toolFields } from "../../thread/models/records";
+import { redactCommandSecrets } from "../../thread/models/redaction";
+import {
+  type ActivityFamily,
+  buildRoutineGroups,
+  isBrowserTool,
+  normalizeToolName,
+} from "../../thread/models/toolFamilies";
+import { describeToolInterruption, resolveToolStatus } from "../../thread/models/toolStatus";
+import {
+  type ActivityItem,
+  type ActivityStatus,
+  activityStatusLabel,
+  batchProcessItems,
+  collectMessageIDs,
+  type DisclosurePolicy,
+  flattenViewParts,
+  isLiveActivityStatus,
+  isWaitingToolPart,
+} from "../model/items";
+import { combinedOutputCoverage } from "../model/outputCoverage";
+import { activeRoutineCalls, combinedViewsStatus, isUnsuccessfulExit, routineViewStatus } from "../model/routineRows";
+import { collectToolActivity, SEARCH_TOOLS, summarizeToolActivity } from "../model/wording";
+import { ToolOutputSummary } from "../output/ToolOutput";
+import { ActivityDisclosure } from "../rows/ActivityDisclosure";
+import { ActivityHistoryViewport } from "../rows/ActivityHistoryViewport";
+import { ActivityContentRow, ActivityPayload, ActivityTimeline } from "../rows/ActivityRows";
+import { hasContent } from "../rows/RowParts";
+import { ExploredCardRow, type PreviewCallback, RoutineViewRows } from "./RoutineRows";
+
+interface GroupScope {
+  readonly directory: string;
+  readonly sessionID?: string | undefined;
+  readonly turnID?: string | undefined;
+  readonly active?: boolean | undefined;
+  readonly sourceMessageIDByPartID?: ReadonlyMap<string, string> | undefined;
+  readonly onWorkspacePreview?: PreviewCallback | undefined;
+  readonly waitingToolReferences?: ReadonlySet<string> | undefined;
+  /** What the agent thinks right now. */
+  readonly thinkingLabel?: string | undefined;
+}
+
+export interface RoutineActivityGroupProps extends GroupScope {
+  readonly id: string;
+  readonly views: readonly ThreadPartItem[];
+  readonly disclosurePolicy?: DisclosurePolicy | undefined;
+  /** Stand below the group's own rows. */
+  readonly supplementalRows?: ReactNode;
+  readonly inspectable?: boolean | undefined;
+  /** Only the rows, without a line above them. */
+  readonly inline?: boolean | undefined;
+  /** Stand in place of the group's own rows. */
+  readonly children?: ReactNode;
+  /** A run of steps of all kinds. */
+  readonly batch?: boolean | undefined;
+}
+
+const FAMILY_ICONS: Partial<Record<ActivityFamily, ReactElement>> = {
+  files: <FileText className="i" />,
+  search: <Search className="i" />,
+  web: <Search className="i" />,
+  edits: <Pencil className="i" />,
+  terminal: <SquareTerminal className="i" />,
+};
+
+function groupIcon(views: readonly ThreadPartItem[], id: string): ReactElement {
+  const isBrowserOnly = views.every((view) => {
+    if (view.type === "explored") return view.parts.every(({ tool }) => isBrowserTool(tool));
+    return view.type === "tool" && isBrowserTool(view.part.tool);
+  });
+  if (views.length > 0 && isBrowserOnly) return <Globe className="i" />;
+  const families = new Set(buildRoutineGroups(views, id).map(({ family }) => family));
+  const [family = "other"] = families;
+  const icon = families.size === 1 ? FAMILY_ICONS[family] : undefined;
+  return icon ?? <Shapes className="i" />;
+}
+
+function countCalls(views: readonly ThreadPartItem[]): number {
+  return views.reduce((sum, view) => {
+    if (view.type === "terminal-activity") return sum + view.items.length;
+    return sum + (view.type === "explored" ? view.parts.length : 1);
+  }, 0);
+}
+
+/** Questions wait like permissions do, but for something else. */
+function waitingTitle(parts: readonly ToolPart[], waiting: ReadonlySet<string> | undefined): string {
+  const calls = parts.filter((part) => isWaitingToolPart(part, waiting));
+  const isQuestion = calls.every(({ tool }) => normalizeToolName(tool) === "question");
+  return translate(isQuestion ? "conversation.response.question" : "conversation.waitingApproval");
+}
+
+interface GroupModel {
+  readonly status: ActivityStatus;
+  readonly title: string;
+  readonly isTitleLive: boolean;
+  readonly count: number;
+  /** All that failed are commands that ran and said no. */
+  readonly exitOnly: boolean;
+}
+
+function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
+  const { views, active = true, thinkingLabel, inspectable = false } = props;
+  const parts = flattenViewParts(views);
+  const calls = activeRoutineCalls(views, props.directory, active, props.waitingToolReferences);
+  const isWaiting = calls.some((call) => call.status === "waiting-approval");
+  const combined = combinedViewsStatus(views, active);
+  const thinks = thinkingLabel !== undefined && active;
+  const isFailed = combined === "error";
+  const status = !isFailed && isWaiting ? "waiting-approval" : !isFailed && thinks ? "running" : combined;
+
+  const failed = parts.filter((part) => resolveToolStatus(part) === "error");
+  const running = calls.filter((call) => isLiveActivityStatus(call.status));
+  const liveTitle =
+    inspectable && running.length > 1
+      ? translate("conversation.tool.parallel", { n: running.length })
+      : running[0]?.title;
+  const count = props.batch ? parts.length : countCalls(views);
+  const fallback = () =>
+    translate("conversation.tool.operations", {
+      title: status === "completed" ? translate("conversation.group.general.done") : activityStatusLabel(status),
+      n: count,
+    });
+  return {
+    status,
+    title:
+      liveTitle ??
+      (status === "waiting-approval" ? waitingTitle(parts, props.waitingToolReferences) : thinkingLabel) ??
+      summarizeToolActivity(collectToolActivity(views, active)) ??
+      fallback(),
+    isTitleLive: liveTitle !== undefined || thinkingLabel !== undefined,
+    count,
+    exitOnly: failed.length > 0 && failed.every(isUnsuccessfulExit) && !isWaiting,
+  };
+}
+
+/** What the newest running command has just written. */
+function lastOutputLine(views: readonly ThreadPartItem[]): string | undefined {
+  const items = views.flatMap((view) => (view.type === "terminal-activity" ? view.items : []));
+  const running = items.findLast(({ view }) => view.kind === "tool" && view.status === "running");
+  return running?.view.kind === "tool" ? running.view.preview : undefined;
+}
+
+/** Routine calls behind one line, which says what goes on, or what was done. */
+export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
+  const { id, views, batch = false, thinkingLabel, children } = props;
+  useLocale();
+  const rows = (
+    <>
+      {hasContent(children)
+        ? children
+        : views.map((view, index) => (
+            <RoutineViewRows
+              // biome-ignore lint/suspicious/noArrayIndexKey: an engine may use an id twice
+              key={`${id}:${view.id}:${index}`}
+              view={view}
+              directory={props.directory}
+              active={props.active}
+              sessionID={props.sessionID}
+              turnID={props.turnID}
+              sourceMessageIDByPartID={props.sourceMessageIDByPartID}
+              onWorkspacePreview={props.onWorkspacePreview}
+              waitingToolReferences={props.waitingToolReferences}
+              inspectable={props.inspectable}
+            />
+          ))}
+      {props.supplementalRows}
+    </>
+  );
+  if (props.inline) return <ActivityTimeline variant="flat">{rows}</ActivityTimeline>;
+  const parts = flattenViewParts(views);
+  if (batch && parts.length === 0) {
+    return (
+      <div className="process-thinking-summary" data-testid="process-thinking-summary">
+        {thinkingLabel ?? translate("reasoning.done")}
+      </div>
+    );
+  }
+
+  const { status, title, isTitleLive, count, exitOnly } = routineGroupModel(props);
+  const coverage = combinedOutputCoverage(parts);
+  const isUnknown = views.some(
+    (view) =>
+      view.type === "terminal-activity" &&
+      view.items.some(({ part }) => describeToolInterruption(part)?.outcome === "unknown"),
+  );
+  const preview = isLiveActivityStatus(status) ? lastOutputLine(views) : undefined;
+  const iconViews = batch ? views.filter(({ type }) => type !== "reasoning") : views;
+  return (
+    <ActivityDisclosure
+      status={status}
+      title={title}
+      subtitle={
+        (isUnknown || preview || coverage?.omitted) && (
+          <>
+            {preview && <span className="terminal-preview">{redactCommandSecrets(preview)}</span>}
+            {isUnknown && (
+              <span className="terminal-verify-first" role="alert">
+                {translate("conversation.tool.verifyFirst")}
+              </span>
+            )}
+            {coverage?.omitted && <ToolOutputSummary coverage={coverage} />}
+          </>
+        )
+      }
+      testId={batch ? "turn-tool-batch" : undefined}
+      toggleTestId="unified-routine-activity-toggle"
+      detailTestId="unified-routine-activity-detail"
+      autoOpenPolicy={batch || exitOnly ? "manual" : "critical-only"}
+      titleLive={isTitleLive}
+      titleLiveText={title}
+      leadingIcon={groupIcon(iconViews, id)}
+      showChevron
+      aria-label={translate("conversation.tool.operations", { title, n: count })}
+      disclosurePolicy={props.disclosurePolicy}
+    >
+      <ActivityHistoryViewport
+        testId={batch ? "turn-tool-batch-viewport" : "unified-routine-activity-viewport"}
+        label={title}
+        followLatest={isLiveActivityStatus(status) || status === "waiting-approval"}
+      >
+        <ActivityTimeline variant="flat" aria-label={title}>
+          {rows}
+        </ActivityTimeline>
+      </ActivityHistoryViewport>
+    </ActivityDisclosure>
+  );
+}
+
+export interface BatchedProcessItemsProps extends GroupScope {
+  readonly items: readonly ActivityItem[];
+  readonly renderItem: (item: ActivityItem) => ReactNode;
+  /** The thought that is being written. */
+  readonly liveReasoningID?: string | undefined;
+}
+
+/** The steps of a turn; calls in a row fold into one line. */
+export function BatchedProcessItems(props: BatchedProcessItemsProps) {
+  const { items, renderItem, liveReasoningID, thinkingLabel, active = true } = props;
+  return batchProcessItems(items).map((entry) => {
+    if (entry.kind === "entry") return <Fragment key={entry.id}>{renderItem(entry.item)}</Fragment>;
+    const sources = [...collectMessageIDs(entry.views)];
+    const thinksHere = active && liveReasoningID !== undefined && entry.views.some(({ id }) => id === liveReasoningID);
+    return (
+      <ActivityContentRow
+        key={entry.id}
+        status="completed"
+        headerMode="delegated"
+        data-source-message-id={sources[0]}
+        data-source-message-ids={sources.join(" ")}
+      >
+        <RoutineActivityGroup
+          id={entry.id}
+          views={entry.views}
+          directory={props.directory}
+          sessionID={props.sessionID}
+          turnID={props.turnID}
+          active={active}
+          sourceMessageIDByPartID={props.sourceMessageIDByPartID}
+          onWorkspacePreview={props.onWorkspacePreview}
+          waitingToolReferences={props.waitingToolReferences}
+          inspectable
+          batch
+          thinkingLabel={thinksHere ? thinkingLabel : undefined}
+        >
+          {entry.items.map((item) => (
+            <Fragment key={item.id}>{renderItem(item)}</Fragment>
+          ))}
+        </RoutineActivityGroup>
+      </ActivityContentRow>
+    );
+  });
+}
+
+// Looking around, outside a turn's steps
+
+function exploredTitle({ parts }: ExploredGroup): string {
+  const inputs = parts.map((part) => toolFields(part).input);
+  const isSearch = parts.length > 1 && parts.every(({ tool }) => SEARCH_TOOLS.has(normalizeToolName(tool)));
+  if (!isSearch) return translate("explored.files", { n: parts.length });
+  const patterns = new Set(inputs.map(({ pattern }) => pattern));
+  const [pattern] = patterns;
+  if (patterns.size !== 1 || typeof pattern !== "string") {
+    return translate("conversation.activity.searchCount", { n: parts.length });
+  }
+  const places = new Set(inputs.map(({ path, filePath }) => path ?? filePath ?? ""));
+  return translate("conversation.tool.searchLocations", { pattern, n: places.size });
+}
+
+export function ExploredCard({ view, directory }: { readonly view: ExploredGroup; readonly directory: string }) {
+  useLocale();
+  const status = routineViewStatus(view, false);
+  const title = exploredTitle(view);
+  return (
+    <div data-testid="explored-card">
+      <ActivityDisclosure
+        status={status}
+        title={title}
+        aria-label={title}
+        leadingIcon={<Search className="i" />}
+        autoOpenPolicy="critical-only"
+      >
+        <ActivityPayload error={status === "error"}>
+          <ActivityTimeline aria-label={title}>
+            {view.parts.map((part) => (
+              <ExploredCardRow key={part.id} part={part} directory={directory} />
+            ))}
+          </ActivityTimeline>
+        </ActivityPayload>
+      </ActivityDisclosure>
+    </div>
+  );
+}

@@ -1,0 +1,234 @@
+import { createRoot } from "react-dom/client";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { cdp, userEvent } from "vitest/browser";
+import "../ui/tokens.css";
+import "../ui/base.css";
+import type { EngineAnswer } from "../../test/engine";
+import { setLocale } from "../i18n/translate";
+import { setCurrentWorkspace } from "../runtime/workspace/currentWorkspace";
+import { sendQueue } from "../state/sendQueue";
+import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../transcript/testThread";
+import { sendPageEvent } from "../util/pageEvents";
+import { Composer } from "./Composer";
+import type { ComposerProps } from "./composerProps";
+import {
+  captureComposerSnapshot,
+  fillComposerDraft,
+  readComposerDraft,
+  setDraftAttachments,
+} from "./drafts/composerDraft";
+import { createSessionOwnershipController } from "./queue/ownership";
+import { readComposerPrefs, writeComposerPrefs } from "./rules/preferences";
+
+const MODEL = { id: "m", capabilities: { output: { text: true } }, limit: { context: 100, output: 50 } };
+const MANUAL = { active: false, optIn: true, trust: false, trustOptIn: false };
+const ANSWERS: readonly EngineAnswer[] = [
+  { get: "/provider", reply: { connected: ["p"], default: { p: "m" }, all: [{ id: "p", models: { m: MODEL } }] } },
+  { get: "/session/*/auto-mode", reply: MANUAL },
+  { post: "/session/*/auto-mode", reply: MANUAL },
+  { get: "/global/health", reply: { healthy: true, version: "1.0.0" } },
+  { get: "/command", reply: [{ name: "review", description: "Reviews the changes" }] },
+  { post: "/session/*/command", reply: {} },
+  { get: "/find/file", reply: ["src/gauge.ts"] },
+];
+
+beforeEach(() => {
+  setLocale("en");
+  setCurrentWorkspace(DIRECTORY, false);
+});
+
+afterEach(() => {
+  sendQueue.reset();
+  for (const id of ["", SESSION, "ses_other"]) setDraftAttachments(DIRECTORY, id, []);
+  localStorage.clear();
+  vi.restoreAllMocks();
+});
+
+const find = (id: string) => document.querySelector<HTMLElement>(`[data-testid="${id}"]`);
+const field = () => find("composer-input");
+const text = () => captureComposerSnapshot(DIRECTORY, SESSION).text;
+const queued = () => sendQueue.getSnapshot().map(({ sessionID, text: own }) => [sessionID, own]);
+
+/** A composer whose conversation is loaded and may be sent to. */
+async function open(props: Partial<ComposerProps> = {}, answers: readonly EngineAnswer[] = []) {
+  const question = prompt("An earlier prompt");
+  const world = createThreadWorld({
+    entries: [question, reply(question, ["Yes."])],
+    sessions: { ses_other: [] },
+    answers: [...answers, ...ANSWERS],
+  });
+  const { runtime } = world;
+  const place = document.createElement("div");
+  document.body.append(place);
+  const root = createRoot(place);
+  onTestFinished(() => {
+    root.unmount();
+    place.remove();
+    world.dispose();
+  });
+  await runtime.actions.hydrateInstance(DIRECTORY);
+  await runtime.actions.hydrateSession(DIRECTORY, SESSION);
+  const show = (changed: Partial<ComposerProps> = {}) =>
+    root.render(world.wrap(<Composer sessionID={SESSION} {...props} {...changed} />));
+  show();
+  await expect.poll(field).not.toBeNull();
+  await expect.poll(() => find("composer-run-mode-trigger")?.dataset["permissionPhase"]).toBe("ready");
+  await expect.poll(() => runtime.sseState.get().state).toBe("connected");
+  field()?.focus();
+  return { ...world, show };
+}
+
+test("Enter sends once, with everything that belongs to the prompt", async () => {
+  await open();
+  await userEvent.keyboard("Look at @gau");
+  await expect.poll(() => find("composer-menu")).not.toBeNull();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(text).toBe("Look at @src/gauge.ts ");
+  await userEvent.keyboard("{Enter}{Enter}");
+  await expect.poll(queued).toEqual([[SESSION, "Look at @src/gauge.ts"]]);
+  expect(sendQueue.getSnapshot()[0]?.request).toMatchObject({
+    agent: "build",
+    model: { providerID: "p", modelID: "m" },
+    parts: [
+      { type: "text", text: "Look at @src/gauge.ts" },
+      { type: "file", filename: "src/gauge.ts", url: "file:///work/src/gauge.ts" },
+    ],
+  });
+  expect(text()).toBe("");
+  expect(readComposerDraft(DIRECTORY, SESSION)).toBe("");
+  await userEvent.keyboard("{ArrowUp}");
+  await expect.poll(text).toBe("Look at @src/gauge.ts");
+  await userEvent.keyboard("{ArrowUp}{ArrowUp}");
+  await expect.poll(text).toBe("An earlier prompt");
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(text).toBe("");
+});
+
+test("an input method's Enter never sends", async () => {
+  await open();
+  const session = cdp();
+  await session.send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
+  await session.send("Input.dispatchKeyEvent", {
+    type: "keyDown",
+    key: "Enter",
+    code: "Enter",
+    windowsVirtualKeyCode: 229,
+  });
+  await session.send("Input.insertText", { text: "你好" });
+  await expect.poll(text).toBe("你好");
+  expect(queued()).toEqual([]);
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(queued).toEqual([[SESSION, "你好"]]);
+});
+
+test("a submission that fails gives back the draft, and what was typed meanwhile follows it", async () => {
+  let fail = (_: Error) => {};
+  const ensureSession = () =>
+    new Promise<string>((_, reject) => {
+      fail = reject;
+    });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  await open({ ensureSession });
+  sendPageEvent("ostrel:composer-file-attachment", {
+    directory: DIRECTORY,
+    sessionID: SESSION,
+    file: { path: "/work/a.json", name: "a.json", mime: "application/json" },
+  });
+  await userEvent.keyboard("first{Enter}");
+  await expect.poll(text).toBe("");
+  expect(captureComposerSnapshot(DIRECTORY, SESSION)).toMatchObject({ attachments: [], pending: true });
+  await userEvent.keyboard("second");
+  fail(new Error("offline"));
+  await expect.poll(text).toBe("first\n\nsecond");
+  expect(captureComposerSnapshot(DIRECTORY, SESSION).attachments).toMatchObject([{ name: "a.json" }]);
+  await expect.poll(() => find("send-error")?.textContent).toContain("Send failed");
+  expect(queued()).toEqual([]);
+});
+
+test("a new conversation gets the level and the choices made for it before its first prompt", async () => {
+  writeComposerPrefs("", { model: "p/m", executionIntent: "plan", planAutoApproval: true });
+  const writes: unknown[] = [];
+  const answer = (request: { body: unknown }) => {
+    writes.push(request.body);
+    return { ...MANUAL, active: true };
+  };
+  const world = await open({ sessionID: "", variant: "hero", ensureSession: async () => "ses_other" }, [
+    { post: "/session/ses_other/auto-mode", reply: answer },
+    { get: "/session/ses_other/auto-mode", reply: { ...MANUAL, active: true } },
+    { get: "/session/*/ownership", status: 404 },
+  ]);
+  await userEvent.keyboard("Plan it{Enter}");
+  expect(queued()).toEqual([]);
+  // The conversation's own view asks whether this window may drive it.
+  const owner = createSessionOwnershipController(world.runtime, DIRECTORY, "ses_other");
+  onTestFinished(owner.dispose);
+  owner.attach();
+  await expect.poll(queued).toEqual([["ses_other", "Plan it"]]);
+  expect(writes).toEqual([{ active: true }]);
+  expect(sendQueue.getSnapshot()[0]?.request.agent).toBe("plan");
+  expect(readComposerPrefs("ses_other")).toMatchObject({ executionIntent: "plan", planAutoApproval: true });
+});
+
+test("commands go where they belong, and never as a prompt", async () => {
+  const onLocalCommand = vi.fn(async () => "Done.");
+  const { engine } = await open({ onLocalCommand });
+  await userEvent.keyboard("/btw what is this?{Enter}");
+  await expect.poll(() => find("composer-local-notice")?.textContent).toBe("Done.");
+  expect(onLocalCommand).toHaveBeenCalledWith({ name: "btw", argument: "what is this?" });
+  await userEvent.keyboard("/review all of it{Enter}");
+  const sent = () => engine.requests.find(({ path }) => path.endsWith("/command") && path.startsWith("/session/"));
+  await expect.poll(() => sent()?.body).toMatchObject({ command: "review", arguments: "all of it" });
+  await userEvent.keyboard("/spec{Enter}");
+  await expect.poll(() => readComposerPrefs(SESSION).executionIntent).toBe("spec");
+  await userEvent.keyboard("/logout{Enter}");
+  await expect.poll(() => find("send-error")?.textContent).toContain("account menu");
+  expect(queued()).toEqual([]);
+});
+
+test("a goal is set before its first prompt is queued; without it nothing is", async () => {
+  const onSetGoal = vi.fn(async () => {});
+  onSetGoal.mockRejectedValueOnce(new Error("no"));
+  await open({ onSetGoal });
+  find("composer-plus")?.click();
+  await expect.poll(() => find("pill-goal")).not.toBeNull();
+  find("pill-goal")?.click();
+  await expect.poll(() => find("composer-workflow-chip")?.dataset["workflow"]).toBe("goal");
+  field()?.focus();
+  await userEvent.keyboard("Ship it{Enter}");
+  await expect.poll(() => find("send-error")?.textContent).toContain("Goal");
+  expect(text()).toBe("Ship it");
+  expect(queued()).toEqual([]);
+  field()?.focus();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(queued).toEqual([[SESSION, "Ship it"]]);
+  expect(sendQueue.getSnapshot()[0]?.request.parts[0]).toMatchObject({ metadata: { kind: "goal-initial" } });
+  await expect.poll(() => find("composer-workflow-chip")).toBeNull();
+});
+
+test("stopping holds the queue, unless it fails", async () => {
+  const { show } = await open({}, [
+    { post: "/session/*/abort", status: 500, reply: {}, times: 1 },
+    { post: "/session/*/abort", reply: true },
+  ]);
+  sendQueue.enqueue({ directory: DIRECTORY, sessionID: SESSION, text: "later", request: { parts: [] } });
+  show({ busy: true });
+  await expect.poll(() => find("composer-stop")).not.toBeNull();
+  field()?.focus();
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(() => find("composer-local-notice")?.textContent).toContain("Could not stop");
+  expect(sendQueue.isSessionPaused(DIRECTORY, SESSION)).toBe(false);
+  find("composer-stop")?.click();
+  await expect.poll(() => sendQueue.isSessionPaused(DIRECTORY, SESSION)).toBe(true);
+  await expect.poll(() => field()?.ariaPlaceholder).toContain("Queue paused");
+});
+
+test("each conversation keeps its own draft, whatever is shown", async () => {
+  const { show } = await open();
+  await userEvent.keyboard("for this one");
+  show({ sessionID: "ses_other" });
+  await expect.poll(() => field()?.textContent).toBe("");
+  expect(fillComposerDraft(DIRECTORY, SESSION, "filled from outside", [])).toBe(true);
+  expect(field()?.textContent).toBe("");
+  show({ sessionID: SESSION });
+  await expect.poll(() => field()?.textContent).toBe("filled from outside");
+});

@@ -1,0 +1,75 @@
+import { useEffect, useRef, useState } from "react";
+import { translate } from "../i18n/translate";
+import { useLocale } from "../i18n/useLocale";
+import { currentWorkspaceDirectory } from "../runtime/workspace/currentWorkspace";
+import { useSessionLifecycle } from "../session/lifecycle/hooks";
+import { taskLifecycleLabelKey } from "../session/lifecycle/state";
+import { getDesktopBridge } from "../util/bridge";
+import { directorySessionKey } from "../util/ids";
+import { sendPageEvent } from "../util/pageEvents";
+import { ComposerInput } from "./ComposerInput";
+import "./Composer.module.css";
+import { ComposerNotices } from "./ComposerNotices";
+import { ComposerToolbar } from "./ComposerToolbar";
+import { nextHint } from "./composerModel";
+import type { ComposerProps } from "./composerProps";
+import { HistoricalDraftRecovery } from "./drafts/HistoricalDraftRecovery";
+import { requestKnowledgePublicationRefresh } from "./knowledge/drafts";
+import { useComposer } from "./useComposer";
+
+export type { ComposerProps } from "./composerProps";
+
+/** Where the user writes to the agent. Each conversation has a draft of its own, which waits there for its return. */
+export function Composer(props: ComposerProps) {
+  return <OwnedComposer key={directorySessionKey(currentWorkspaceDirectory, props.sessionID)} {...props} />;
+}
+
+function OwnedComposer(props: ComposerProps) {
+  const { variant = "dock", busy = false, knowledgePicker: KnowledgePicker } = props;
+  const binding = useComposer(props);
+  const { core } = binding;
+  const { directory, sessionID } = core;
+  const lifecycle = useSessionLifecycle(directory, sessionID);
+  const [hint] = useState(nextHint);
+  const utilitiesRef = useRef<HTMLButtonElement>(null);
+  useLocale();
+
+  useEffect(() => {
+    sendPageEvent("ostrel:composer-starter-draft", { directory, sessionID, text: core.getSnapshot().text });
+  }, [core, directory, sessionID]);
+
+  // The user can write at once, unless the focus has a reason to be elsewhere: who walks through a list of conversations
+  // keeps their place there.
+  useEffect(() => {
+    const focused = document.activeElement;
+    const isFree = focused === document.body || (core.sessionID === "" && focused?.matches("button:not([role])"));
+    if (isFree) core.focusField();
+  }, [core]);
+
+  useEffect(() => {
+    if (!busy) return;
+    // Runs when the work ends; not when another conversation takes its place.
+    return () => {
+      if (core.isShown()) requestKnowledgePublicationRefresh({ directory, sessionID });
+    };
+  }, [core, busy, directory, sessionID]);
+
+  return (
+    <section
+      className="composer"
+      aria-label={sessionID === "" ? translate("composer.placeholder") : translate(taskLifecycleLabelKey(lifecycle))}
+      data-testid="composer"
+      data-task-lifecycle={sessionID === "" ? undefined : lifecycle}
+    >
+      <div className={`composer-frame ${variant}`} data-testid="composer-frame">
+        {KnowledgePicker && getDesktopBridge()?.knowledge && (
+          <KnowledgePicker directory={directory} sessionID={sessionID} returnFocusRef={utilitiesRef} />
+        )}
+        {sessionID !== "" && <HistoricalDraftRecovery directory={directory} sessionID={sessionID} />}
+        <ComposerNotices binding={binding} />
+        <ComposerInput binding={binding} hint={hint} />
+        <ComposerToolbar binding={binding} utilitiesRef={utilitiesRef} />
+      </div>
+    </section>
+  );
+}

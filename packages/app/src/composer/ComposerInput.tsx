@@ -1,0 +1,198 @@
+import { type ClipboardEvent, type FocusEvent, type KeyboardEvent, useRef } from "react";
+import type { MessageKey } from "../i18n/catalogue";
+import { translate } from "../i18n/translate";
+import { useStopRequestPending } from "../state/stopRequests";
+import { isComposingKey } from "../ui/layers";
+import { isApplePlatform } from "../ui/shortcuts";
+import { placeholderKey } from "./composerModel";
+import { SendControls } from "./controls/SendControls";
+import { UnsendButton } from "./drafts/UnsendButton";
+import { CompletionMenu } from "./field/CompletionMenu";
+import { ComposerEditor } from "./field/ComposerField";
+import type { ComposerEditorHandle } from "./field/editorHandle";
+import { type ComposerKeyAction, composerKeyAction } from "./field/keys";
+import { useCompletion } from "./field/useCompletion";
+import { AttachmentStrip } from "./files/AttachmentStrip";
+import { addFiles } from "./files/intake";
+import { useDropTarget } from "./files/useDropTarget";
+import { IDLE_HISTORY_NAVIGATION, navigateComposerHistory, shouldRecallHistory } from "./rules/history";
+import type { ComposerBinding } from "./useComposer";
+
+export interface ComposerInputProps {
+  readonly binding: ComposerBinding;
+  readonly hint: MessageKey;
+}
+
+/** The box: words, attachments and sending. */
+export function ComposerInput({ binding, hint }: ComposerInputProps) {
+  const { core, state, facts, permissionView, submit, stop } = binding;
+  const { directory, sessionID } = core;
+  const { ultra } = core.inputs();
+  const shellRef = useRef<HTMLDivElement>(null);
+  const completion = useCompletion(core, state);
+  const drop = useDropTarget(core, !facts.readOnly);
+  const isStopping = useStopRequestPending(directory, sessionID);
+  const isListing = state.completion !== undefined && completion.entries.length > 0;
+  const placeholder = translate(placeholderKey(facts, hint));
+
+  /** False when there is nothing to recall: then the key moves the caret. */
+  const recall = (direction: "previous" | "next", event: KeyboardEvent, editor: ComposerEditorHandle): boolean => {
+    const { text, selection, composing } = editor.getSnapshot();
+    const active = core.historyNavigation.index !== undefined;
+    const isWanted = shouldRecallHistory({
+      value: text,
+      selectionStart: selection.start,
+      selectionEnd: selection.end,
+      direction,
+      active,
+      menuOpen: isListing,
+      composing,
+      modified: event.altKey || event.ctrlKey || event.metaKey || event.shiftKey,
+    });
+    if (!isWanted) return false;
+    const entries = active ? core.history.merge([]) : core.history.read();
+    const step = navigateComposerHistory(entries, text, core.historyNavigation, direction);
+    if (!step.handled) return false;
+    core.update({ mentions: [], starter: undefined, completion: undefined });
+    core.setText(step.value);
+    core.historyNavigation = step.navigation;
+    core.focusField();
+    return true;
+  };
+
+  const act = (action: ComposerKeyAction, event: KeyboardEvent, editor: ComposerEditorHandle): boolean => {
+    switch (action) {
+      case "submit":
+        submit();
+        return true;
+      case "stop":
+        if (!isStopping && !facts.readOnly) void stop();
+        return true;
+      case "insert-line-break": {
+        const { start, end } = editor.getSnapshot().selection;
+        editor.replaceRange(start, end, "\n");
+        return true;
+      }
+      case "close-completion":
+        completion.close();
+        return true;
+      case "next-completion":
+        completion.move(1);
+        return true;
+      case "previous-completion":
+        completion.move(-1);
+        return true;
+      case "insert-completion":
+        completion.insert();
+        return true;
+      case "recall-previous":
+        return recall("previous", event, editor);
+      case "recall-next":
+        return recall("next", event, editor);
+      case "restore-draft": {
+        const { draft } = core.historyNavigation;
+        core.historyNavigation = IDLE_HISTORY_NAVIGATION;
+        core.setText(draft);
+        core.focusField();
+        return true;
+      }
+      case "ignore":
+        return true;
+      case "end-recall":
+        core.historyNavigation = IDLE_HISTORY_NAVIGATION;
+        return false;
+    }
+  };
+
+  /** The button is disabled now and loses the focus. */
+  const sendByButton = () => {
+    submit();
+    core.focusField();
+  };
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const editor = core.editor();
+    if (!editor || event.defaultPrevented) return;
+    const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
+    const isComposing = editor.getSnapshot().composing || isComposingKey(event.nativeEvent);
+    const action = composerKeyAction(
+      { key, shiftKey, altKey, ctrlKey, metaKey, isComposing, apple: isApplePlatform() },
+      {
+        isCompleting: state.completion !== undefined,
+        completionCount: completion.entries.length,
+        isBusy: facts.busy,
+        isBareSpecSwitch: facts.kind.isBareSpecSwitch,
+        isRecalling: core.historyNavigation.index !== undefined,
+      },
+    );
+    if (action && act(action, event, editor)) event.preventDefault();
+  };
+
+  const onPaste = (event: ClipboardEvent) => {
+    const files = [...event.clipboardData.files];
+    if (files.length === 0) return;
+    event.preventDefault();
+    if (!facts.readOnly) void addFiles(core, files, true);
+  };
+
+  const onBlur = (event: FocusEvent) => {
+    const target = event.relatedTarget;
+    if (!(target instanceof Element && target.closest(".completion-menu"))) completion.close();
+  };
+
+  return (
+    <div
+      ref={shellRef}
+      className="composer-shell"
+      data-testid="composer-shell"
+      data-mode={permissionView.runLevel}
+      data-ultra-enabled={ultra.enabled}
+      data-drop-state={drop.isOver ? "accept" : "idle"}
+      {...drop.handlers}
+    >
+      {isListing && (
+        <CompletionMenu completion={completion} label={translate("composer.hint.slash")} anchorRef={shellRef} />
+      )}
+      {drop.isOver && (
+        <div className="composer-drop-overlay" role="status" data-testid="composer-drop-overlay">
+          {translate("composer.dropFiles")}
+        </div>
+      )}
+      <AttachmentStrip
+        attachments={state.attachments}
+        sessionID={sessionID}
+        onRemove={(id) => {
+          core.setAttachments(core.getSnapshot().attachments.filter((attachment) => attachment.id !== id));
+          core.focusField();
+        }}
+      />
+      <div className="composer-input-row" data-testid="composer-input-row">
+        <ComposerEditor
+          ref={core.setEditor}
+          value={state.text}
+          revision={state.revision}
+          placeholder={placeholder}
+          disabled={facts.readOnly || (facts.isSubmitting && !facts.hasSession)}
+          onChange={core.typeText}
+          onKeyDown={onKeyDown}
+          onPaste={onPaste}
+          onMouseDown={() => {
+            core.historyNavigation = IDLE_HISTORY_NAVIGATION;
+          }}
+          onBlur={onBlur}
+        />
+        <SendControls facts={facts} isStopping={isStopping} onStop={() => void stop()} onSend={sendByButton}>
+          {facts.hasSession && (
+            <UnsendButton
+              directory={directory}
+              sessionID={sessionID}
+              busy={facts.busy}
+              blocked={facts.readOnly || isStopping || facts.isSubmitting || core.isGoalActive()}
+              onNotice={core.showLocalNotice}
+            />
+          )}
+        </SendControls>
+      </div>
+    </div>
+  );
+}

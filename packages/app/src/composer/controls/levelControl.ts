@@ -1,0 +1,300 @@
+import { describeRequestFailure } from "../../i18n/requestFailures";
+import { loadSettings, onSettingsChange, updateSettings } from "../../state/settings";
+import type { PermissionLevel } from "../../util/autoTheme";
+import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
+import { createStore, type Store } from "../../util/store";
+import type { ComposerCore } from "../composerCore";
+import { isSessionOwnershipBlocked } from "../queue/ownership";
+import {
+  applyPermissionLevel,
+  levelFromTrustState,
+  type RunMode,
+  readRootTrustState,
+  refreshTrustState,
+  type TrustState,
+} from "../rules/permissionLevels";
+import { type PermissionSync, permissionSyncState, reconcilePermissionLevel } from "../rules/permissionSync";
+import { runModeEntry } from "../rules/preferences";
+
+interface SyncRecord {
+  readonly applying: boolean;
+  /** The engine's level has been read. */
+  readonly isRead: boolean;
+  /** The level that the engine has last confirmed; "read" when none was wanted. */
+  readonly applied: PermissionLevel | "read" | undefined;
+  readonly syncFailed: boolean;
+  readonly error: string | undefined;
+  /** The dialog that asks before trust mode is on, with the error of the last try. */
+  readonly trustDialog: { readonly error?: string | undefined } | undefined;
+  /** Of new work, from the settings. */
+  readonly defaultLevel: PermissionLevel;
+}
+
+export interface PermissionView extends SyncRecord {
+  readonly runLevel: PermissionLevel;
+  readonly entry: RunMode;
+  /** The conversation's level isn't known yet. */
+  readonly isUnknown: boolean;
+  readonly sync: PermissionSync;
+  readonly isBlocked: boolean;
+  readonly isSendBlocked: boolean;
+}
+
+export interface ChooseLevelOptions {
+  readonly persistGlobal?: boolean;
+  readonly closeMenu?: boolean;
+  readonly surfaceError?: boolean;
+}
+
+export type ChooseLevelResult =
+  | { readonly kind: "stale" | "success" }
+  | { readonly kind: "error"; readonly error: string };
+
+/**
+ * Keeps the level that the composer shows in step with the engine. Nothing can be sent until the engine has confirmed
+ * the level that the user sees.
+ */
+export interface LevelControl extends Store<SyncRecord> {
+  view(): PermissionView;
+  runLevel(): PermissionLevel;
+  /** The engine's level while a plan is made. */
+  levelUnderPlan(): PermissionLevel;
+  /** Reads the conversation's level and applies the wanted one, if what decides it has changed. */
+  reconcile(): void;
+  retry(): void;
+  choose(level: PermissionLevel, options?: ChooseLevelOptions): Promise<ChooseLevelResult>;
+  /** Of new work, and of every conversation that has no level of its own. */
+  storeDefaultLevel(level: PermissionLevel): void;
+  /** The user has agreed to trust mode here before. */
+  hasTrustOptIn(): boolean;
+  /** Asks before trust mode is on; without a dialog it closes. */
+  showTrustDialog(dialog: SyncRecord["trustDialog"]): void;
+  /** Nothing is brought in step until the choice is made: only then do the preferences agree with it. */
+  holdReconciliation<T>(choice: () => Promise<T>): Promise<T>;
+  clearError(): void;
+  mount(): () => void;
+}
+
+function readDefaultLevel(): PermissionLevel {
+  return loadSettings().composerPermissionLevel ?? "manual";
+}
+
+export function createLevelControl(core: ComposerCore): LevelControl {
+  const { runtime, directory, sessionID } = core;
+  const hasSession = sessionID !== "";
+  const initial: SyncRecord = {
+    applying: hasSession,
+    isRead: false,
+    applied: undefined,
+    syncFailed: false,
+    error: undefined,
+    trustDialog: undefined,
+    defaultLevel: readDefaultLevel(),
+  };
+  const state = createStore(initial);
+  const update = (change: Partial<SyncRecord>) => state.update((current) => ({ ...current, ...change }));
+  let generation = 0;
+  let reconciledFor: string | undefined;
+  /** Choices under way. */
+  let choices = 0;
+
+  const trustState = (): TrustState | undefined => {
+    const instance = core.instance();
+    return instance && readRootTrustState(instance.sessions, instance.autoModes, sessionID);
+  };
+  const engineLevel = (): PermissionLevel => {
+    const trust = trustState();
+    const autoActive = trust?.autoActive ?? core.instance()?.autoModes[sessionID]?.active === true;
+    return levelFromTrustState(trust?.active === true, autoActive);
+  };
+  const isReadOnly = () => core.inputs().props.readOnly === true;
+  const isChild = () => {
+    const root = trustState();
+    return hasSession && root !== undefined && root.rootID !== sessionID;
+  };
+  const desiredLevel = (): PermissionLevel | undefined => {
+    const { prefs } = core.getSnapshot();
+    if (isChild()) return undefined;
+    return prefs.executionIntent === "plan"
+      ? undefined
+      : (prefs.workflowPermission ?? state.getSnapshot().defaultLevel);
+  };
+  const isSessionReady = () => {
+    const instance = core.instance();
+    return instance?.hydrated[sessionID] === true && instance.sessions.some(({ id }) => id === sessionID);
+  };
+  const planLevel = (): PermissionLevel => (core.getSnapshot().prefs.planAutoApproval ? "auto" : "manual");
+  const runLevel = () =>
+    hasSession ? engineLevel() : (core.getSnapshot().prefs.workflowPermission ?? state.getSnapshot().defaultLevel);
+
+  const isCurrent = (mine: number) => () =>
+    generation === mine && !isSessionOwnershipBlocked(runtime, directory, sessionID);
+  const read = () => refreshTrustState(runtime, directory, sessionID);
+
+  const runReconciliation = async (mine: number) => {
+    const desired = desiredLevel();
+    const current = isCurrent(mine);
+    const result = await reconcilePermissionLevel({
+      desired,
+      read,
+      apply: (level) => applyPermissionLevel(runtime, directory, sessionID, level, { isCurrent: current }),
+      isCurrent: current,
+    });
+    if (generation !== mine) return;
+    if (result.kind === "stale") {
+      // The conversation is driven by another client; its return starts this anew.
+      reconciledFor = undefined;
+      update({ applying: false });
+    } else if (result.kind === "ready") {
+      update({ applying: false, isRead: true, applied: desired ?? "read", syncFailed: false, error: undefined });
+    } else {
+      const isRead = result.phase === "permission-write" && (await read().then(Boolean, () => false));
+      if (generation !== mine) return;
+      const error = describeRequestFailure(result.error, result.phase);
+      update({ applying: false, isRead, applied: undefined, syncFailed: true, error });
+    }
+  };
+
+  const storeDefaultLevel = (level: PermissionLevel) => {
+    const { composerPermissionLevel } = updateSettings(undefined, { composerPermissionLevel: level });
+    update({ defaultLevel: composerPermissionLevel ?? level });
+    sendPageEvent("ostrel:settings-changed");
+  };
+
+  const control: LevelControl = {
+    getSnapshot: state.getSnapshot,
+    subscribe: state.subscribe,
+    runLevel,
+    levelUnderPlan: () => (hasSession ? engineLevel() : planLevel()),
+
+    view() {
+      const record = state.getSnapshot();
+      const readOnly = isReadOnly();
+      const isUnknown = hasSession && !record.isRead;
+      const sync = permissionSyncState({
+        applying: !readOnly && (record.applying || (isUnknown && !record.syncFailed)),
+        sessionPending: !readOnly && hasSession && !isSessionReady(),
+        syncFailed: record.syncFailed,
+        pendingPlanExit: core.isPlanPending(),
+      });
+      const desired = desiredLevel();
+      const isUnconfirmed = hasSession && desired !== undefined && record.applied !== desired;
+      const level = runLevel();
+      return {
+        ...record,
+        runLevel: level,
+        entry: runModeEntry(core.getSnapshot().prefs.executionIntent, level),
+        isUnknown,
+        sync,
+        isBlocked: readOnly || sync.selectorBlocked,
+        isSendBlocked: sync.sendBlocked || isUnconfirmed,
+      };
+    },
+
+    reconcile() {
+      if (choices > 0) return;
+      const isReady = isSessionReady();
+      const isBlocked = isSessionOwnershipBlocked(runtime, directory, sessionID);
+      const desired = desiredLevel();
+      const key = JSON.stringify([desired, isChild(), isReady, isReadOnly(), isBlocked]);
+      if (key === reconciledFor) return;
+      const isFirst = reconciledFor === undefined;
+      reconciledFor = key;
+      // What the user has just chosen is confirmed already.
+      const { applied, applying } = state.getSnapshot();
+      const isSettled = !applying && applied !== undefined && (desired === undefined || applied === desired);
+      if (isSettled && !isFirst && isReady && !isBlocked && !isReadOnly()) return;
+      generation += 1;
+      const idle = { syncFailed: false, error: undefined, isRead: false, applied: undefined, trustDialog: undefined };
+      if (!hasSession || isReadOnly()) return update({ ...idle, applying: false });
+      update({ ...idle, applying: true });
+      if (isReady && !isBlocked) void runReconciliation(generation);
+    },
+    retry() {
+      reconciledFor = undefined;
+      update({ applied: undefined, syncFailed: false });
+      control.reconcile();
+    },
+
+    async choose(level, { persistGlobal = true, closeMenu = true, surfaceError = true } = {}) {
+      if (isReadOnly() || (hasSession && isSessionOwnershipBlocked(runtime, directory, sessionID))) {
+        return { kind: "stale" };
+      }
+      if (closeMenu) core.update({ menu: undefined });
+      if (!hasSession) {
+        if (persistGlobal) storeDefaultLevel(level);
+        return { kind: "success" };
+      }
+      generation += 1;
+      const mine = generation;
+      const current = isCurrent(mine);
+      const succeed = (): ChooseLevelResult => {
+        update({ applying: false, isRead: true, applied: level, syncFailed: false, error: undefined });
+        if (persistGlobal) storeDefaultLevel(level);
+        return { kind: "success" };
+      };
+      update({ applying: true, syncFailed: false, error: undefined });
+      try {
+        await applyPermissionLevel(runtime, directory, sessionID, level, { isCurrent: current });
+        return current() ? succeed() : { kind: "stale" };
+      } catch (applyError) {
+        if (!current()) return { kind: "stale" };
+        const reread = await read().then(
+          (value) => ({ value }),
+          (error: unknown) => ({ error }),
+        );
+        if (!current()) return { kind: "stale" };
+        const actual =
+          "value" in reread ? levelFromTrustState(reread.value.active, reread.value.autoActive) : undefined;
+        if (actual === level) return succeed();
+        const error =
+          "error" in reread
+            ? describeRequestFailure(reread.error, "permission-read")
+            : describeRequestFailure(applyError, "permission-write");
+        const desired = desiredLevel();
+        const isAsDesired = actual !== undefined && actual === desired;
+        update({
+          applying: false,
+          isRead: actual !== undefined,
+          applied: isAsDesired ? actual : undefined,
+          syncFailed: actual === undefined || (desired !== undefined && actual !== desired),
+          error: surfaceError || actual === undefined ? error : undefined,
+        });
+        return { kind: "error", error };
+      }
+    },
+
+    storeDefaultLevel,
+    hasTrustOptIn: () => trustState()?.optIn === true,
+    showTrustDialog: (trustDialog) => update({ trustDialog }),
+    async holdReconciliation(choice) {
+      choices += 1;
+      try {
+        return await choice();
+      } finally {
+        choices -= 1;
+        control.reconcile();
+      }
+    },
+    clearError: () => update({ error: undefined }),
+
+    mount() {
+      const stops = [
+        runtime.store.subscribe(control.reconcile),
+        core.subscribe(control.reconcile),
+        onPageEvent("ostrel:session-ownership-changed", control.reconcile),
+        onSettingsChange(() => {
+          update({ defaultLevel: readDefaultLevel() });
+          control.reconcile();
+        }),
+      ];
+      control.reconcile();
+      return () => {
+        generation += 1;
+        reconciledFor = undefined;
+        for (const stop of stops) stop();
+      };
+    },
+  };
+  return control;
+}

@@ -1,0 +1,80 @@
+import type { ProviderInventory } from "@ostrel/protocol/engine";
+import { useEffect, useRef, useState } from "react";
+import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
+import { listModelOptions, type ModelOption, providerInventoryFingerprint } from "../../runtime/account/modelOptions";
+import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
+import { loadSettings } from "../../state/settings";
+import type { ComposerCore } from "../composerCore";
+import { delegationPreferencesForRequest, parseModelRef, resolveAvailableModel, validVariantOf } from "../rules/models";
+
+export interface ModelInventory {
+  readonly providers: ProviderInventory | undefined;
+  /** The account's own models are known: they can be chosen. */
+  readonly isReady: boolean;
+  readonly refreshState: "idle" | "loading" | "error";
+  /** While it isn't ready, the last good list. */
+  readonly options: readonly ModelOption[];
+  readonly refresh: () => void;
+}
+
+/** Replaces a remembered model that can't be used any more, unless subagents were set up for it. */
+function reconcilePrefs(core: ComposerCore, providers: ProviderInventory): void {
+  const { prefs } = core.getSnapshot();
+  const { model, variant } = prefs;
+  if (!model) return;
+  const parent = { model: parseModelRef(model), variant };
+  if (delegationPreferencesForRequest(loadSettings().delegationPreferences, parent)) return;
+  const available = resolveAvailableModel(model, providers);
+  if (!available) return;
+  const nextVariant = available === model ? validVariantOf(model, variant, providers) : undefined;
+  if (available === model && nextVariant === variant) return;
+  const { variant: _, ...rest } = prefs;
+  core.setPrefs({ ...rest, model: available, ...(nextVariant && { variant: nextVariant }) });
+}
+
+export function useModelInventory(core: ComposerCore, isMenuOpen: boolean): ModelInventory {
+  const { directory, runtime } = core;
+  const providers = core.instance()?.providers;
+  const isReady = providers !== undefined && isModelInventoryTrusted(directory);
+  const fingerprint = providerInventoryFingerprint(providers);
+  const [refreshState, setRefreshState] = useState<ModelInventory["refreshState"]>("idle");
+  const isRefreshing = useRef(false);
+  const lastOptions = useRef<readonly ModelOption[]>([]);
+  const current = listModelOptions(providers);
+  if (isReady && current.length > 0) lastOptions.current = current;
+
+  const refresh = () => {
+    if (isRefreshing.current) return;
+    isRefreshing.current = true;
+    setRefreshState("loading");
+    getModelInventoryCoordinator(runtime)
+      .refreshProviders(directory, { invalidate: true, auth: true })
+      .then(
+        () => setRefreshState("idle"),
+        () => setRefreshState("error"),
+      )
+      .finally(() => {
+        isRefreshing.current = false;
+      });
+  };
+
+  const { model, variant } = core.getSnapshot().prefs;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the records are changed in place; these texts tell when
+  useEffect(() => {
+    if (providers && isReady) reconcilePrefs(core, providers);
+  }, [core, fingerprint, isReady, model, variant]);
+
+  // Opening the menu is a reason to try again, once.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when it opens
+  useEffect(() => {
+    if (isMenuOpen && !isReady) refresh();
+  }, [isMenuOpen]);
+
+  return {
+    providers,
+    isReady,
+    refreshState: isReady && refreshState === "error" ? "idle" : refreshState,
+    options: isReady ? current : lastOptions.current,
+    refresh,
+  };
+}

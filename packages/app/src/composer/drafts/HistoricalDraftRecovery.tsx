@@ -1,0 +1,113 @@
+import { isPlainRecord } from "@ostrel/protocol/records";
+import { X } from "lucide-react";
+import { useEffect, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { Button } from "../../ui/Button";
+import { onPageEvent } from "../../util/pageEvents";
+import { isHistoricalDraftBusy } from "./draftLock";
+import { type HistoricalDraft, historicalDraftStore } from "./draftStore";
+import { discardHistoricalDraft, restoreHistoricalDraft } from "./historicalDraft";
+import { historicalDraftErrorMessage } from "./historicalDraftError";
+import "./HistoricalDraftRecovery.module.css";
+
+const PREVIEW_CHARS = 120;
+
+export interface HistoricalDraftRecoveryProps {
+  readonly directory: string;
+  readonly sessionID: string;
+}
+
+/** Offers what was taken back and couldn't go straight into the composer. Key it by its session. */
+export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraftRecoveryProps) {
+  const [draft, setDraft] = useState<HistoricalDraft>();
+  const [hasReadFailed, setReadFailed] = useState(false);
+  const [isActing, setActing] = useState(false);
+  const [error, setError] = useState("");
+  const [reads, setReads] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each further read looks again
+  useEffect(() => {
+    let isCurrent = true;
+    const show = (found: HistoricalDraft | undefined, hasFailed: boolean) => {
+      if (!isCurrent) return;
+      setDraft(found);
+      setReadFailed(hasFailed);
+    };
+    // While an operation runs, the stored draft is on its way somewhere.
+    if (isHistoricalDraftBusy(directory, sessionID)) show(undefined, false);
+    else {
+      historicalDraftStore.read(directory, sessionID).then(
+        (found) => show(found, false),
+        () => show(undefined, true),
+      );
+    }
+    return () => {
+      isCurrent = false;
+    };
+  }, [directory, sessionID, reads]);
+
+  useEffect(
+    () =>
+      onPageEvent("ostrel:historical-draft", (detail) => {
+        if (!isPlainRecord(detail) || detail["directory"] !== directory || detail["sessionID"] !== sessionID) return;
+        setReads((count) => count + 1);
+      }),
+    [directory, sessionID],
+  );
+
+  if (!draft && !hasReadFailed) return null;
+  const act = async (operation: typeof discardHistoricalDraft) => {
+    if (isActing) return;
+    setActing(true);
+    setError("");
+    try {
+      await operation(directory, sessionID);
+    } catch (failure) {
+      setError(historicalDraftErrorMessage(failure));
+    }
+    setActing(false);
+  };
+  const preview =
+    draft &&
+    (draft.text.slice(0, PREVIEW_CHARS) || translate("revert.attachmentCount", { n: draft.attachments.length }));
+  return (
+    <div className="historical-draft" role="status" data-testid="historical-draft-recovery">
+      <b>{translate(hasReadFailed ? "revert.readError" : "revert.savedInput")}</b>
+      <span className="cut grow muted">{preview}</span>
+      {hasReadFailed && (
+        <Button size="s" data-testid="historical-draft-retry" onClick={() => setReads(reads + 1)}>
+          {translate("revert.retryRead")}
+        </Button>
+      )}
+      {draft && (
+        <>
+          <Button
+            size="s"
+            data-testid="historical-draft-insert"
+            disabled={isActing || hasReadFailed}
+            onClick={() => act(restoreHistoricalDraft)}
+          >
+            {translate("revert.insert")}
+          </Button>
+          <Button
+            size="s"
+            tone="quiet"
+            icon
+            data-testid="historical-draft-discard"
+            aria-label={translate("revert.discard")}
+            tip={translate("revert.discard")}
+            disabled={isActing}
+            onClick={() => act(discardHistoricalDraft)}
+          >
+            <X className="i i-s" />
+          </Button>
+        </>
+      )}
+      {error && (
+        <p role="alert" data-testid="historical-draft-error">
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}

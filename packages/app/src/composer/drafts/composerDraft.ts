@@ -1,0 +1,163 @@
+import { createLruCache } from "@ostrel/protocol/collections";
+import { isPlainRecord } from "@ostrel/protocol/records";
+import type { ComposerAttachment } from "../../thread/models/attachments";
+import { storedSessionKey } from "../../util/ids";
+import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
+import { pageStorage } from "../../util/storage";
+import { composerDraftKey } from "../rules/preferences";
+
+/**
+ * What stands in the composer of a conversation, sent or not. The text outlives a restart; attachments are kept in
+ * memory for the conversations used last.
+ */
+
+const MAX_ATTACHMENT_DRAFTS = 12;
+const MAX_ATTACHMENT_DRAFT_BYTES = 384 * 1024 * 1024;
+
+export function readComposerDraft(directory: string, sessionID: string): string {
+  return pageStorage.read(composerDraftKey(directory, sessionID)) ?? "";
+}
+
+export function writeComposerDraft(directory: string, sessionID: string, text: string): void {
+  const key = composerDraftKey(directory, sessionID);
+  if (text === "") pageStorage.remove(key);
+  else pageStorage.write(key, text);
+}
+
+/** What was sent and came back is first; what was typed meanwhile follows. */
+export function joinDrafts(sent: string, typed: string): string {
+  if (typed === "" || typed === sent) return sent;
+  return sent === "" ? typed : `${sent}\n\n${typed}`;
+}
+
+/** In bytes of memory: texts count twice their length, a picture also what it takes when drawn or sent. */
+function estimateAttachmentBytes(attachment: ComposerAttachment): number {
+  const { id, name, mime, url, previewUrl = "", path = "", size = 0 } = attachment;
+  const texts = new Set([id, name, mime, url, previewUrl, path]);
+  const textBytes = [...texts].reduce((total, text) => total + 2 * text.length, 0);
+  return Math.max(textBytes, path === "" ? (size * 8) / 3 : 0);
+}
+
+const attachmentDrafts = createLruCache<string, readonly ComposerAttachment[]>({
+  entries: MAX_ATTACHMENT_DRAFTS,
+  weight: MAX_ATTACHMENT_DRAFT_BYTES,
+  weigh: (attachments) => attachments.reduce((total, each) => total + estimateAttachmentBytes(each), 0),
+});
+
+const NO_ATTACHMENTS: readonly ComposerAttachment[] = Object.freeze([]);
+
+export function getDraftAttachments(directory: string, sessionID: string): readonly ComposerAttachment[] {
+  return attachmentDrafts.get(storedSessionKey(directory, sessionID)) ?? NO_ATTACHMENTS;
+}
+
+export function setDraftAttachments(
+  directory: string,
+  sessionID: string,
+  attachments: readonly ComposerAttachment[],
+): void {
+  const key = storedSessionKey(directory, sessionID);
+  if (attachments.length === 0) attachmentDrafts.delete(key);
+  else attachmentDrafts.set(key, attachments);
+}
+
+// Reaching a composer from outside
+
+/** What a composer holds now. */
+export interface ComposerSnapshot {
+  readonly text: string;
+  readonly attachments: readonly ComposerAttachment[];
+  /** A file is being read or a prompt submitted. */
+  readonly pending: boolean;
+  /** Only of a composer on show; rises with each change of its text. */
+  readonly revision?: number | undefined;
+}
+
+export interface ComposerSnapshotRequest {
+  readonly directory: string;
+  readonly sessionID: string;
+  /** The composer writes its answer here. */
+  snapshot?: ComposerSnapshot;
+}
+
+export function captureComposerSnapshot(directory: string, sessionID: string): ComposerSnapshot {
+  const request: ComposerSnapshotRequest = { directory, sessionID };
+  sendPageEvent("ostrel:composer-snapshot", request);
+  return (
+    request.snapshot ?? {
+      text: readComposerDraft(directory, sessionID),
+      attachments: getDraftAttachments(directory, sessionID),
+      pending: false,
+    }
+  );
+}
+
+export interface ComposerFill {
+  readonly sessionID: string;
+  readonly text: string;
+  readonly directory?: string | undefined;
+  readonly attachments?: readonly ComposerAttachment[] | undefined;
+}
+
+function isAttachmentRecord(value: unknown): value is ComposerAttachment {
+  return isPlainRecord(value) && ["id", "name", "mime", "url"].every((field) => typeof value[field] === "string");
+}
+
+export function isAttachmentList(value: unknown): value is readonly ComposerAttachment[] {
+  return Array.isArray(value) && value.every(isAttachmentRecord);
+}
+
+export function parseComposerFillDetail(detail: unknown): ComposerFill | undefined {
+  if (!isPlainRecord(detail)) return undefined;
+  const { sessionID, text, directory, attachments } = detail;
+  if (typeof sessionID !== "string" || sessionID === "" || typeof text !== "string") return undefined;
+  if (directory !== undefined && typeof directory !== "string") return undefined;
+  if (attachments !== undefined && !isAttachmentList(attachments)) return undefined;
+  return { sessionID, text, directory, attachments };
+}
+
+/** Replaces the draft, and what a composer on show holds. True when the draft reads back as it was given. */
+export function fillComposerDraft(
+  directory: string,
+  sessionID: string,
+  text: string,
+  attachments: readonly ComposerAttachment[],
+): boolean {
+  writeComposerDraft(directory, sessionID, text);
+  setDraftAttachments(directory, sessionID, attachments);
+  sendPageEvent("ostrel:composer-fill", { directory, sessionID, text, attachments });
+  return (
+    readComposerDraft(directory, sessionID) === text &&
+    hasSameAttachments(getDraftAttachments(directory, sessionID), attachments)
+  );
+}
+
+/** The same files in the same order, whatever their ids. */
+export function hasSameAttachments(a: readonly ComposerAttachment[], b: readonly ComposerAttachment[]): boolean {
+  const isSame = (one: ComposerAttachment, other: ComposerAttachment | undefined) =>
+    one.name === other?.name &&
+    one.mime === other.mime &&
+    one.url === other.url &&
+    one.path === other.path &&
+    one.kind === other.kind;
+  return a.length === b.length && a.every((each, index) => isSame(each, b[index]));
+}
+
+export function areComposerSnapshotsEmpty(...snapshots: readonly ComposerSnapshot[]): boolean {
+  return snapshots.every(({ text, attachments, pending }) => text === "" && attachments.length === 0 && !pending);
+}
+
+export function composerSnapshotMatches(
+  snapshot: ComposerSnapshot,
+  draft: Pick<ComposerSnapshot, "text" | "attachments">,
+): boolean {
+  return (
+    !snapshot.pending && snapshot.text === draft.text && hasSameAttachments(snapshot.attachments, draft.attachments)
+  );
+}
+
+export function onComposerFill(listener: (fill: ComposerFill) => void): () => void {
+  return onPageEvent("ostrel:composer-fill", (detail) => {
+    const fill = parseComposerFillDetail(detail);
+    if (fill) listener(fill);
+  });
+}

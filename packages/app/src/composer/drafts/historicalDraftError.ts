@@ -1,0 +1,46 @@
+import type { MessageKey } from "../../i18n/catalogue";
+import { translate } from "../../i18n/translate";
+
+const REASON_KEYS = {
+  attachment: "revert.attachmentError",
+  limit: "revert.limitError",
+  storage: "revert.saveError",
+  pending: "revert.pendingInput",
+  busy: "revert.busy",
+} as const satisfies Record<string, MessageKey>;
+
+export type HistoricalDraftErrorReason = keyof typeof REASON_KEYS;
+
+export class HistoricalDraftError extends Error {
+  override readonly name = "HistoricalDraftError";
+  readonly reason: HistoricalDraftErrorReason;
+
+  constructor(reason: HistoricalDraftErrorReason) {
+    super(`Historical draft: ${reason}`);
+    this.reason = reason;
+  }
+}
+
+export function historicalDraftErrorMessage(error: unknown): string {
+  return translate(error instanceof HistoricalDraftError ? REASON_KEYS[error.reason] : "revert.failed");
+}
+
+const UNCONFIRMED = "未能确认撤回结果，已保留原输入。请先检查会话，不要重复发送。";
+const RETRACT_TEXTS = {
+  conflict: "模型已开始处理，未撤回本次发送。需要停止时，请使用停止按钮。",
+  not_found: "这条消息已不在可撤回状态，正在刷新会话。",
+  remove_failed: UNCONFIRMED,
+  unknown: UNCONFIRMED,
+} as const;
+export type PromptRetractReason = keyof typeof RETRACT_TEXTS;
+
+/** The engine didn't give a message back. With "conflict" and "not_found" it is certain that it won't. */
+export class PromptRetractError extends Error {
+  override readonly name = "PromptRetractError";
+  readonly reason: PromptRetractReason;
+
+  constructor(reason: PromptRetractReason) {
+    super(RETRACT_TEXTS[reason]);
+    this.reason = reason;
+  }
+}

@@ -1,0 +1,66 @@
+import { type RefObject, useEffect, useId, useRef } from "react";
+import { translate } from "../../i18n/translate";
+import "../../ui/List.module.css";
+import { useAnchoredLayer, useDismissibleLayer } from "../../ui/layers";
+import "../../ui/Menu.module.css";
+import "./CompletionMenu.module.css";
+import type { CompletionEntry } from "./completion";
+import type { Completion } from "./useCompletion";
+
+export interface CompletionMenuProps {
+  readonly completion: Completion;
+  readonly label: string;
+  /** The menu stands above it; a press inside keeps it open. */
+  readonly anchorRef: RefObject<HTMLElement | null>;
+}
+
+function Row({ entry, isActive, onChoose }: { entry: CompletionEntry; isActive: boolean; onChoose: () => void }) {
+  const rowRef = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isActive) rowRef.current?.scrollIntoView({ block: "nearest" });
+  }, [isActive]);
+  return (
+    <div
+      ref={rowRef}
+      role="option"
+      tabIndex={-1}
+      aria-selected={isActive}
+      className="item"
+      data-testid="composer-menu-item"
+      data-active={isActive || undefined}
+      onMouseDown={(event) => {
+        // The focus stays in the text field.
+        event.preventDefault();
+        onChoose();
+      }}
+    >
+      <span className="completion-label">{entry.label}</span>
+      {entry.detail && <span className="hint cut grow">{entry.detail}</span>}
+      {entry.badgeKey && <span className="completion-badge">{translate(entry.badgeKey)}</span>}
+    </div>
+  );
+}
+
+/** Files, commands or skills for the word at the caret. */
+export function CompletionMenu({ completion, label, anchorRef }: CompletionMenuProps) {
+  const { entries, index, close, insert } = completion;
+  const menuRef = useRef<HTMLDivElement>(null);
+  const id = useId();
+  useAnchoredLayer({ open: true, layerRef: menuRef, anchorRef, side: "above" });
+  useDismissibleLayer({ open: true, layerRef: menuRef, triggerRef: anchorRef, onDismiss: close });
+  return (
+    <div
+      ref={menuRef}
+      id={id}
+      popover="manual"
+      role="listbox"
+      aria-label={label}
+      className="menu completion-menu"
+      data-testid="composer-menu"
+    >
+      {entries.map((entry, at) => (
+        <Row key={entry.id} entry={entry} isActive={at === index} onChoose={() => insert(entry)} />
+      ))}
+    </div>
+  );
+}

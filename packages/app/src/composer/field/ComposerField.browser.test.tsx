@@ -1,0 +1,151 @@
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { cdp, userEvent } from "vitest/browser";
+import "../../ui/tokens.css";
+import "../../ui/base.css";
+import { ComposerEditor, type ComposerEditorProps } from "./ComposerField";
+import type { ComposerEditorHandle } from "./editorHandle";
+
+let host: HTMLElement;
+let root: Root;
+let editor: ComposerEditorHandle;
+let changes: string[];
+
+beforeEach(() => {
+  host = document.createElement("div");
+  document.body.append(host);
+  root = createRoot(host);
+  changes = [];
+});
+
+afterEach(() => {
+  root.unmount();
+  host.remove();
+});
+
+const field = () => host.querySelector<HTMLElement>('[data-testid="composer-input"]');
+const tokens = () => [...host.querySelectorAll<HTMLElement>(".composer-link-token")].map((token) => token.textContent);
+const text = () => editor.getSnapshot().text;
+
+async function show(props: Partial<ComposerEditorProps> = {}): Promise<void> {
+  let revision = 0;
+  const take = (handle: ComposerEditorHandle | null) => {
+    if (handle) editor = handle;
+  };
+  root.render(
+    <ComposerEditor
+      ref={take}
+      value=""
+      revision={0}
+      placeholder="Write here"
+      disabled={false}
+      onChange={(next) => {
+        changes.push(next);
+        revision += 1;
+        return revision;
+      }}
+      onKeyDown={() => {}}
+      onPaste={() => {}}
+      onMouseDown={() => {}}
+      onBlur={() => {}}
+      {...props}
+    />,
+  );
+  await expect.poll(field).not.toBeNull();
+}
+
+test("typing, line breaks, undo and redo", async () => {
+  await show();
+  expect(host.textContent).toContain("Write here");
+  editor.focus();
+  await userEvent.keyboard("one{Shift>}{Enter}{/Shift}two");
+  expect(text()).toBe("one\ntwo");
+  expect(changes.at(-1)).toBe("one\ntwo");
+  expect(editor.getSnapshot().selection).toEqual({ start: 7, end: 7, direction: "none" });
+  editor.setText("replaced");
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(text()).toBe("one\ntwo");
+  await userEvent.keyboard("{Control>}{Shift>}z{/Shift}{/Control}");
+  expect(text()).toBe("replaced");
+});
+
+test("a link shows its name and keeps its source", async () => {
+  await show();
+  editor.focus();
+  await userEvent.keyboard("see [[a](./a.md) and [[x](ftp://h/f) now");
+  expect(text()).toBe("see [a](./a.md) and [x](ftp://h/f) now");
+  expect(tokens()).toEqual(["a"]);
+  editor.setSelection(15, 15);
+  expect(editor.getSnapshot().selection.start).toBe(15);
+  // One step backwards deletes it as a whole.
+  await userEvent.keyboard("{Backspace}");
+  expect(text()).toBe("see  and [x](ftp://h/f) now");
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(tokens()).toEqual(["a"]);
+
+  // A caret inside the source needs the source to be seen.
+  editor.setSelection(8, 8);
+  expect(tokens()).toEqual([]);
+  await expect.poll(() => host.querySelector("[data-source-mode]")?.getAttribute("data-source-mode")).toBe("true");
+  expect(editor.getSnapshot().selection.start).toBe(8);
+  host.querySelector<HTMLElement>('[data-testid="composer-link-source-toggle"]')?.click();
+  await expect.poll(tokens).toEqual(["a"]);
+  expect(text()).toBe("see [a](./a.md) and [x](ftp://h/f) now");
+});
+
+test("copying gives the source, pasting takes plain text", async () => {
+  await show({ value: "see [a](./a.md)!" });
+  editor.focus();
+  editor.setSelection(0, 16);
+  const copied = new DataTransfer();
+  const event = (type: string, data: DataTransfer) =>
+    field()?.dispatchEvent(new ClipboardEvent(type, { clipboardData: data, bubbles: true, cancelable: true }));
+  event("copy", copied);
+  expect(copied.getData("text/plain")).toBe("see [a](./a.md)!");
+  event("cut", new DataTransfer());
+  await expect.poll(text).toBe("");
+  const pasted = new DataTransfer();
+  pasted.setData("text/html", "<b>bold</b>");
+  pasted.setData("text/plain", "bold\r\n[b](https://b.example/)");
+  event("paste", pasted);
+  await expect.poll(text).toBe("bold\n[b](https://b.example/)");
+  expect(tokens()).toEqual(["b"]);
+  expect(host.querySelector("b")).toBeNull();
+});
+
+test("while an input method composes, nothing replaces the text and the key stays its own", async () => {
+  const keys: boolean[] = [];
+  await show({ onKeyDown: (event) => keys.push(editor.getSnapshot().composing || event.nativeEvent.isComposing) });
+  editor.focus();
+  const session = cdp();
+  await session.send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
+  await expect.poll(() => editor.getSnapshot().composing).toBe(true);
+  editor.setText("first");
+  editor.setText("last");
+  expect(text()).toContain("ni");
+  await session.send("Input.insertText", { text: "你" });
+  await expect.poll(text).toBe("last");
+  expect(editor.getSnapshot().composing).toBe(false);
+  expect(keys.every(Boolean)).toBe(true);
+});
+
+test("an older value doesn't undo what was typed", async () => {
+  await show({ value: "a", revision: 3 });
+  editor.focus();
+  await userEvent.keyboard("b");
+  expect(text()).toBe("ab");
+  await show({ value: "old", revision: 2 });
+  expect(text()).toBe("ab");
+  await show({ value: "new", revision: 9 });
+  await expect.poll(text).toBe("new");
+});
+
+test("a long draft stays quick to edit", async () => {
+  const line = "2026-01-01 [info] request https://example.com/path took 12 ms\n";
+  await show({ value: line.repeat(1_500) });
+  editor.focus();
+  const start = performance.now();
+  await userEvent.keyboard("end");
+  expect(text().endsWith("\nend")).toBe(true);
+  expect(performance.now() - start).toBeLessThan(1_500);
+});

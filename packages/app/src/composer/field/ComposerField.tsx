@@ -1,0 +1,151 @@
+import { Link } from "lucide-react";
+import {
+  type ClipboardEvent,
+  type FocusEvent,
+  type KeyboardEvent,
+  type Ref,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { translate } from "../../i18n/translate";
+import { Button } from "../../ui/Button";
+import { useLatest } from "../../ui/layers";
+import "./ComposerField.module.css";
+import type { ComposerEditorHandle } from "./editorHandle";
+import { createTextEditor, type TextEditor, type TextEditorView } from "./textEditor";
+
+export interface ComposerEditorProps {
+  readonly value: string;
+  /** A value that is older than what the field has seen is ignored. */
+  readonly revision: number;
+  readonly placeholder: string;
+  readonly disabled: boolean;
+  /** After every change that the user made; answers with the revision of that text. */
+  readonly onChange: (text: string, caret: number) => number;
+  /** These two come before the field's own handling; what they prevent is theirs. */
+  readonly onKeyDown: (event: KeyboardEvent) => void;
+  readonly onPaste: (event: ClipboardEvent) => void;
+  readonly onMouseDown: () => void;
+  readonly onBlur: (event: FocusEvent) => void;
+  readonly ref?: Ref<ComposerEditorHandle>;
+}
+
+function isSameView(a: TextEditorView, b: TextEditorView): boolean {
+  return (
+    a.isSourceMode === b.isSourceMode &&
+    a.hasLinks === b.hasLinks &&
+    a.isComposing === b.isComposing &&
+    a.isEmpty === b.isEmpty
+  );
+}
+
+/** The text field of the composer. Links show their names; a button shows their sources. */
+export function ComposerEditor(props: ComposerEditorProps) {
+  const { value, revision, placeholder, disabled, onKeyDown, onPaste, onMouseDown, onBlur, ref } = props;
+  const elementRef = useRef<HTMLDivElement>(null);
+  const editorRef = useRef<TextEditor>(null);
+  const latest = useLatest(props);
+  const seenRevision = useRef(revision);
+  const [view, setView] = useState<TextEditorView>(() => ({
+    isSourceMode: false,
+    hasLinks: false,
+    isComposing: false,
+    isEmpty: value === "",
+  }));
+
+  useLayoutEffect(() => {
+    const element = elementRef.current;
+    if (!element) return;
+    const editor = createTextEditor({
+      element,
+      text: latest.current.value,
+      onChange(text, caret) {
+        seenRevision.current = latest.current.onChange(text, caret);
+      },
+      onView() {
+        const next = editorRef.current?.view();
+        if (next) setView((current) => (isSameView(current, next) ? current : next));
+      },
+    });
+    editorRef.current = editor;
+    setView(editor.view());
+    return () => {
+      editorRef.current = null;
+      editor.dispose();
+    };
+  }, [latest]);
+
+  useImperativeHandle(ref, (): ComposerEditorHandle => {
+    const use = <T,>(act: (editor: TextEditor) => T): T => {
+      if (!editorRef.current) throw new Error("The text field is gone");
+      return act(editorRef.current);
+    };
+    return {
+      getSnapshot: () => use((editor) => editor.getSnapshot()),
+      setText: (text, options) => use((editor) => editor.setText(text, options)),
+      replaceRange: (start, end, text) => use((editor) => editor.replaceRange(start, end, text)),
+      setSelection: (start, end, direction) => use((editor) => editor.setSelection(start, end, direction)),
+      focus: () => use((editor) => editor.focus()),
+      isFocused: () => use((editor) => editor.isFocused()),
+    };
+  }, []);
+
+  useLayoutEffect(() => {
+    if (revision < seenRevision.current) return;
+    seenRevision.current = revision;
+    const editor = editorRef.current;
+    if (editor && editor.getSnapshot().text !== value) editor.setText(value);
+  }, [value, revision]);
+
+  useLayoutEffect(() => editorRef.current?.setEditable(!disabled), [disabled]);
+
+  const toggleLabel = translate(view.isSourceMode ? "conversation.editor.links" : "conversation.editor.source");
+  return (
+    <div className="composer-editor-field" data-source-mode={view.isSourceMode}>
+      <div className="composer-editor-body">
+        {view.isEmpty && !view.isComposing && (
+          <span className="composer-editor-placeholder" aria-hidden="true">
+            {placeholder}
+          </span>
+        )}
+        <div
+          ref={elementRef}
+          role="textbox"
+          tabIndex={disabled ? -1 : 0}
+          aria-multiline="true"
+          aria-label={placeholder}
+          aria-placeholder={placeholder}
+          aria-disabled={disabled || undefined}
+          className="composer-inline-editor"
+          data-testid="composer-input"
+          contentEditable={!disabled}
+          suppressContentEditableWarning
+          spellCheck={false}
+          onKeyDownCapture={onKeyDown}
+          onPasteCapture={onPaste}
+          onMouseDownCapture={onMouseDown}
+          onBlur={onBlur}
+        />
+      </div>
+      {(view.hasLinks || view.isSourceMode) && (
+        <Button
+          tone="quiet"
+          size="s"
+          icon
+          className="composer-link-source"
+          data-testid="composer-link-source-toggle"
+          aria-label={toggleLabel}
+          tip={toggleLabel}
+          pressed={view.isSourceMode}
+          disabled={disabled || view.isComposing}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => editorRef.current?.toggleSource()}
+        >
+          <Link className="i i-s" />
+        </Button>
+      )}
+    </div>
+  );
+}

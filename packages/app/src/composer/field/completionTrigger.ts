@@ -1,0 +1,40 @@
+/** The word before the caret that opens the completion menu. */
+export interface CompletionTrigger {
+  readonly kind: "file" | "command" | "skill";
+  /** What follows "@", "/" or "$". */
+  readonly query: string;
+  /** Of the trigger character. */
+  readonly start: number;
+  /** The caret. */
+  readonly end: number;
+  /** The row that is marked. */
+  readonly index: number;
+}
+
+const KINDS = { "@": "file", "/": "command", $: "skill" } as const;
+/** Skills may have a colon in their name. */
+const TRIGGER = /(?:^|\s)(?:([@/])([\p{L}\p{N}_./-]*)|(\$)([\p{L}\p{N}_./:-]*))$/u;
+
+export function detectCompletionTrigger(text: string, caret: number): CompletionTrigger | undefined {
+  const match = TRIGGER.exec(text.slice(0, caret));
+  if (!match) return undefined;
+  const sign = match[1] ?? match[3];
+  const query = match[2] ?? match[4] ?? "";
+  if (sign !== "@" && sign !== "/" && sign !== "$") return undefined;
+  return { kind: KINDS[sign], query, start: caret - query.length - 1, end: caret, index: 0 };
+}
+
+export interface CompletedText {
+  readonly text: string;
+  readonly caret: number;
+}
+
+/** Replaces the whole word at the caret, also what stands to its right. Nothing when the text has changed meanwhile. */
+export function insertCompletion(text: string, trigger: CompletionTrigger, insert: string): CompletedText | undefined {
+  const { kind, query, start } = trigger;
+  const sign = kind === "file" ? "@" : kind === "command" ? "/" : "$";
+  if (text.slice(start, trigger.end) !== sign + query) return undefined;
+  const word = kind === "skill" ? /^\$[\p{L}\p{N}_./:-]*/u : /^[@/][\p{L}\p{N}_./-]*/u;
+  const end = Math.max(trigger.end, start + (word.exec(text.slice(start))?.[0].length ?? 0));
+  return { text: text.slice(0, start) + insert + text.slice(end), caret: start + insert.length };
+}

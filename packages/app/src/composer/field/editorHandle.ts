@@ -1,0 +1,31 @@
+/** The text field of the composer, as the rest of the composer sees it. Offsets count positions in its text. */
+
+export interface EditorSelection {
+  readonly start: number;
+  readonly end: number;
+  readonly direction: "none" | "forward" | "backward";
+}
+
+export interface ComposerEditorSnapshot {
+  readonly text: string;
+  readonly selection: EditorSelection;
+  /** An input method composes. */
+  readonly composing: boolean;
+}
+
+export interface SetTextOptions {
+  /** By default the caret goes to the end. */
+  readonly selection?: { readonly start: number; readonly end: number };
+  readonly resetHistory?: boolean;
+}
+
+export interface ComposerEditorHandle {
+  getSnapshot(): ComposerEditorSnapshot;
+  /** Waits while an input method composes; then the last text given counts. */
+  setText(text: string, options?: SetTextOptions): void;
+  /** One step that can be undone. */
+  replaceRange(start: number, end: number, text?: string): ComposerEditorSnapshot;
+  setSelection(start: number, end: number, direction?: EditorSelection["direction"]): void;
+  focus(): void;
+  isFocused(): boolean;
+}

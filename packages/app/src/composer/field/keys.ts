@@ -1,0 +1,84 @@
+export interface EnterKey {
+  readonly key: string;
+  /** The completion menu lists something. */
+  readonly completionOpen: boolean;
+  readonly isComposing: boolean;
+  readonly shiftKey: boolean;
+  readonly altKey: boolean;
+  readonly ctrlKey: boolean;
+  readonly metaKey: boolean;
+  readonly apple: boolean;
+}
+
+/** What Enter does. "native" leaves the key to the field; an input method's Enter is always its own. */
+export function composerEnterAction(event: EnterKey): "native" | "completion" | "newline" | "send" {
+  const { key, completionOpen, isComposing, shiftKey, altKey, ctrlKey, metaKey, apple } = event;
+  if (key !== "Enter" || isComposing) return "native";
+  if (completionOpen) return "completion";
+  if (shiftKey || (apple && (altKey || metaKey) && !ctrlKey)) return "newline";
+  return altKey || ctrlKey || metaKey ? "native" : "send";
+}
+
+export interface ComposerKeyTarget {
+  /** The completion menu waits for entries, or shows some. */
+  readonly isCompleting: boolean;
+  readonly completionCount: number;
+  readonly isBusy: boolean;
+  /** "/spec" or "/unspec" alone. */
+  readonly isBareSpecSwitch: boolean;
+  /** A recalled prompt stands in the field. */
+  readonly isRecalling: boolean;
+}
+
+export type ComposerKeyAction =
+  | "submit"
+  | "stop"
+  | "insert-line-break"
+  | "close-completion"
+  | "next-completion"
+  | "previous-completion"
+  | "insert-completion"
+  /** Only if there is something to recall; else the key moves the caret. */
+  | "recall-previous"
+  | "recall-next"
+  | "restore-draft"
+  /** The key itself goes on to the field. */
+  | "end-recall"
+  /** Not even the field does anything. */
+  | "ignore";
+
+const COMPLETION_KEYS: ReadonlyMap<string, ComposerKeyAction> = new Map([
+  ["ArrowDown", "next-completion"],
+  ["ArrowUp", "previous-completion"],
+  ["Enter", "insert-completion"],
+  ["Tab", "insert-completion"],
+]);
+
+/** What a key in the text field does: the first rule that fits. Nothing leaves it to the field. */
+export function composerKeyAction(
+  event: Omit<EnterKey, "completionOpen">,
+  target: ComposerKeyTarget,
+): ComposerKeyAction | undefined {
+  const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
+  if (event.isComposing) return undefined;
+  const isModified = shiftKey || altKey || ctrlKey || metaKey;
+  if (key === "Escape") {
+    if (target.isCompleting) return "close-completion";
+    if (target.isBusy) return "stop";
+    return target.isRecalling ? "restore-draft" : undefined;
+  }
+  const isSpecEnter = key === "Enter" && target.isBareSpecSwitch;
+  if (isSpecEnter && !isModified) return "submit";
+  // With a modifier Enter means a line break or nothing, also while the menu shows the command.
+  const completionOpen = target.isCompleting && target.completionCount > 0 && !isSpecEnter;
+  const completion = completionOpen ? COMPLETION_KEYS.get(key) : undefined;
+  if (completion) return completion;
+  if (key === "ArrowUp") return "recall-previous";
+  if (key === "ArrowDown") return "recall-next";
+  if (key !== "Enter") return target.isRecalling ? "end-recall" : undefined;
+  const action = composerEnterAction({ ...event, completionOpen });
+  if (action === "send") return "submit";
+  if (action === "native") return "ignore";
+  // On Shift+Enter the field breaks the line by itself.
+  return shiftKey ? undefined : "insert-line-break";
+}

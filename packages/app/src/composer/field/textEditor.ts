@@ -1,0 +1,257 @@
+import { createEmptyHistoryState, registerHistory } from "@lexical/history";
+import { registerPlainText } from "@lexical/plain-text";
+import {
+  $getSelection,
+  $isRangeSelection,
+  $setSelection,
+  CLEAR_HISTORY_COMMAND,
+  COMMAND_PRIORITY_CRITICAL,
+  COPY_COMMAND,
+  CUT_COMMAND,
+  CUT_TAG,
+  createEditor,
+  HISTORY_MERGE_TAG,
+  HISTORY_PUSH_TAG,
+  KEY_DOWN_COMMAND,
+  PASTE_COMMAND,
+  PASTE_TAG,
+  SKIP_DOM_SELECTION_TAG,
+} from "lexical";
+import {
+  $buildNodes,
+  $hasRightTokens,
+  $placeSelection,
+  $readContent,
+  $readSelection,
+  $writeContent,
+  cutsLink,
+} from "./editorContent";
+import type { ComposerEditorHandle, ComposerEditorSnapshot, SetTextOptions } from "./editorHandle";
+import { ComposerLinkNode } from "./linkNode";
+import { detectComposerLinks } from "./links";
+
+const HISTORY_DELAY_MS = 300;
+/** Changes that the composer makes by itself aren't reported back to it. */
+const EXTERNAL_TAG = "ostrel-external";
+
+export interface TextEditorView {
+  readonly isSourceMode: boolean;
+  readonly hasLinks: boolean;
+  readonly isComposing: boolean;
+  readonly isEmpty: boolean;
+}
+
+export interface TextEditor extends ComposerEditorHandle {
+  setEditable(isEditable: boolean): void;
+  toggleSource(): void;
+  view(): TextEditorView;
+  dispose(): void;
+}
+
+export interface TextEditorParts {
+  readonly element: HTMLElement;
+  readonly text: string;
+  /** After each change that the user made. */
+  readonly onChange: (text: string, caret: number) => void;
+  /** After each change of what `view` says. */
+  readonly onView: () => void;
+}
+
+/** The draft in an editable element: plain text, with its links as tokens unless their sources are edited. */
+export function createTextEditor({ element, text: initialText, onChange, onView }: TextEditorParts): TextEditor {
+  const editor = createEditor({
+    namespace: "OstrelComposer",
+    nodes: [ComposerLinkNode],
+    onError(error) {
+      throw error;
+    },
+  });
+  let isSourceMode = false;
+  let isComposing = false;
+  let isDisposed = false;
+  let text = initialText;
+  let hasLinks = detectComposerLinks(text).length > 0;
+  /** What was to be set while an input method composed; the last one counts. */
+  let pending: { readonly text: string; readonly options: SetTextOptions } | undefined;
+
+  const isFocused = () => document.activeElement === element;
+  const update = (change: () => void, ...tags: string[]) => {
+    // A draft that changes in the background doesn't pull the focus here.
+    editor.update(change, { discrete: true, tag: isFocused() ? tags : [...tags, SKIP_DOM_SELECTION_TAG] });
+  };
+  const getSnapshot = (): ComposerEditorSnapshot =>
+    editor.getEditorState().read(() => {
+      const content = $readContent();
+      return { text: content.text, selection: $readSelection(content), composing: isComposing };
+    });
+
+  /** Selects a range; one that begins or ends inside a link needs its source to be seen. */
+  const $select = (start: number, end: number, direction: "none" | "forward" | "backward" = "none") => {
+    const content = $readContent();
+    if (!isSourceMode && cutsLink(content, start, end)) {
+      isSourceMode = true;
+      $writeContent(content.text, false);
+    }
+    $placeSelection(start, end, direction);
+  };
+
+  /** Tokens for links that have just been finished, none for those that are no links any more. */
+  const syncTokens = () => {
+    const isRight = editor.getEditorState().read(() => $hasRightTokens($readContent(), !isSourceMode));
+    if (isRight || isComposing) return;
+    update(() => {
+      const content = $readContent();
+      const { start, end, direction } = $readSelection(content);
+      const hadSelection = $getSelection() !== null;
+      $writeContent(content.text, !isSourceMode);
+      if (hadSelection) $placeSelection(start, end, direction);
+      else $setSelection(null);
+    }, HISTORY_MERGE_TAG);
+  };
+
+  const setText = (next: string, options: SetTextOptions = {}) => {
+    if (isComposing) {
+      pending = { text: next, options };
+      return;
+    }
+    const { start, end } = options.selection ?? { start: next.length, end: next.length };
+    update(
+      () => {
+        if ($readContent().text !== next) $writeContent(next, !isSourceMode);
+        $select(start, end);
+      },
+      EXTERNAL_TAG,
+      HISTORY_PUSH_TAG,
+    );
+    if (options.resetHistory) editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
+  };
+
+  const insert = (added: string) => {
+    const selection = $getSelection();
+    if (!$isRangeSelection(selection)) return;
+    if (added === "") selection.removeText();
+    else selection.insertNodes($buildNodes(added));
+  };
+
+  /** The selected part of the draft, links with their sources. */
+  const $selectedText = (): string => {
+    const content = $readContent();
+    const { start, end } = $readSelection(content);
+    return content.text.slice(start, end);
+  };
+  const copy = (event: ClipboardEvent | KeyboardEvent | null, removes: boolean): boolean => {
+    const data = event && "clipboardData" in event ? event.clipboardData : null;
+    const selected = $selectedText();
+    if (!event || !data) return removes;
+    if (selected === "") return false;
+    event.preventDefault();
+    try {
+      data.setData("text/plain", selected);
+    } catch {
+      // What couldn't be copied isn't cut either.
+      return true;
+    }
+    if (removes && editor.isEditable()) editor.update(() => insert(""), { tag: CUT_TAG });
+    return true;
+  };
+
+  const onCompositionStart = () => {
+    isComposing = true;
+    onView();
+  };
+  const onCompositionEnd = () => {
+    // The kit takes the composed text with this event.
+    setTimeout(() => {
+      isComposing = false;
+      if (isDisposed) return;
+      const next = pending;
+      pending = undefined;
+      if (next) setText(next.text, next.options);
+      else syncTokens();
+      onView();
+    });
+  };
+
+  editor.update(
+    () => {
+      $writeContent(initialText, true);
+      $setSelection(null);
+    },
+    { discrete: true, tag: HISTORY_MERGE_TAG },
+  );
+  element.addEventListener("compositionstart", onCompositionStart);
+  element.addEventListener("compositionend", onCompositionEnd);
+  editor.setRootElement(element);
+  const stops = [
+    registerPlainText(editor),
+    registerHistory(editor, createEmptyHistoryState(), HISTORY_DELAY_MS),
+    // What the composer has handled isn't the kit's any more.
+    editor.registerCommand(KEY_DOWN_COMMAND, (event) => event.defaultPrevented, COMMAND_PRIORITY_CRITICAL),
+    editor.registerCommand(COPY_COMMAND, (event) => copy(event, false), COMMAND_PRIORITY_CRITICAL),
+    editor.registerCommand(CUT_COMMAND, (event) => copy(event, true), COMMAND_PRIORITY_CRITICAL),
+    editor.registerCommand(
+      PASTE_COMMAND,
+      (event) => {
+        if (event.defaultPrevented) return true;
+        const data = "clipboardData" in event ? event.clipboardData : null;
+        if (!data) return false;
+        event.preventDefault();
+        const pasted = data.getData("text/plain").replace(/\r\n?/g, "\n");
+        if (pasted !== "" && editor.isEditable()) editor.update(() => insert(pasted), { tag: PASTE_TAG });
+        return true;
+      },
+      COMMAND_PRIORITY_CRITICAL,
+    ),
+    editor.registerUpdateListener(({ tags, dirtyElements, dirtyLeaves }) => {
+      if (dirtyElements.size + dirtyLeaves.size === 0) return;
+      const snapshot = getSnapshot();
+      if (snapshot.text !== text) {
+        text = snapshot.text;
+        hasLinks = detectComposerLinks(text).length > 0;
+        if (!tags.has(EXTERNAL_TAG) && !pending) onChange(text, snapshot.selection.end);
+      }
+      syncTokens();
+      onView();
+    }),
+  ];
+
+  return {
+    getSnapshot,
+    setText,
+    replaceRange(start, end, replacement = "") {
+      update(() => {
+        $select(start, end);
+        insert(replacement);
+      }, HISTORY_PUSH_TAG);
+      return getSnapshot();
+    },
+    setSelection(start, end, direction) {
+      update(() => $select(start, end, direction), HISTORY_MERGE_TAG);
+    },
+    focus() {
+      const { start, end, direction } = getSnapshot().selection;
+      element.focus({ preventScroll: true });
+      update(() => $placeSelection(start, end, direction), HISTORY_MERGE_TAG);
+    },
+    isFocused,
+    setEditable: (isEditable) => editor.setEditable(isEditable),
+    toggleSource() {
+      const { selection } = getSnapshot();
+      isSourceMode = !isSourceMode;
+      update(() => {
+        $writeContent($readContent().text, !isSourceMode);
+        $placeSelection(selection.start, selection.end, selection.direction);
+      }, HISTORY_MERGE_TAG);
+      element.focus({ preventScroll: true });
+      onView();
+    },
+    view: () => ({ isSourceMode, hasLinks, isComposing, isEmpty: text === "" }),
+    dispose() {
+      isDisposed = true;
+      for (const stop of stops) stop();
+      element.removeEventListener("compositionstart", onCompositionStart);
+      element.removeEventListener("compositionend", onCompositionEnd);
+      editor.setRootElement(null);
+    },
+  };
+}

@@ -1,0 +1,213 @@
+import { makeMessageDescriptor } from "../../i18n/translate";
+import {
+  type ComposerAttachment,
+  MAX_COMPOSER_ATTACHMENTS,
+  MAX_INLINE_ATTACHMENT_BYTES,
+  MAX_INLINE_IMAGE_BYTES,
+  mergeLocalAttachments,
+} from "../../thread/models/attachments";
+import { getDesktopBridge } from "../../util/bridge";
+import { filePathToFileUrl } from "../../util/fileLinks";
+import type { ComposerCore, ComposerNotice } from "../composerCore";
+import { addWorkspaceFileAttachment, type WorkspaceFileDragRecord } from "./workspaceFiles";
+
+/** Pictures are read into the page; other files and folders stay where they are, and the host grants them by path. */
+
+const DIRECTORY_MIME = "application/x-directory";
+const COUNT_LIMIT = makeMessageDescriptor("composer.attachmentCountLimit", { n: MAX_COMPOSER_ATTACHMENTS });
+const TOTAL_LIMIT = makeMessageDescriptor("composer.attachmentTotalLimit");
+const PICK_FAILED = makeMessageDescriptor("composer.attachmentPickFailed");
+const DESKTOP_ONLY = makeMessageDescriptor("composer.attachmentDesktopOnly");
+
+function createAttachmentID(now: number): string {
+  return `${now}-${Math.random().toString(36).slice(2, 8)}`;
+}
+
+function isImage({ type }: File): boolean {
+  return type.startsWith("image/");
+}
+
+const IMAGE_EXTENSIONS: ReadonlyMap<string, string> = new Map([
+  ["image/png", "png"],
+  ["image/jpeg", "jpg"],
+  ["image/gif", "gif"],
+  ["image/webp", "webp"],
+  ["image/avif", "avif"],
+  ["image/bmp", "bmp"],
+  ["image/svg+xml", "svg"],
+]);
+
+/** The clipboard gives pictures a name that says nothing. */
+export function isGenericImageName(name: string): boolean {
+  return name === "" || /^(?:clipboard|image|图片|截图)(?:\.(?:png|jpe?g|gif|webp|avif|bmp|svg))?$/i.test(name);
+}
+
+/** "截图 08-14 16-05-09.png"; further ones of the same paste get a number. */
+export function pastedImageName(mime: string, time: Date, position: number): string {
+  const two = (value: number) => String(value).padStart(2, "0");
+  const day = `${two(time.getMonth() + 1)}-${two(time.getDate())}`;
+  const clock = [time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join("-");
+  const number = position > 1 ? ` (${position})` : "";
+  return `截图 ${day} ${clock}${number}.${IMAGE_EXTENSIONS.get(mime) ?? "png"}`;
+}
+
+function readAsDataURL(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => (typeof reader.result === "string" ? resolve(reader.result) : reject(reader.error));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+}
+
+function resolveOnHost(file: File) {
+  const { resolveLocalAttachment, resolveLocalDocFile } = getDesktopBridge() ?? {};
+  return (resolveLocalAttachment ?? resolveLocalDocFile)?.(file);
+}
+
+async function readImage(file: File, now: number, pastePosition: number | undefined): Promise<ComposerAttachment> {
+  let name = file.name || "image.png";
+  if (pastePosition !== undefined && isGenericImageName(file.name)) {
+    // A picture that was copied in the file manager has a name there.
+    const granted = await getDesktopBridge()
+      ?.resolveLocalAttachment?.(file)
+      .catch(() => null);
+    name = granted?.name ?? pastedImageName(file.type, new Date(now), pastePosition);
+  }
+  const url = await readAsDataURL(file);
+  return { id: createAttachmentID(now), name, mime: file.type, url, previewUrl: url, size: file.size };
+}
+
+async function readDocument(file: File, now: number): Promise<ComposerAttachment> {
+  const granted = await resolveOnHost(file);
+  if (!granted) throw new Error("The host refused the file");
+  const { name, mime, path, size } = granted;
+  return { id: createAttachmentID(now), name, mime, url: filePathToFileUrl(path), path, size };
+}
+
+export interface IntakePlan {
+  readonly accepted: readonly File[];
+  /** Why the first refused file was refused. */
+  readonly refusal: ComposerNotice | undefined;
+}
+
+/** Which files still have room beside what is attached already. */
+export function planIntake(attachments: readonly ComposerAttachment[], files: readonly File[]): IntakePlan {
+  const accepted: File[] = [];
+  let refusal: ComposerNotice | undefined;
+  let inlineBytes = attachments.reduce((total, { path, size = 0 }) => total + (path ? 0 : size), 0);
+  for (const file of files) {
+    const bytes = isImage(file) ? file.size : 0;
+    const problem =
+      bytes > MAX_INLINE_IMAGE_BYTES
+        ? makeMessageDescriptor("composer.attachmentTooLarge", { name: file.name })
+        : attachments.length + accepted.length >= MAX_COMPOSER_ATTACHMENTS
+          ? COUNT_LIMIT
+          : inlineBytes + bytes > MAX_INLINE_ATTACHMENT_BYTES
+            ? TOTAL_LIMIT
+            : undefined;
+    refusal ??= problem;
+    if (problem) continue;
+    inlineBytes += bytes;
+    accepted.push(file);
+  }
+  return { accepted, refusal };
+}
+
+/** Counts a read as under way; its result counts only if nothing was sent or switched meanwhile. */
+async function trackIntake(core: ComposerCore, read: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
+  const generation = core.intakeGeneration();
+  const isCurrent = () => core.intakeGeneration() === generation;
+  core.update({ pendingIntake: core.getSnapshot().pendingIntake + 1 });
+  try {
+    await read(isCurrent);
+  } finally {
+    if (isCurrent()) core.update({ pendingIntake: Math.max(0, core.getSnapshot().pendingIntake - 1) });
+  }
+}
+
+function addAttachments(core: ComposerCore, added: readonly ComposerAttachment[]): void {
+  const merged = mergeLocalAttachments(core.getSnapshot().attachments, added);
+  core.setAttachments(merged.slice(0, MAX_COMPOSER_ATTACHMENTS));
+}
+
+/** From the file chooser, a paste or a drop. One refused file doesn't keep the others out. */
+export function addFiles(core: ComposerCore, files: readonly File[], isPaste = false): Promise<void> {
+  return trackIntake(core, async (isCurrent) => {
+    const now = core.timers.now();
+    const { accepted, refusal } = planIntake(core.getSnapshot().attachments, files);
+    const results = await Promise.allSettled(
+      accepted.map((file, index) =>
+        isImage(file) ? readImage(file, now, isPaste ? index + 1 : undefined) : readDocument(file, now),
+      ),
+    );
+    if (!isCurrent()) return;
+    addAttachments(
+      core,
+      results.flatMap((result) => (result.status === "fulfilled" ? [result.value] : [])),
+    );
+    const problem = refusal ?? (results.some(({ status }) => status === "rejected") ? PICK_FAILED : undefined);
+    if (problem) core.showError(problem, { briefly: true });
+  });
+}
+
+/** A folder that was dropped, or one that the user picks now. */
+export function addFolder(core: ComposerCore, dropped?: File): Promise<void> {
+  return trackIntake(core, async (isCurrent) => {
+    const { pickAttachmentDirectory, resolveLocalAttachment } = getDesktopBridge() ?? {};
+    const ask = dropped ? resolveLocalAttachment && (() => resolveLocalAttachment(dropped)) : pickAttachmentDirectory;
+    if (!ask) return core.showError(DESKTOP_ONLY, { briefly: true });
+    const folder = await ask().catch(() => undefined);
+    // Without an answer the user has closed the dialog; a dropped folder was refused.
+    if (!isCurrent() || (folder === null && !dropped)) return;
+    if (folder?.kind !== "directory" || folder.mime !== DIRECTORY_MIME) {
+      return core.showError(PICK_FAILED, { briefly: true });
+    }
+    if (core.getSnapshot().attachments.length >= MAX_COMPOSER_ATTACHMENTS) {
+      return core.showError(COUNT_LIMIT, { briefly: true });
+    }
+    const { name, mime, path, kind } = folder;
+    const id = createAttachmentID(core.timers.now());
+    addAttachments(core, [{ id, name, mime, kind, url: filePathToFileUrl(path), path, size: 0 }]);
+  });
+}
+
+export function addWorkspaceFile(core: ComposerCore, file: WorkspaceFileDragRecord): "added" | "limit" {
+  const id = createAttachmentID(core.timers.now());
+  const attachments = addWorkspaceFileAttachment(core.getSnapshot().attachments, file, id);
+  if (!attachments) {
+    core.showError(COUNT_LIMIT, { briefly: true });
+    return "limit";
+  }
+  core.setAttachments(attachments);
+  core.focusField();
+  return "added";
+}
+
+export interface DroppedItems {
+  readonly folders: readonly File[];
+  readonly files: readonly File[];
+  /** A folder that gives nothing to ask the host about. */
+  readonly hasUnreadable: boolean;
+}
+
+/** Must be called while the drop event is handled: afterwards its data is gone. */
+export function readDroppedItems(data: DataTransfer): DroppedItems {
+  const folders: File[] = [];
+  const files: File[] = [];
+  let hasUnreadable = false;
+  for (const item of data.items) {
+    if (item.kind !== "file") continue;
+    const isFolder = item.webkitGetAsEntry?.()?.isDirectory === true;
+    const file = item.getAsFile();
+    if (file) (isFolder ? folders : files).push(file);
+    else if (isFolder) hasUnreadable = true;
+  }
+  return { folders, files, hasUnreadable: hasUnreadable && folders.length === 0 };
+}
+
+export function addDroppedItems(core: ComposerCore, { folders, files, hasUnreadable }: DroppedItems): void {
+  if (hasUnreadable || folders.length + files.length === 0) core.showError(PICK_FAILED, { briefly: true });
+  for (const folder of folders) void addFolder(core, folder);
+  if (files.length > 0) void addFiles(core, files);
+}

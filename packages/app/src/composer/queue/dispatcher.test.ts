@@ -1,0 +1,274 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { type StandIn, startEngine } from "../../../../engine/test/standin";
+import { testStorage } from "../../../test/storage";
+import { createOstrelRuntime } from "../../runtime/core/createOstrelRuntime";
+import { IDLE_SERVICES } from "../../runtime/core/idleServices";
+import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
+import type { KnowledgeSelection } from "../../state/knowledgeLink";
+import { createSendQueueStore, type SendQueueStore } from "../../state/sendQueue";
+import { createSendQueueDispatcher } from "./dispatcher";
+
+const PATIENCE = { timeout: 15_000 };
+
+let engine: StandIn;
+let directory: string;
+
+beforeAll(async () => {
+  engine = await startEngine();
+  directory = await mkdtemp(join(tmpdir(), "ostrel-workspace-"));
+});
+
+afterAll(async () => {
+  await engine?.stop();
+  await rm(directory, { recursive: true, force: true });
+});
+
+/** A page: its own runtime, queue and dispatcher. */
+async function openPage(queue: SendQueueStore = createSendQueueStore(), server = engine) {
+  const runtime = createOstrelRuntime({
+    baseUrl: server.url,
+    password: server.password,
+    localEngine: true,
+    workspaceEnabled: () => true,
+    isWorkspaceActive: () => true,
+    onEvent: () => {},
+    onState: () => {},
+    storage: undefined,
+    services: IDLE_SERVICES,
+  });
+  const stop = createSendQueueDispatcher({ runtime, queue });
+  let isOpen = true;
+  const close = () => {
+    if (!isOpen) return;
+    isOpen = false;
+    stop();
+    runtime.dispose();
+  };
+  onTestFinished(close);
+  const { actions } = runtime;
+  await actions.hydrateInstance(directory);
+  return {
+    runtime,
+    queue,
+    close,
+    async openSession() {
+      const { id } = await actions.createSession(directory);
+      await actions.hydrateSession(directory, id);
+      return id;
+    },
+    send: (sessionID: string, text: string) =>
+      queue.enqueue({ directory, sessionID, text, request: { parts: [{ type: "text", text }] } }),
+  };
+}
+
+/** What the engine itself has of the user's prompts, in its order. */
+async function promptsOf(sessionID: string, server = engine): Promise<string[]> {
+  const { messages } = await server.request<{
+    messages: { info: { role: string }; parts: { type: string; text?: string }[] }[];
+  }>("GET", `/session/${sessionID}/message/page?limit=50`, { directory });
+  return messages.filter(({ info }) => info.role === "user").map(({ parts }) => parts[0]?.text ?? "");
+}
+
+const isEmpty = (queue: SendQueueStore) => expect.poll(() => queue.getSnapshot(), PATIENCE).toEqual([]);
+
+test("prompts of one session go out one by one, each after the reply to the one before", async () => {
+  const { queue, send, openSession, runtime } = await openPage();
+  const sessionID = await openSession();
+  await engine.steps([{ wait: 300 }, { say: "First answer", cps: 0 }], sessionID);
+  const texts = ["one", "two", "three"];
+  for (const text of texts) send(sessionID, text);
+  await isEmpty(queue);
+  await expect.poll(() => promptsOf(sessionID), PATIENCE).toEqual(texts);
+  await vi.waitFor(() => {
+    const messages = runtime.store.get().instances[directory]?.messages[sessionID] ?? [];
+    expect(messages.map(({ role }) => role)).toEqual(["user", "assistant", "user", "assistant", "user", "assistant"]);
+  }, PATIENCE);
+});
+
+test("a prompt whose answer was lost is neither lost nor doubled", async () => {
+  const { queue, send, openSession } = await openPage();
+  const sessionID = await openSession();
+  await engine.rules([{ route: "POST /session/*/prompt_async", drop: "after", times: 1 }]);
+  send(sessionID, "only once");
+  await isEmpty(queue);
+  expect(await promptsOf(sessionID)).toEqual(["only once"]);
+});
+
+test("a prompt that never arrived can be sent again once that is certain", async () => {
+  const { queue, send, openSession } = await openPage();
+  const sessionID = await openSession();
+  await engine.rules([{ route: "POST /session/*/prompt_async", drop: "before", times: 1 }]);
+  const { id } = send(sessionID, "try again");
+  const head = () => queue.getSnapshot()[0];
+  await expect.poll(() => head()?.deliveryUnknown, PATIENCE).toBe(true);
+  // While nobody knows, neither a retry nor a removal is possible.
+  queue.retry(id);
+  queue.remove(id);
+  expect(head()).toMatchObject({ state: "failed", deliveryUnknown: true });
+  await expect.poll(() => head()?.deliveryUnknown, PATIENCE).toBeUndefined();
+  expect(head()?.state).toBe("failed");
+  queue.retry(id);
+  await isEmpty(queue);
+  expect(await promptsOf(sessionID)).toEqual(["try again"]);
+});
+
+test("what is queued when the user stops a turn waits until it is resumed", async () => {
+  const { queue, send, openSession, runtime } = await openPage();
+  const sessionID = await openSession();
+  await engine.steps([{ wait: 60_000 }], sessionID);
+  send(sessionID, "long work");
+  await isEmpty(queue);
+  send(sessionID, "later");
+  await expect.poll(() => queue.getSnapshot()[0]?.releaseAfterParentID, PATIENCE).toBeDefined();
+  const release = queue.pauseForOperation(directory, sessionID);
+  await runtime.actions.stop(directory, sessionID);
+  const status = () => runtime.store.get().instances[directory]?.statuses[sessionID]?.type ?? "idle";
+  await expect.poll(status, PATIENCE).toBe("idle");
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  expect(queue.getSnapshot()).toMatchObject([{ text: "later", state: "queued" }]);
+  queue.resumeSession(directory, sessionID);
+  release();
+  await isEmpty(queue);
+  expect(await promptsOf(sessionID)).toEqual(["long work", "later"]);
+});
+
+test("a conversation that left the page's memory still gets its prompts", async () => {
+  const { queue, send, openSession, runtime } = await openPage();
+  const sessionID = await openSession();
+  // Others take its place.
+  for (let count = 0; count < 6; count += 1) await openSession();
+  expect(runtime.store.get().instances[directory]?.hydrated[sessionID]).toBeUndefined();
+  send(sessionID, "first");
+  send(sessionID, "second");
+  await isEmpty(queue);
+  expect(await promptsOf(sessionID)).toEqual(["first", "second"]);
+});
+
+test("an engine that is killed gets each prompt once after its return", { timeout: 60_000 }, async () => {
+  const home = await mkdtemp(join(tmpdir(), "ostrel-engine-"));
+  let own = await startEngine({ home });
+  onTestFinished(async () => {
+    await own.stop();
+    await rm(home, { recursive: true, force: true });
+  });
+  const { queue, send, openSession } = await openPage(createSendQueueStore(), own);
+  const sessionID = await openSession();
+  const texts = ["before the crash", "after it", "and one more"];
+  send(sessionID, texts[0] ?? "");
+  await isEmpty(queue);
+  await expect.poll(() => own.request<object>("GET", "/session/status", { directory }), PATIENCE).toEqual({});
+  const port = Number(new URL(own.url).port);
+  await own.kill("SIGKILL");
+  send(sessionID, texts[1] ?? "");
+  send(sessionID, texts[2] ?? "");
+  own = await startEngine({ home, port });
+  await expect
+    .poll(
+      () => {
+        const head = queue.getSnapshot()[0];
+        // As a user would, once the page says that it didn't arrive.
+        if (head) queue.retry(head.id);
+        return queue.getSnapshot().length;
+      },
+      { timeout: 40_000 },
+    )
+    .toBe(0);
+  expect(await promptsOf(sessionID, own)).toEqual(texts);
+});
+
+test("after a crash of the page an interrupted send is proved or offered again", async () => {
+  const storage = testStorage();
+  const first = await openPage(createSendQueueStore({ storage }));
+  const [arrived, lost] = [await first.openSession(), await first.openSession()];
+  await engine.rules([{ route: "POST /session/*/prompt_async", delayMs: 30_000, times: 1 }]);
+  first.send(lost, "in the air");
+  await expect.poll(() => first.queue.getSnapshot()[0]?.state, PATIENCE).toBe("sending");
+  const { request, messageID } = first.queue.getSnapshot()[0] ?? {};
+  expect(request?.messageID).toBe(messageID);
+  first.close();
+  // The same moment in another session, but there the engine had it already.
+  const stored = storage.getItem("ostrel.composerQueue.v1") ?? "";
+  const document = JSON.parse(stored);
+  const copy = { ...document.items[0], id: "queue_copy", sessionID: arrived, text: "arrived" };
+  storage.setItem("ostrel.composerQueue.v1", JSON.stringify({ version: 1, items: [...document.items, copy] }));
+  await engine.request("POST", `/session/${arrived}/prompt_async`, {
+    directory,
+    body: { parts: [{ type: "text", text: "arrived" }], messageID },
+  });
+
+  const second = await openPage(createSendQueueStore({ storage }));
+  expect(second.queue.getSnapshot().every(({ recoveredAfterRestart }) => recoveredAfterRestart)).toBe(true);
+  await expect.poll(() => second.queue.getSnapshot().map(({ text }) => text), PATIENCE).toEqual(["in the air"]);
+  const head = () => second.queue.getSnapshot()[0];
+  await expect.poll(() => head()?.recoveredAfterRestart, PATIENCE).toBeUndefined();
+  expect(head()?.state).toBe("failed");
+  expect(await promptsOf(arrived)).toEqual(["arrived"]);
+});
+
+test("two windows send what was written in them, each once and in order", async () => {
+  const storage = testStorage();
+  const taken = new Set<string>();
+  const claims = {
+    claim: async (name: string) => {
+      if (taken.has(name)) return undefined;
+      taken.add(name);
+      return () => taken.delete(name);
+    },
+  };
+  const open = () => openPage(createSendQueueStore({ storage, claims }));
+  const [one, other] = [await open(), await open()];
+  const sessionID = await one.openSession();
+  await other.runtime.actions.refreshSessions(directory);
+  await other.runtime.actions.hydrateSession(directory, sessionID);
+  const texts = ["a1", "a2", "b1", "b2"];
+  for (const text of texts) (text.startsWith("a") ? one : other).send(sessionID, text);
+  await isEmpty(one.queue);
+  await isEmpty(other.queue);
+  const prompts = await promptsOf(sessionID);
+  expect([...prompts].sort()).toEqual(texts);
+  expect(prompts.indexOf("a1")).toBeLessThan(prompts.indexOf("a2"));
+  expect(prompts.indexOf("b1")).toBeLessThan(prompts.indexOf("b2"));
+});
+
+test("a prompt with project knowledge goes out with its context, from the window of its workspace only", async () => {
+  const asked: unknown[] = [];
+  vi.stubGlobal("ostrel", {
+    knowledge: async (request: unknown) => {
+      asked.push(request);
+      return { ok: true, value: { system: "What the project knows" } };
+    },
+  });
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    setCurrentWorkspace("/", false);
+  });
+  const { queue, openSession, runtime } = await openPage();
+  const sessionID = await openSession();
+  const knowledge: KnowledgeSelection = {
+    projectId: "prj_0123abcd-0123-0123-0123-0123456789ab",
+    projectName: "Notes",
+    endpoint: "https://k.example",
+    actorID: "actor",
+    accountVersion: 1,
+    generation: 2,
+    scope: "once",
+  };
+  const request = { parts: [{ type: "text" as const, text: "what do we know?" }], system: "Be brief" };
+  queue.enqueue({ directory, sessionID, text: "what do we know?", request, knowledge });
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect([queue.getSnapshot()[0]?.state, asked]).toEqual(["queued", []]);
+
+  setCurrentWorkspace(directory, false);
+  await runtime.actions.refreshSessions(directory);
+  await isEmpty(queue);
+  expect(asked).toMatchObject([{ action: "prepare-context", sessionID, selection: { generation: 2 } }]);
+  const { messages } = await engine.request<{ messages: { info: { system?: string } }[] }>(
+    "GET",
+    `/session/${sessionID}/message/page?limit=5`,
+    { directory },
+  );
+  expect(messages[0]?.info.system).toBe("Be brief\n\nWhat the project knows");
+});

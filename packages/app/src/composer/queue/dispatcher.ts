@@ -1,0 +1,280 @@
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import type { PromptRequest } from "@ostrel/protocol/engine";
+import { isPlainRecord } from "@ostrel/protocol/records";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import type { EngineInstance, SessionError } from "../../runtime/store/engineStore";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { getWorkspaceSwitchController } from "../../runtime/workspace/switchController";
+import { clearSessionError } from "../../session/turns/errors";
+import { isEntryDispatchableIn, type SendQueueStore } from "../../state/sendQueue";
+import type { SendQueueEntry } from "../../state/sendQueueDocument";
+import { acknowledgeStopRequest } from "../../state/stopRequests";
+import { latestUserMessageID } from "../../thread/models/records";
+import { getRevertMessageID } from "../../thread/models/revertPoint";
+import { directorySessionKey } from "../../util/ids";
+import { onPageEvent } from "../../util/pageEvents";
+import { isHistoricalDraftBusy } from "../drafts/draftLock";
+import { confirmQueuedDelivery } from "./delivery";
+import {
+  isArmedReleaseDue,
+  isUserMessagePersisted,
+  QUEUE_RELEASE_GRACE_MS,
+  restartRecoveryVerdict,
+  sendingEntryOutcome,
+} from "./dispatchRules";
+import { createIdleWatch } from "./idleWatch";
+import { isSessionOwnershipBlocked } from "./ownership";
+import { isDeliveryUnknown, postQueuedPrompt, resolveQueuedRequest } from "./post";
+
+/** How long the event of a delivered message may take before the engine is asked for it. */
+const PROOF_DELAY_MS = 3_000;
+const FIRST_CHECK_DELAY_MS = 500;
+const LAST_CHECK_DELAY_MS = 30_000;
+
+export interface SendQueueDispatcherParts {
+  readonly runtime: EngineRuntime;
+  readonly queue: SendQueueStore;
+  readonly timers?: Timers;
+}
+
+interface SessionView {
+  readonly instance: EngineInstance;
+  readonly status: "idle" | "busy" | "retry";
+  /** Its history is in memory, so that a message missing there is missing. */
+  readonly isHeld: boolean;
+}
+
+function errorSince(instance: EngineInstance | undefined, sessionID: string, time: number): SessionError | undefined {
+  const error = instance?.errors[sessionID];
+  return error && error.time >= time ? error : undefined;
+}
+
+/**
+ * Sends the queued prompts, one session's strictly one after another. A prompt leaves the queue only when the engine
+ * has its message under the id that the page gave it: so a lost answer, a crash or a restart can neither lose a prompt
+ * nor send it twice. Returns the function that ends it.
+ */
+export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () => void {
+  const { runtime, queue, timers = systemTimers } = parts;
+  const { store, sseState } = runtime;
+  const switchController = getWorkspaceSwitchController(runtime);
+  /** Running or planned questions to the engine, by entry; and how many of them got no answer. */
+  const checks = new Map<string, () => void>();
+  const unanswered = new Map<string, number>();
+  /** Message ids whose preparing or posting hasn't ended. */
+  const underWay = new Set<string>();
+  let isDisposed = false;
+  let isPassPlanned = false;
+
+  const schedule = () => {
+    if (isPassPlanned || isDisposed) return;
+    isPassPlanned = true;
+    queueMicrotask(() => {
+      isPassPlanned = false;
+      if (!isDisposed) runPass();
+    });
+  };
+
+  const { noteIdle, waitUntil, forget, ...idleWatch } = createIdleWatch(timers, schedule);
+
+  // Proof of delivery
+
+  const isPersisted = (entry: SendQueueEntry, { instance }: SessionView): boolean => {
+    const { sessionID, messageID } = entry;
+    if (!messageID) return false;
+    const session = instance.sessions.find(({ id }) => id === sessionID);
+    return isUserMessagePersisted(
+      instance.messages[sessionID] ?? [],
+      instance.parts,
+      messageID,
+      getRevertMessageID(session),
+    );
+  };
+
+  /** The entry has arrived: the one behind it waits for the reply. */
+  const settle = (entry: SendQueueEntry) => {
+    const { directory, sessionID, messageID, sentAt = entry.createdAt } = entry;
+    const [, next] = queue
+      .getSnapshot()
+      .filter((other) => other.directory === directory && other.sessionID === sessionID);
+    if (next?.state === "queued") queue.arm(next.id, sentAt, messageID);
+    forget(entry.id);
+    queue.complete(entry.id);
+  };
+
+  const findAttempt = (entry: SendQueueEntry): SendQueueEntry | undefined =>
+    queue.getSnapshot().find(({ id, messageID }) => id === entry.id && messageID === entry.messageID);
+
+  const checkDelivery = async (entry: SendQueueEntry) => {
+    const answer = await confirmQueuedDelivery(runtime, entry, timers);
+    const current = isDisposed ? undefined : findAttempt(entry);
+    if (!current) return;
+    const { id, directory, sessionID, messageID, sentAt = current.createdAt } = current;
+    // A message may arrive a moment after its post; only later its absence is a proof.
+    const isMissing = answer === "missing" && timers.now() - sentAt >= PROOF_DELAY_MS;
+    const instance = store.get().instances[directory];
+    const isIdle = (instance?.statuses[sessionID]?.type ?? "idle") === "idle";
+    if (answer === "accepted") settle(current);
+    else if (!isMissing || (!isIdle && !current.deliveryUnknown)) unanswered.set(id, (unanswered.get(id) ?? 0) + 1);
+    else if (current.recoveredAfterRestart) queue.markRecoveryChecked(id);
+    else queue.markFailed(id, errorSince(instance, sessionID, sentAt)?.message, messageID);
+  };
+
+  /** Plans a question to the engine, unless one is under way. Later ones come less and less often. */
+  const askForProof = (entry: SendQueueEntry, firstDelayMs = FIRST_CHECK_DELAY_MS) => {
+    if (checks.has(entry.id) || sseState.get().state !== "connected") return;
+    const delayMs = Math.min(LAST_CHECK_DELAY_MS, firstDelayMs * 2 ** (unanswered.get(entry.id) ?? 0));
+    const cancel = timers.after(delayMs, async () => {
+      const current = findAttempt(entry);
+      if (current && sseState.get().state === "connected") await checkDelivery(current);
+      checks.delete(entry.id);
+      schedule();
+    });
+    checks.set(entry.id, cancel);
+  };
+
+  // One session's head
+
+  const viewSession = ({ directory, sessionID }: SendQueueEntry): SessionView | undefined => {
+    const instance = store.get().instances[directory];
+    const isListed = instance?.sessions.some(({ id }) => id === sessionID);
+    if (!instance || !isListed || instance.deleting[sessionID]) return undefined;
+    const isHeld = instance.hydrated[sessionID] === true;
+    return { instance, status: instance.statuses[sessionID]?.type ?? "idle", isHeld };
+  };
+
+  const watchSending = (entry: SendQueueEntry, view: SessionView) => {
+    const { sentAt = entry.createdAt, messageID = "" } = entry;
+    const error = errorSince(view.instance, entry.sessionID, sentAt);
+    const hasFailed = error !== undefined && error.publicError?.recovery !== "continuing";
+    // The messages of a conversation that isn't in memory are unknown: then the error proves nothing.
+    const outcome = sendingEntryOutcome({ persisted: isPersisted(entry, view), failed: hasFailed && view.isHeld });
+    if (outcome === "complete") settle(entry);
+    else if (outcome === "fail") queue.markFailed(entry.id, error?.message, entry.messageID);
+    else if (!underWay.has(messageID)) askForProof(entry, view.isHeld ? PROOF_DELAY_MS : FIRST_CHECK_DELAY_MS);
+  };
+
+  const watchFailed = (entry: SendQueueEntry, view: SessionView) => {
+    if (isPersisted(entry, view)) return settle(entry);
+    if (entry.deliveryUnknown) return askForProof(entry);
+    if (!entry.recoveredAfterRestart) return;
+    if (!view.isHeld) return askForProof(entry);
+    const since = noteIdle(entry, view.status);
+    const now = timers.now();
+    const verdict = restartRecoveryVerdict({ hydrated: true, status: view.status, idleSince: since, now });
+    if (verdict === "retryable") {
+      forget(entry.id);
+      queue.markRecoveryChecked(entry.id);
+    } else if (since !== undefined) {
+      waitUntil(entry, since + QUEUE_RELEASE_GRACE_MS);
+    }
+  };
+
+  const isBlocked = ({ directory, sessionID }: SendQueueEntry): boolean =>
+    switchController?.canDispatch(directory) === false ||
+    isSessionOwnershipBlocked(runtime, directory, sessionID) ||
+    queue.isSessionPaused(directory, sessionID);
+
+  /** Whether a queued prompt's turn has come. */
+  const isReleased = (entry: SendQueueEntry, { instance, status }: SessionView): boolean => {
+    const messages = instance.messages[entry.sessionID] ?? [];
+    const { releaseAfter, releaseAfterParentID: parentID } = entry;
+    if (releaseAfter !== undefined) {
+      const since = noteIdle(entry, status);
+      const now = timers.now();
+      if (isArmedReleaseDue({ messages, timestamp: releaseAfter, parentID, status, idleSince: since, now })) {
+        return true;
+      }
+      if (since !== undefined) waitUntil(entry, since + QUEUE_RELEASE_GRACE_MS);
+      return false;
+    }
+    if (status === "idle") return true;
+    forget(entry.id);
+    const latest = latestUserMessageID(messages);
+    if (latest) queue.arm(entry.id, timers.now(), latest);
+    return false;
+  };
+
+  /** The attempt may still go out. */
+  const isCurrentAttempt = (entry: SendQueueEntry): boolean =>
+    !isDisposed &&
+    !isBlocked(entry) &&
+    viewSession(entry) !== undefined &&
+    isEntryDispatchableIn(entry, currentWorkspaceDirectory) &&
+    findAttempt(entry)?.state === "sending";
+
+  const send = async (entry: SendQueueEntry, messageID: string, request: PromptRequest) => {
+    underWay.add(messageID);
+    try {
+      await postQueuedPrompt(runtime, entry, request, { isCurrent: () => isCurrentAttempt(entry), timers });
+    } catch (error) {
+      if (isDeliveryUnknown(error)) queue.markDeliveryUnknown(entry.id, messageID);
+      else queue.markFailed(entry.id, error, messageID);
+    } finally {
+      underWay.delete(messageID);
+      schedule();
+    }
+  };
+
+  const dispatch = (entry: SendQueueEntry, view: SessionView) => {
+    const { id, directory, sessionID } = entry;
+    if (isBlocked(entry) || sseState.get().state !== "connected") return;
+    if (!isEntryDispatchableIn(entry, currentWorkspaceDirectory)) return forget(id);
+    if (!isReleased(entry, view)) return;
+    forget(id);
+    let request: PromptRequest;
+    try {
+      request = resolveQueuedRequest(entry, view.instance.providers);
+    } catch (error) {
+      queue.markFailed(id, error);
+      return;
+    }
+    acknowledgeStopRequest(directory, sessionID);
+    // An error of an earlier turn must not fail this one.
+    store.update((state) => clearSessionError(state, directory, sessionID));
+    const sending = queue.markSending(id, timers.now());
+    const { messageID } = sending ?? {};
+    if (sending && messageID) void send(sending, messageID, { ...request, messageID });
+  };
+
+  const runPass = () => {
+    if (switchController?.getSnapshot().committing) return;
+    const entries = queue.getSnapshot();
+    const known = new Set(entries.map(({ id }) => id));
+    idleWatch.keepOnly(known);
+    for (const id of [...unanswered.keys()]) if (!known.has(id)) unanswered.delete(id);
+    const heads = new Map<string, SendQueueEntry>();
+    for (const entry of entries) {
+      const key = directorySessionKey(entry.directory, entry.sessionID);
+      if (!heads.has(key)) heads.set(key, entry);
+    }
+    for (const entry of heads.values()) {
+      const view = isHistoricalDraftBusy(entry.directory, entry.sessionID) ? undefined : viewSession(entry);
+      if (!view) continue;
+      if (entry.state === "sending") watchSending(entry, view);
+      else if (entry.state === "failed") watchFailed(entry, view);
+      else dispatch(entry, view);
+    }
+  };
+
+  const stops = [
+    queue.subscribe(schedule),
+    store.subscribe(schedule),
+    sseState.subscribe(schedule),
+    switchController?.subscribe(schedule) ?? (() => {}),
+    onPageEvent("ostrel:historical-draft", schedule),
+    onPageEvent("ostrel:session-ownership-changed", schedule),
+    onPageEvent("ostrel:queue-check-delivery", (detail) => {
+      const id = isPlainRecord(detail) ? detail["id"] : undefined;
+      const entry = queue.getSnapshot().find((each) => each.id === id && each.deliveryUnknown);
+      if (entry) void checkDelivery(entry);
+    }),
+  ];
+  schedule();
+  return () => {
+    isDisposed = true;
+    for (const stop of stops) stop();
+    for (const cancel of checks.values()) cancel();
+    idleWatch.keepOnly(new Set());
+  };
+}

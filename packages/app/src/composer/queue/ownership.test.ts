@@ -1,0 +1,169 @@
+import { describe, expect, test } from "vitest";
+import type { EngineAnswer } from "../../../test/engine";
+import { testPage } from "../../../test/page";
+import {
+  createSessionOwnershipController,
+  isSessionOwnershipBlocked,
+  type SessionOwnershipController,
+  waitForSessionOwnership,
+} from "./ownership";
+
+const ROUTE = "/session/s/ownership";
+const record = (fields: object = {}) => ({
+  sessionID: "s",
+  owned: false,
+  available: true,
+  epoch: 1,
+  pid: null,
+  mode: null,
+  ...fields,
+});
+const MINE = record({ owned: true, available: false, epoch: 2, pid: 7, mode: "attached" });
+const FOREIGN = record({ available: false, epoch: 5, pid: 9, mode: "run" });
+const refusal = (code: string, retryable: boolean) => ({
+  name: "SessionOwnershipError",
+  data: { code, retryable },
+});
+
+function open(...answers: readonly EngineAnswer[]) {
+  const { clock, engine } = testPage({ engine: answers });
+  const runtime = { transport: engine };
+  const ownership = createSessionOwnershipController(runtime, "/w", "s", clock);
+  return {
+    clock,
+    engine,
+    runtime,
+    ownership,
+    isBlocked: () => isSessionOwnershipBlocked(runtime, "/w", "s"),
+    posts: () => engine.requests.filter(({ method }) => method === "POST").map(({ path, body }) => [path, body]),
+  };
+}
+
+async function attach({
+  ownership,
+  clock,
+}: {
+  ownership: SessionOwnershipController;
+  clock: { advance(ms: number): unknown };
+}) {
+  ownership.attach();
+  await clock.advance(0);
+}
+
+describe("a session", () => {
+  test("may be driven from when it is attached until the page lets it go", async () => {
+    const page = open(
+      { get: ROUTE, reply: record() },
+      { post: ROUTE, reply: MINE },
+      { post: `${ROUTE}/release`, reply: record() },
+    );
+    expect(page.isBlocked()).toBe(true);
+    await attach(page);
+    expect([page.ownership.getSnapshot().phase, page.isBlocked()]).toEqual(["ready", false]);
+    page.ownership.dispose();
+    expect(page.isBlocked()).toBe(false);
+    const clientID = expect.any(String);
+    expect(page.posts()).toEqual([
+      [ROUTE, { clientID }],
+      [`${ROUTE}/release`, { clientID, epoch: 2 }],
+    ]);
+  });
+
+  test("that another process drives isn't taken without being asked", async () => {
+    const page = open({ get: ROUTE, reply: FOREIGN }, { post: ROUTE, reply: FOREIGN });
+    await attach(page);
+    expect(page.ownership.getSnapshot().value?.pid).toBe(9);
+    page.ownership.refresh();
+    await page.clock.advance(60_000);
+    expect([page.isBlocked(), page.posts().length]).toEqual([true, 1]);
+
+    page.engine.answer({ post: ROUTE, reply: { ...MINE, epoch: 6 } });
+    page.ownership.takeover(5);
+    await page.clock.advance(0);
+    expect([page.isBlocked(), page.posts().at(-1)?.[1]]).toEqual([
+      false,
+      expect.objectContaining({ takeoverEpoch: 5 }),
+    ]);
+  });
+
+  test("that slipped away meanwhile comes with the refusal", async () => {
+    const page = open({ get: ROUTE, reply: record() }, { post: ROUTE, status: 409, reply: { data: FOREIGN } });
+    await attach(page);
+    expect(page.ownership.getSnapshot()).toMatchObject({ phase: "ready", value: { owned: false, epoch: 5 } });
+  });
+
+  test("is given back when its attaching ends after the page has gone on", async () => {
+    const page = open({ get: ROUTE, reply: record() }, { post: ROUTE, reply: MINE, delayMs: 100 });
+    await attach(page);
+    page.ownership.dispose();
+    await page.clock.advance(100);
+    expect(page.posts().at(-1)).toEqual([`${ROUTE}/release`, expect.objectContaining({ epoch: 2 })]);
+  });
+});
+
+describe("an engine", () => {
+  test("without the route leaves every session free", async () => {
+    const page = open();
+    await attach(page);
+    expect([page.ownership.getSnapshot().phase, page.isBlocked()]).toEqual(["unsupported", false]);
+  });
+
+  test("that had the route and now hasn't is in trouble", async () => {
+    const page = open({ get: ROUTE, reply: FOREIGN, times: 1 }, { post: ROUTE, reply: FOREIGN });
+    await attach(page);
+    page.ownership.refresh();
+    await page.clock.advance(0);
+    expect(page.ownership.getSnapshot()).toMatchObject({ phase: "error", error: "connection" });
+    expect(page.isBlocked()).toBe(true);
+  });
+
+  test("that failed is asked again three times, ever later", async () => {
+    const busy = { post: ROUTE, status: 503, reply: refusal("OWNERSHIP_LOCK_TIMEOUT", true) };
+    const page = open({ get: ROUTE, reply: record() }, busy);
+    await attach(page);
+    const tries: number[] = [];
+    for (let second = 1; second <= 40; second += 1) {
+      await page.clock.advance(1_000);
+      const before = page.posts().length;
+      page.ownership.refresh();
+      await page.clock.advance(0);
+      if (page.posts().length > before) tries.push(second);
+    }
+    expect(tries).toEqual([2, 6, 14]);
+    expect(page.ownership.getSnapshot()).toMatchObject({ phase: "error", error: "busy" });
+  });
+
+  test("that refuses for good isn't asked again", async () => {
+    const page = open({ get: ROUTE, reply: record() }, { post: ROUTE, status: 403 });
+    await attach(page);
+    await page.clock.advance(60_000);
+    page.ownership.refresh();
+    await page.clock.advance(0);
+    expect(page.ownership.getSnapshot().error).toBe("authentication");
+    expect(page.posts()).toHaveLength(1);
+  });
+});
+
+describe("the first prompt of a new conversation", () => {
+  test("waits until the page drives it", async () => {
+    const page = open({ get: ROUTE, reply: record() }, { post: ROUTE, reply: MINE, delayMs: 500 });
+    const waiting = waitForSessionOwnership(page.runtime, "/w", "s", () => true, page.clock);
+    await attach(page);
+    await page.clock.advance(500);
+    await expect(waiting).resolves.toBeUndefined();
+  });
+
+  test("is given back when somebody else has it, nobody answers, or the workspace has changed", async () => {
+    const foreign = open({ get: ROUTE, reply: FOREIGN }, { post: ROUTE, reply: FOREIGN });
+    const refused = expect(
+      waitForSessionOwnership(foreign.runtime, "/w", "s", () => true, foreign.clock),
+    ).rejects.toThrow("尚未取得本地控制权");
+    await attach(foreign);
+    await refused;
+
+    const late = expect(waitForSessionOwnership({}, "/w", "s", () => true, foreign.clock)).rejects.toThrow("超时");
+    await foreign.clock.advance(10_000);
+    await late;
+    await expect(waitForSessionOwnership({}, "/w", "s", () => false)).rejects.toThrow("工作区已切换");
+  });
+});

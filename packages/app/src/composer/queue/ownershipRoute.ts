@@ -1,0 +1,116 @@
+import { withTimeout } from "@ostrel/protocol/async";
+import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
+import { engineRequest, type RequestTransport } from "../../util/engineHttp";
+
+const REQUEST_TIMEOUT_MS = 5_000;
+
+export interface SessionOwnership {
+  readonly sessionID: string;
+  /** This page's client holds it. */
+  readonly owned: boolean;
+  /** Nobody holds it. */
+  readonly available: boolean;
+  readonly epoch: number;
+  /** The holder's process. */
+  readonly pid: number | null;
+  readonly mode: "run" | "attached" | null;
+}
+
+export type OwnershipErrorKind = "connection" | "busy" | "scope" | "changed" | "storage" | "authentication" | "invalid";
+
+const OWNERSHIP_ERROR_CODES: ReadonlyMap<unknown, OwnershipErrorKind> = new Map([
+  ["OWNERSHIP_REQUEST_ABORTED", "connection"],
+  ["OWNERSHIP_LOCK_TIMEOUT", "busy"],
+  ["OWNERSHIP_SCOPE_MISMATCH", "scope"],
+  ["OWNERSHIP_EXECUTION_CONFLICT", "changed"],
+  ["OWNERSHIP_STORAGE_UNAVAILABLE", "storage"],
+]);
+
+export class OwnershipError extends Error {
+  override readonly name = "OwnershipError";
+  readonly kind: OwnershipErrorKind;
+  readonly retryable: boolean;
+
+  constructor(kind: OwnershipErrorKind, retryable: boolean) {
+    super(`Ownership ${kind}`);
+    this.kind = kind;
+    this.retryable = retryable;
+  }
+}
+
+export function parseSessionOwnership(value: unknown, sessionID: string): SessionOwnership {
+  const { owned, available, epoch, pid, mode, ...rest } = asPlainRecord(value) ?? {};
+  const isCount = (number: unknown, least: number): number is number =>
+    typeof number === "number" && Number.isSafeInteger(number) && number >= least;
+  const isValid =
+    rest["sessionID"] === sessionID &&
+    typeof owned === "boolean" &&
+    typeof available === "boolean" &&
+    isCount(epoch, 0) &&
+    (pid === null || isCount(pid, 1)) &&
+    (mode === null || mode === "run" || mode === "attached");
+  if (!isValid) throw new OwnershipError("invalid", false);
+  return { sessionID, owned, available, epoch, pid, mode };
+}
+
+function failureOf(status: number, body: unknown): OwnershipError | undefined {
+  const data =
+    isPlainRecord(body) && body["name"] === "SessionOwnershipError" ? asPlainRecord(body["data"]) : undefined;
+  const kind = OWNERSHIP_ERROR_CODES.get(data?.["code"]);
+  if (kind) return new OwnershipError(kind, kind !== "scope" && data?.["retryable"] === true);
+  // A conflict that names no reason carries the current record.
+  if (status === 409) return undefined;
+  const isRefused = status === 401 || status === 403;
+  return new OwnershipError(
+    isRefused ? "authentication" : "connection",
+    status >= 500 || status === 408 || status === 429,
+  );
+}
+
+export interface SessionOwnershipClient {
+  /** Nothing when the engine doesn't know the route. */
+  get(): Promise<SessionOwnership | undefined>;
+  attach(clientID: string, takeoverEpoch?: number): Promise<SessionOwnership>;
+  release(clientID: string, epoch: number): Promise<SessionOwnership>;
+}
+
+export function createSessionOwnershipClient(
+  transport: RequestTransport,
+  directory: string,
+  sessionID: string,
+): SessionOwnershipClient {
+  const path = `/session/${encodeURIComponent(sessionID)}/ownership`;
+
+  const request = (suffix: string, body?: object) =>
+    withTimeout(
+      async (signal) => {
+        const method = body ? "POST" : "GET";
+        const response = await engineRequest(transport, path + suffix, { directory, method, body, signal });
+        const isMissing = !body && (response.status === 404 || response.status === 501);
+        if (isMissing) return undefined;
+        const reply: unknown = await response.json().catch(() => undefined);
+        const failure = response.ok ? undefined : failureOf(response.status, reply);
+        if (failure) throw failure;
+        const record = response.status === 409 ? (asPlainRecord(reply)?.["data"] ?? reply) : reply;
+        return parseSessionOwnership(record, sessionID);
+      },
+      {
+        timeoutMs: REQUEST_TIMEOUT_MS,
+        ...(transport.timers && { timers: transport.timers }),
+        reason: () => new Error("Ownership request timed out"),
+      },
+    );
+
+  const change = async (suffix: string, body: object): Promise<SessionOwnership> => {
+    const record = await request(suffix, body);
+    if (!record) throw new OwnershipError("invalid", false);
+    return record;
+  };
+
+  return {
+    get: () => request(""),
+    attach: (clientID, takeoverEpoch) =>
+      change("", { clientID, ...(takeoverEpoch !== undefined && { takeoverEpoch }) }),
+    release: (clientID, epoch) => change("/release", { clientID, epoch }),
+  };
+}

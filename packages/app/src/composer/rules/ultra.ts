@@ -1,0 +1,90 @@
+import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
+import { translate } from "../../i18n/translate";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { useRuntime } from "../../runtime/provider/hooks";
+import type { UltraSnapshot } from "../../runtime/session-clients/ultraStore";
+import { directorySessionKey } from "../../util/ids";
+import { isPageActive } from "../../util/visibility";
+
+/** Ultra mode as a view shows it. */
+export interface UltraModeState {
+  readonly enabled: boolean;
+  readonly loading: boolean;
+  readonly pending: boolean;
+  readonly supported: boolean;
+  /** Empty when there is none. */
+  readonly error: string;
+  readonly set: (enabled: boolean) => void;
+  readonly refresh: () => void;
+}
+
+function errorTextOf({ error }: UltraSnapshot): string {
+  if (!error) return "";
+  return error.kind === "http" || error.kind === "network" ? translate("workflow.ultraFailed") : error.message;
+}
+
+const ignore = () => {};
+
+/** Without a session the choice is the composer's own, until the first send applies it. */
+export function useUltraMode(directory: string, sessionID: string): UltraModeState {
+  const { ultra } = useRuntime();
+  const owner = directorySessionKey(directory, sessionID);
+  const [choice, setChoice] = useState({ owner, enabled: false });
+  const snapshot = useSyncExternalStore(ultra.subscribe, () => ultra.getSnapshot(directory, sessionID));
+  useEffect(() => (sessionID === "" ? undefined : ultra.acquire(directory, sessionID)), [ultra, directory, sessionID]);
+  const set = useCallback(
+    (enabled: boolean) => {
+      if (sessionID === "") setChoice({ owner, enabled });
+      // A failure shows in the snapshot.
+      else ultra.set(directory, sessionID, enabled).catch(ignore);
+    },
+    [ultra, directory, sessionID, owner],
+  );
+  const refresh = useCallback(() => {
+    if (sessionID !== "") ultra.load(directory, sessionID).catch(ignore);
+  }, [ultra, directory, sessionID]);
+  if (sessionID === "") {
+    const enabled = choice.owner === owner && choice.enabled;
+    return { enabled, loading: false, pending: false, supported: true, error: "", set, refresh };
+  }
+  const { status, pending } = snapshot;
+  return {
+    enabled: snapshot.enabled === true,
+    loading: status === "idle" || status === "loading",
+    pending,
+    supported: status !== "unsupported",
+    error: errorTextOf(snapshot),
+    set,
+    refresh,
+  };
+}
+
+/** What the engine has confirmed. */
+export async function applyUltraForSession(
+  runtime: Pick<EngineRuntime, "ultra">,
+  directory: string,
+  sessionID: string,
+  enabled: boolean,
+): Promise<boolean> {
+  return (await runtime.ultra.set(directory, sessionID, enabled)).enabled;
+}
+
+/** True while the user sees the window and works in it; always false when not enabled. */
+export function useWindowForeground(enabled: boolean): boolean {
+  const [isForeground, setForeground] = useState(false);
+  useEffect(() => {
+    if (!enabled) return;
+    const check = () => setForeground(isPageActive());
+    const leave = () => setForeground(false);
+    check();
+    window.addEventListener("focus", check);
+    window.addEventListener("blur", leave);
+    document.addEventListener("visibilitychange", check);
+    return () => {
+      window.removeEventListener("focus", check);
+      window.removeEventListener("blur", leave);
+      document.removeEventListener("visibilitychange", check);
+    };
+  }, [enabled]);
+  return enabled && isForeground;
+}

@@ -1,0 +1,133 @@
+import { isPlainRecord } from "@ostrel/protocol/records";
+import { isModelInventoryTrusted } from "../runtime/account/modelTrust";
+import { clearSessionError } from "../session/turns/errors";
+import { sendQueue } from "../state/sendQueue";
+import { loadSettings } from "../state/settings";
+import { acknowledgeStopRequest } from "../state/stopRequests";
+import { parseSpecAction, type SpecAction } from "../thread/models/specAction";
+import type { ComposerCore, ComposerNotice } from "./composerCore";
+import { PAUSE_GOAL_FOR_SPEC } from "./controls/intents";
+import { isHistoricalDraftBusy } from "./drafts/draftLock";
+import { clearRetractedMessageID } from "./drafts/retractRecord";
+import { delegationPreferencesForRequest, resolveAvailableModel, validVariantOf } from "./rules/models";
+import { systemPromptFor } from "./rules/systemPrompts";
+import { type SpecRefineResult, type SpecSubmitResult, specActionBlockReason } from "./spec/specRequests";
+import { createSpecActionPart, createSpecInitialPart, mergeRefineIntoDraft, specActionPrompt } from "./spec/specTexts";
+import { isStreamConnected, parentModelOf, type SubmissionParts } from "./submission/checks";
+
+/** An action of the spec panel for this conversation that nobody has answered yet. */
+function readAction(core: ComposerCore, detail: Record<string, unknown>): SpecAction | undefined {
+  const action = parseSpecAction(detail);
+  const isOwn = action?.directory === core.directory && action.sessionID === core.sessionID;
+  return isOwn && detail["result"] === undefined ? action : undefined;
+}
+
+const REFUSALS: Readonly<Record<Extract<SpecRefineResult, { status: "rejected" }>["reason"], ComposerNotice>> = {
+  invalid: "实施或归档需要先确认",
+  unavailable: "当前会话输入框尚未就绪，请稍后重试",
+  "active-goal": PAUSE_GOAL_FOR_SPEC,
+  "plan-review": "请先处理当前计划确认，再准备 Spec 动作",
+  busy: "正在提交消息，请稍后再准备 Spec 动作",
+  "draft-conflict": "输入框中的 Spec 动作说明已被修改，请先保留补充内容并移除旧动作说明",
+};
+
+function prepare({ core, intents }: SubmissionParts, action: SpecAction): SpecRefineResult {
+  const reject = (reason: keyof typeof REFUSALS): SpecRefineResult => {
+    core.showError(REFUSALS[reason]);
+    return { status: "rejected", reason };
+  };
+  if (action.action !== "refine") return reject("invalid");
+  if (!core.editor() || !core.isShown()) return reject("unavailable");
+  if (core.isGoalActive()) return reject("active-goal");
+  if (core.isPlanPending()) return reject("plan-review");
+  if (core.isSubmitting()) return reject("busy");
+  const { text, refinement } = core.getSnapshot();
+  const merged = mergeRefineIntoDraft(text, action, refinement?.prompt);
+  if (!merged) return reject("draft-conflict");
+  if (!intents.switchTo("spec", { preserveEntry: true, focus: false })) return reject("active-goal");
+  core.historyNavigation = { index: undefined, draft: "" };
+  core.update({ completion: undefined, menu: undefined, starter: undefined });
+  core.setText(merged.text, { refinement: action });
+  core.showError(undefined);
+  core.focusField();
+  return { status: "prepared" };
+}
+
+/** Puts a text for the user to finish and send. */
+export function answerSpecPrepare(parts: SubmissionParts, detail: unknown): void {
+  if (!isPlainRecord(detail)) return;
+  const action = readAction(parts.core, detail);
+  if (action) detail["result"] = prepare(parts, action);
+}
+
+function hasChosenModel(core: ComposerCore): boolean {
+  const providers = core.instance()?.providers;
+  const { model, variant } = core.getSnapshot().prefs;
+  if (!providers || !isModelInventoryTrusted(core.directory)) return false;
+  return (
+    parentModelOf({ model }).model !== undefined &&
+    resolveAvailableModel(model, providers) === model &&
+    validVariantOf(model, variant, providers) === variant
+  );
+}
+
+function submit({ core, permission, intents }: SubmissionParts, action: SpecAction): SpecSubmitResult {
+  const { directory, sessionID, runtime } = core;
+  if (action.action === "refine") return { status: "rejected", reason: "invalid" };
+  const instance = core.instance();
+  const { isSendBlocked, isBlocked } = permission.view();
+  const ultra = runtime.ultra.getSnapshot(directory, sessionID);
+  const reason = specActionBlockReason({
+    available:
+      instance?.hydrated[sessionID] === true &&
+      instance.sessions.some(({ id }) => id === sessionID) &&
+      core.editor() !== undefined &&
+      core.isShown(),
+    goalActive: core.isGoalActive(),
+    planReviewPending: core.isPlanPending(),
+    busy:
+      core.isSessionBusy(sessionID) ||
+      sendQueue.getSnapshot().some((entry) => entry.directory === directory && entry.sessionID === sessionID) ||
+      isHistoricalDraftBusy(directory, sessionID) ||
+      core.isSubmitting(),
+    connected: isStreamConnected(core),
+    permissionSettled: !isSendBlocked && !isBlocked,
+    ultraPending: ultra.pending || !["ready", "unsupported"].includes(ultra.status),
+    modelAvailable: hasChosenModel(core),
+  });
+  if (reason) return { status: "rejected", reason };
+  if (!intents.switchTo("spec", { preserveEntry: true, focus: false })) {
+    return { status: "rejected", reason: "active-goal" };
+  }
+  const { prefs } = core.getSnapshot();
+  const { model, variant } = parentModelOf(prefs);
+  const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, {
+    model,
+    variant,
+  });
+  const text = specActionPrompt(action);
+  acknowledgeStopRequest(directory, sessionID);
+  clearRetractedMessageID(directory, sessionID);
+  runtime.store.update((state) => clearSessionError(state, directory, sessionID));
+  const entry = sendQueue.enqueue({
+    directory,
+    sessionID,
+    text,
+    request: {
+      parts: [createSpecInitialPart(), createSpecActionPart(action), { type: "text", text }],
+      agent: "spec",
+      ...(model && { model }),
+      ...(variant && { variant }),
+      system: systemPromptFor(core.inputs().props.mode ?? "code"),
+      ...(delegationPreferences && { delegationPreferences }),
+    },
+  });
+  return { status: "queued", queueID: entry.id };
+}
+
+/** Queues what the user has confirmed in the panel; the draft stays as it is. */
+export function answerSpecSubmit(parts: SubmissionParts, detail: unknown): void {
+  if (!isPlainRecord(detail)) return;
+  const action = readAction(parts.core, detail);
+  if (action) detail["result"] = submit(parts, action);
+}

@@ -1,0 +1,50 @@
+import { clearSessionError } from "../../session/turns/errors";
+import { loadSettings } from "../../state/settings";
+import type { ComposerCore } from "../composerCore";
+import {
+  checkDelegationSupport,
+  DelegationCheckError,
+  delegationPreferencesForRequest,
+  formatModelRef,
+} from "../rules/models";
+import {
+  announceComposerPrefs,
+  intentForCommand,
+  readComposerPrefs,
+  withSpecIntent,
+  writeComposerPrefs,
+} from "../rules/preferences";
+import { markSpecEntry } from "../spec/specEntry";
+import { parentModelOf, type Submission } from "./checks";
+import { messageAgent } from "./promptRequest";
+import { assertDispatch } from "./refusal";
+
+export async function runEngineCommand(core: ComposerCore, submission: Submission, target: string): Promise<void> {
+  const { runtime, directory, sessionID } = core;
+  const { prefs, kind } = submission;
+  const { name = "", argument = "" } = kind.engineCommand ?? {};
+  const intent = intentForCommand(name);
+  const parent = parentModelOf(prefs);
+  const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, parent);
+  const { model, variant } = parent;
+  if (delegationPreferences && !model) throw new DelegationCheckError("请先选择父消息模型，再发送配置了子代理的命令");
+  if (delegationPreferences && model) {
+    await checkDelegationSupport(runtime.api, { delegationPreferences, model, ...(variant && { variant }) });
+  }
+  assertDispatch(core);
+  runtime.store.update((state) => clearSessionError(state, directory, target));
+  await runtime.api.sessionCommand(directory, target, {
+    command: name,
+    arguments: argument,
+    agent: intent ?? messageAgent(submission),
+    ...(delegationPreferences &&
+      model && { model: formatModelRef(model), ...(variant && { variant }), delegationPreferences }),
+  });
+  if (!intent || core.goalToggles() !== submission.goalToggles) return;
+  const stored = readComposerPrefs(target);
+  const next = intent === "spec" ? withSpecIntent(stored) : { ...stored, executionIntent: "build" as const, agent: "" };
+  writeComposerPrefs(target, next);
+  if (intent === "spec") markSpecEntry(directory, target);
+  if (target === sessionID) core.update({ prefs: readComposerPrefs(target) });
+  announceComposerPrefs(target);
+}

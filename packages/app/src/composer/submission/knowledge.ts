@@ -1,0 +1,40 @@
+import { asPlainRecord } from "@ostrel/protocol/records";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import type { ComposerCore } from "../composerCore";
+import { callKnowledgeBridge, knowledgeBridgeCall } from "../knowledge/bridge";
+import { linkSessionKnowledgeSelection, resolveBoundKnowledgeSelection } from "../knowledge/gate";
+import { findKnowledgeReferences } from "../knowledge/references";
+import type { Submission } from "./checks";
+import { explained, refuse } from "./refusal";
+
+/** References in the text must come from the knowledge service that the user is signed in to. */
+export async function checkReferences(text: string): Promise<void> {
+  await explained(async () => {
+    const references = findKnowledgeReferences(text);
+    if (references.length === 0) return;
+    const account = asPlainRecord(
+      await callKnowledgeBridge({ action: "account-summary" }).catch(() =>
+        refuse("无法核对知识库来源，请检查账号连接"),
+      ),
+    );
+    const endpoint = asPlainRecord(account?.["profile"])?.["endpoint"];
+    if (typeof endpoint !== "string" || endpoint === "") throw new Error("请先连接知识库账号，以核对来源 Nexil");
+    const isForeign = references.some(({ nexil }) => nexil !== endpoint.replace(/\/+$/, ""));
+    if (isForeign) throw new Error("来源 Nexil 与当前账号不一致，请检查来源或切换账号");
+  }, "请检查知识库来源");
+}
+
+/** The project that the prompt is to be answered with: the chosen one, else the one that session or workspace have. */
+export async function settleKnowledge(core: ComposerCore, { selection }: Submission, sessionID: string) {
+  const { directory } = core;
+  const target = { directory, sessionID, active: () => currentWorkspaceDirectory === directory };
+  const call = knowledgeBridgeCall();
+  if (!selection) {
+    return explained(() => resolveBoundKnowledgeSelection({ ...target, call }), "默认项目状态暂不可用，草稿已保留");
+  }
+  const required = call ?? (() => Promise.reject(new Error("请在桌面 Ostrel 中使用知识库")));
+  return explained(
+    () => linkSessionKnowledgeSelection({ ...target, selection, call: required }),
+    "默认项目保存失败，草稿已保留",
+  );
+}

@@ -1,0 +1,51 @@
+import type { PromptPart, PromptRequest } from "@ostrel/protocol/engine";
+import { makeMessageDescriptor } from "../../i18n/translate";
+import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
+import { loadSettings } from "../../state/settings";
+import { createAttachmentPart, createGoalInitialPart } from "../../thread/models/attachments";
+import { type ComposerCore, NO_MODEL } from "../composerCore";
+import { assertParentModelUnchanged, delegationPreferencesForRequest, reconcileRequestModel } from "../rules/models";
+import { customAgentOf } from "../rules/preferences";
+import { systemPromptFor } from "../rules/systemPrompts";
+import { createSpecActionPart, createSpecInitialPart } from "../spec/specTexts";
+import { parentModelOf, type Submission } from "./checks";
+import { refuse } from "./refusal";
+
+export function messageAgent({ prefs }: Submission): string {
+  const intent = prefs.executionIntent ?? "build";
+  return intent === "spec" ? intent : (customAgentOf(prefs.agent) ?? intent);
+}
+
+export function buildPromptRequest(core: ComposerCore, submission: Submission): PromptRequest {
+  const { directory } = core;
+  const { text, prefs, attachments, refinement, goalDraft, mentionParts } = submission;
+  if (!isModelInventoryTrusted(directory)) refuse(NO_MODEL);
+  const agent = messageAgent(submission);
+  const attachmentParts = attachments.map(
+    (attachment) => createAttachmentPart(attachment) ?? refuse(makeMessageDescriptor("composer.attachmentPickFailed")),
+  );
+  const marks: PromptPart[] = goalDraft
+    ? [createGoalInitialPart(text)]
+    : agent === "spec"
+      ? [createSpecInitialPart()]
+      : [];
+  const parent = parentModelOf(prefs);
+  const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, parent);
+  const wanted: PromptRequest = {
+    parts: [
+      ...marks,
+      ...(agent === "spec" && refinement ? [createSpecActionPart(refinement)] : []),
+      ...attachmentParts,
+      ...(text === "" ? [] : [{ type: "text" as const, text }]),
+      ...mentionParts,
+    ],
+    agent,
+    ...(parent.model && { model: parent.model }),
+    ...(parent.model && parent.variant && { variant: parent.variant }),
+    system: systemPromptFor(core.inputs().props.mode ?? "code"),
+    ...(delegationPreferences && { delegationPreferences }),
+  };
+  const resolved = reconcileRequestModel(wanted, core.instance()?.providers);
+  assertParentModelUnchanged(wanted, resolved);
+  return resolved ?? refuse(NO_MODEL);
+}

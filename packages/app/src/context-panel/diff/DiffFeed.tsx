@@ -1,0 +1,175 @@
+import {
+  Children,
+  isValidElement,
+  type ReactElement,
+  type ReactNode,
+  use,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import {
+  computeFeedWindow,
+  FEED_SECTION_HEIGHT_ESTIMATE,
+  type FeedScroll,
+  type FeedWindow,
+  followActiveFeedWindow,
+  initialFeedWindow,
+} from "./feedWindow";
+import { ReviewActiveContext } from "./reviewContext";
+import "./DiffFeed.module.css";
+
+const NEAR_MARGIN = "720px 0px";
+
+/** The main area of the review scrolls; feed and sections find it above themselves. */
+export function feedScrollContainer(element: Element | null): HTMLElement | null {
+  return element?.closest<HTMLElement>("[data-review-scroll]") ?? null;
+}
+
+interface FeedChildProps {
+  readonly path: string;
+  readonly active: boolean;
+}
+
+/** Sections of files, of which only those around the shown ones are rendered. Each child has `path` and `active`. */
+export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) {
+  const sections = Children.toArray(children).filter((child): child is ReactElement<FeedChildProps> =>
+    isValidElement<FeedChildProps>(child),
+  );
+  const total = sections.length;
+  const activeIndex = sections.findIndex(({ props }) => props.active);
+  const paths = sections.map(({ props }) => props.path);
+  const pathKey = paths.join("\0");
+  const feed = useRef<HTMLDivElement>(null);
+  const [heights, setHeights] = useState<ReadonlyMap<string, number>>(new Map());
+  const [shown, setShown] = useState<FeedWindow>(() => initialFeedWindow(total, activeIndex));
+  const [followed, setFollowed] = useState({ total, activeIndex });
+  if (followed.total !== total || followed.activeIndex !== activeIndex) {
+    setFollowed({ total, activeIndex });
+    setShown((last) => keepEqual(last, followActiveFeedWindow(last, { total, activeIndex })));
+  }
+
+  const heightOf = (path: string | undefined) =>
+    Math.max(0, (path === undefined ? undefined : heights.get(path)) ?? FEED_SECTION_HEIGHT_ESTIMATE);
+  const measure = useRef<Pick<FeedScroll, "total" | "heightAt">>({
+    total,
+    heightAt: (index) => heightOf(paths[index]),
+  });
+  useLayoutEffect(() => {
+    measure.current = { total, heightAt: (index) => heightOf(paths[index]) };
+  });
+
+  useEffect(() => {
+    const container = feedScrollContainer(feed.current);
+    if (!container) return undefined;
+    let frame = 0;
+    const place = () => {
+      frame = 0;
+      const { scrollTop, clientHeight: viewportHeight } = container;
+      const next = computeFeedWindow({ ...measure.current, scrollTop, viewportHeight });
+      setShown((last) => keepEqual(last, next));
+    };
+    const schedule = () => {
+      frame ||= requestAnimationFrame(place);
+    };
+    schedule();
+    container.addEventListener("scroll", schedule, { passive: true });
+    return () => {
+      cancelAnimationFrame(frame);
+      container.removeEventListener("scroll", schedule);
+    };
+  }, []);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other sections are there to measure
+  useEffect(() => {
+    const sizes = new ResizeObserver((entries) =>
+      setHeights((last) => {
+        const changed = entries.flatMap(({ target, contentRect }) => {
+          const path = target.getAttribute("data-review-file-path");
+          const height = Math.round(contentRect.height);
+          return path !== null && last.get(path) !== height ? [[path, height] as const] : [];
+        });
+        return changed.length > 0 ? new Map([...last, ...changed]) : last;
+      }),
+    );
+    for (const section of feed.current?.querySelectorAll(":scope > [data-review-file-path]") ?? []) {
+      sizes.observe(section);
+    }
+    return () => sizes.disconnect();
+  }, [shown, pathKey]);
+
+  const { start, end } = shown;
+  const sum = (list: readonly string[]) => list.reduce((height, path) => height + heightOf(path), 0);
+  const above = sum(paths.slice(0, start));
+  const below = sum(paths.slice(end));
+  return (
+    <div className="diff-feed" ref={feed}>
+      {above > 0 && <div aria-hidden="true" style={{ height: above }} />}
+      {sections.slice(start, end)}
+      {below > 0 && <div aria-hidden="true" style={{ height: below }} />}
+    </div>
+  );
+}
+
+function keepEqual(last: FeedWindow, next: FeedWindow): FeedWindow {
+  return last.start === next.start && last.end === next.end ? last : next;
+}
+
+export interface DeferredDiffSectionProps {
+  readonly path: string;
+  readonly active: boolean;
+  readonly sectionRef: (path: string, element: HTMLElement | null) => void;
+  readonly header: ReactNode;
+  readonly deferBody?: boolean;
+  /** The body may load only while it is in view. */
+  readonly visibleOnly?: boolean;
+  readonly children: ReactNode;
+}
+
+/** One file. Its body waits until it comes near the shown part. */
+export function DeferredDiffSection(props: DeferredDiffSectionProps) {
+  const { path, active, sectionRef, header, deferBody = true, visibleOnly = false, children } = props;
+  const element = useRef<HTMLElement>(null);
+  const isPaneActive = use(ReviewActiveContext);
+  const waits = deferBody && typeof IntersectionObserver !== "undefined";
+  const [isInView, setInView] = useState(false);
+  const [hasBeenNear, setBeenNear] = useState(!waits);
+
+  useLayoutEffect(() => {
+    sectionRef(path, element.current);
+    return () => sectionRef(path, null);
+  }, [path, sectionRef]);
+
+  const isSettled = hasBeenNear && !visibleOnly;
+  useEffect(() => {
+    const section = element.current;
+    if (!waits || isSettled || !section || !isPaneActive) return undefined;
+    const sights = new IntersectionObserver(
+      (entries) => {
+        const isSeen = entries.at(-1)?.isIntersecting === true;
+        setInView(isSeen);
+        if (isSeen) setBeenNear(true);
+      },
+      { root: feedScrollContainer(section), rootMargin: visibleOnly ? "0px" : NEAR_MARGIN },
+    );
+    sights.observe(section);
+    return () => {
+      sights.disconnect();
+      setInView(false);
+    };
+  }, [waits, isSettled, visibleOnly, isPaneActive]);
+
+  const isBodyActive = isPaneActive && (!visibleOnly || !waits || isInView);
+  const body = useMemo(
+    () => <ReviewActiveContext value={isBodyActive}>{children}</ReviewActiveContext>,
+    [isBodyActive, children],
+  );
+  return (
+    <section ref={element} className="diff-section" data-review-file-path={path} data-active={active || undefined}>
+      {header}
+      {hasBeenNear ? body : <div className="diff-section-waiting" aria-hidden="true" />}
+    </section>
+  );
+}

@@ -1,0 +1,129 @@
+import { systemTimers, withTimeout } from "@ostrel/protocol/async";
+import { createLruCache } from "@ostrel/protocol/collections";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { currentRuntimeEvent } from "../../session/revision/revisionTracker";
+import { engineRequest, type RequestTransport, ResponseTooLargeError, readBoundedJson } from "../../util/engineHttp";
+import { isEquivalentPath } from "../../util/paths";
+import { perOwner } from "../../util/store";
+import { type BoundedDiffPreview, validateBoundedDiffPreview } from "./boundedPreview";
+import { createSlots } from "./slots";
+
+export const DIFF_PREVIEW_MAX_BYTES = 128 * 1024;
+export const DIFF_PREVIEW_CACHE_ENTRIES = 16;
+export const DIFF_PREVIEW_CACHE_BYTES = 2 * 1024 * 1024;
+export const DIFF_PREVIEW_CACHE_TTL_MS = 3000;
+const MAX_ACTIVE_READS = 2;
+const MAX_WAITING_READS = 16;
+/** The wait in line counts too. */
+const READ_TIMEOUT_MS = 10_000;
+
+/** The engine is too old to show changes of the working tree. */
+export class DiffPreviewUnsupportedError extends Error {
+  override readonly name = "DiffPreviewUnsupportedError";
+}
+
+export interface DiffPreviewClient {
+  /** The answer belongs to the caller alone. `revisionKey` names the state of the file that is asked for. */
+  read(directory: string, path: string, revisionKey: string, signal?: AbortSignal): Promise<BoundedDiffPreview>;
+  invalidate(directory: string, path: string): void;
+  invalidateMatching(isChanged: (directory: string, path: string) => boolean): void;
+  stats(): { readonly active: number; readonly queued: number; readonly retained: number; readonly entries: number };
+}
+
+/** Kept as text: whoever reads it gets a copy of his own. */
+interface CachedPreview {
+  readonly directory: string;
+  readonly path: string;
+  readonly json: string;
+}
+
+/** Reads changes file by file. However many files are on show, the engine is asked for two at a time. */
+export function createDiffPreviewClient(transport: RequestTransport): DiffPreviewClient {
+  const timers = transport.timers ?? systemTimers;
+  const cache = createLruCache<string, CachedPreview>({
+    entries: DIFF_PREVIEW_CACHE_ENTRIES,
+    weight: DIFF_PREVIEW_CACHE_BYTES,
+    weigh: ({ json }) => 2 * json.length,
+    maxAge: DIFF_PREVIEW_CACHE_TTL_MS,
+    now: timers.now,
+  });
+  const slots = createSlots(MAX_ACTIVE_READS, MAX_WAITING_READS, "Diff preview queue is full");
+  let generation = 0;
+
+  const fetchPreview = async (directory: string, path: string, signal: AbortSignal): Promise<BoundedDiffPreview> => {
+    const query = new URLSearchParams({ path });
+    const response = await engineRequest(transport, `/file/diff?${query}`, { directory, signal });
+    if (!response.ok) {
+      // Nobody reads the body of a refusal, and it may be long.
+      await response.body?.cancel().catch(() => {});
+      if (response.status === 404 || response.status === 501) throw new DiffPreviewUnsupportedError();
+      throw new Error(`Diff preview failed (${response.status})`);
+    }
+    if (!response.body) throw new Error("Missing diff preview body");
+    try {
+      return validateBoundedDiffPreview(await readBoundedJson(response, DIFF_PREVIEW_MAX_BYTES, signal), path);
+    } catch (error) {
+      if (error instanceof ResponseTooLargeError) throw new Error("Diff preview exceeds its byte limit");
+      throw error;
+    }
+  };
+
+  const invalidateMatching: DiffPreviewClient["invalidateMatching"] = (isChanged) => {
+    generation += 1;
+    for (const [key, { directory, path }] of cache.entries()) if (isChanged(directory, path)) cache.delete(key);
+  };
+
+  return {
+    async read(directory, path, revisionKey, signal) {
+      signal?.throwIfAborted();
+      const key = JSON.stringify([directory, path, revisionKey]);
+      const cached = cache.get(key);
+      if (cached) return JSON.parse(cached.json);
+      const readAnew = async (limit: AbortSignal): Promise<BoundedDiffPreview> => {
+        const release = await slots.acquire(limit);
+        try {
+          const started = generation;
+          const preview = await fetchPreview(directory, path, limit);
+          // The file may have changed while the engine was reading it.
+          if (generation === started) cache.set(key, { directory, path, json: JSON.stringify(preview) });
+          return preview;
+        } finally {
+          release();
+        }
+      };
+      return withTimeout(readAnew, { timeoutMs: READ_TIMEOUT_MS, signal, timers });
+    },
+    invalidate: (directory, path) =>
+      invalidateMatching((otherDirectory, otherPath) => otherDirectory === directory && otherPath === path),
+    invalidateMatching,
+    stats: () => ({ active: slots.active, queued: slots.queued, retained: cache.weight, entries: cache.size }),
+  };
+}
+
+function toAbsolutePath(directory: string, path: string): string {
+  return /^(?:[A-Za-z]:)?[/\\]/.test(path) ? path : `${directory.replace(/[/\\]+$/, "")}/${path}`;
+}
+
+/** Whether the event that the store is applying may have changed this file. */
+export function fileEventTouchesPath(runtime: EngineRuntime, directory: string, path: string): boolean {
+  const event = currentRuntimeEvent(runtime);
+  if (!event) return false;
+  const { type, properties } = event.payload;
+  if (type === "vcs.branch.updated") return true;
+  const file = properties?.["file"];
+  if ((type !== "file.edited" && type !== "file.watcher.updated") || typeof file !== "string") return false;
+  return isEquivalentPath(toAbsolutePath(directory, path), toAbsolutePath(event.directory ?? "", file));
+}
+
+/** One client for each runtime, which forgets what the engine reports as changed. */
+export const getDiffPreviewClient = perOwner<EngineRuntime, DiffPreviewClient>((runtime) => {
+  const client = createDiffPreviewClient(runtime.transport);
+  runtime.store.subscribe(() => {
+    if (currentRuntimeEvent(runtime)) {
+      const type = currentRuntimeEvent(runtime)?.payload.type;
+      if (type !== "file.edited" && type !== "file.watcher.updated" && type !== "vcs.branch.updated") return;
+      client.invalidateMatching((directory, path) => fileEventTouchesPath(runtime, directory, path));
+    }
+  });
+  return client;
+});

@@ -1,0 +1,230 @@
+import type { FileEntry } from "@ostrel/protocol/engine";
+import { ArrowUp, Folder, RefreshCw } from "lucide-react";
+import { Fragment, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { writeWorkspaceFileDragData } from "../../composer/files/workspaceFiles";
+import { translate } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { useRuntime } from "../../runtime/provider/hooks";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { compareNames } from "../../thread/models/fileChanges";
+import { Button } from "../../ui/Button";
+import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
+import { SearchField } from "../../ui/Field";
+import { useElementSize } from "../../ui/hooks";
+import { Row } from "../../ui/List";
+import { Spinner } from "../../ui/StateMark";
+import { pathBaseName, workspaceRelativePath } from "../../util/paths";
+import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
+import "./FilesPanel.module.css";
+
+export interface FilesPanelProps {
+  readonly sessionID?: string | undefined;
+  /** Relative to the workspace. */
+  readonly onPreview: (path: string) => void;
+}
+
+interface Listing {
+  readonly key: string;
+  readonly nodes: readonly FileEntry[];
+  readonly isFailed: boolean;
+}
+
+function sortNodes(nodes: readonly FileEntry[]): FileEntry[] {
+  return [...nodes].sort((a, b) =>
+    a.type === b.type ? compareNames(a.name, b.name) : a.type === "directory" ? -1 : 1,
+  );
+}
+
+function parentOf(path: string): string {
+  return path.slice(0, Math.max(0, path.lastIndexOf("/")));
+}
+
+/** The workspace, folder by folder. */
+export function FilesPanel({ sessionID, onPreview }: FilesPanelProps) {
+  return <WorkspaceFiles directory={currentWorkspaceDirectory} sessionID={sessionID} onPreview={onPreview} />;
+}
+
+function WorkspaceFiles({ directory, sessionID, onPreview }: FilesPanelProps & { readonly directory: string }) {
+  useLocale();
+  const { api } = useRuntime();
+  const [location, setLocation] = useState({ directory, path: "" });
+  const [revision, setRevision] = useState(0);
+  const [listing, setListing] = useState<Listing>();
+  const [query, setQuery] = useState("");
+  const path = location.directory === directory ? location.path : "";
+  if (location.directory !== directory) {
+    setLocation({ directory, path: "" });
+    setQuery("");
+  }
+
+  const key = [directory, path, revision].join("\0");
+  useEffect(() => {
+    let isWanted = true;
+    api.listFiles(directory, path).then(
+      (nodes) => isWanted && setListing({ key, nodes: sortNodes(nodes), isFailed: false }),
+      () => isWanted && setListing({ key, nodes: [], isFailed: true }),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [api, directory, path, key]);
+
+  const shown = listing?.key === key ? listing : undefined;
+  const folderName = pathBaseName(directory);
+  const wanted = query.trim().toLowerCase();
+  const nodes = (shown?.nodes ?? []).filter(({ name }) => name.toLowerCase().includes(wanted));
+  const navigate = (next: string) => {
+    setLocation({ directory, path: next });
+    setQuery("");
+  };
+  const open = (node: FileEntry) => {
+    const target = workspaceRelativePath(directory, node.path);
+    if (target === undefined) return;
+    if (node.type === "directory") navigate(target);
+    else onPreview(target);
+  };
+
+  return (
+    <div className="files-panel" data-testid="files-panel">
+      <div className="files-toolbar">
+        <Button
+          tone="quiet"
+          icon
+          aria-label={translate("wb.files.up")}
+          tip={translate("wb.files.up")}
+          disabled={path === ""}
+          onClick={() => navigate(parentOf(path))}
+        >
+          <ArrowUp className="i" aria-hidden="true" />
+        </Button>
+        <Button
+          tone="quiet"
+          className="files-root"
+          aria-label={translate("wb.files.root")}
+          title={directory}
+          onClick={() => navigate("")}
+        >
+          <span className="cut">{folderName}</span>
+        </Button>
+        <span className="grow" />
+        <Button
+          tone="quiet"
+          icon
+          aria-label={translate("tb.refresh")}
+          tip={translate("tb.refresh")}
+          busy={!shown}
+          onClick={() => setRevision((count) => count + 1)}
+        >
+          <RefreshCw className="i" aria-hidden="true" />
+        </Button>
+      </div>
+      {path !== "" && <Breadcrumbs folderName={folderName} path={path} onNavigate={navigate} />}
+      <SearchField
+        label={translate("files.search")}
+        placeholder={translate("files.search")}
+        value={query}
+        onChange={(event) => setQuery(event.currentTarget.value)}
+      />
+      <div
+        role="group"
+        className="files-list"
+        aria-label={translate("wb.files.named", { name: folderName })}
+        aria-busy={!shown}
+      >
+        {!shown && (
+          <p className="files-note" role="status">
+            <Spinner /> {translate("wb.files.loading")}
+          </p>
+        )}
+        {shown?.isFailed && (
+          <p className="files-note" role="alert">
+            {translate("wb.files.readFailed")}
+          </p>
+        )}
+        {nodes.map((node) => (
+          <FileNode key={node.path} node={node} directory={directory} sessionID={sessionID} onOpen={open} />
+        ))}
+        {shown && !shown.isFailed && nodes.length === 0 && (
+          <p className="files-note">{translate(wanted === "" ? "files.empty" : "wb.files.noMatches")}</p>
+        )}
+      </div>
+    </div>
+  );
+}
+
+interface FileNodeProps {
+  readonly node: FileEntry;
+  readonly directory: string;
+  readonly sessionID: string | undefined;
+  readonly onOpen: (node: FileEntry) => void;
+}
+
+function FileNode({ node, directory, sessionID, onOpen }: FileNodeProps) {
+  const { name, type, ignored } = node;
+  const record = type === "file" ? workspaceFileRecord(directory, node.path) : undefined;
+  return (
+    <Row
+      kind="tree-row"
+      data-kind={type}
+      data-ignored={ignored || undefined}
+      title={name}
+      onClick={() => onOpen(node)}
+      draggable={record !== undefined}
+      onDragStart={record && ((event) => writeWorkspaceFileDragData(event.dataTransfer, record))}
+      onContextMenu={
+        record &&
+        ((event) => {
+          event.preventDefault();
+          void showFileMenuWithAddToChat({ directory, sessionID, file: record });
+        })
+      }
+    >
+      {type === "directory" ? (
+        <Folder className="i i-s files-folder" aria-hidden="true" />
+      ) : (
+        <DocumentFileIcon name={name} variant="tree" />
+      )}
+      <span className="grow cut">{name}</span>
+    </Row>
+  );
+}
+
+interface BreadcrumbsProps {
+  readonly folderName: string;
+  readonly path: string;
+  readonly onNavigate: (path: string) => void;
+}
+
+function Breadcrumbs({ folderName, path, onNavigate }: BreadcrumbsProps) {
+  const strip = useRef<HTMLElement>(null);
+  const size = useElementSize(strip);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the end is what tells where one is
+  useLayoutEffect(() => {
+    strip.current?.scrollTo({ left: strip.current.scrollWidth });
+  }, [path, size]);
+  const segments = path.split("/");
+  return (
+    <nav
+      ref={strip}
+      className="files-crumbs"
+      data-testid="files-breadcrumbs"
+      aria-label={translate("wb.files.current")}
+    >
+      <button type="button" onClick={() => onNavigate("")}>
+        {folderName}
+      </button>
+      {segments.map((segment, index) => {
+        const target = segments.slice(0, index + 1).join("/");
+        const isLast = index === segments.length - 1;
+        return (
+          <Fragment key={target}>
+            <span aria-hidden="true">/</span>
+            <button type="button" aria-current={isLast ? "location" : undefined} onClick={() => onNavigate(target)}>
+              {segment}
+            </button>
+          </Fragment>
+        );
+      })}
+    </nav>
+  );
+}

@@ -1,0 +1,201 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useRuntime, useRuntimeSelector, useSessionStructureRevision } from "../../runtime/provider/hooks";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { sessionDiffFingerprint } from "../../session/titles/threadFrame";
+import { resolveFileReferenceInWorkspace } from "../../thread/models/references";
+import { useLatest } from "../../ui/layers";
+import { getDesktopBridge } from "../../util/bridge";
+import type { PreviewAttempt } from "../panel/requests";
+import type { PreviewEntry, PreviewSelection } from "../preview/records";
+import {
+  cachedExistingWorkspaceFiles,
+  isPreviewSelectionCurrent,
+  relatedSessionFiles,
+  withSelectedFile,
+  workspacePreviewEntry,
+} from "./relatedFiles";
+
+export interface PreviewPaneInput {
+  readonly sessionID?: string | undefined;
+  readonly requestedPreview?: PreviewSelection | undefined;
+  readonly latestAttempt: PreviewAttempt | undefined;
+  readonly onBeginPreviewRequest: () => PreviewAttempt;
+  readonly independentRequest?: boolean;
+  /** Takes what is picked in the pane; without it the pane shows it by itself. */
+  readonly onOpenPreview?: ((selection: PreviewSelection) => void) | undefined;
+}
+
+const NO_ENTRIES: readonly PreviewEntry[] = [];
+
+function selectionIdentity({ directory, workspaceGeneration, request }: PreviewSelection): string {
+  return [directory, workspaceGeneration, request.requestID].join("\0");
+}
+
+/** Which file a preview shows, and which others of the session stand beside it. */
+export function usePreviewPane(input: PreviewPaneInput) {
+  const { sessionID, requestedPreview, latestAttempt, independentRequest = false } = input;
+  const currentDirectory = currentWorkspaceDirectory;
+  const [owned, setOwned] = useState<PreviewSelection>();
+  const [takenOver, setTakenOver] = useState<string>();
+  const [query, setQuery] = useState("");
+  const latest = useLatest(input);
+
+  const directory = independentRequest
+    ? (requestedPreview?.directory ?? owned?.directory ?? currentDirectory)
+    : currentDirectory;
+  const scope = `${directory}\0${sessionID ?? ""}`;
+  const [lastScope, setLastScope] = useState(scope);
+  if (lastScope !== scope) {
+    setLastScope(scope);
+    setOwned(undefined);
+    setTakenOver(undefined);
+    setQuery("");
+  }
+  // A request is taken over once: what is picked later in the pane may replace it.
+  const isNewRequest = requestedPreview?.directory === directory && selectionIdentity(requestedPreview) !== takenOver;
+  if (isNewRequest && lastScope === scope) {
+    setTakenOver(selectionIdentity(requestedPreview));
+    setOwned(requestedPreview);
+  }
+  const active = isNewRequest ? requestedPreview : owned;
+
+  const related = useRelatedFiles(directory, sessionID);
+  const entries = useMemo(() => withSelectedFile(related, active), [related, active]);
+  const existing = useExistingEntries(entries, active, directory);
+
+  const current = active
+    ? entries.find(({ relativePath }) => relativePath === active.request.relativePath)
+    : entries.at(-1);
+  // Without a selection the latest file of the session is on show, as of the attempt that was current then.
+  const implicit = useMemo(() => {
+    const attempt = latest.current.latestAttempt;
+    return current && attempt ? implicitSelection(current, directory, attempt) : undefined;
+  }, [current, directory, latest]);
+
+  const currency = {
+    paneDirectory: directory,
+    currentDirectory,
+    latestAttempt,
+    isIndependent: independentRequest,
+  };
+  const latestCurrency = useLatest(currency);
+  const selection = active ?? implicit;
+  const isCurrent = useCallback(
+    (wanted: PreviewSelection, generation: number) =>
+      isPreviewSelectionCurrent(wanted, generation, {
+        ...latestCurrency.current,
+        currentDirectory: currentWorkspaceDirectory,
+      }),
+    [latestCurrency],
+  );
+
+  const picks = useRef(0);
+  const pick = (entry: PreviewEntry) => {
+    const attempt = latest.current.onBeginPreviewRequest();
+    picks.current -= 1;
+    const isOwnAttachment = active?.scope === "external" && active.request.absolutePath === entry.absolutePath;
+    const { absolutePath, relativePath } = entry;
+    const picked: PreviewSelection = {
+      request: { requestID: picks.current, absolutePath, relativePath },
+      directory: independentRequest ? directory : attempt.directory,
+      workspaceGeneration: attempt.workspaceGeneration,
+      invalidationRequestID: attempt.requestID,
+      ...(isOwnAttachment
+        ? {
+            source: "attachment",
+            scope: "external",
+            ...(active.sessionID && { sessionID: active.sessionID }),
+            ...(active.attachmentSource && { attachmentSource: active.attachmentSource }),
+          }
+        : { source: "files" }),
+    };
+    const open = latest.current.onOpenPreview;
+    if (open) open(picked);
+    else setOwned(picked);
+  };
+  /** A link in the shown text to another file of the workspace. */
+  const followReference = (reference: string) => {
+    if (!selection || selection.scope === "external") return;
+    const target = resolveFileReferenceInWorkspace(selection.directory, reference);
+    const entry = target && workspacePreviewEntry(selection.directory, target.absolutePath, "request");
+    if (entry) pick(entry);
+  };
+
+  return {
+    directory,
+    /** What was asked for or picked, not what is on show for want of that. */
+    active,
+    selection,
+    current,
+    entries,
+    existing,
+    query,
+    setQuery,
+    pick,
+    followReference,
+    isCurrent,
+    invalidated: selection !== undefined && !isPreviewSelectionCurrent(selection, 1, currency),
+  };
+}
+
+function implicitSelection(entry: PreviewEntry, directory: string, attempt: PreviewAttempt): PreviewSelection {
+  return {
+    request: { requestID: 0, absolutePath: entry.absolutePath, relativePath: entry.relativePath },
+    directory,
+    workspaceGeneration: attempt.workspaceGeneration,
+    invalidationRequestID: attempt.requestID,
+    source: "files",
+  };
+}
+
+function useRelatedFiles(directory: string, sessionID: string | undefined): readonly PreviewEntry[] {
+  const { store } = useRuntime();
+  const structure = useSessionStructureRevision(directory, sessionID);
+  const diffs = useRuntimeSelector(
+    useCallback(
+      (state) => sessionDiffFingerprint((sessionID && state.instances[directory]?.sessionDiff[sessionID]) || []),
+      [directory, sessionID],
+    ),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the store's records are changed in place
+  return useMemo(() => {
+    const instance = store.get().instances[directory];
+    if (!instance || !sessionID) return NO_ENTRIES;
+    return relatedSessionFiles(
+      directory,
+      instance.parts,
+      instance.messages[sessionID] ?? [],
+      instance.sessionDiff[sessionID] ?? [],
+    );
+  }, [store, directory, sessionID, structure, diffs]);
+}
+
+/** Until the host has answered, every file counts as there. */
+function useExistingEntries(
+  entries: readonly PreviewEntry[],
+  active: PreviewSelection | undefined,
+  directory: string,
+): readonly PreviewEntry[] {
+  const ownPath = active?.request.relativePath;
+  const candidates = entries
+    .map(({ relativePath }) => relativePath)
+    .filter((path) => active?.scope !== "external" || path !== ownPath);
+  const key = candidates.join("\0");
+  const [answer, setAnswer] = useState<{ readonly key: string; readonly existing: ReadonlySet<string> }>();
+  useEffect(() => {
+    const existingWorkspaceFiles = getDesktopBridge()?.existingWorkspaceFiles;
+    if (key === "" || directory !== currentWorkspaceDirectory || !existingWorkspaceFiles) return undefined;
+    let isWanted = true;
+    const show = (existing: ReadonlySet<string>) => {
+      if (isWanted) setAnswer({ key, existing });
+    };
+    cachedExistingWorkspaceFiles(directory, key.split("\0"), existingWorkspaceFiles).then(show, () => show(new Set()));
+    return () => {
+      isWanted = false;
+    };
+  }, [key, directory]);
+  return useMemo(() => {
+    if (answer?.key !== key) return entries;
+    return entries.filter(({ relativePath }) => relativePath === ownPath || answer.existing.has(relativePath));
+  }, [entries, answer, key, ownPath]);
+}

@@ -1,0 +1,3 @@
+export default function OfficeDocumentPreview(_props: Record<string, unknown>) {
+  return null;
+}

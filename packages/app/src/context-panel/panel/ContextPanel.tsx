@@ -1,0 +1,253 @@
+import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { useLocale } from "../../i18n/useLocale";
+import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import type { WorkspaceMode } from "../../state/activeSession";
+import type { RightPanelOwner } from "../../state/paneRequests";
+import { subagentTargetsFingerprint } from "../../thread/models/tasks/subagents";
+import { useLatest } from "../../ui/layers";
+import { FileActions } from "./FileActions";
+import { PaneLayers } from "./PaneLayers";
+import { createPanelController, type PanelController, type PanelState } from "./panelController";
+import type {
+  BrowserUseRequest,
+  DetailRequest,
+  PaneRequest,
+  PreviewAttempt,
+  RightPanelOccupancy,
+  SpecRequest,
+  SubagentTabsRequest,
+  WorkbenchLayoutMode,
+  WorkflowRequest,
+  WorkspacePreview,
+} from "./requests";
+import { runningToolsText } from "./runningTools";
+import { TabStrip } from "./TabStrip";
+import { hasAnyTab, type PanelTabs } from "./tabs";
+import "./panel.module.css";
+
+export const OPEN_FILES_EVENT = "ostrel:open-files";
+
+export interface ContextPanelProps {
+  /** The panel can be seen. */
+  readonly active: boolean;
+  readonly sessionID?: string | undefined;
+  readonly mode?: WorkspaceMode;
+  readonly ownerEpoch?: number;
+  readonly workflowRunningCount?: number;
+  readonly deferredPaneRequest?: PaneRequest | undefined;
+  readonly deferredDetailRequest?: DetailRequest | undefined;
+  readonly deferredWorkflowRequest?: WorkflowRequest | undefined;
+  readonly deferredSpecRequest?: SpecRequest | undefined;
+  readonly deferredSubagentRequest?: SubagentTabsRequest | undefined;
+  readonly browserUseRequest?: BrowserUseRequest | undefined;
+  readonly workspacePreview?: WorkspacePreview | undefined;
+  readonly workspacePreviewAttempt?: PreviewAttempt | undefined;
+  readonly previewExpanded?: boolean;
+  readonly onBeginPreviewRequest: () => PreviewAttempt;
+  readonly onOccupancyChange: (occupancy: RightPanelOccupancy) => void;
+  readonly onUserInteraction: (owner: RightPanelOwner) => void;
+  readonly onLayoutModeChange: (mode: WorkbenchLayoutMode) => void;
+  readonly onSubagentActiveChange: (active: boolean) => void;
+  readonly onRequestClose: () => void;
+  readonly onSubagentRequestHandled: (requestID: number) => void;
+  readonly onSubagentRequestResolved: (requestID: number) => void;
+  readonly onPreviewExpandedChange: (expanded: boolean) => void;
+  readonly onReady: () => void;
+}
+
+const INTERACTION_KEYS: ReadonlySet<string> = new Set([
+  "Enter",
+  " ",
+  "ArrowLeft",
+  "ArrowRight",
+  "Home",
+  "End",
+  "Delete",
+]);
+
+interface PanelProps extends ContextPanelProps {
+  readonly directory: string;
+}
+
+/** The tools and documents of the shown session, as tabs. */
+export const ContextPanel = memo(function ContextPanel(props: ContextPanelProps) {
+  return <Panel {...props} directory={currentWorkspaceDirectory} />;
+});
+
+function Panel(props: PanelProps) {
+  useLocale();
+  const { directory, active, sessionID = "", mode = "code", ownerEpoch = 0, workflowRunningCount = 0 } = props;
+  const { onReady, onUserInteraction } = props;
+  const { panel, state } = usePanel(props);
+  const isShown = state.directory === directory && state.sessionID === sessionID;
+  useEffect(() => onReady(), [onReady]);
+  useRequests(panel, props);
+  useTerminalDiscovery(panel, directory, active);
+  useReports(props, state, isShown);
+  useEffect(() => {
+    if (active) panel.focusPendingTab();
+  });
+
+  const running = useRuntimeSelector(
+    useCallback(
+      (all) => (active ? runningToolsText(all, { directory, sessionID }) : "000"),
+      [active, directory, sessionID],
+    ),
+  );
+  const exited = useRuntimeSelector(
+    useCallback(
+      (all) => {
+        const ptys = all.instances[directory]?.ptys ?? [];
+        return ptys.flatMap(({ id, status }) => (status === "exited" ? id : [])).join("\0");
+      },
+      [directory],
+    ),
+  );
+  const exitedPtyIDs = useMemo(() => new Set(exited.split("\0")), [exited]);
+  const report = () => onUserInteraction({ directory, sessionID, epoch: ownerEpoch });
+  return (
+    <div
+      className="context-panel"
+      data-testid="context-panel"
+      onPointerDownCapture={report}
+      onClickCapture={report}
+      onKeyDownCapture={({ key }) => {
+        if (INTERACTION_KEYS.has(key)) report();
+      }}
+    >
+      <TabStrip
+        panel={panel}
+        state={state}
+        mode={mode}
+        running={{
+          todos: running[0] === "1",
+          tasks: running[1] === "1",
+          activity: running[2] === "1",
+          workflows: workflowRunningCount,
+        }}
+        exitedPtyIDs={exitedPtyIDs}
+      >
+        <FileActions panel={panel} state={state} active={active} ownerEpoch={ownerEpoch} />
+      </TabStrip>
+      <PaneLayers
+        panel={panel}
+        state={state}
+        active={active}
+        mode={mode}
+        previewAttempt={props.workspacePreviewAttempt}
+        previewExpanded={props.previewExpanded ?? false}
+        onBeginPreviewRequest={props.onBeginPreviewRequest}
+        onPreviewExpandedChange={props.onPreviewExpandedChange}
+        paneRequest={props.deferredPaneRequest}
+      />
+    </div>
+  );
+}
+
+/**
+ * The panel's tabs. Views take session and workspace from their state: until the tabs of a new session are there, which
+ * is before anything is painted, they go on with those of the last one.
+ */
+function usePanel(props: PanelProps): { readonly panel: PanelController; readonly state: PanelState } {
+  const { directory, sessionID = "", active } = props;
+  const runtime = useRuntime();
+  const host = useLatest(props);
+  const [panel] = useState(() => createPanelController({ runtime, host: () => host.current }));
+  const state = useSyncExternalStore(panel.state.subscribe, panel.state.getSnapshot);
+  useLayoutEffect(() => panel.show({ directory, sessionID }), [panel, directory, sessionID]);
+  useEffect(() => panel.dispose, [panel]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever comes back asks anew
+  useEffect(() => panel.dropChildPreviews(), [panel, active]);
+  return { panel, state };
+}
+
+/** What the shell asks for. Requests of an older session were dropped with it. */
+function useRequests(panel: PanelController, props: PanelProps): void {
+  const { deferredPaneRequest, deferredWorkflowRequest, deferredSpecRequest, deferredDetailRequest } = props;
+  const {
+    deferredSubagentRequest,
+    browserUseRequest,
+    workspacePreview,
+    workspacePreviewAttempt,
+    directory,
+    sessionID,
+  } = props;
+  useLayoutEffect(() => {
+    if (deferredPaneRequest) panel.applyPaneRequest(deferredPaneRequest);
+  }, [panel, deferredPaneRequest]);
+  useLayoutEffect(() => {
+    if (deferredWorkflowRequest) panel.applyWorkflowRequest(deferredWorkflowRequest);
+  }, [panel, deferredWorkflowRequest]);
+  useLayoutEffect(() => {
+    if (deferredSpecRequest) panel.applySpecRequest(deferredSpecRequest);
+  }, [panel, deferredSpecRequest]);
+  useEffect(() => {
+    if (deferredDetailRequest) panel.applyDetailRequest(deferredDetailRequest);
+  }, [panel, deferredDetailRequest]);
+  useEffect(() => {
+    if (browserUseRequest) panel.applyBrowserUseRequest(browserUseRequest);
+  }, [panel, browserUseRequest]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the latest attempt decides whether the preview still counts
+  useEffect(() => {
+    if (workspacePreview) panel.applyWorkspacePreview(workspacePreview);
+  }, [panel, workspacePreview, workspacePreviewAttempt]);
+
+  const targets = deferredSubagentRequest?.targets;
+  const fingerprint = useRuntimeSelector(
+    useCallback(
+      (state) => {
+        const instance = state.instances[directory];
+        if (!targets || !sessionID || !instance) return "";
+        const messages = instance.messages[sessionID] ?? [];
+        const hydrated = instance.hydrated[sessionID] === true;
+        return subagentTargetsFingerprint({ targets, messages, partsByMessageID: instance.parts, hydrated });
+      },
+      [directory, sessionID, targets],
+    ),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a target that waits may be there now
+  useEffect(() => {
+    if (deferredSubagentRequest) panel.applySubagentRequest(deferredSubagentRequest);
+  }, [panel, deferredSubagentRequest, sessionID, fingerprint]);
+}
+
+/** Terminals that the engine runs, whoever has started them. */
+function useTerminalDiscovery(panel: PanelController, directory: string, active: boolean): void {
+  const signature = useRuntimeSelector(
+    useCallback(
+      (state) => {
+        const ptys = active ? state.instances[directory]?.ptys : undefined;
+        return JSON.stringify(ptys?.map(({ id, status, title }) => [id, status, title]) ?? []);
+      },
+      [active, directory],
+    ),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list has changed
+  useEffect(() => {
+    if (active) panel.discoverTerminals();
+  }, [panel, active, signature]);
+}
+
+function layoutModeOf({ activeTab, fileTabs, workflowChildTabs, browserTabs }: PanelTabs): WorkbenchLayoutMode {
+  const isIn = (list: readonly { readonly id: string }[]) => list.some(({ id }) => id === activeTab);
+  if (activeTab === "diff" || isIn(fileTabs) || isIn(workflowChildTabs)) return "preview";
+  return isIn(browserTabs) ? "browser" : "utility";
+}
+
+/** Tells the shell what is on show, once that belongs to the session on show. */
+function useReports(props: PanelProps, { tabs, isMenuOpen }: PanelState, isShown: boolean): void {
+  const { directory, sessionID = "", ownerEpoch = 0 } = props;
+  const { onOccupancyChange, onLayoutModeChange, onSubagentActiveChange } = props;
+  const { activeTab: tab } = tabs;
+  const occupied = hasAnyTab(tabs) || isMenuOpen;
+  useEffect(() => {
+    if (isShown) onOccupancyChange({ directory, sessionID, epoch: ownerEpoch, tab, occupied });
+  }, [isShown, directory, sessionID, ownerEpoch, tab, occupied, onOccupancyChange]);
+  const layoutMode = layoutModeOf(tabs);
+  useEffect(() => {
+    if (isShown) onLayoutModeChange(layoutMode);
+  }, [isShown, layoutMode, onLayoutModeChange]);
+  const isChildActive = [...tabs.subagentTabs, ...tabs.workflowChildTabs].some(({ id }) => id === tab);
+  useEffect(() => onSubagentActiveChange(isChildActive), [isChildActive, onSubagentActiveChange]);
+}

@@ -1,0 +1,440 @@
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { refreshWorkspaceFileStatus } from "../../runtime/store/gitStatus";
+import {
+  focusRightPanelTab,
+  focusSubagentDockTab,
+  focusSubagentEntry,
+  type OpenChangesRequest,
+  type OpenDetailRequest,
+  type WorkflowChildTarget,
+} from "../../state/paneRequests";
+import { clearOpenSubagentPanels } from "../../state/subagentTabs";
+import { forgetSessionFileTab, getSessionTabState, rememberWorkbenchLayout } from "../../state/viewMemory";
+import { resolveWorkspaceReference } from "../../thread/models/referenceResolver";
+import { resolveSubagentTarget } from "../../thread/models/tasks/subagents";
+import { workspaceRelativePath } from "../../util/paths";
+import { createStore, type Store } from "../../util/store";
+import { absoluteWorkspacePath } from "../files/relatedFiles";
+import type { PreviewSelection } from "../preview/records";
+import type {
+  BrowserUseRequest,
+  DetailRequest,
+  PaneRequest,
+  PreviewAttempt,
+  SpecRequest,
+  SubagentTabsRequest,
+  WorkbenchPane,
+  WorkflowRequest,
+  WorkspacePreview,
+} from "./requests";
+import * as model from "./tabs";
+
+/** Whose tabs are on show. */
+export interface PanelPlace {
+  readonly directory: string;
+  /** Empty for a new conversation. */
+  readonly sessionID: string;
+}
+
+export interface PanelState extends PanelPlace {
+  readonly tabs: model.PanelTabs;
+  readonly isMenuOpen: boolean;
+}
+
+/** What the panel asks of the shell around it. */
+export interface PanelHost {
+  readonly active: boolean;
+  readonly workspacePreviewAttempt?: PreviewAttempt | undefined;
+  readonly onBeginPreviewRequest: () => PreviewAttempt;
+  readonly onRequestClose: () => void;
+  readonly onSubagentRequestHandled: (requestID: number) => void;
+  readonly onSubagentRequestResolved: (requestID: number) => void;
+}
+
+export interface ChildPreviewRequest {
+  readonly directory: string;
+  readonly rawTarget: string;
+  readonly trustedArtifactPaths?: readonly string[] | undefined;
+  readonly contextPaths?: readonly string[] | undefined;
+}
+
+export interface PanelController {
+  readonly state: Store<PanelState>;
+  /** Shows the tabs of a session as they were left. */
+  show(place: PanelPlace): void;
+  dispose(): void;
+
+  update(change: (tabs: model.PanelTabs) => model.PanelTabs): void;
+  activate(id: string | null): void;
+  openTool(id: model.PanelToolID): void;
+  openChanges(request: OpenChangesRequest): void;
+  openBrowser(address?: string): void;
+  createTerminal(): Promise<void>;
+  openFilePreview(selection: PreviewSelection): void;
+  /** A file of the workspace by its path there. */
+  openWorkspaceFile(path: string): void;
+  openWorkflowChild(target: WorkflowChildTarget): void;
+  close(id: string): void;
+  setMenuOpen(isOpen: boolean): void;
+  discoverTerminals(): void;
+
+  applyPaneRequest(request: PaneRequest): void;
+  applyDetailRequest(request: DetailRequest): void;
+  applyWorkflowRequest(request: WorkflowRequest): void;
+  applySpecRequest(request: SpecRequest): void;
+  applySubagentRequest(request: SubagentTabsRequest): void;
+  applyBrowserUseRequest(request: BrowserUseRequest): void;
+  applyWorkspacePreview(preview: WorkspacePreview): void;
+
+  /** A tab that was opened from the conversation takes the focus as soon as it is drawn. */
+  focusPendingTab(): void;
+  /** Child conversations name themselves while they may open files. */
+  setPreviewOwner(owner: string | undefined): void;
+  previewFromChild(request: ChildPreviewRequest): Promise<void>;
+  /** Late answers to earlier questions of child conversations are dropped. */
+  dropChildPreviews(): void;
+}
+
+export interface PanelParts {
+  readonly runtime: EngineRuntime;
+  /** As it is now. */
+  readonly host: () => PanelHost;
+}
+
+type RequestKind = "pane" | "detail" | "workflow" | "spec" | "browserUse";
+
+export function createPanelController({ runtime, host }: PanelParts): PanelController {
+  const { api, store } = runtime;
+  const state = createStore<PanelState>({ directory: "", sessionID: "", tabs: model.EMPTY_TABS, isMenuOpen: false });
+  const applied = new Map<RequestKind, number>();
+  let lastSubagentRequest = 0;
+  let lastPreviewKey = "";
+  let lastRequestID = 0;
+  let isShown = false;
+  let isCreatingTerminal = false;
+  let childPreviews = 0;
+  let previewOwner: string | undefined;
+  let pendingSubagent: string | undefined;
+  let pendingTab: string | undefined;
+
+  const tabs = () => state.getSnapshot().tabs;
+  const instance = () => store.get().instances[state.getSnapshot().directory];
+  /** Numbers below zero never meet those of the shell. */
+  const nextRequestID = () => {
+    lastRequestID -= 1;
+    return lastRequestID;
+  };
+  const isShownPlace = (place: {
+    readonly directory?: string | undefined;
+    readonly sessionID?: string | undefined;
+  }) => {
+    const { directory, sessionID } = state.getSnapshot();
+    return place.directory === directory && (place.sessionID ?? "") === sessionID;
+  };
+  const isMine = (request: PaneRequest | DetailRequest) => request.directory === undefined || isShownPlace(request);
+  const isNew = (kind: RequestKind, id: number) => {
+    if (applied.get(kind) === id) return false;
+    applied.set(kind, id);
+    return true;
+  };
+
+  const remember = () => {
+    const { directory, sessionID, tabs: shown } = state.getSnapshot();
+    if (isShown) rememberWorkbenchLayout(directory, sessionID, model.rememberedTabs(shown));
+  };
+  const update: PanelController["update"] = (change) => {
+    const before = state.getSnapshot();
+    const next = change(before.tabs);
+    if (next === before.tabs) return;
+    if (next.activeTab !== before.tabs.activeTab) childPreviews += 1;
+    state.set({ ...before, tabs: next });
+    remember();
+    if (next.activeTab === "diff" && before.tabs.activeTab !== "diff") refreshChanges();
+  };
+  /** Whoever opens something has made a choice in the menu. */
+  const open: PanelController["update"] = (change) => {
+    setMenuOpen(false);
+    update(change);
+  };
+  const setMenuOpen = (isMenuOpen: boolean) =>
+    state.update((current) => (current.isMenuOpen === isMenuOpen ? current : { ...current, isMenuOpen }));
+  const refreshChanges = () => {
+    const { directory } = state.getSnapshot();
+    void refreshWorkspaceFileStatus(runtime, directory);
+  };
+
+  const openFilePreview = (selection: PreviewSelection) => update((now) => model.openFilePreview(now, selection));
+  /** Tells the shell, and ties the selection to this attempt. */
+  const previewUnder = (
+    selection: Omit<PreviewSelection, "directory" | "workspaceGeneration" | "invalidationRequestID">,
+    { directory, workspaceGeneration, requestID }: PreviewAttempt,
+    workspace = directory,
+  ) => openFilePreview({ ...selection, directory: workspace, workspaceGeneration, invalidationRequestID: requestID });
+
+  const createTerminal = async () => {
+    setMenuOpen(false);
+    if (isCreatingTerminal) return;
+    isCreatingTerminal = true;
+    const place = state.getSnapshot();
+    try {
+      const { id } = await api.createPty(place.directory);
+      if (isShownPlace(place)) update((now) => model.showTerminal(now, { id }));
+    } catch {
+      // No terminal came to be: the panel stays as it was.
+    } finally {
+      isCreatingTerminal = false;
+    }
+  };
+
+  const openTerminalPane = () => {
+    const [shown] = model.shownTerminals(tabs());
+    if (shown) return update((now) => model.activateTab(now, shown.id));
+    const live = instance()?.ptys.find(({ status }) => status !== "exited");
+    if (live) update((now) => model.showTerminal(now, live));
+    else void createTerminal();
+  };
+
+  const openPane = (pane: WorkbenchPane, review?: OpenChangesRequest) => {
+    if (pane === "diff") return open((now) => model.openChanges(now, review ?? { scope: "uncommitted" }));
+    if (pane === "terminal") return openTerminalPane();
+    if (pane === "browser") {
+      const [first] = tabs().browserTabs;
+      return open((now) => (first ? model.activateTab(now, first.id) : model.openBrowser(now)));
+    }
+    open((now) => model.openTool(now, pane));
+  };
+
+  const openDetail = (target: OpenDetailRequest) => {
+    if (target.kind === "url") {
+      const url = target.url.trim();
+      if (url !== "") open((now) => model.openBrowser(now, url));
+    } else if (target.kind === "html") {
+      open((now) => model.openHtml(now, target.html, target.title));
+    } else if (target.kind === "directory") {
+      const { absolutePath: path, name, sessionID } = target;
+      open((now) => model.openFolder(now, { path, name, sessionID }));
+    } else openFile(target);
+  };
+  const openFile = (target: Extract<OpenDetailRequest, { kind: "file" }>) => {
+    const { scope, absolutePath, name, mime, sessionID, attachmentSource } = target;
+    const attempt = host().onBeginPreviewRequest();
+    if (scope === "workspace") {
+      const relativePath = workspaceRelativePath(attempt.directory, absolutePath);
+      if (relativePath === undefined) return;
+      const request = { requestID: nextRequestID(), absolutePath, relativePath };
+      previewUnder({ request, source: "files", scope }, attempt);
+      return;
+    }
+    const request = { requestID: nextRequestID(), absolutePath, relativePath: name };
+    const origin = {
+      ...(mime !== undefined && { mime }),
+      ...(sessionID !== undefined && { sessionID }),
+      ...(attachmentSource && { attachmentSource }),
+    };
+    previewUnder({ request, source: "attachment", scope, ...origin }, attempt);
+  };
+
+  const isKnownWorkflowChild = (target: WorkflowChildTarget) => {
+    const { directory, parentSessionID: sessionID } = target;
+    if (!isShownPlace({ directory, sessionID })) return false;
+    const { runs } = runtime.workflows.getSessionSnapshot(directory, sessionID);
+    const run = runs.find(({ id }) => id === target.runID);
+    const attempt = run?.nodes
+      .find(({ id }) => id === target.nodeID)
+      ?.attempts.find(({ id }) => id === target.attemptID);
+    return attempt?.childSessionID === target.childSessionID && attempt.number === target.attemptNumber;
+  };
+  const openWorkflowChild = (target: WorkflowChildTarget) => {
+    if (!isKnownWorkflowChild(target)) return;
+    pendingTab = model.workflowChildTabID(target);
+    update((now) => model.openWorkflowChild(now, target));
+  };
+
+  const dropChildPreviews = () => {
+    childPreviews += 1;
+  };
+
+  const close = (id: string) => {
+    const closed = model.closeTab(tabs(), id);
+    if (!closed) return;
+    const { directory, sessionID, tabs: before } = state.getSnapshot();
+    const terminal = before.terminals.find((tab) => tab.id === id);
+    const subagent = before.subagentTabs.find((tab) => tab.id === id);
+    const isChild = subagent !== undefined || before.workflowChildTabs.some((tab) => tab.id === id);
+    if (isChild) dropChildPreviews();
+    update(() => closed.tabs);
+    if (before.fileTabs.some((tab) => tab.id === id)) forgetSessionFileTab(directory, sessionID, id);
+    // The tab is gone, whatever the engine says.
+    if (terminal) api.deletePty(directory, terminal.ptyID).catch(() => {});
+    if (isChild && closed.wasActive) moveFocusAfterClose(closed.next, subagent?.target.partID);
+    if (closed.next === null) host().onRequestClose();
+  };
+
+  return {
+    state,
+    show(place) {
+      if (isShown && isShownPlace(place)) return;
+      remember();
+      const before = state.getSnapshot();
+      const isOtherWorkspace = before.directory !== place.directory;
+      isShown = true;
+      lastSubagentRequest = 0;
+      lastPreviewKey = "";
+      pendingSubagent = undefined;
+      pendingTab = undefined;
+      dropChildPreviews();
+      clearOpenSubagentPanels();
+      const remembered = getSessionTabState(place.directory, place.sessionID);
+      const kept = isOtherWorkspace ? { ...before.tabs, terminals: [] } : before.tabs;
+      const restored = model.restoreTabs(kept, remembered, {
+        directory: place.directory,
+        beginAttempt: host().onBeginPreviewRequest,
+        nextRequestID,
+      });
+      state.set({ ...place, tabs: restored, isMenuOpen: false });
+      if (restored.activeTab === "diff") refreshChanges();
+    },
+    dispose() {
+      remember();
+      dropChildPreviews();
+      clearOpenSubagentPanels();
+    },
+
+    update,
+    activate: (id) => update((now) => model.activateTab(now, id)),
+    openTool: (id) => open((now) => model.openTool(now, id)),
+    openChanges: (request) => open((now) => model.openChanges(now, request)),
+    openBrowser: (address) => open((now) => model.openBrowser(now, address)),
+    createTerminal,
+    openFilePreview,
+    openWorkspaceFile(path) {
+      const attempt = host().onBeginPreviewRequest();
+      const relativePath = workspaceRelativePath(attempt.directory, path);
+      if (relativePath === undefined) return;
+      const absolutePath = absoluteWorkspacePath(attempt.directory, relativePath);
+      const request = { requestID: nextRequestID(), absolutePath, relativePath };
+      previewUnder({ request, source: "files", scope: "workspace" }, attempt);
+    },
+    openWorkflowChild,
+    close,
+    setMenuOpen,
+    discoverTerminals() {
+      const live = instance()?.ptys.filter(({ status }) => status !== "exited") ?? [];
+      update((now) => model.discoverTerminals(now, live));
+    },
+
+    applyPaneRequest(request) {
+      if (isMine(request) && isNew("pane", request.id)) openPane(request.pane, request.review);
+    },
+    applyDetailRequest(request) {
+      if (isMine(request) && isNew("detail", request.id)) openDetail(request.target);
+    },
+    applyWorkflowRequest(request) {
+      if (!isShownPlace(request) || !isNew("workflow", request.id)) return;
+      if (request.child) openWorkflowChild(request.child);
+      else open((now) => model.openTool(now, "workflow"));
+    },
+    applySpecRequest(request) {
+      if (isShownPlace(request) && isNew("spec", request.id)) open((now) => model.openTool(now, "spec"));
+    },
+    applySubagentRequest({ id, targets }) {
+      const { directory, sessionID } = state.getSnapshot();
+      const fresh = targets.filter(({ requestID }) => requestID > lastSubagentRequest);
+      if (fresh.length === 0) return;
+      const held = instance();
+      const resolutions = fresh.map((target) => ({
+        target,
+        resolution: resolveSubagentTarget({
+          directory,
+          hydrated: held?.hydrated[sessionID] === true,
+          messages: held?.messages[sessionID],
+          partsByMessageID: held?.parts,
+          target,
+        }),
+      }));
+      // The conversation is still being read: this is called again when it is there.
+      if (resolutions.some(({ resolution }) => resolution.kind === "pending")) return;
+      lastSubagentRequest = id;
+      const resolved = resolutions.filter(({ resolution }) => resolution.kind === "resolved");
+      for (const { target, resolution } of resolved) {
+        if (resolution.kind !== "resolved") continue;
+        pendingSubagent = target.partID;
+        open((now) => model.openSubagent(now, { ...target, ...resolution.target }));
+      }
+      if (resolved.length > 0) host().onSubagentRequestResolved(id);
+      host().onSubagentRequestHandled(id);
+    },
+    applyBrowserUseRequest({ id, browserID, sessionID }) {
+      if (sessionID !== state.getSnapshot().sessionID || id <= (applied.get("browserUse") ?? 0)) return;
+      applied.set("browserUse", id);
+      open((now) => model.openAutomatedBrowser(now, browserID));
+    },
+    applyWorkspacePreview({ request, attempt, sessionID }) {
+      const latest = host().workspacePreviewAttempt;
+      const key = `${attempt.workspaceGeneration}:${attempt.requestID}`;
+      const isCurrent =
+        isShownPlace({ directory: attempt.directory, sessionID }) &&
+        request.requestID === attempt.requestID &&
+        latest?.requestID === attempt.requestID &&
+        latest.workspaceGeneration === attempt.workspaceGeneration &&
+        latest.directory === attempt.directory;
+      if (!isCurrent || key === lastPreviewKey) return;
+      lastPreviewKey = key;
+      previewUnder({ request, source: "assistant", scope: "workspace" }, attempt);
+    },
+
+    focusPendingTab() {
+      const { activeTab, subagentTabs } = tabs();
+      const subagent = subagentTabs.find(({ id }) => id === activeTab)?.target.partID;
+      if (pendingSubagent !== undefined && pendingSubagent === subagent && focusSubagentDockTab(subagent)) {
+        pendingSubagent = undefined;
+      }
+      if (pendingTab !== undefined && pendingTab === activeTab && focusRightPanelTab(pendingTab)) {
+        pendingTab = undefined;
+      }
+    },
+    setPreviewOwner(owner) {
+      dropChildPreviews();
+      previewOwner = owner;
+    },
+    dropChildPreviews,
+    async previewFromChild({ directory, rawTarget, trustedArtifactPaths = [], contextPaths = [] }) {
+      dropChildPreviews();
+      const { activeTab, subagentTabs, workflowChildTabs } = tabs();
+      const isChildActive = [...subagentTabs, ...workflowChildTabs].some(({ id }) => id === activeTab);
+      if (!host().active || !isChildActive || previewOwner === undefined) return;
+      const requestID = childPreviews;
+      const isCurrent = () => childPreviews === requestID && host().active;
+      try {
+        const { request } = await resolveWorkspaceReference({
+          requestID,
+          directory,
+          rawTarget,
+          trustedArtifactPaths,
+          contextPaths,
+          isCurrent,
+          listFiles: (folder, path) => api.listFiles(folder, path),
+          findFiles: (folder, name, limit) => api.findFiles(folder, name, limit),
+        }).then((resolution) => (resolution.ok ? resolution : { request: undefined }));
+        if (!request || !isCurrent()) return;
+        const attempt = host().onBeginPreviewRequest();
+        const own = { ...request, requestID: attempt.requestID };
+        previewUnder({ request: own, source: "assistant", scope: "workspace" }, attempt, directory);
+      } catch {
+        // A name in a text that leads nowhere.
+      }
+    },
+  };
+}
+
+export const LAUNCHER_ATTRIBUTE = "data-right-panel-launcher";
+
+/** To the next tab, or back to where the closed one was opened. */
+function moveFocusAfterClose(next: string | null, subagentPartID: string | undefined): void {
+  requestAnimationFrame(() => {
+    if (next !== null && focusRightPanelTab(next)) return;
+    if (next === null && subagentPartID === undefined) return;
+    if (next === null && subagentPartID !== undefined && focusSubagentEntry(subagentPartID)) return;
+    document.querySelector<HTMLElement>(`[${LAUNCHER_ATTRIBUTE}]`)?.focus();
+  });
+}

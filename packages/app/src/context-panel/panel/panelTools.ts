@@ -1,0 +1,60 @@
+import {
+  Activity,
+  FolderTree,
+  Globe,
+  ListChecks,
+  ListTodo,
+  type LucideIcon,
+  NotebookPen,
+  SquareTerminal,
+  Workflow,
+} from "lucide-react";
+import type { MessageKey } from "../../i18n/catalogue";
+import type { WorkspaceMode } from "../../state/activeSession";
+import { laterPanes } from "./laterPanes";
+import type { PanelController } from "./panelController";
+import type { PanelToolID } from "./tabs";
+
+export interface RightPanelTool {
+  readonly id: PanelToolID | "browser" | "terminal";
+  readonly labelKey: MessageKey;
+  readonly hintKey: MessageKey;
+  readonly icon: LucideIcon;
+}
+
+const TOOLS = {
+  files: { labelKey: "conversation.panel.files", hintKey: "conversation.panel.filesHint", icon: FolderTree },
+  documents: { labelKey: "conversation.panel.files", hintKey: "conversation.panel.documentsHint", icon: FolderTree },
+  activity: { labelKey: "activity.tab", hintKey: "conversation.panel.activityHint", icon: Activity },
+  tasks: { labelKey: "conversation.panel.sideTasks", hintKey: "conversation.panel.tasksHint", icon: ListChecks },
+  todos: { labelKey: "conversation.panel.plan", hintKey: "conversation.panel.planHint", icon: ListTodo },
+  workflow: { labelKey: "workflow.title", hintKey: "conversation.panel.workflowHint", icon: Workflow },
+  spec: { labelKey: "conversation.panel.spec", hintKey: "conversation.panel.specHint", icon: NotebookPen },
+  browser: { labelKey: "conversation.panel.browser", hintKey: "conversation.panel.browserHint", icon: Globe },
+  terminal: {
+    labelKey: "conversation.panel.terminal",
+    hintKey: "conversation.panel.terminalHint",
+    icon: SquareTerminal,
+  },
+} as const satisfies Record<string, Omit<RightPanelTool, "id">>;
+
+/** What the menu and the home of the panel offer. Changes open from where they are named. */
+export function rightPanelTools(mode: WorkspaceMode): readonly RightPanelTool[] {
+  const isDocument = mode === "doc";
+  const tools: readonly RightPanelTool[] = [
+    { id: "files", ...(isDocument ? TOOLS.documents : TOOLS.files) },
+    { id: "activity", ...TOOLS.activity },
+    isDocument ? { id: "todos", ...TOOLS.todos } : { id: "tasks", ...TOOLS.tasks },
+    { id: "workflow", ...TOOLS.workflow },
+    { id: "spec", ...TOOLS.spec },
+    { id: "browser", ...TOOLS.browser },
+    { id: "terminal", ...TOOLS.terminal },
+  ];
+  return tools.filter(({ id }) => (id !== "workflow" && id !== "spec") || laterPanes[id] !== undefined);
+}
+
+export function openPanelTool(panel: PanelController, id: RightPanelTool["id"]): void {
+  if (id === "terminal") void panel.createTerminal();
+  else if (id === "browser") panel.openBrowser();
+  else panel.openTool(id);
+}

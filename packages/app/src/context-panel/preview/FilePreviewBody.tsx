@@ -1,0 +1,229 @@
+import { lazy, type ReactNode, Suspense, useCallback, useEffect, useRef, useState } from "react";
+import { type MessageDescriptor, resolveMessage, translate } from "../../i18n/translate";
+import { Markdown } from "../../markdown/Markdown";
+import { WorkspaceReferenceVerifierContext } from "../../markdown/references/contexts";
+import { useWorkspaceReferenceVerifier } from "../../markdown/references/useWorkspaceReferenceVerifier";
+import { useRuntime } from "../../runtime/provider/hooks";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useLatest } from "../../ui/layers";
+import { Spinner } from "../../ui/StateMark";
+import { getDesktopBridge } from "../../util/bridge";
+import { plainMimeType } from "../../util/fileKinds";
+import { CodePreview } from "../viewers/CodePreview";
+import { isMissingOrRefusedError, previewErrorMessage } from "./loadError";
+import {
+  canUseLocalFileAccess,
+  choosePreviewView,
+  type LoadedFile,
+  loadMarkdownImage,
+  loadPreviewFile,
+  localFileInput,
+  PREVIEW_CONTENT_CACHE,
+  previewContentCacheKey,
+  UnsafePreviewPathError,
+} from "./loader";
+import type { MarkdownMode, PreviewEntry, PreviewSelection, ReadingOwner } from "./records";
+import "./FilePreview.module.css";
+
+const HtmlPreview = lazy(() => import("../viewers/HtmlPreview"));
+const PdfFilePreview = lazy(() => import("../viewers/PdfFilePreview"));
+const OfficeDocumentPreview = lazy(() => import("../office/OfficeDocumentPreview"));
+
+export interface FilePreviewBodyProps {
+  readonly entry: PreviewEntry;
+  readonly selection: PreviewSelection;
+  /** Whether an answer for this selection may still be shown. */
+  readonly isCurrent: (selection: PreviewSelection, generation: number) => boolean;
+  readonly invalidated: boolean;
+  readonly isMarkdown: boolean;
+  readonly markdownMode: MarkdownMode;
+  /** A link of a rendered text to another file. */
+  readonly onWorkspacePreview: (reference: string) => void;
+  readonly onClose?: (() => void) | undefined;
+  readonly expanded: boolean;
+  readonly onRestore: () => void;
+  readonly readingOwner?: ReadingOwner | undefined;
+}
+
+interface Shown {
+  readonly loadKey: string;
+  readonly relativePath: string;
+  readonly file: LoadedFile;
+}
+
+interface Failure {
+  readonly loadKey: string;
+  readonly message: string | MessageDescriptor;
+}
+
+/** Reads a file and shows it in the view that fits it. */
+export function FilePreviewBody(props: FilePreviewBodyProps) {
+  const { entry, selection, invalidated } = props;
+  const { file, failure, loadKey } = useFile(props);
+  if (failure) {
+    return (
+      <p className="preview-notice" role="alert">
+        {resolveMessage(failure)}
+      </p>
+    );
+  }
+  if (!file) return invalidated ? <Notice text={translate("preview.cancelled")} /> : <PreviewLoading />;
+  return (
+    <Suspense fallback={<PreviewLoading />}>
+      <FileView {...props} key={`${selection.directory}\0${entry.absolutePath}`} file={file} loadKey={loadKey} />
+    </Suspense>
+  );
+}
+
+export function PreviewLoading() {
+  return (
+    <p className="preview-notice" role="status">
+      <Spinner /> {translate("preview.loading")}
+    </p>
+  );
+}
+
+function Notice({ text, children }: { readonly text: string; readonly children?: ReactNode }) {
+  return (
+    <p className="preview-notice">
+      {text}
+      {children}
+    </p>
+  );
+}
+
+/** The file as far as it is known. What comes back for an older request never replaces a newer one. */
+function useFile(props: FilePreviewBodyProps) {
+  const { entry, selection } = props;
+  const { directory, workspaceGeneration, request, invalidationRequestID, scope } = selection;
+  const { relativePath } = entry;
+  const loadKey = [directory, workspaceGeneration, request.requestID, invalidationRequestID, relativePath].join("\0");
+  const { api } = useRuntime();
+  const latest = useLatest(props);
+  const generation = useRef(0);
+  const [shown, setShown] = useState<Shown>();
+  const [failure, setFailure] = useState<Failure>();
+
+  useEffect(() => {
+    generation.current += 1;
+    const started = generation.current;
+    const { entry: wanted, selection: wantedSelection } = latest.current;
+    const cacheKey = previewContentCacheKey(wantedSelection, wanted);
+    const cached = PREVIEW_CONTENT_CACHE.get(cacheKey);
+    if (cached) setShown({ loadKey, relativePath: wanted.relativePath, file: cached });
+    setFailure((last) => (last?.loadKey === loadKey ? last : undefined));
+    let isWanted = true;
+    const isCurrent = () =>
+      isWanted && generation.current === started && latest.current.isCurrent(wantedSelection, started);
+    const readers = { api, bridge: getDesktopBridge(), currentDirectory: currentWorkspaceDirectory };
+    loadPreviewFile(wantedSelection, wanted, readers).then(
+      (file) => {
+        if (!isCurrent()) return;
+        PREVIEW_CONTENT_CACHE.set(cacheKey, file);
+        setShown({ loadKey, relativePath: wanted.relativePath, file });
+        setFailure(undefined);
+      },
+      (error: unknown) => {
+        if (!isCurrent()) return;
+        // A conversation may name what was never there: its tab isn't worth keeping.
+        const isGone = isMissingOrRefusedError(error) || error instanceof UnsafePreviewPathError;
+        if (wantedSelection.source === "assistant" && isGone) latest.current.onClose?.();
+        else setFailure({ loadKey, message: previewErrorMessage(error) });
+      },
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [loadKey, api, latest]);
+
+  const isSameFile = scope !== "external" && shown?.relativePath === relativePath;
+  const file = shown && (shown.loadKey === loadKey || isSameFile) ? shown.file : undefined;
+  return { file, failure: failure?.loadKey === loadKey ? failure.message : undefined, loadKey };
+}
+
+interface FileViewProps extends FilePreviewBodyProps {
+  readonly file: LoadedFile;
+  readonly loadKey: string;
+}
+
+function FileView(props: FileViewProps) {
+  const { file, loadKey, entry, selection, isMarkdown, markdownMode, expanded, onRestore, onClose } = props;
+  const { relativePath, absolutePath } = entry;
+  const name = file.name?.trim() || relativePath;
+  const view = choosePreviewView(file, relativePath, isMarkdown && markdownMode === "preview");
+  const openLocalFile = getDesktopBridge()?.openLocalFile;
+  const openWithSystem =
+    openLocalFile && canUseLocalFileAccess(selection, currentWorkspaceDirectory)
+      ? () => {
+          // The host tells the user by itself when it can't open a file.
+          openLocalFile(localFileInput(selection, absolutePath)).catch(() => {});
+        }
+      : undefined;
+  switch (view.kind) {
+    case "notice":
+      return <Notice text={translate(view.key)} />;
+    case "pdf":
+      return (
+        <PdfFilePreview
+          key={loadKey}
+          content={file.content}
+          title={name}
+          file={absolutePath}
+          expanded={expanded}
+          onRestore={onRestore}
+          readingOwner={props.readingOwner}
+          onOpenWithSystem={openWithSystem}
+        />
+      );
+    case "office":
+      return (
+        <OfficeDocumentPreview
+          name={name}
+          mime={file.mimeType ?? ""}
+          base64={file.content}
+          onOpenWithSystem={openWithSystem}
+          onClose={onClose}
+        />
+      );
+    case "image":
+      return (
+        <div className="preview-image">
+          <img src={`data:${plainMimeType(file.mimeType ?? "")};base64,${file.content}`} alt={name} />
+        </div>
+      );
+    case "html":
+      return (
+        <HtmlPreview html={file.content} title={relativePath} openPath={absolutePath} sessionID={selection.sessionID} />
+      );
+    case "markdown":
+      return <MarkdownFile {...props} />;
+    case "code":
+      return <CodePreview name={name} content={file.content} line={selection.request.line} revealKey={loadKey} />;
+  }
+}
+
+const NO_PATHS: readonly string[] = [];
+
+function MarkdownFile({ file, loadKey, entry, selection, onWorkspacePreview }: FileViewProps) {
+  const { api } = useRuntime();
+  const { directory, scope, workspaceGeneration, invalidationRequestID } = selection;
+  const verifier = useWorkspaceReferenceVerifier(directory, NO_PATHS, loadKey);
+  const loadImage = useCallback((path: string) => loadMarkdownImage(api, directory, path), [api, directory]);
+  const workspace =
+    scope === "external"
+      ? {}
+      : {
+          workspaceDirectory: directory,
+          workspaceFilePath: entry.absolutePath,
+          workspaceImageCacheKey: `${workspaceGeneration}\0${invalidationRequestID}`,
+          workspaceImageLoader: loadImage,
+          onWorkspacePreview,
+        };
+  return (
+    <WorkspaceReferenceVerifierContext value={verifier}>
+      <div className="preview-document">
+        <Markdown text={file.content} streamingKey={entry.absolutePath} className="preview-markdown" {...workspace} />
+      </div>
+    </WorkspaceReferenceVerifierContext>
+  );
+}

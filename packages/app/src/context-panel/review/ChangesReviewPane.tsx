@@ -1,0 +1,108 @@
+import { useState } from "react";
+import { useLocale } from "../../i18n/useLocale";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import type { OpenChangesRequest } from "../../state/paneRequests";
+import { ReviewActiveContext } from "../diff/reviewContext";
+import { LastTurnChangesView } from "./LastTurnChanges";
+import { ToolCallChangesView } from "./ToolCallChanges";
+import type { ToolCallRequest } from "./turnDiffs";
+import { UncommittedChangesView } from "./UncommittedChanges";
+import "./ChangesReview.module.css";
+
+/** A request of the panel. Its id tells it from an earlier one of the same content. */
+export type ReviewRequest = OpenChangesRequest & { readonly id: number };
+
+export interface ChangesReviewPaneProps {
+  readonly active?: boolean;
+  readonly sessionID: string | undefined;
+  readonly onWorkspacePreview: (path: string) => void;
+  readonly request?: ReviewRequest | undefined;
+  readonly fileBrowserVisible?: boolean | undefined;
+}
+
+interface ReviewState {
+  readonly sessionID: string | undefined;
+  readonly requestID: number | undefined;
+  readonly scope: "uncommitted" | "lastTurn" | "toolCall";
+  readonly uncommitted: { readonly revision: number; readonly path?: string };
+  readonly lastTurn: { readonly revision: number; readonly turnID?: string; readonly path?: string };
+  readonly toolCall: { readonly revision: number; readonly request?: ToolCallRequest };
+}
+
+const INITIAL_REVIEW: ReviewState = {
+  sessionID: undefined,
+  requestID: undefined,
+  scope: "uncommitted",
+  uncommitted: { revision: 0 },
+  lastTurn: { revision: 0 },
+  toolCall: { revision: 0 },
+};
+
+/** Each request counts, also one for what is shown already: it leads back to the file. */
+export function applyReviewRequest(state: ReviewState, request: OpenChangesRequest): ReviewState {
+  if (request.scope === "toolCall") {
+    return { ...state, scope: "toolCall", toolCall: { revision: state.toolCall.revision + 1, request } };
+  }
+  const { turnID, path } = request;
+  const target = path === undefined ? {} : { path };
+  if ((request.scope ?? (turnID ? "lastTurn" : "uncommitted")) === "uncommitted") {
+    return { ...state, scope: "uncommitted", uncommitted: { revision: state.uncommitted.revision + 1, ...target } };
+  }
+  const turn = turnID === undefined ? {} : { turnID };
+  return { ...state, scope: "lastTurn", lastTurn: { revision: state.lastTurn.revision + 1, ...turn, ...target } };
+}
+
+function followSession(state: ReviewState, sessionID: string | undefined): ReviewState {
+  const { uncommitted, lastTurn } = state;
+  return {
+    ...state,
+    sessionID,
+    uncommitted: { revision: uncommitted.revision + 1 },
+    lastTurn: { revision: lastTurn.revision + 1 },
+  };
+}
+
+/** What has changed, file by file: since the last commit, in a turn, or by a single call. */
+export function ChangesReviewPane(props: ChangesReviewPaneProps) {
+  const { active = true, sessionID, onWorkspacePreview, request, fileBrowserVisible = true } = props;
+  useLocale();
+  const [held, setHeld] = useState<ReviewState>({ ...INITIAL_REVIEW, sessionID });
+  let state = held;
+  if (state.sessionID !== sessionID) state = followSession(state, sessionID);
+  if (request && state.requestID !== request.id) {
+    const { id, ...wanted } = request;
+    state = { ...applyReviewRequest(state, wanted), requestID: id };
+  }
+  if (state !== held) setHeld(state);
+
+  const showUncommitted = () => setHeld((last) => applyReviewRequest(last, { scope: "uncommitted" }));
+  const showLatestTurn = () => setHeld((last) => applyReviewRequest(last, { scope: "lastTurn" }));
+  const directory = currentWorkspaceDirectory;
+  const shared = { directory, onWorkspacePreview, fileBrowserVisible, showUncommitted, showLatestTurn };
+  const { scope, uncommitted, lastTurn, toolCall } = state;
+  return (
+    <ReviewActiveContext value={active}>
+      <div className="changes-review" data-testid="changes-review" data-scope={scope}>
+        {scope === "uncommitted" ? (
+          <UncommittedChangesView {...shared} requestedPath={uncommitted.path} requestRevision={uncommitted.revision} />
+        ) : scope === "toolCall" && toolCall.request ? (
+          <ToolCallChangesView
+            directory={directory}
+            sessionID={sessionID}
+            toolRequest={toolCall.request}
+            requestRevision={toolCall.revision}
+            fileBrowserVisible={fileBrowserVisible}
+          />
+        ) : (
+          <LastTurnChangesView
+            {...shared}
+            sessionID={sessionID}
+            turnID={lastTurn.turnID}
+            requestedPath={lastTurn.path}
+            requestRevision={lastTurn.revision}
+          />
+        )}
+      </div>
+    </ReviewActiveContext>
+  );
+}

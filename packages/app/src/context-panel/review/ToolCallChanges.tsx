@@ -1,0 +1,117 @@
+import { useMemo } from "react";
+import { translate } from "../../i18n/translate";
+import { useRuntime, useSessionStructureRevision } from "../../runtime/provider/hooks";
+import { Empty } from "../../ui/Progress";
+import { pathBaseName } from "../../util/paths";
+import { FileHunks } from "../diff/DiffBody";
+import { DeferredDiffSection, VirtualDiffFeed } from "../diff/DiffFeed";
+import { countTextLines } from "../diff/workerHunks";
+import { ChangeCounts, ReviewFileHeader, ReviewStatusBadge } from "../files/ReviewFileHeader";
+import { ReviewWorkspace } from "../files/ReviewWorkspace";
+import { findToolCallDiff, type ToolCallRequest, toolCallFiles } from "./turnDiffs";
+import { useReviewFiles } from "./useReviewFiles";
+import "./ChangesReview.module.css";
+
+export interface ToolCallChangesViewProps {
+  readonly directory: string;
+  readonly sessionID: string | undefined;
+  readonly toolRequest: ToolCallRequest;
+  readonly requestRevision: number;
+  readonly fileBrowserVisible: boolean;
+}
+
+/** What one tool call has changed, as it was recorded then. */
+export function ToolCallChangesView(props: ToolCallChangesViewProps) {
+  const { directory, sessionID, toolRequest, requestRevision, fileBrowserVisible } = props;
+  const { store } = useRuntime();
+  const revision = useSessionStructureRevision(directory, toolRequest.sessionID);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the store's records are changed in place
+  const record = useMemo(() => {
+    const instance = store.get().instances[directory];
+    return findToolCallDiff({
+      directory,
+      currentSessionID: sessionID,
+      request: toolRequest,
+      messages: instance?.messages[toolRequest.sessionID] ?? [],
+      partsByMessageID: instance?.parts ?? {},
+    });
+  }, [store, directory, sessionID, toolRequest, revision]);
+  const files = useMemo(() => toolCallFiles(record), [record]);
+  const { path: requestedPath } = toolRequest;
+  const review = useReviewFiles({ files, requestedPath, requestRevision });
+
+  return (
+    <>
+      <div className="review-bar review-record">
+        <strong>
+          {record ? translate("wb.review.thisTool", { tool: record.tool }) : translate("wb.review.toolCall")}
+        </strong>
+        <p>
+          <span>{translate("wb.review.readOnly")}</span>
+          {record?.truncated && <span>{translate("wb.review.truncated")}</span>}
+        </p>
+      </div>
+      {!record || files.length === 0 ? (
+        <Empty title={translate("wb.review.noRecord")} />
+      ) : (
+        <>
+          {record.fidelity === "after-only" && <p className="review-note">{translate("wb.review.afterOnly")}</p>}
+          <ReviewWorkspace
+            files={review.filtered}
+            rootFiles={files}
+            workspaceName={pathBaseName(directory)}
+            workspaceDirectory={directory}
+            sessionID={sessionID}
+            activePath={review.activePath}
+            query={review.query}
+            onQueryChange={review.setQuery}
+            onSelect={review.selectPath}
+            fileBrowserVisible={fileBrowserVisible}
+          >
+            {review.filtered.length === 0 ? (
+              <Empty title={translate("wb.review.noMatches")} />
+            ) : (
+              <VirtualDiffFeed>
+                {review.filtered.map(({ path, status, additions = 0, deletions = 0 }) => {
+                  const recorded = record.files[files.findIndex((file) => file.path === path)];
+                  return (
+                    <DeferredDiffSection
+                      key={path}
+                      path={path}
+                      active={path === review.activePath}
+                      sectionRef={review.sectionRef}
+                      header={
+                        <ReviewFileHeader
+                          path={path}
+                          testID={path === review.activePath ? "review-active-file" : "review-diff-file-header"}
+                          trailing={
+                            <>
+                              <ReviewStatusBadge status={status} compact />
+                              <ChangeCounts additions={additions} deletions={deletions} />
+                            </>
+                          }
+                        />
+                      }
+                    >
+                      {recorded && recorded.hunks.length > 0 ? (
+                        <FileHunks
+                          path={path}
+                          hunks={recorded.hunks}
+                          additions={additions}
+                          deletions={deletions}
+                          newLineCount={countTextLines(recorded.after)}
+                        />
+                      ) : (
+                        <p className="diff-state">{translate("wb.review.noDiff")}</p>
+                      )}
+                    </DeferredDiffSection>
+                  );
+                })}
+              </VirtualDiffFeed>
+            )}
+          </ReviewWorkspace>
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,258 @@
+import { Check } from "lucide-react";
+import { type FormEvent, useCallback, useMemo, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import { fileStatusFingerprint, gitStatusDirectory, refreshWorkspaceFileStatus } from "../../runtime/store/gitStatus";
+import { reconcileCommitSelection } from "../../thread/models/changes";
+import { type FileChangeEntry, fileStatusToChange, summarizeFileChanges } from "../../thread/models/fileChanges";
+import { Button } from "../../ui/Button";
+import { Empty } from "../../ui/Progress";
+import { pathBaseName } from "../../util/paths";
+import { WorkingTreeDiffBody } from "../diff/DiffBody";
+import { DeferredDiffSection, VirtualDiffFeed } from "../diff/DiffFeed";
+import { ChangedFileHeader } from "../files/ReviewFileHeader";
+import { ReviewWorkspace } from "../files/ReviewWorkspace";
+import { DiscardControl } from "./DiscardControl";
+import { ReviewScopeToolbar } from "./ReviewScopeToolbar";
+import { useReviewFiles } from "./useReviewFiles";
+import "./ChangesReview.module.css";
+
+export interface UncommittedChangesViewProps {
+  readonly directory: string;
+  readonly onWorkspacePreview: (path: string) => void;
+  readonly fileBrowserVisible: boolean;
+  readonly requestedPath?: string | undefined;
+  readonly requestRevision: number;
+  readonly showUncommitted: () => void;
+  readonly showLatestTurn: () => void;
+}
+
+interface ReviewNotice {
+  readonly text: string;
+  readonly isError: boolean;
+}
+
+/** The folder that git's paths are relative to: the repository's, even when the workspace is one of its folders. */
+function useReviewDirectory(directory: string): string {
+  return useRuntimeSelector(useCallback((state) => gitStatusDirectory(state, directory), [directory]));
+}
+
+/** The uncommitted files. The same list as long as git reports the same. */
+function useUncommittedFiles(directory: string): readonly FileChangeEntry[] {
+  const { store } = useRuntime();
+  const fingerprint = useRuntimeSelector(
+    useCallback((state) => fileStatusFingerprint(state.instances[directory]?.fileStatus ?? []), [directory]),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the store's list is changed in place
+  return useMemo(
+    () => summarizeFileChanges((store.get().instances[directory]?.fileStatus ?? []).map(fileStatusToChange)).files,
+    [store, directory, fingerprint],
+  );
+}
+
+interface CommitSelection {
+  readonly files: readonly FileChangeEntry[];
+  readonly reviewDirectory: string;
+  readonly checked: ReadonlySet<string>;
+}
+
+/** All files are ticked at first. A file that the user unticked stays so as long as it is changed. */
+function useCommitSelection(files: readonly FileChangeEntry[], reviewDirectory: string) {
+  const selectAll = (): CommitSelection => ({
+    files,
+    reviewDirectory,
+    checked: new Set(files.map(({ path }) => path)),
+  });
+  const [selection, setSelection] = useState(selectAll);
+  let current = selection;
+  if (selection.reviewDirectory !== reviewDirectory) current = selectAll();
+  else if (selection.files !== files) {
+    const previous = selection.files.map(({ path }) => path);
+    current = { ...selection, files, checked: reconcileCommitSelection(selection.checked, previous, files) };
+  }
+  // Set while rendering, so that no list is ever shown with the ticks of another one.
+  if (current !== selection) setSelection(current);
+  const toggle = useCallback(
+    (path: string) =>
+      setSelection((last) => {
+        const checked = new Set(last.checked);
+        if (!checked.delete(path)) checked.add(path);
+        return { ...last, checked };
+      }),
+    [],
+  );
+  return { checked: current.checked, toggle };
+}
+
+function messageOf(error: unknown, fallback: string): string {
+  return error instanceof Error ? error.message : fallback;
+}
+
+/** What isn't committed yet: to be read, committed in parts, or discarded as a whole. */
+export function UncommittedChangesView(props: UncommittedChangesViewProps) {
+  const { directory, onWorkspacePreview, fileBrowserVisible, requestedPath, requestRevision } = props;
+  const runtime = useRuntime();
+  const reviewDirectory = useReviewDirectory(directory);
+  const files = useUncommittedFiles(directory);
+  const branch = useRuntimeSelector(useCallback((state) => state.instances[directory]?.vcs?.branch, [directory]));
+  const { checked, toggle } = useCommitSelection(files, reviewDirectory);
+  const review = useReviewFiles({ files, requestedPath, requestRevision, owner: reviewDirectory });
+  const [message, setMessage] = useState("");
+  const [busy, setBusy] = useState<"commit" | "discard">();
+  const [notice, setNotice] = useState<ReviewNotice>();
+
+  const checkedPaths = files.filter(({ path }) => checked.has(path)).map(({ path }) => path);
+  const text = message.trim();
+  const canCommit = text !== "" && checkedPaths.length > 0 && !busy;
+
+  const run = async (kind: "commit" | "discard", change: () => Promise<string | undefined>, failure: string) => {
+    setBusy(kind);
+    setNotice(undefined);
+    try {
+      const done = await change();
+      if (done) setNotice({ text: done, isError: false });
+    } catch (error) {
+      setNotice({ text: messageOf(error, failure), isError: true });
+    }
+    // After a failure too: part of the work may have been done.
+    await refreshWorkspaceFileStatus(runtime, directory);
+    setBusy(undefined);
+  };
+  const commit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!canCommit) return;
+    const commitChecked = async () => {
+      const { hash } = await runtime.api.gitCommit(reviewDirectory, text, checkedPaths);
+      setMessage("");
+      return `${translate("git.committed")} ${hash}`;
+    };
+    void run("commit", commitChecked, translate("git.commitFailed"));
+  };
+  const discard = () => {
+    const discardAll = async () => {
+      await runtime.api.gitDiscard(
+        reviewDirectory,
+        files.map(({ path }) => path),
+      );
+      return undefined;
+    };
+    if (!busy) void run("discard", discardAll, translate("git.discardFailed"));
+  };
+
+  const noticeLine = notice && (
+    <p className="review-notice" role={notice.isError ? "alert" : "status"} data-error={notice.isError || undefined}>
+      {notice.text}
+    </p>
+  );
+  if (files.length === 0) {
+    return (
+      <>
+        <ScopeBar {...props} files={files} branch={branch} />
+        <Empty title={translate("diff.empty")} />
+        {noticeLine}
+      </>
+    );
+  }
+  return (
+    <>
+      <ScopeBar
+        {...props}
+        files={files}
+        branch={branch}
+        // Another list of files is another question.
+        action={
+          <DiscardControl key={listKey(files)} fileCount={files.length} busy={busy !== undefined} onDiscard={discard} />
+        }
+      />
+      <ReviewWorkspace
+        files={review.filtered}
+        rootFiles={files}
+        workspaceName={pathBaseName(reviewDirectory)}
+        workspaceDirectory={reviewDirectory}
+        activePath={review.activePath}
+        query={review.query}
+        checked={checked}
+        onQueryChange={review.setQuery}
+        onSelect={review.selectPath}
+        onToggleChecked={toggle}
+        fileBrowserVisible={fileBrowserVisible}
+      >
+        {review.filtered.length === 0 ? (
+          <Empty title={translate("wb.review.noMatches")} />
+        ) : (
+          <VirtualDiffFeed>
+            {review.filtered.map((file) => (
+              <DeferredDiffSection
+                key={`${reviewDirectory}\0${file.path}`}
+                path={file.path}
+                active={file.path === review.activePath}
+                sectionRef={review.sectionRef}
+                visibleOnly
+                header={
+                  <ChangedFileHeader
+                    file={file}
+                    active={file.path === review.activePath}
+                    onWorkspacePreview={reviewDirectory === directory ? onWorkspacePreview : undefined}
+                  />
+                }
+              >
+                <WorkingTreeDiffBody
+                  path={file.path}
+                  additions={file.additions ?? 0}
+                  deletions={file.deletions ?? 0}
+                  status={file.status}
+                  reviewDirectory={reviewDirectory}
+                />
+              </DeferredDiffSection>
+            ))}
+          </VirtualDiffFeed>
+        )}
+      </ReviewWorkspace>
+      <form className="commit-row" onSubmit={commit}>
+        <input
+          className="field"
+          type="text"
+          data-testid="commit-message"
+          aria-label={translate("git.message")}
+          placeholder={translate("git.message")}
+          value={message}
+          onChange={(event) => setMessage(event.currentTarget.value)}
+        />
+        <Button
+          type="submit"
+          tone="primary"
+          size="l"
+          data-testid="commit"
+          disabled={!canCommit}
+          busy={busy === "commit"}
+        >
+          <Check className="i i-s" aria-hidden="true" />
+          {`${translate("git.commit")}(${checkedPaths.length})`}
+        </Button>
+      </form>
+      {noticeLine}
+    </>
+  );
+}
+
+function listKey(files: readonly FileChangeEntry[]): string {
+  return files
+    .map(({ path, status, additions, deletions }) => [path, status, additions, deletions].join("\0"))
+    .join("\n");
+}
+
+type ScopeBarProps = Pick<UncommittedChangesViewProps, "showUncommitted" | "showLatestTurn"> &
+  Pick<Parameters<typeof ReviewScopeToolbar>[0], "files" | "branch" | "action">;
+
+function ScopeBar({ files, branch, action, showUncommitted, showLatestTurn }: ScopeBarProps) {
+  return (
+    <ReviewScopeToolbar
+      scope="uncommitted"
+      files={files}
+      branch={branch}
+      action={action}
+      showUncommitted={showUncommitted}
+      showLatestTurn={showLatestTurn}
+    />
+  );
+}

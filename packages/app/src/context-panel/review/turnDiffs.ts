@@ -1,0 +1,98 @@
+import type { MessageInfo, TurnFileDiff } from "@ostrel/protocol/engine";
+import { buildToolCallDiff, type ToolCallDiff } from "../../activity/model/toolDiffs";
+import type { EngineInstance } from "../../runtime/store/engineStore";
+import type { OpenChangesRequest } from "../../state/paneRequests";
+import { diffsForLatestTurn, diffsForUserTurn, turnChangesFingerprint } from "../../thread/models/changes";
+import type { FileChangeEntry } from "../../thread/models/fileChanges";
+import { type PartsByMessage, partsOf } from "../../thread/models/records";
+import { getRevertMessageID, messagesThroughRevertPoint } from "../../thread/models/revertPoint";
+import { normalizeToolName } from "../../thread/models/toolFamilies";
+import { normalizeChangedFilePath } from "../../util/paths";
+
+const NO_DIFFS: readonly TurnFileDiff[] = Object.freeze([]);
+
+export interface TurnChoice {
+  readonly directory: string;
+  readonly sessionID: string | undefined;
+  /** Without one the latest turn is meant. */
+  readonly turnID: string | undefined;
+}
+
+interface TurnSources {
+  readonly sessionID: string;
+  readonly reverted: boolean;
+  readonly messages: readonly MessageInfo[];
+  readonly partsByMessageID: PartsByMessage;
+  readonly liveDiff: readonly TurnFileDiff[];
+}
+
+function sourcesOf(instance: EngineInstance | undefined, sessionID: string | undefined): TurnSources | undefined {
+  if (!instance || !sessionID) return undefined;
+  const revertMessageID = getRevertMessageID(instance.sessions.find(({ id }) => id === sessionID));
+  return {
+    sessionID,
+    reverted: revertMessageID !== undefined,
+    messages: messagesThroughRevertPoint(instance.messages[sessionID] ?? [], revertMessageID),
+    partsByMessageID: instance.parts,
+    liveDiff: instance.sessionDiff[sessionID] ?? NO_DIFFS,
+  };
+}
+
+/** Changes when the turn's changes may have changed. */
+export function turnDiffsKey(instance: EngineInstance | undefined, choice: TurnChoice): string {
+  const sources = sourcesOf(instance, choice.sessionID);
+  return sources ? turnChangesFingerprint({ ...sources, directory: choice.directory, turnID: choice.turnID }) : "";
+}
+
+/** The files that a turn has changed. What was taken back never counts. */
+export function selectTurnDiffs(instance: EngineInstance | undefined, choice: TurnChoice): readonly TurnFileDiff[] {
+  const sources = sourcesOf(instance, choice.sessionID);
+  if (!sources) return NO_DIFFS;
+  const { sessionID, messages, partsByMessageID, reverted, liveDiff } = sources;
+  const options = { partsByMessageID, directory: choice.directory };
+  if (choice.turnID !== undefined) {
+    return diffsForUserTurn(sessionID, messages, choice.turnID, options) ?? NO_DIFFS;
+  }
+  return diffsForLatestTurn(sessionID, messages, options) ?? (reverted ? NO_DIFFS : liveDiff);
+}
+
+// One call
+
+export type ToolCallRequest = Extract<OpenChangesRequest, { readonly scope: "toolCall" }>;
+
+const EDIT_TOOLS: ReadonlySet<string> = new Set(["edit", "write", "apply_patch"]);
+
+export interface ToolCallSearch {
+  readonly directory: string;
+  readonly currentSessionID: string | undefined;
+  readonly request: ToolCallRequest;
+  readonly messages: readonly MessageInfo[];
+  readonly partsByMessageID: PartsByMessage;
+}
+
+/** The recorded changes of the call that is asked for, if the shown conversation holds it where the request says. */
+export function findToolCallDiff(search: ToolCallSearch): ToolCallDiff | undefined {
+  const { directory, currentSessionID, request, messages, partsByMessageID } = search;
+  const { sessionID, turnID, toolPartID } = request;
+  if (currentSessionID !== sessionID) return undefined;
+  for (const message of messages) {
+    const part = partsOf(partsByMessageID, message.id).find(({ id }) => id === toolPartID);
+    if (!part) continue;
+    const isOfTurn = message.role === "assistant" && message.sessionID === sessionID && message.parentID === turnID;
+    if (!isOfTurn || part.type !== "tool" || part.messageID !== message.id || part.sessionID !== sessionID)
+      return undefined;
+    if (part.state.status !== "completed" || !EDIT_TOOLS.has(normalizeToolName(part.tool))) return undefined;
+    return buildToolCallDiff({ directory, sessionID, turnID, part });
+  }
+  return undefined;
+}
+
+/** The files of a record in its own order. */
+export function toolCallFiles(record: ToolCallDiff | undefined): readonly FileChangeEntry[] {
+  return (record?.files ?? []).map(({ path, additions, deletions, operation }) => ({
+    path: normalizeChangedFilePath(path),
+    additions,
+    deletions,
+    status: operation === "add" ? "added" : operation === "delete" ? "deleted" : "modified",
+  }));
+}

@@ -1,0 +1,157 @@
+import type { ShikiTransformer } from "@shikijs/core";
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { normalizeCodeLanguage } from "../../markdown/highlight/languages";
+import { previewSyntaxTheme } from "../../markdown/highlight/themes";
+import { useCodeHighlighter } from "../../markdown/highlight/useCodeHighlighter";
+import { ChunkedPlainText } from "../../ui/ChunkedPlainText";
+import "./CodePreview.module.css";
+
+const HIGHLIGHT_MAX_CHARS = 120_000;
+const HIGHLIGHT_MAX_LINES = 4000;
+/** Lines that are laid out together. Only pieces near the shown part cost anything. */
+const PIECE_LINES = 400;
+const KEY_CHARS = 64;
+
+export interface CodePreviewProps {
+  /** Its ending tells the language. */
+  readonly name: string;
+  readonly content: string;
+  /** From 1. */
+  readonly line?: number | undefined;
+  /** Another key shows the line again. */
+  readonly revealKey?: string | undefined;
+}
+
+function isLineNumber(line: number | undefined): line is number {
+  return line !== undefined && Number.isSafeInteger(line) && line > 0;
+}
+
+/** A text file: at once as it is, a moment later in colours. */
+export function CodePreview({ name, content, line, revealKey }: CodePreviewProps) {
+  const root = useRef<HTMLDivElement>(null);
+  const html = useHighlightedCode(name, content);
+  useTargetLine(root, { line, revealKey, content, html });
+  return (
+    <div
+      ref={root}
+      className="code-preview"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: long texts scroll here, so the keyboard must reach it
+      tabIndex={0}
+      role="region"
+      aria-label={name}
+    >
+      {html === undefined ? (
+        <PlainCode content={content} withLines={isLineNumber(line)} />
+      ) : (
+        // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the file's text
+        <div data-preview-renderer="syntax-highlighted" dangerouslySetInnerHTML={{ __html: html }} />
+      )}
+    </div>
+  );
+}
+
+function PlainCode({ content, withLines }: { readonly content: string; readonly withLines: boolean }) {
+  const pieces = useMemo(() => {
+    const lines = content.split("\n");
+    const starts = Array.from({ length: Math.ceil(lines.length / PIECE_LINES) }, (_, index) => index * PIECE_LINES);
+    return starts.map((start) => lines.slice(start, start + PIECE_LINES));
+  }, [content]);
+  return (
+    <pre>
+      {pieces.map((lines, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is its place in the text
+        <code key={index} className="code-piece" style={{ "--lines": lines.length }}>
+          {withLines ? (
+            lines.map((text, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: so is a line
+              <span key={at} className="line">
+                <ChunkedPlainText text={text} />
+                {"\n"}
+              </span>
+            ))
+          ) : (
+            <ChunkedPlainText text={lines.join("\n")} />
+          )}
+        </code>
+      ))}
+    </pre>
+  );
+}
+
+function countLineFeeds(text: string, limit: number): number {
+  let count = 0;
+  for (let at = text.indexOf("\n"); at >= 0 && count <= limit; at = text.indexOf("\n", at + 1)) count += 1;
+  return count;
+}
+
+/** The text stands on the page's own surface, not on that of the theme. */
+const PAGE_BACKGROUND: ShikiTransformer = {
+  pre({ properties }) {
+    properties["style"] = String(properties["style"] ?? "").replace(/background-color:[^;]*;?/, "");
+  },
+};
+
+/** The text in colours, computed while the plain text is on show. Nothing for large files and while it isn't ready. */
+function useHighlightedCode(name: string, content: string): string | undefined {
+  const language = normalizeCodeLanguage(/\.([a-z0-9]+)$/i.exec(name)?.[1]);
+  const isSmall =
+    content.length <= HIGHLIGHT_MAX_CHARS && countLineFeeds(content, HIGHLIGHT_MAX_LINES) < HIGHLIGHT_MAX_LINES;
+  const syntax = useCodeHighlighter(isSmall, { languages: [language], reviewThemes: true });
+  const key = [name, content.length, content.slice(0, KEY_CHARS), content.slice(-KEY_CHARS), language].join("\0");
+  const theme = previewSyntaxTheme(syntax?.theme);
+  const [result, setResult] = useState<{ readonly key: string; readonly content: string; readonly html: string }>();
+  const highlighter = syntax?.highlighter;
+  useEffect(() => {
+    setResult(undefined);
+    if (!highlighter) return undefined;
+    let timer: ReturnType<typeof setTimeout>;
+    const frame = requestAnimationFrame(() => {
+      timer = setTimeout(() => {
+        try {
+          const html = highlighter.codeToHtml(content, { lang: language, theme, transformers: [PAGE_BACKGROUND] });
+          setResult({ key, content, html });
+        } catch {
+          // The plain text stays.
+        }
+      });
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(timer);
+    };
+  }, [highlighter, content, key, language, theme]);
+  return result?.key === key && result.content === content ? result.html : undefined;
+}
+
+interface Target {
+  readonly line: number | undefined;
+  readonly revealKey: string | undefined;
+  readonly content: string;
+  readonly html: string | undefined;
+}
+
+const TARGET_ATTRIBUTE = "data-target-line";
+
+/** Marks the wanted line and brings it to the middle, also after the colours have replaced the plain text. */
+function useTargetLine(root: RefObject<HTMLElement | null>, { line, revealKey, content, html }: Target): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other elements stand there, or the line is asked for again
+  useLayoutEffect(() => {
+    const view = root.current;
+    if (!view) return undefined;
+    const reveal = () => {
+      const lines = isLineNumber(line) ? view.querySelectorAll<HTMLElement>(".line") : undefined;
+      const target = lines?.[Math.min(line ?? 0, lines.length) - 1];
+      for (const marked of view.querySelectorAll(`[${TARGET_ATTRIBUTE}]`)) {
+        if (marked !== target) marked.removeAttribute(TARGET_ATTRIBUTE);
+      }
+      if (!target || target.hasAttribute(TARGET_ATTRIBUTE)) return;
+      target.setAttribute(TARGET_ATTRIBUTE, "");
+      target.scrollIntoView({ block: "center", inline: "nearest" });
+    };
+    for (const marked of view.querySelectorAll(`[${TARGET_ATTRIBUTE}]`)) marked.removeAttribute(TARGET_ATTRIBUTE);
+    reveal();
+    const changes = new MutationObserver(reveal);
+    changes.observe(view, { childList: true, subtree: true });
+    return () => changes.disconnect();
+  }, [root, line, revealKey, content, html]);
+}

@@ -1,0 +1,89 @@
+import type { PDFDocumentProxy } from "pdfjs-dist";
+import { type RefObject, useEffect, useRef, useState } from "react";
+import { translate } from "../../i18n/translate";
+
+export interface LoadedPdf {
+  readonly document: PDFDocumentProxy;
+  /** Height by width, of the pages that are laid out. */
+  readonly ratios: readonly number[];
+}
+
+export interface PdfPageCanvasProps {
+  readonly loaded: LoadedPdf;
+  readonly pageNumber: number;
+  readonly width: number;
+  /** The pane that scrolls. */
+  readonly viewport: RefObject<HTMLElement | null>;
+}
+
+const PAINT_MARGIN = "800px 0px";
+const MAX_PIXEL_RATIO = 2;
+
+type PaintState = "waiting" | "painted" | "failed";
+
+/** The place of one page. It holds a picture only while it is near the shown part. */
+export function PdfPageCanvas({ loaded, pageNumber, width, viewport }: PdfPageCanvasProps) {
+  const slot = useRef<HTMLDivElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const [isNear, setNear] = useState(false);
+  const [state, setState] = useState<PaintState>("waiting");
+
+  useEffect(() => {
+    const element = slot.current;
+    if (!element) return undefined;
+    const sights = new IntersectionObserver((entries) => setNear(entries.at(-1)?.isIntersecting === true), {
+      root: viewport.current,
+      rootMargin: PAINT_MARGIN,
+    });
+    sights.observe(element);
+    return () => sights.disconnect();
+  }, [viewport]);
+
+  useEffect(() => {
+    const target = canvas.current;
+    if (!isNear || !target) return undefined;
+    setState("waiting");
+    let isWanted = true;
+    let cancel = () => {};
+    const paint = async () => {
+      const page = await loaded.document.getPage(pageNumber);
+      if (!isWanted) return;
+      const ratio = Math.min(MAX_PIXEL_RATIO, devicePixelRatio);
+      const scale = (width / page.getViewport({ scale: 1 }).width) * ratio;
+      const view = page.getViewport({ scale });
+      target.width = Math.floor(view.width);
+      target.height = Math.floor(view.height);
+      const context = target.getContext("2d", { alpha: false });
+      if (!context) throw new Error("No canvas context");
+      const task = page.render({ canvas: target, canvasContext: context, viewport: view });
+      cancel = () => task.cancel();
+      await task.promise;
+    };
+    paint().then(
+      () => isWanted && setState("painted"),
+      // A cancelled page isn't wanted any more.
+      () => isWanted && setState("failed"),
+    );
+    return () => {
+      isWanted = false;
+      cancel();
+      // Pictures of pages are large: the memory is given back at once.
+      target.width = 0;
+      target.height = 0;
+    };
+  }, [isNear, loaded, pageNumber, width]);
+
+  const label = translate("wb.preview.page", { page: pageNumber });
+  return (
+    <div
+      ref={slot}
+      className="pdf-page"
+      data-page-number={pageNumber}
+      data-painted={isNear && state === "painted"}
+      style={{ width, height: width * (loaded.ratios[pageNumber - 1] ?? 1) }}
+    >
+      {isNear && <canvas ref={canvas} role="img" aria-label={label} hidden={state === "failed"} />}
+      {isNear && state === "failed" && <p className="preview-notice">{translate("preview.office.failed")}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,26 @@
+/** No access to the application, no forms, windows or downloads: only the page's own scripts. */
+export const HTML_PREVIEW_SANDBOX = "allow-scripts";
+
+export const HTML_PREVIEW_CONTENT_POLICY =
+  "default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'; img-src data: blob:; font-src data:; media-src data: blob:; connect-src 'none'; frame-src 'none'; form-action 'none'; base-uri 'none';";
+
+const BODY_STYLE = "body{margin:12px;font:14px/1.6 system-ui,sans-serif}";
+
+/** The policy stands before anything of the page, so that nothing there can load or weaken it. */
+export function buildSandboxedDocument(html: string): string {
+  return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${HTML_PREVIEW_CONTENT_POLICY}"><style>${BODY_STYLE}</style></head><body>${html}</body></html>`;
+}
+
+/** What a page names of the network. Each looks only inside one tag or one rule, so that long texts stay cheap. */
+export const EXTERNAL_HTML_RESOURCE_PATTERNS: readonly RegExp[] = [
+  /<[a-z][a-z0-9-]*\s(?:[^>]*\s)?src\s*=\s*["']?\s*(?:https?:)?\/\//i,
+  /<link\s(?:[^>]*\s)?href\s*=\s*["']?\s*(?:https?:)?\/\//i,
+  /url\(\s*["']?\s*(?:https?:)?\/\//i,
+  /@import\s+["']\s*(?:https?:)?\/\//i,
+];
+
+export function hasExternalHtmlResources(html: unknown): boolean {
+  return (
+    typeof html === "string" && html !== "" && EXTERNAL_HTML_RESOURCE_PATTERNS.some((pattern) => pattern.test(html))
+  );
+}

@@ -1,0 +1,191 @@
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { translate } from "../i18n/translate";
+import { useLocale } from "../i18n/useLocale";
+import { ImageLightbox } from "../ui/ImageLightbox";
+import { useLatest } from "../ui/layers";
+import { loadWorkspaceImages, markProseImages } from "./dom/images";
+import { applyHtmlPatch, type PatchRecord } from "./dom/patch";
+import { preserveSelectionDuring } from "./dom/selection";
+import { useStreamingFade } from "./dom/useStreamingFade";
+import { type CodeBlockStates, decorateCodeBlocks, handleCodeBlockAction } from "./highlight/codeBlockChrome";
+import { useSectionHtml } from "./html/useSectionHtml";
+import type { MarkdownProps } from "./markdownProps";
+import { proseClasses } from "./proseClasses";
+import { createWorkspaceDecorationState, type WorkspaceDecorationState } from "./references/decorationState";
+import { guardHeldLinks, holdLinksBack, type LinkStash } from "./references/holdBack";
+import { useReferenceDecoration } from "./references/useReferenceDecoration";
+import { useReferenceVerification } from "./references/useReferenceVerification";
+import { routeSectionClick, routeSectionContextMenu, type SectionActions, type ShownImage } from "./sectionClicks";
+import "./Markdown.module.css";
+
+export interface RichMarkdownSectionProps extends MarkdownProps {
+  readonly streaming: boolean;
+  readonly inert: boolean;
+  readonly preserveStructure: boolean;
+  /** Definitions from other sections that this one refers to. */
+  readonly referenceDefinitions?: string | undefined;
+  /** Shared by the sections of one text. */
+  readonly workspaceDecorationState?: WorkspaceDecorationState | undefined;
+}
+
+const NO_ARTIFACTS: readonly string[] = [];
+
+/** One section as HTML: patched in place while it grows, then coloured, linked and clickable. */
+export const RichMarkdownSection = memo(function RichMarkdownSection(props: RichMarkdownSectionProps) {
+  const { text, streaming, inert, preserveStructure, className, referenceDefinitions } = props;
+  const { workspaceDirectory: directory, workspaceFilePath, workspaceImageCacheKey, workspaceImageLoader } = props;
+  const artifacts = props.workspaceArtifacts ?? NO_ARTIFACTS;
+  const locale = useLocale();
+  const root = useRef<HTMLDivElement>(null);
+  const { html, isMathPending } = useSectionHtml({ text, referenceDefinitions, streaming, inert });
+  // The element gets its HTML once; from then on it is patched.
+  const [initialHtml] = useState({ __html: html });
+  const [ownDecorationState] = useState(createWorkspaceDecorationState);
+  const decorationState = props.workspaceDecorationState ?? ownDecorationState;
+  const [shownImage, setShownImage] = useState<ShownImage>();
+
+  const isFinished = !inert && !streaming;
+  const isDecorated = isFinished && directory !== undefined;
+  const verification = useReferenceVerification(root, html, isDecorated);
+  const { references, isPending } = verification;
+  const decorationKey = useMemo(() => {
+    const accepted = [...references]
+      .sort(([a], [b]) => a.localeCompare(b))
+      .map(([mention, path]) => `${mention}=${path}`);
+    const state = streaming ? "streaming" : "complete";
+    return [state, directory ?? "", workspaceFilePath ?? "", ...artifacts, "", ...accepted].join("\0");
+  }, [references, streaming, directory, workspaceFilePath, artifacts]);
+
+  // The order of these effects matters: links are held back, the HTML is patched, then it gets its chrome.
+  const stash = useRef<LinkStash>(new Map());
+  useLayoutEffect(() => {
+    if (root.current) holdLinksBack(root.current, isPending, stash.current);
+  }, [isPending]);
+
+  const patch = useRef<PatchRecord>(undefined);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another decoration needs the bare HTML again
+  useLayoutEffect(() => {
+    if (root.current) patch.current = applyHtmlPatch(root.current, html, patch.current, !streaming, streaming);
+  }, [html, streaming, decorationKey]);
+
+  useReferenceDecoration({
+    root,
+    html,
+    decorationKey,
+    directory: isDecorated ? directory : undefined,
+    isLinked: Boolean(props.onWorkspacePreview ?? props.onWorkspaceDownload),
+    artifacts,
+    references,
+    hasVerifier: verification.hasVerifier,
+    state: decorationState,
+    isPending,
+    stash: stash.current,
+  });
+
+  const codeStates = useRef<CodeBlockStates>(new Map());
+  const seenLocale = useRef(locale);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each patch may have brought new elements
+  useLayoutEffect(() => {
+    const element = root.current;
+    if (!element) return;
+    preserveSelectionDuring(element, () => {
+      if (!inert) {
+        decorateCodeBlocks(element, codeStates.current, seenLocale.current !== locale);
+        seenLocale.current = locale;
+        relabelReferences(element);
+      }
+      wrapProseTables(element);
+      if (!inert) markProseImages(element);
+    });
+  }, [html, streaming, decorationKey, inert, locale]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  useLayoutEffect(() => {
+    const isDocument = isDecorated && workspaceFilePath !== undefined && workspaceImageLoader !== undefined;
+    if (isDocument && root.current) markProseImages(root.current, true);
+  }, [html, decorationKey, isDecorated, workspaceFilePath, workspaceImageLoader]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  useEffect(() => {
+    if (!root.current || !isDecorated || workspaceFilePath === undefined || !workspaceImageLoader) return undefined;
+    return loadWorkspaceImages(root.current, {
+      workspaceDirectory: directory,
+      markdownPath: workspaceFilePath,
+      cacheKey: workspaceImageCacheKey,
+      loadImage: workspaceImageLoader,
+    });
+  }, [html, decorationKey, isDecorated, directory, workspaceFilePath, workspaceImageCacheKey, workspaceImageLoader]);
+
+  const latest = useLatest({
+    actions: {
+      directory,
+      onWorkspacePreview: props.onWorkspacePreview,
+      onWorkspaceContextMenu: props.onWorkspaceContextMenu,
+      onOpenURL: props.onOpenURL,
+      onShowImage: setShownImage,
+    } satisfies SectionActions,
+    isHeld: () => isPending || verification.isStale(),
+  });
+  useLayoutEffect(() => {
+    const element = root.current;
+    if (!element || inert) return undefined;
+    const onClick = (event: MouseEvent) => {
+      // The right button is the context menu's.
+      if (event.button > 1 || handleCodeBlockAction(event, codeStates.current)) return;
+      routeSectionClick(event, latest.current.actions);
+    };
+    const onContextMenu = (event: Event) => routeSectionContextMenu(event, latest.current.actions);
+    const stopGuard = guardHeldLinks(element, () => latest.current.isHeld(), stash.current);
+    element.addEventListener("click", onClick);
+    element.addEventListener("auxclick", onClick);
+    element.addEventListener("contextmenu", onContextMenu);
+    return () => {
+      stopGuard();
+      element.removeEventListener("click", onClick);
+      element.removeEventListener("auxclick", onClick);
+      element.removeEventListener("contextmenu", onContextMenu);
+    };
+  }, [inert, latest]);
+
+  useStreamingFade(root, text, streaming);
+  const isWaiting = isMathPending && !preserveStructure;
+  return (
+    <>
+      <div
+        ref={root}
+        className={proseClasses(undefined, className, streaming, preserveStructure)}
+        data-markdown-inert={inert ? "true" : undefined}
+        data-markdown-math-pending={isWaiting ? "true" : undefined}
+        aria-busy={isWaiting || undefined}
+        // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised
+        dangerouslySetInnerHTML={initialHtml}
+      />
+      {shownImage && !inert && (
+        <ImageLightbox src={shownImage.src} name={shownImage.name} onClose={() => setShownImage(undefined)} />
+      )}
+    </>
+  );
+});
+
+/** "Open …" in the language of the page. */
+function relabelReferences(root: Element): void {
+  for (const element of root.querySelectorAll("[data-open-label-path]")) {
+    const path = element.getAttribute("data-open-label-path") ?? "";
+    element.setAttribute("aria-label", translate("conversation.openFile", { path }));
+  }
+  for (const element of root.querySelectorAll("[data-localized-open-name]")) {
+    const path = element.getAttribute("data-localized-open-name") ?? "";
+    const name = element.querySelector(".workspace-path-link-name");
+    if (name) name.textContent = translate("conversation.openFile", { path });
+  }
+}
+
+/** Wide tables scroll by themselves. */
+function wrapProseTables(root: Element): void {
+  for (const table of root.querySelectorAll("table")) {
+    if (table.closest(".prose-table-scroll")) continue;
+    const frame = document.createElement("div");
+    frame.className = "prose-table-scroll";
+    table.replaceWith(frame);
+    frame.append(table);
+  }
+}

@@ -1,0 +1,42 @@
+import { Component, createRef, type ReactNode } from "react";
+import { captureSelection, invalidateSelectionGroup, restoreSelection, type SelectionSnapshot } from "./selection";
+
+interface SelectionPreservingBoundaryProps {
+  /** Another identity is another text: a selection in it doesn't carry over. */
+  readonly identity: string;
+  readonly children: ReactNode;
+}
+
+/** A class, since only a class can read the selection right before the document changes. */
+export class SelectionPreservingBoundary extends Component<SelectionPreservingBoundaryProps> {
+  readonly #root = createRef<HTMLDivElement>();
+
+  override getSnapshotBeforeUpdate(): SelectionSnapshot | null {
+    const root = this.#root.current;
+    return (root && captureSelection(root)) ?? null;
+  }
+
+  override componentDidUpdate(
+    previous: SelectionPreservingBoundaryProps,
+    _state: unknown,
+    snapshot: SelectionSnapshot | null,
+  ): void {
+    const root = this.#root.current;
+    if (!root || !snapshot) return;
+    if (previous.identity === this.props.identity) restoreSelection(root, snapshot);
+    else invalidateSelectionGroup(root, snapshot);
+  }
+
+  override componentWillUnmount(): void {
+    const root = this.#root.current;
+    if (root) invalidateSelectionGroup(root, captureSelection(root));
+  }
+
+  override render(): ReactNode {
+    return (
+      <div ref={this.#root} style={{ display: "contents" }}>
+        {this.props.children}
+      </div>
+    );
+  }
+}

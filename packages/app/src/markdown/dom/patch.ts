@@ -1,0 +1,140 @@
+import { preserveSelectionDuring } from "./selection";
+
+/**
+ * Brings a live element up to date with new HTML by changing only what differs, so that text nodes, selection and
+ * decorations survive.
+ */
+
+export interface PatchRecord {
+  /** The HTML applied last. */
+  readonly html: string;
+  /** The same, parsed; kept while a text streams. */
+  readonly template?: DocumentFragment | undefined;
+}
+
+const REFERENCES = "[data-file-reference], [data-workspace-reference-candidate]";
+
+function parse(html: string): DocumentFragment {
+  const template = document.createElement("template");
+  template.innerHTML = html;
+  return template.content;
+}
+
+function holdsReferences(node: Node): boolean {
+  return node instanceof Element && (node.matches(REFERENCES) || node.querySelector(REFERENCES) !== null);
+}
+
+/**
+ * `preserveReferences`: subtrees with links to files are patched even when their HTML is the same, which takes the
+ * decoration off them, so that they can be decorated anew.
+ */
+export function applyHtmlPatch(
+  element: Element,
+  html: string,
+  previous: PatchRecord | undefined,
+  preserveReferences = false,
+  keepTemplate = true,
+): PatchRecord {
+  // The element was created with this HTML.
+  if (!previous) return { html };
+  if (previous.html === html && !(preserveReferences && holdsReferences(element))) {
+    return keepTemplate ? previous : { html };
+  }
+  const next = parse(html);
+  const before = previous.template ?? (previous.html === html ? next : parse(previous.html));
+  preserveSelectionDuring(element, () => patchChildren(element, before, next, preserveReferences));
+  return keepTemplate ? { html, template: next } : { html };
+}
+
+export function patchNode(live: Node, previous: Node, next: Node, preserveReferences: boolean): void {
+  if (previous.isEqualNode(next) && !(preserveReferences && holdsReferences(live))) return;
+  const framed = previous.nodeName === next.nodeName ? framedContent(live, previous.nodeName) : undefined;
+  if (framed) {
+    patchNode(framed, previous, next, preserveReferences);
+    return;
+  }
+  if (
+    live.nodeType !== previous.nodeType ||
+    live.nodeName !== previous.nodeName ||
+    previous.nodeName !== next.nodeName
+  ) {
+    live.parentNode?.replaceChild(next.cloneNode(true), live);
+  } else if (live instanceof Text) {
+    patchText(live, next.nodeValue ?? "");
+  } else if (live instanceof Element && next instanceof Element) {
+    patchAttributes(live, next);
+    patchChildren(live, previous, next, preserveReferences);
+  } else if (live.nodeValue !== next.nodeValue) {
+    live.nodeValue = next.nodeValue;
+  }
+}
+
+function patchText(live: Text, text: string): void {
+  const old = live.data;
+  if (old === text) return;
+  if (text.startsWith(old)) {
+    live.appendData(text.slice(old.length));
+    return;
+  }
+  let same = 0;
+  while (same < old.length && old.charCodeAt(same) === text.charCodeAt(same)) same += 1;
+  live.replaceData(same, old.length - same, text.slice(same));
+}
+
+function patchAttributes(live: Element, next: Element): void {
+  for (const name of live.getAttributeNames()) if (!next.hasAttribute(name)) live.removeAttribute(name);
+  for (const { name, value } of next.attributes) if (live.getAttribute(name) !== value) live.setAttribute(name, value);
+}
+
+export function patchChildren(live: Node, previous: Node, next: Node, preserveReferences: boolean): void {
+  if (live.childNodes.length !== previous.childNodes.length) {
+    // Decoration has added or removed some: no child can be told from another any more.
+    const fresh = document.createDocumentFragment();
+    for (const child of next.childNodes) fresh.append(child.cloneNode(true));
+    if (live instanceof Element) live.replaceChildren(fresh);
+    return;
+  }
+  const liveChildren = [...live.childNodes];
+  const previousChildren = [...previous.childNodes];
+  const nextChildren = [...next.childNodes];
+  for (let index = 0; index < Math.max(liveChildren.length, nextChildren.length); index += 1) {
+    const liveChild = liveChildren[index];
+    const previousChild = previousChildren[index];
+    const nextChild = nextChildren[index];
+    if (liveChild && previousChild && nextChild) patchNode(liveChild, previousChild, nextChild, preserveReferences);
+    else if (liveChild) liveChild.remove();
+    else if (nextChild) live.appendChild(nextChild.cloneNode(true));
+  }
+}
+
+/** What the section itself has put a frame around: the frame stays. */
+function framedContent(live: Node, name: string): Element | undefined {
+  if (name === "PRE") return framedCode(live);
+  if (name !== "TABLE" || !(live instanceof Element) || !live.matches("div.prose-table-scroll")) return undefined;
+  const [table, ...others] = live.childNodes;
+  return table instanceof HTMLTableElement && others.length === 0 ? table : undefined;
+}
+
+/** The code inside a block that has got its frame and toolbar, if this is one and nothing else was put in. */
+function framedCode(live: Node): Element | undefined {
+  if (!(live instanceof Element) || !live.matches("figure.code-block[data-code-index]")) return undefined;
+  const parts = elementsOnly(live);
+  const [bar, body, expand] = parts ?? [];
+  if (
+    !parts ||
+    parts.length > 3 ||
+    !bar?.matches("figcaption.code-block-bar") ||
+    !body?.matches("div.code-block-body")
+  ) {
+    return undefined;
+  }
+  const [label, actions, ...others] = elementsOnly(bar) ?? [];
+  const isBar = label?.matches("span.code-block-lang") && actions?.matches("span.code-block-actions");
+  if (!isBar || others.length > 0 || (expand && !expand.matches("button.code-block-expand"))) return undefined;
+  const [code, ...more] = elementsOnly(body) ?? [];
+  return code?.localName === "pre" && more.length === 0 ? code : undefined;
+}
+
+function elementsOnly(parent: Element): Element[] | undefined {
+  return parent.childElementCount === parent.childNodes.length ? [...parent.children] : undefined;
+}

@@ -1,0 +1,57 @@
+import type { HighlighterCore } from "@shikijs/core";
+import { useEffect, useMemo, useState } from "react";
+import { onPageEvent } from "../../util/pageEvents";
+import { normalizeCodeLanguage } from "./languages";
+import { highlighterThemeForPage, type PageCodeTheme } from "./themes";
+
+export interface CodeHighlighter {
+  readonly highlighter: HighlighterCore;
+  readonly theme: PageCodeTheme;
+}
+
+export interface CodeHighlighterOptions {
+  /** Names as code fences use them. */
+  readonly languages?: readonly string[] | undefined;
+  readonly reviewThemes?: boolean | undefined;
+}
+
+const PLAIN = ["text"];
+
+/** The page's highlighter with these languages, and the theme that fits the page. Null until they are loaded. */
+export function useCodeHighlighter(enabled = true, options: CodeHighlighterOptions = {}): CodeHighlighter | null {
+  const { languages = PLAIN, reviewThemes = false } = options;
+  const languageKey = [...new Set(languages.map(normalizeCodeLanguage))].sort().join("\0") || "text";
+  const requestKey = `${reviewThemes ? "review" : "markdown"}\0${languageKey}`;
+  const [loaded, setLoaded] = useState<{ highlighter: HighlighterCore; requestKey: string }>();
+  const [theme, setTheme] = useState(highlighterThemeForPage);
+
+  useEffect(() => {
+    if (!enabled) return undefined;
+    let isWanted = true;
+    const load = async () => {
+      const { getOstrelHighlighter } = await import("./highlighter");
+      const highlighter = await getOstrelHighlighter({ languages: languageKey.split("\0"), reviewThemes });
+      if (isWanted) setLoaded({ highlighter, requestKey });
+    };
+    // Without colours code can be read as well.
+    load().catch(() => {});
+    return () => {
+      isWanted = false;
+    };
+  }, [enabled, languageKey, requestKey, reviewThemes]);
+
+  useEffect(() => {
+    if (!enabled) return undefined;
+    const read = () => setTheme(highlighterThemeForPage());
+    read();
+    const stops = [onPageEvent("ostrel:settings-changed", read), onPageEvent("ostrel:theme-resolved", read)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [enabled]);
+
+  return useMemo(
+    () => (enabled && loaded?.requestKey === requestKey ? { highlighter: loaded.highlighter, theme } : null),
+    [enabled, loaded, requestKey, theme],
+  );
+}

@@ -1,0 +1,103 @@
+/** Finds formulas in running text by their delimiters, without taking prices and escapes for math. */
+
+export interface MathSpan {
+  readonly start: number;
+  readonly end: number;
+  /** With delimiters. */
+  readonly raw: string;
+  readonly text: string;
+  readonly displayMode: boolean;
+}
+
+/** No formula here, but the scan may go on at this offset. */
+interface Resume {
+  readonly resumeAt: number;
+}
+
+export function isEscaped(text: string, position: number): boolean {
+  let backslashes = 0;
+  while (text.charAt(position - 1 - backslashes) === "\\") backslashes += 1;
+  return backslashes % 2 === 1;
+}
+
+function nextUnescaped(text: string, delimiter: string, from: number, limit: number): number | undefined {
+  for (let at = text.indexOf(delimiter, from); at >= 0 && at < limit; at = text.indexOf(delimiter, at + 1)) {
+    if (!isEscaped(text, at)) return at;
+  }
+  return undefined;
+}
+
+const isSpace = (character: string) => /^\s$/.test(character);
+const isDigit = (character: string) => /^\d$/.test(character);
+
+function matchDollarMath(text: string, start: number): MathSpan | Resume | undefined {
+  const displayMode = text.startsWith("$$", start);
+  const delimiter = displayMode ? "$$" : "$";
+  const lineEnd = displayMode ? -1 : text.indexOf("\n", start);
+  const limit = lineEnd < 0 ? text.length : lineEnd;
+  const open = start + delimiter.length;
+  let close = nextUnescaped(text, delimiter, open, limit);
+  while (close === open) close = nextUnescaped(text, delimiter, close + delimiter.length, limit);
+  if (close === undefined) return undefined;
+  const after = close + delimiter.length;
+  const isLoose = isSpace(text.charAt(close - 1));
+  // "$5 and $6 each": two prices.
+  if (!displayMode && isLoose && isDigit(text.charAt(open)) && isDigit(text.charAt(after))) return undefined;
+  if (isLoose && !isSpace(text.charAt(after)) && nextUnescaped(text, delimiter, after, limit) !== undefined) {
+    return { resumeAt: close };
+  }
+  return makeSpan(text, start, after, delimiter.length, displayMode);
+}
+
+function makeSpan(text: string, start: number, end: number, delimiter: number, displayMode: boolean): MathSpan {
+  const raw = text.slice(start, end);
+  return { start, end, raw, text: raw.slice(delimiter, -delimiter).trim(), displayMode };
+}
+
+const BACKSLASH_PAIRS = [
+  { open: "\\\\[", close: "\\\\]", displayMode: true },
+  { open: "\\[", close: "\\]", displayMode: true },
+  { open: "\\(", close: "\\)", displayMode: false },
+] as const;
+
+function matchBackslashMath(text: string, start: number): MathSpan | Resume | undefined {
+  const pair = BACKSLASH_PAIRS.find(({ open }) => text.startsWith(open, start));
+  if (!pair) return undefined;
+  const first = start + pair.open.length;
+  let lastOpener: number | undefined;
+  for (let at = first; at < text.length; at += 1) {
+    const character = text.charAt(at);
+    if (character === "\n" && !pair.displayMode) return undefined;
+    if (character !== "\\") continue;
+    if (text.startsWith(pair.close, at)) {
+      if (lastOpener !== undefined) return { resumeAt: lastOpener };
+      return at === first
+        ? undefined
+        : makeSpan(text, start, at + pair.close.length, pair.open.length, pair.displayMode);
+    }
+    if (text.startsWith(pair.open, at)) lastOpener = at;
+    // The next character is escaped, unless an opener of two backslashes begins with it.
+    at += 1;
+  }
+  return undefined;
+}
+
+const MAY_BE_MATH = /[$\\]/;
+
+export function findInlineMath(text: string, from = 0): MathSpan | undefined {
+  if (!MAY_BE_MATH.test(text)) return undefined;
+  for (let at = from; at < text.length; ) {
+    const character = text.charAt(at);
+    const found =
+      character === "$"
+        ? isEscaped(text, at)
+          ? undefined
+          : matchDollarMath(text, at)
+        : character === "\\" && !isEscaped(text, at)
+          ? matchBackslashMath(text, at)
+          : undefined;
+    if (found && "raw" in found) return found;
+    at = found ? found.resumeAt : at + 1;
+  }
+  return undefined;
+}

@@ -1,0 +1,131 @@
+import createDOMPurify, { type Config, type DOMPurify } from "dompurify";
+import { parseAbsoluteFileReference } from "../../thread/models/references";
+
+/**
+ * Two sanitisers stand between Markdown and the page. The interactive one keeps ordinary HTML and the link forms that
+ * lead to workspace files; the inert one keeps plain structure and formulas only.
+ */
+
+/** A file of the engine's own file system, or a local one: exactly one slash more than the scheme needs, no query. */
+const LOCAL_FILE_HREF = /^(?:sandbox:\/|file:\/\/\/)(?!\/)[^?#\u0000-\u001f\u007f]+$/i;
+
+/** What the application reads off its own elements. Quoted HTML that carries such a mark could hide or fake them. */
+const OWN_ATTRIBUTES =
+  /^data-(?:markdown|code|workspace|ostrel|file|prompt-link|inline-mention|message|source-message|presentation|live-activity|shortcut|rail|tip|prose|open-label|localized|local-file|testid|highlighted|lang|wrap|collapsed|theme|pose)(?:-|$)/;
+
+/** Classes that the typesetter's style sheet knows. Any other class would borrow the look of the application. */
+const MATH_CLASSES: ReadonlySet<string> = new Set(
+  "textbf textit textrm textsf texttt mathnormal mathit mathrm mathbf boldsymbol amsrm mathbb textbb mathcal mathfrak textfrak mathboldfrak textboldfrak mathtt mathscr textscr mathsf mathboldsf textboldsf mathsfit mathitsf textitsf mainrm vlist-t vlist-r vlist pstrut vlist-t2 vlist-s msupsub mfrac frac-line overline-line underline-line mspace llap rlap clap sqrt reset-size1 reset-size2 reset-size3 reset-size4 reset-size5 reset-size6 reset-size7 reset-size8 reset-size9 reset-size10 reset-size11 size1 size2 size3 size4 size5 size6 size7 size8 size9 size10 size11 fontsize-ensurer delimsizing mult delim-size1 delim-size4 nulldelimiter delimcenter op-symbol small-op large-op op-limits accent-body accent-full mtable vertical-separator arraycolsep col-align-c col-align-l col-align-r svg-align hide-tail halfarrow-left halfarrow-right brace-left brace-center brace-right x-arrow-pad cd-arrow-pad x-arrow mover munder boxpad fbox fcolorbox cancel-pad cancel-lap angl anglpad reflectbox eqn-num mml-eqn-num mtr-glue cd-vert-arrow cd-label-left cd-label-right leqno fleqn".split(
+    " ",
+  ),
+);
+const KEPT_CLASS = /^(?:language-|katex(?:-|$))/;
+
+/** Laid over the application, or loading something on its own. */
+const UNSAFE_STYLE = /fixed|absolute|sticky|url\s*\(|\\/i;
+
+const INTERACTIVE: Config = {
+  FORBID_TAGS: ["style", "form", "dialog"],
+  FORBID_ATTR: ["popover", "popovertarget", "popovertargetaction"],
+  // The TeX source of a formula: without its element it would stay behind as stray text.
+  ADD_TAGS: ["semantics", "annotation"],
+};
+
+export function isWindowsWorkspaceHref(href: string): boolean {
+  const path = parseAbsoluteFileReference(href)?.absolutePath;
+  return path !== undefined && /^[A-Za-z]:[/\\]/.test(path);
+}
+
+let interactive: DOMPurify | undefined;
+
+function interactiveSanitiser(): DOMPurify {
+  if (interactive) return interactive;
+  const purify = createDOMPurify(window);
+  purify.addHook("uponSanitizeAttribute", (_element, event) => {
+    const name = event.attrName.toLowerCase();
+    const value = event.attrValue;
+    if (name === "href" && value !== "") {
+      if (LOCAL_FILE_HREF.test(value) || isWindowsWorkspaceHref(value)) event.forceKeepAttr = true;
+    } else if (name === "class") {
+      event.attrValue = keptClasses(value);
+      event.keepAttr = event.attrValue !== "";
+    } else if (name === "style") {
+      event.keepAttr = !UNSAFE_STYLE.test(value);
+    } else if (OWN_ATTRIBUTES.test(name)) {
+      event.keepAttr = false;
+    }
+  });
+  // Set once: handed over with each text, it would be read each time.
+  purify.setConfig(INTERACTIVE);
+  interactive = purify;
+  return purify;
+}
+
+function keptClasses(value: string): string {
+  const isKept = (name: string) => KEPT_CLASS.test(name) || MATH_CLASSES.has(name);
+  return isKept(value) ? value : value.split(/\s+/).filter(isKept).join(" ");
+}
+
+export function sanitizeMarkdownHtml(html: string): string {
+  return interactiveSanitiser().sanitize(html);
+}
+
+/** Any tag but those without attributes that ordinary Markdown makes, and code with the name of its language. */
+const NOTABLE_TAG =
+  /<(?!\/?(?:p|br|hr|h[1-6]|strong|em|del|code|pre|ul|ol|li|blockquote|table|thead|tbody|tr|th|td)>|code class="language-[\w+#.-]*">|t[hd] align="(?:left|center|right)">)/;
+
+/** For text that is drawn many times a second: the sanitiser itself is asked only where there is something to judge. */
+export function sanitizeGrowingHtml(html: string): string {
+  return NOTABLE_TAG.test(html) ? sanitizeMarkdownHtml(html) : html;
+}
+
+const INERT: Config = {
+  ALLOWED_TAGS:
+    "p br hr div span h1 h2 h3 h4 h5 h6 strong em b i s del u blockquote pre code ul ol li table thead tbody tfoot tr th td caption sub sup kbd samp var dl dt dd math semantics annotation mrow mi mn mo mtext mspace mstyle mfrac msqrt mroot msup msub msubsup mover munder munderover mtable mtr mtd menclose mpadded mphantom none mprescripts mmultiscripts #text".split(
+      " ",
+    ),
+  ALLOWED_ATTR:
+    "class title colspan rowspan scope start reversed type display xmlns mathvariant mathsize mathcolor mathbackground accent accentunder linethickness stretchy symmetric fence separator lspace rspace minsize maxsize width height depth voffset columnalign columnspacing rowspacing rowalign columnspan encoding".split(
+      " ",
+    ),
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+};
+
+let inert: DOMPurify | undefined;
+
+function inertSanitiser(): DOMPurify {
+  if (inert) return inert;
+  const purify = createDOMPurify(window);
+  purify.addHook("uponSanitizeElement", (node) => {
+    const text = inertTextOf(node);
+    if (text !== "") node.parentNode?.insertBefore(node.ownerDocument?.createTextNode(text) ?? new Text(text), node);
+  });
+  inert = purify;
+  return purify;
+}
+
+/** What an image or a task's box says once it is gone. */
+function inertTextOf(node: Node): string {
+  if (node instanceof Element) {
+    const name = node.localName;
+    if (name === "img") return node.getAttribute("alt") ?? "";
+    if (name === "input" && node.getAttribute("type")?.toLowerCase() === "checkbox") {
+      return node.hasAttribute("checked") ? "[x] " : "[ ] ";
+    }
+  }
+  return "";
+}
+
+export function sanitizeInertMarkdownHtml(html: string): string {
+  const fragment = inertSanitiser().sanitize(html, { ...INERT, RETURN_DOM_FRAGMENT: true });
+  if (!fragment) return "";
+  for (const formula of fragment.querySelectorAll(".katex")) {
+    const source = formula.querySelector("math");
+    if (source) formula.replaceWith(source);
+  }
+  for (const element of fragment.querySelectorAll("[class]")) element.removeAttribute("class");
+  const template = document.createElement("template");
+  template.content.append(fragment);
+  return template.innerHTML;
+}

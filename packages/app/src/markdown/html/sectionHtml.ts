@@ -1,0 +1,47 @@
+import { createHtmlCache } from "./htmlCache";
+import { normalizeBlockquoteDisplayMath, segmentsContainMath, splitBareDisplayMathBlocks } from "./math";
+import type { MathRenderer } from "./mathRenderer";
+import { renderSectionsHtml, renderStreamingHtml } from "./render";
+
+/** Longer sections are neither cached nor coloured. */
+export const MAX_COLOURED_CHARS = 16_384;
+
+const interactiveCache = createHtmlCache();
+const inertCache = createHtmlCache();
+
+export interface SectionSource {
+  readonly text: string;
+  /** Definition lines of other sections that this one refers to. */
+  readonly referenceDefinitions?: string | undefined;
+  readonly streaming: boolean;
+  readonly inert: boolean;
+}
+
+export interface SectionHtml {
+  /** Sanitised, not coloured yet. */
+  readonly html: string;
+  readonly length: number;
+  /** It shows a fallback until the typesetter is there. */
+  readonly lacksMath: boolean;
+}
+
+export function buildSectionHtml(source: SectionSource, renderer: MathRenderer | undefined): SectionHtml {
+  const { text, referenceDefinitions, streaming, inert } = source;
+  const whole = referenceDefinitions ? `${text}\n\n${referenceDefinitions}` : text;
+  if (streaming) {
+    const segments = splitBareDisplayMathBlocks(whole);
+    const isPlain = !inert && segments.length === 1 && segments[0]?.kind === "text";
+    const html = isPlain ? renderStreamingHtml(whole) : renderSectionsHtml(segments, undefined, inert);
+    return { html, length: whole.length, lacksMath: false };
+  }
+  const normalised = normalizeBlockquoteDisplayMath(whole);
+  const cache = inert ? inertCache : interactiveCache;
+  const cached = cache.get(normalised);
+  if (cached !== undefined) return { html: cached, length: normalised.length, lacksMath: false };
+  const segments = splitBareDisplayMathBlocks(normalised);
+  const needsMath = segmentsContainMath(segments);
+  const lacksMath = needsMath && !renderer;
+  const html = renderSectionsHtml(segments, needsMath ? renderer : undefined, inert);
+  if (normalised.length <= MAX_COLOURED_CHARS && !lacksMath) cache.set(normalised, html);
+  return { html, length: normalised.length, lacksMath };
+}

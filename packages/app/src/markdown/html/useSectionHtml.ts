@@ -1,0 +1,47 @@
+import { useEffect, useMemo, useState } from "react";
+import { codeBlockLanguages, hasCodeBlock, highlightCodeBlocksInHtml } from "../highlight/codeBlocks";
+import { useCodeHighlighter } from "../highlight/useCodeHighlighter";
+import { loadedMathRenderer, loadMathRenderer } from "./mathRenderer";
+import { buildSectionHtml, MAX_COLOURED_CHARS, type SectionSource } from "./sectionHtml";
+
+export interface ShownSection {
+  readonly html: string;
+  /** Formulas are on their way. */
+  readonly isMathPending: boolean;
+}
+
+/** The HTML that a section shows now; formulas and colours come as soon as they are loaded. */
+export function useSectionHtml({ text, referenceDefinitions, streaming, inert }: SectionSource): ShownSection {
+  const [loadedRenderer, setLoadedRenderer] = useState(loadedMathRenderer);
+  const [hasMathFailed, setHasMathFailed] = useState(false);
+  const renderer = loadedRenderer ?? loadedMathRenderer();
+  const section = useMemo(
+    () => buildSectionHtml({ text, referenceDefinitions, streaming, inert }, renderer),
+    [text, referenceDefinitions, streaming, inert, renderer],
+  );
+
+  const { lacksMath } = section;
+  useEffect(() => {
+    if (!lacksMath) return undefined;
+    let isWanted = true;
+    loadMathRenderer().then(
+      (loaded) => isWanted && setLoadedRenderer(loaded),
+      () => isWanted && setHasMathFailed(true),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [lacksMath]);
+
+  const isColoured = !streaming && !inert && section.length <= MAX_COLOURED_CHARS && hasCodeBlock(section.html);
+  const languages = useMemo(
+    () => (isColoured ? codeBlockLanguages(section.html) : undefined),
+    [isColoured, section.html],
+  );
+  const colours = useCodeHighlighter(isColoured, { languages });
+  const html = useMemo(
+    () => (colours ? highlightCodeBlocksInHtml(colours.highlighter, section.html, colours.theme) : section.html),
+    [colours, section.html],
+  );
+  return { html, isMathPending: lacksMath && !hasMathFailed };
+}

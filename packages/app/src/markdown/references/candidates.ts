@@ -1,0 +1,39 @@
+import { isFileLikeReference } from "../../thread/models/references";
+import { MAX_REFERENCE_CANDIDATES, relativeWorkspaceReferenceCandidates } from "./mentions";
+
+/** Which file mentions of a section are looked up. */
+
+/** Code, formulas and the part that still streams: nothing in them is a reference. */
+export const UNREFERENCED = "pre, .katex, .shiki, [data-highlighted], .markdown-progressive-tail";
+
+export function renderedWorkspaceReferenceCandidates(html: string): string[] {
+  if (!globalThis.document) return [];
+  const template = document.createElement("template");
+  template.innerHTML = html;
+  const { content } = template;
+  const found = new Set<string>();
+  const add = (text: string) => {
+    if (found.size < MAX_REFERENCE_CANDIDATES) found.add(text);
+  };
+  const addFileLike = (text: string) => {
+    const mention = text.trim();
+    if (isFileLikeReference(mention)) add(mention);
+  };
+  const removeAll = (selector: string) => {
+    for (const element of content.querySelectorAll(selector)) element.remove();
+  };
+
+  removeAll(`${UNREFERENCED}, script, style, textarea`);
+  for (const link of content.querySelectorAll("a[href]")) addFileLike(link.getAttribute("href") ?? "");
+  removeAll("a, button, [data-file-reference]");
+  for (const code of content.querySelectorAll("code")) {
+    addFileLike(code.textContent);
+    code.remove();
+  }
+  removeAll("img");
+  const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT);
+  for (let node = walker.nextNode(); node && found.size < MAX_REFERENCE_CANDIDATES; node = walker.nextNode()) {
+    for (const mention of relativeWorkspaceReferenceCandidates(node.nodeValue ?? "")) add(mention);
+  }
+  return [...found];
+}

@@ -1,0 +1,70 @@
+import type { EngineEvent } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { requireRevisionTracker } from "../../runtime/core/services";
+import { normalizeToolName } from "../../thread/models/toolFamilies";
+import type { ReferenceListingCache } from "./listingCache";
+
+/** Counts the events after which an answer about files may be another one. */
+
+const FILE_EVENTS = new Set(["file.edited", "file.watcher.updated", "vcs.branch.updated"]);
+const CONTENT_EVENTS = new Set([
+  "session.updated",
+  "session.deleted",
+  "session.status",
+  "permission.asked",
+  "permission.replied",
+  "message.updated",
+  "message.removed",
+  "message.part.removed",
+]);
+const WRITING_TOOLS = new Set(["bash", "write", "edit", "apply_patch", "patch", "multiedit"]);
+const CONTENT_PARTS = new Set<unknown>(["tool", "file", "patch"]);
+
+function eventPart(event: EngineEvent): Record<string, unknown> | undefined {
+  return event.payload.type === "message.part.updated" ? asPlainRecord(event.payload.properties?.["part"]) : undefined;
+}
+
+export function isWorkspaceFileChangeEvent(
+  event: EngineEvent | undefined,
+  directory: string,
+  historyReadInProgress: boolean,
+): boolean {
+  if (!event) return !historyReadInProgress;
+  if (event.directory !== directory) return false;
+  if (FILE_EVENTS.has(event.payload.type)) return true;
+  const part = eventPart(event);
+  if (part?.["type"] !== "tool" || typeof part["tool"] !== "string") return false;
+  const status = asPlainRecord(part["state"])?.["status"];
+  return WRITING_TOOLS.has(normalizeToolName(part["tool"])) && (status === "completed" || status === "error");
+}
+
+export interface ReferenceInvalidation {
+  getSnapshot(): number;
+  subscribe(listener: () => void): () => void;
+}
+
+export function createReferenceInvalidation(
+  runtime: EngineRuntime,
+  directory: string,
+  listings: ReferenceListingCache,
+): ReferenceInvalidation {
+  const revisions = requireRevisionTracker(runtime);
+  let version = 0;
+  return {
+    getSnapshot: () => version,
+    subscribe: (listener) =>
+      runtime.store.subscribe(() => {
+        const event = revisions.currentEvent();
+        const isFileChange = isWorkspaceFileChangeEvent(event, directory, revisions.historyReadInProgress());
+        if (isFileChange) listings.clear();
+        if (event && event.directory !== directory) return;
+        const isContentChange =
+          event !== undefined &&
+          (CONTENT_EVENTS.has(event.payload.type) || CONTENT_PARTS.has(eventPart(event)?.["type"]));
+        if (!isFileChange && !isContentChange) return;
+        version += 1;
+        listener();
+      }),
+  };
+}

@@ -1,0 +1,20 @@
+/** Runs a task when it is its turn; the caller gets the task's own outcome. */
+export type ConcurrencyLimiter = <T>(task: () => Promise<T>) => Promise<T>;
+
+export function createConcurrencyLimiter(limit: number): ConcurrencyLimiter {
+  const slots = Math.max(1, Math.floor(limit));
+  const waiting: (() => void)[] = [];
+  let running = 0;
+  return async (task) => {
+    // Who is woken takes over the slot of the one that has ended.
+    if (running >= slots) await new Promise<void>((resolve) => waiting.push(resolve));
+    else running += 1;
+    try {
+      return await task();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else running -= 1;
+    }
+  };
+}

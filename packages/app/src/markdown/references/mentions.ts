@@ -1,0 +1,50 @@
+import { isFileLikeReference } from "../../thread/models/references";
+
+/** File mentions in running text. */
+
+/** What running text may mention by a relative name. An absolute path counts whatever its ending. */
+const EXTENSIONS =
+  "pdf|docx?|xlsx?|pptx?|markdown|mdown|mdx|mkd|md|txt|tex|jsonc|json|har|yaml|yml|toml|csv|tsx|ts|jsx|js|mjs|cjs|py|rs|go|java|cc|cpp|c|hpp|h|css|scss|html|xml|svg|png|jpg|jpeg|gif|webp|avif|log|sh|zsh|bash|fish|sql|ipynb|zip|tar|tgz|gz|7z|rar";
+const NAME = "[\\p{L}\\p{Nd}_@+.-]";
+/** A name begins where its word begins; tried from every letter, a long word would take ages. */
+const WORD_START = `(?<!${NAME})`;
+const LOCATION = "(?:#L\\d+(?:C\\d+)?|:\\d+(?::\\d+)?)?";
+const PATH_SOURCE =
+  `(?:[a-z]:[/\\\\]|/)[^\\s<>"'\`]+` +
+  `|${WORD_START}(?:\\./)?(?:${NAME}+/)*${NAME}+\\.(?:${EXTENSIONS})(?![\\p{L}\\p{Nd}_-])(?!\\.[\\p{L}\\p{Nd}_@+-])${LOCATION}`;
+const WORKSPACE_PATH_PATTERN = new RegExp(PATH_SOURCE, "giu");
+const SANDBOX_PATTERN = /sandbox:\/(?!\/)[^\s<>"'`]+/gi;
+const TRAILING_MARKS = /[),.;!?\]}]+$/;
+
+export interface Mention {
+  readonly text: string;
+  readonly start: number;
+  readonly end: number;
+}
+
+export function* findMentions(text: string): Generator<Mention> {
+  // Both forms need one of these; most texts have neither.
+  if (!text.includes("/") && !text.includes(".") && !text.includes("\\")) return;
+  for (const { 0: match, index } of text.matchAll(WORKSPACE_PATH_PATTERN)) {
+    if (text.charAt(index - 1) === ":") continue;
+    const mention = match.replace(TRAILING_MARKS, "");
+    if (mention !== "") yield { text: mention, start: index, end: index + mention.length };
+  }
+}
+
+export const MAX_REFERENCE_CANDIDATES = 100;
+
+/** Distinct mentions worth to be looked up, in order. */
+export function relativeWorkspaceReferenceCandidates(text: string): string[] {
+  const found = new Set<string>();
+  for (const mention of findMentions(text)) {
+    if (found.size >= MAX_REFERENCE_CANDIDATES) return [...found];
+    if (isFileLikeReference(mention.text)) found.add(mention.text);
+  }
+  for (const [match] of text.matchAll(SANDBOX_PATTERN)) {
+    if (found.size >= MAX_REFERENCE_CANDIDATES) break;
+    const mention = match.replace(TRAILING_MARKS, "");
+    if (mention !== "") found.add(mention);
+  }
+  return [...found];
+}

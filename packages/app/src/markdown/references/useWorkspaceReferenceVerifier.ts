@@ -1,0 +1,80 @@
+import { useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from "react";
+import { useRuntime, useSseState } from "../../runtime/provider/hooks";
+import { createReferenceInvalidation } from "./invalidation";
+import { createConcurrencyLimiter } from "./limiter";
+import { createReferenceListingCache } from "./listingCache";
+import {
+  createVerifierContinuity,
+  createWorkspaceReferenceVerifier,
+  type MentionContextLookup,
+  type WorkspaceReferenceVerifier,
+} from "./verifier";
+
+export interface WorkspaceReferenceVerifierOptions {
+  /** Whose text it is, a session for instance. Another owner starts with nothing known. */
+  readonly owner?: string | undefined;
+  /** Keep it the same function while its answers are the same. */
+  readonly context?: MentionContextLookup | undefined;
+}
+
+/**
+ * The verifier for `WorkspaceReferenceVerifierContext`. It is replaced when files, messages or the connection change;
+ * `generationKey` is the view's own word for "my content has changed".
+ */
+export function useWorkspaceReferenceVerifier(
+  directory: string,
+  trustedArtifactPaths: readonly string[],
+  generationKey: string,
+  options: WorkspaceReferenceVerifierOptions = {},
+): WorkspaceReferenceVerifier {
+  const { owner, context } = options;
+  const runtime = useRuntime();
+  const connection = useSseState();
+  const trustedKey = trustedArtifactPaths.join("\0");
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was learnt belongs to this owner and connection
+  const family = useMemo(
+    () => ({ identity: {}, limit: createConcurrencyLimiter(1), listings: createReferenceListingCache() }),
+    [directory, runtime, connection, owner],
+  );
+  useEffect(() => () => family.listings.clear(), [family]);
+  const invalidation = useMemo(
+    () => createReferenceInvalidation(runtime, directory, family.listings),
+    [runtime, directory, family],
+  );
+  const version = useSyncExternalStore(invalidation.subscribe, invalidation.getSnapshot);
+
+  const latest = useRef<object>(undefined);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new generation needs a new verifier
+  const { epoch, verifier } = useMemo(() => {
+    const epoch = {};
+    const isCurrent = () => latest.current === epoch && invalidation.getSnapshot() === version;
+    const trusted = trustedKey === "" ? [] : trustedKey.split("\0");
+    const { api } = runtime;
+    const verify = createWorkspaceReferenceVerifier({
+      directory,
+      trustedArtifactPaths: trusted,
+      context,
+      isCurrent,
+      limit: family.limit,
+      listFiles: (folder, path) => family.listings.list(folder, path, () => api.listFiles(folder, path)),
+      findFiles: (folder, query, limit) =>
+        family.listings.find(folder, query, limit, () => api.findFiles(folder, query, limit)),
+    });
+    const continuity = createVerifierContinuity({
+      owner: family.identity,
+      isCurrent,
+      directory,
+      trustedArtifactPaths: trusted,
+      context,
+    });
+    return { epoch, verifier: Object.assign(verify, { continuity }) };
+  }, [directory, runtime, family, invalidation, version, context, generationKey, trustedKey]);
+  useLayoutEffect(() => {
+    latest.current = epoch;
+    return () => {
+      latest.current = undefined;
+    };
+  }, [epoch]);
+  return verifier;
+}

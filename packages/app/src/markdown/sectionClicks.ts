@@ -1,0 +1,71 @@
+import { dispatchOpenDetail, requestOpenLocalFileLink } from "../state/paneRequests";
+import { isDocumentReferenceTarget, isFileLikeReference } from "../thread/models/references";
+import { fileUrlToPath, resolveFileLinkUrl } from "../util/fileLinks";
+import { isViewableImage } from "./dom/images";
+
+/** Where clicks on a section's content lead. The page itself never navigates. */
+
+export interface ShownImage {
+  readonly src: string;
+  readonly name: string;
+}
+
+export interface SectionActions {
+  readonly directory: string | undefined;
+  readonly onWorkspacePreview: ((target: string) => void) | undefined;
+  readonly onWorkspaceContextMenu: ((path: string) => void) | undefined;
+  readonly onOpenURL: ((url: string) => void) | undefined;
+  readonly onShowImage: (image: ShownImage) => void;
+}
+
+const WORKSPACE_REFERENCE = '[data-testid="workspace-path-link"], [data-testid="workspace-artifact-card"]';
+const WEB_ADDRESS = /^https?:\/\//i;
+
+export function routeSectionClick(event: Event, actions: SectionActions): void {
+  if (!(event.target instanceof Element)) return;
+  const image = event.target.closest<HTMLImageElement>("img[data-prose-image]");
+  if (image) {
+    if (!isViewableImage(image)) return;
+    event.preventDefault();
+    actions.onShowImage({ src: image.src, name: image.alt });
+    return;
+  }
+  const localFile = event.target.closest('[data-testid="local-file-link"]')?.getAttribute("data-local-file-url");
+  if (localFile) {
+    event.preventDefault();
+    requestOpenLocalFileLink(localFile);
+    return;
+  }
+  const reference = event.target.closest(WORKSPACE_REFERENCE);
+  const target = reference?.getAttribute("href") ?? reference?.getAttribute("data-workspace-target");
+  if (target && actions.onWorkspacePreview) {
+    event.preventDefault();
+    actions.onWorkspacePreview(target);
+    return;
+  }
+  const href = event.target.closest("a[href]")?.getAttribute("href");
+  if (href === undefined || href === null) return;
+  event.preventDefault();
+  openHref(href, actions);
+}
+
+function openHref(href: string, { directory, onWorkspacePreview, onOpenURL }: SectionActions): void {
+  const fileUrl = fileUrlToPath(href) === undefined ? resolveFileLinkUrl(href, directory) : href;
+  if (fileUrl !== undefined) requestOpenLocalFileLink(fileUrl);
+  else if (onWorkspacePreview && isFileLikeReference(href)) onWorkspacePreview(href);
+  else if (!WEB_ADDRESS.test(href)) return;
+  else if (onOpenURL) onOpenURL(href);
+  else dispatchOpenDetail({ kind: "url", url: href });
+}
+
+export function routeSectionContextMenu(event: Event, { onWorkspaceContextMenu }: SectionActions): void {
+  const reference = event.target instanceof Element ? event.target.closest(WORKSPACE_REFERENCE) : null;
+  if (!reference || !onWorkspaceContextMenu) return;
+  const path =
+    reference.getAttribute("data-workspace-path") ??
+    reference.getAttribute("href") ??
+    reference.getAttribute("data-workspace-target");
+  if (!path || !isDocumentReferenceTarget(path)) return;
+  event.preventDefault();
+  onWorkspaceContextMenu(path);
+}

@@ -1,0 +1,177 @@
+import type { SessionInfo } from "@ostrel/protocol/engine";
+import { BookOpen, SquarePen } from "lucide-react";
+import { memo, useEffect, useRef } from "react";
+import { translate } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { DEFAULT_SESSION_FILTER, type SessionCatalogSnapshot, type SessionFilter } from "../../session/lists/catalogue";
+import type { WorkspaceMode } from "../../state/activeSession";
+import { Initial } from "../../ui/Badge";
+import { Button } from "../../ui/Button";
+import { Wordmark } from "../../ui/brand/Wordmark";
+import { isApplePlatform } from "../../ui/shortcuts";
+import { bumpPerformanceAuditCount } from "../../util/audit";
+import { hueForLabel } from "../../util/hash";
+import { pathBaseName } from "../../util/paths";
+import { type RecentSessionActions, RecentSessionList } from "./RecentSessionList";
+import { WorkspaceSessionList } from "./WorkspaceSessionList";
+import "./ProjectRail.module.css";
+
+export interface ProjectRailProps {
+  readonly directory: string;
+  readonly mode?: WorkspaceMode;
+  readonly activeSessionId?: string | undefined;
+  readonly onGoHome?: () => void;
+  readonly onSelectSession?: (sessionID: string) => void;
+  readonly onCreateSession?: () => void;
+  readonly creatingSession?: boolean;
+  readonly showCreateSession?: boolean;
+  readonly onRenameSession?: (session: SessionInfo, returnFocus: HTMLElement | null) => void;
+  readonly onOpenSessionWindow?: ((session: SessionInfo) => void) | undefined;
+  readonly onForkSession?: ((session: SessionInfo) => void) | undefined;
+  readonly onDeleteSession?: (session: SessionInfo) => Promise<void>;
+  readonly onOpenKnowledge?: (() => void) | undefined;
+  readonly filters?: SessionFilter;
+  readonly quotaVisible?: boolean;
+  /** With a catalogue the sidebar lists the conversations of all projects. */
+  readonly recentCatalog?: SessionCatalogSnapshot | undefined;
+  /** True when the conversation has opened. */
+  readonly onSelectRecent?: ((directory: string, sessionID: string) => Promise<boolean>) | undefined;
+  readonly recentActions?: RecentSessionActions | undefined;
+}
+
+/** The sidebar: the conversations of all projects, or of the one that is open. */
+export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
+  const { directory, recentCatalog, creatingSession = false, filters = DEFAULT_SESSION_FILTER } = props;
+  useLocale();
+  bumpPerformanceAuditCount("workspaceSidebarCommits", directory);
+  const listRef = useRef<HTMLDivElement>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace is another list
+  useEffect(() => {
+    let unbind = () => {};
+    let isWanted = true;
+    import("../row/titleScroll").then(
+      ({ bindSessionTitleScroll }) => {
+        if (isWanted && listRef.current) unbind = bindSessionTitleScroll(listRef.current);
+      },
+      // Titles then stay cut off.
+      () => {},
+    );
+    return () => {
+      isWanted = false;
+      unbind();
+    };
+  }, [directory]);
+
+  const newSession = props.showCreateSession && (
+    <NewSessionButton directory={directory} busy={creatingSession} onClick={props.onCreateSession} />
+  );
+  return (
+    <div className="project-rail" data-testid="project-rail" data-recent={recentCatalog !== undefined}>
+      <div className="title">
+        <button
+          type="button"
+          className="rail-home desktop-no-drag"
+          data-testid="sidebar-home"
+          title={translate("rail.home")}
+          aria-label={translate("rail.home")}
+          onClick={props.onGoHome}
+        >
+          <Wordmark />
+        </button>
+        {recentCatalog && newSession}
+      </div>
+      {!recentCatalog && (
+        <>
+          <WorkspaceCard directory={directory} onOpenKnowledge={props.onOpenKnowledge} />
+          <div className="list-head">
+            <h3 className="grow">{translate("rail.sessions")}</h3>
+            {newSession}
+          </div>
+        </>
+      )}
+      <div ref={listRef} className="scroll" data-testid="session-list">
+        {recentCatalog ? (
+          <RecentSessionList
+            catalog={recentCatalog}
+            directory={directory}
+            activeSessionId={props.activeSessionId}
+            filters={filters}
+            actions={props.recentActions}
+            onSelect={props.onSelectRecent}
+          />
+        ) : (
+          <WorkspaceSessionList
+            key={props.mode}
+            directory={directory}
+            activeSessionId={props.activeSessionId}
+            filters={filters}
+            creatingSession={creatingSession}
+            onSelectSession={props.onSelectSession}
+            onCreateSession={props.onCreateSession}
+            onRenameSession={props.onRenameSession}
+            onOpenSessionWindow={props.onOpenSessionWindow}
+            onForkSession={props.onForkSession}
+            onDeleteSession={props.onDeleteSession}
+          />
+        )}
+      </div>
+    </div>
+  );
+});
+
+interface NewSessionButtonProps {
+  readonly directory: string;
+  readonly busy: boolean;
+  readonly onClick: (() => void) | undefined;
+}
+
+function NewSessionButton({ directory, busy, onClick }: NewSessionButtonProps) {
+  const label = translate("session.newInWorkspace", { name: pathBaseName(directory) });
+  return (
+    <Button
+      icon
+      tone="quiet"
+      className="desktop-no-drag"
+      data-testid="session-new"
+      aria-label={label}
+      tip={label}
+      tipKeys={isApplePlatform() ? "⌘N" : "Ctrl+N"}
+      busy={busy}
+      disabled={busy}
+      onClick={onClick}
+    >
+      <SquarePen className="i" />
+    </Button>
+  );
+}
+
+interface WorkspaceCardProps {
+  readonly directory: string;
+  readonly onOpenKnowledge: (() => void) | undefined;
+}
+
+function WorkspaceCard({ directory, onOpenKnowledge }: WorkspaceCardProps) {
+  const name = pathBaseName(directory);
+  return (
+    <div className="workspace-line" title={directory}>
+      <Initial name={name} hue={hueForLabel(name)} />
+      <span className="grow">
+        <strong className="cut">{name}</strong>
+        <span className="cut muted">{directory}</span>
+      </span>
+      {onOpenKnowledge && (
+        <Button
+          icon
+          size="s"
+          tone="quiet"
+          aria-label={translate("workspace.knowledge")}
+          tip={translate("workspace.knowledge")}
+          onClick={onOpenKnowledge}
+        >
+          <BookOpen className="i" />
+        </Button>
+      )}
+    </div>
+  );
+}

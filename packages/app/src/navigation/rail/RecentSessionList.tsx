@@ -1,0 +1,244 @@
+import type { SessionInfo } from "@ostrel/protocol/engine";
+import { ChevronRight } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { useUnreadSessionKeys } from "../../session/lifecycle/attention";
+import { taskLifecycleLabelKey } from "../../session/lifecycle/state";
+import type { SessionCatalogSnapshot, SessionFilter } from "../../session/lists/catalogue";
+import { type MarkState, StateMark } from "../../ui/StateMark";
+import { pathBaseName } from "../../util/paths";
+import { useLocalCalendarDay, useMinuteClock } from "../row/clocks";
+import { formatRailRelativeTime } from "../row/relativeTime";
+import { formatFullTime, listedState, SessionItem } from "../row/SessionItem";
+import {
+  groupRecentSessions,
+  orderRecentSection,
+  type RecentProjectGroup,
+  type RecentSessionRow,
+  recentRowKey,
+} from "./recentRows";
+import {
+  type RecentGroupView,
+  readRecentSessionGroups,
+  readRecentSessionOrder,
+  toggleGroupView,
+  writeRecentSessionGroups,
+  writeRecentSessionOrder,
+} from "./records";
+import { SessionLine } from "./SessionLine";
+import { useDeletingKeys, useDeletion } from "./useDeletion";
+import { useRecentRows } from "./useRecentRows";
+
+const PREVIEW_ROWS = 3;
+const PROJECTS_PAGE = 5;
+
+export interface RecentSessionActions {
+  readonly rename: (directory: string, session: SessionInfo, returnFocus: HTMLElement | null) => void;
+  readonly remove: (directory: string, session: SessionInfo) => Promise<void>;
+  readonly openWindow?: ((directory: string, session: SessionInfo) => void) | undefined;
+  readonly fork?: ((directory: string, session: SessionInfo) => void) | undefined;
+}
+
+export interface RecentSessionListProps {
+  readonly catalog: SessionCatalogSnapshot;
+  readonly directory: string;
+  readonly activeSessionId: string | undefined;
+  readonly filters: SessionFilter;
+  readonly actions: RecentSessionActions | undefined;
+  /** True when the conversation has opened. */
+  readonly onSelect: ((directory: string, sessionID: string) => Promise<boolean>) | undefined;
+}
+
+/** What goes on in all projects: first what runs or was used last, then each project by itself. */
+export function RecentSessionList(props: RecentSessionListProps) {
+  const { catalog, filters, actions, onSelect } = props;
+  const { rows, isSettled } = useRecentRows(catalog);
+  const unread = useUnreadSessionKeys();
+  const clock = useMinuteClock();
+  const today = useLocalCalendarDay(filters.date !== "all");
+  const [order, setOrder] = useState(() => readRecentSessionOrder());
+  const [views, setViews] = useState(() => readRecentSessionGroups());
+  const [pages, setPages] = useState(1);
+  const [hasFailed, setFailed] = useState(false);
+  const deletion = useDeletion();
+  const deleting = useDeletingKeys();
+
+  const section = useMemo(
+    // The clock may be a minute old, and what was used since would lie in the future.
+    () => orderRecentSection(rows, order, Math.max(clock, Date.now())),
+    [rows, order, clock],
+  );
+  const groups = useMemo(
+    () => groupRecentSessions(rows, catalog.directories, filters, today),
+    [rows, catalog.directories, filters, today],
+  );
+  const sectionKeys = JSON.stringify(section.map(recentRowKey));
+  useEffect(() => {
+    if (!isSettled) return;
+    const next: string[] = JSON.parse(sectionKeys);
+    writeRecentSessionOrder(next);
+    setOrder((current) => (JSON.stringify(current) === sectionKeys ? current : next));
+  }, [isSettled, sectionKeys]);
+
+  const select = async ({ directory, session }: RecentSessionRow) => {
+    setFailed(false);
+    deletion.clear();
+    const isOpen = await onSelect?.(directory, session.id).catch(() => false);
+    if (!isOpen) setFailed(true);
+  };
+  const toggle = (directory: string, flag: keyof RecentGroupView) => {
+    const next = toggleGroupView(views, directory, flag);
+    setViews(next);
+    writeRecentSessionGroups(next);
+  };
+
+  const renderRow = (row: RecentSessionRow, isInGroup: boolean) => {
+    const { directory, session, projectName, interactionTime } = row;
+    const timestamp = interactionTime ?? session.time.created;
+    return (
+      <SessionItem
+        key={recentRowKey(row)}
+        session={session}
+        lifecycle={row.status}
+        readFallback="idle"
+        unreadCompletion={unread.has(recentRowKey(row))}
+        active={directory === props.directory && session.id === props.activeSessionId}
+        deleting={deleting.has(recentRowKey(row))}
+        projectOrigin={{ name: projectName, directory }}
+        hideProjectOrigin={isInGroup}
+        recentPresentation={{ timestamp, time: formatRailRelativeTime(timestamp, clock) }}
+        onSelect={() => void select(row)}
+        onRename={(returnFocus) => actions?.rename(directory, session, returnFocus)}
+        onOpenInNewWindow={actions?.openWindow && (() => actions.openWindow?.(directory, session))}
+        onFork={actions?.fork && (() => actions.fork?.(directory, session))}
+        onDelete={
+          actions &&
+          (() => {
+            setFailed(false);
+            void deletion.run(session, () => actions.remove(directory, session));
+          })
+        }
+      />
+    );
+  };
+
+  const { loading, loaded, directories, errors } = catalog;
+  const hidden = groups.length - pages * PROJECTS_PAGE;
+  return (
+    <>
+      {hasFailed && <SessionLine alert>{translate("notifications.navigationFailed")}</SessionLine>}
+      {deletion.failure && <SessionLine alert>{deletion.failure}</SessionLine>}
+      {loading && rows.length === 0 && (
+        <SessionLine>{translate("session.searchLoading", { loaded, total: directories.length })}</SessionLine>
+      )}
+      {errors.length > 0 && <SessionLine>{translate("session.searchErrors", { n: errors.length })}</SessionLine>}
+      {section.length > 0 && (
+        <section aria-label={translate("sessions.recentHeading")} data-testid="recent-section">
+          <h3 className="group-head">{translate("sessions.recentHeading")}</h3>
+          {section.map((row) => renderRow(row, false))}
+        </section>
+      )}
+      {groups.slice(0, pages * PROJECTS_PAGE).map((group) => (
+        <ProjectGroup
+          key={group.directory}
+          group={group}
+          view={views.get(group.directory)}
+          unread={unread}
+          clock={clock}
+          shownAbove={section.some((row) => row.directory === group.directory)}
+          holdsCurrent={
+            group.directory === props.directory &&
+            group.allRows.some(({ session }) => session.id === props.activeSessionId)
+          }
+          onToggle={(flag) => toggle(group.directory, flag)}
+          renderRow={(row) => renderRow(row, true)}
+        />
+      ))}
+      {hidden > 0 && (
+        <button type="button" className="group-head more" onClick={() => setPages(pages + 1)}>
+          {translate("sessions.remainingProjects", { n: hidden })}
+        </button>
+      )}
+      {!loading && rows.length === 0 && <SessionLine>{translate("session.searchLoadedEmpty")}</SessionLine>}
+    </>
+  );
+}
+
+interface GroupMarker {
+  readonly rank: number;
+  readonly mark: MarkState;
+  readonly label: string;
+}
+
+/** What is most urgent in a closed group; the first row wins a tie. */
+function groupMarker(rows: readonly RecentSessionRow[], unread: ReadonlySet<string>): GroupMarker | undefined {
+  const markers = rows.flatMap((row): GroupMarker[] => {
+    const isUnread = unread.has(recentRowKey(row));
+    const state = listedState(row.status, isUnread, "idle");
+    if (state === "error") return [{ rank: 3, mark: "error", label: translate(taskLifecycleLabelKey(state)) }];
+    if (state === "waiting-permission" || state === "waiting-question") {
+      const mark = state === "waiting-permission" ? "waiting" : "asking";
+      return [{ rank: 2, mark, label: translate(taskLifecycleLabelKey(state)) }];
+    }
+    const isDone = isUnread && (state === "done" || state === "new");
+    return isDone ? [{ rank: 1, mark: "done", label: translate("session.unreadCompletion") }] : [];
+  });
+  return markers.toSorted((a, b) => b.rank - a.rank)[0];
+}
+
+interface ProjectGroupProps {
+  readonly group: RecentProjectGroup;
+  readonly view: RecentGroupView | undefined;
+  readonly unread: ReadonlySet<string>;
+  readonly clock: number;
+  readonly shownAbove: boolean;
+  readonly holdsCurrent: boolean;
+  readonly onToggle: (flag: keyof RecentGroupView) => void;
+  readonly renderRow: (row: RecentSessionRow) => React.ReactNode;
+}
+
+function ProjectGroup(props: ProjectGroupProps) {
+  const { group, view, clock, onToggle, renderRow } = props;
+  const { directory, rows, allRows } = group;
+  const isCollapsed = view?.collapsed ?? false;
+  const showsAll = view?.showMore ?? false;
+  const marker = isCollapsed ? groupMarker(allRows, props.unread) : undefined;
+  const lastUsed = Math.max(0, ...allRows.map(({ interactionTime = 0 }) => interactionTime));
+  const age = isCollapsed ? formatRailRelativeTime(lastUsed, clock) : undefined;
+  return (
+    <section className="project-group" data-testid="recent-project" data-dir={directory}>
+      <button
+        type="button"
+        className="group-head"
+        title={directory}
+        aria-expanded={!isCollapsed}
+        onClick={() => onToggle("collapsed")}
+      >
+        <ChevronRight className="i i-s chev" />
+        <span className="name cut grow">{pathBaseName(directory)}</span>
+        {marker && <StateMark state={marker.mark} label={marker.label} title={marker.label} />}
+        {age && (
+          <time dateTime={new Date(lastUsed).toISOString()} title={formatFullTime(lastUsed)}>
+            {age}
+          </time>
+        )}
+        {isCollapsed && props.holdsCurrent && <span className="sr">{translate("sessions.containsCurrent")}</span>}
+      </button>
+      <div className="group-rows" data-collapsed={isCollapsed} inert={isCollapsed} aria-hidden={isCollapsed}>
+        <div>
+          {(showsAll ? rows : rows.slice(0, PREVIEW_ROWS)).map(renderRow)}
+          {rows.length > PREVIEW_ROWS && (
+            <button type="button" className="group-head more" onClick={() => onToggle("showMore")}>
+              {showsAll
+                ? translate("sessions.fewerRows")
+                : translate("sessions.remainingRows", { n: rows.length - PREVIEW_ROWS })}
+            </button>
+          )}
+          {rows.length === 0 && (
+            <p className="group-empty">{translate(props.shownAbove ? "sessions.shownAbove" : "sessions.noOther")}</p>
+          )}
+        </div>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,134 @@
+import { useEffect, useMemo } from "react";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { useRuntime, useRuntimeSelector, useSseState } from "../../runtime/provider/hooks";
+import { lastUserInputTime } from "../../session/lifecycle/latestTurn";
+import { deriveSessionState } from "../../session/lifecycle/state";
+import { getSessionWorkSnapshot, useSessionWorkVersion } from "../../session/lifecycle/work";
+import type { CatalogRow, SessionCatalogSnapshot } from "../../session/lists/catalogue";
+import { findSession, getSessionIndex } from "../../session/lists/metadataIndex";
+import { type OverviewSnapshots, useSessionOverviewSnapshots } from "../../session/lists/overviewPoller";
+import {
+  createRecentSessionUsageWriter,
+  readRecentSessionUsage,
+  recentSessionUsageKey,
+} from "../../session/lists/recentUsage";
+import { classifyOverviewSession } from "../../session/notices/overviewCategory";
+import { storedSessionKey } from "../../util/ids";
+import type { ListedLifecycle } from "../row/SessionItem";
+import {
+  buildRecentSessionRows,
+  listableRows,
+  type RecentRowFacts,
+  type RecentSessionRow,
+  sessionSubtreeIndex,
+  storedTimes,
+} from "./recentRows";
+
+interface FactsContext {
+  readonly trees: ReadonlyMap<string, readonly string[]>;
+  readonly snapshots: OverviewSnapshots;
+  readonly isConnected: boolean;
+}
+
+function readStatus(
+  runtime: EngineRuntime,
+  { directory, session }: CatalogRow,
+  tree: readonly string[],
+  { snapshots, isConnected }: FactsContext,
+): { readonly status: ListedLifecycle; readonly running: boolean } {
+  const instance = runtime.store.get().instances[directory];
+  const overview = snapshots.get(directory);
+  const work = getSessionWorkSnapshot(runtime, directory, session.id);
+  const context = { instance, session: findSession(instance, session.id) ?? session, directory, ...work };
+  const category = classifyOverviewSession(context, overview, tree, isConnected);
+  const running = category === "running";
+  if (running) return { running, status: "working" };
+  if (category === "unknown") return { running, status: "unknown" };
+  if (category !== "needed") return { running, status: deriveSessionState(context).lifecycle };
+  const isPermission = overview?.permissions.some(({ sessionID }) => tree.includes(sessionID));
+  return { running, status: isPermission ? "waiting-permission" : "waiting-question" };
+}
+
+function readFacts(runtime: EngineRuntime, row: CatalogRow, context: FactsContext): RecentRowFacts {
+  const { directory, session } = row;
+  const { id } = session;
+  const instance = runtime.store.get().instances[directory];
+  const index = getSessionIndex(instance);
+  const usage = readRecentSessionUsage().get(recentSessionUsageKey(directory, id));
+  const stored = storedTimes(usage);
+  const tree = context.trees.get(storedSessionKey(directory, id)) ?? [id];
+  const settled = tree.map((each) => context.snapshots.get(directory)?.settledAt[each] ?? 0);
+  return {
+    ...readStatus(runtime, row, tree, context),
+    userTime: index?.hasUserEvidence(id)
+      ? index.userTime(id)
+      : (lastUserInputTime(instance, session) ?? stored.userTime),
+    responseTime: index ? index.responseTime(id) : stored.responseTime,
+    settledAt: Math.max(usage?.settledAt ?? 0, ...settled) || undefined,
+  };
+}
+
+/** Reads the facts of a project's rows again only when something may have changed a conversation's state there. */
+function createFactsReader(runtime: EngineRuntime, rows: readonly CatalogRow[], context: FactsContext): () => string {
+  const byDirectory = new Map<string, CatalogRow[]>();
+  for (const row of rows) byDirectory.set(row.directory, [...(byDirectory.get(row.directory) ?? []), row]);
+  const known = new Map<string, { readonly lifecycle: number | undefined; readonly facts: RecentRowFacts[] }>();
+  let text: string | undefined;
+  return () => {
+    for (const [directory, own] of byDirectory) {
+      const lifecycle = getSessionIndex(runtime.store.get().instances[directory])?.lifecycle;
+      const last = known.get(directory);
+      if (last && last.lifecycle === lifecycle) continue;
+      known.set(directory, { lifecycle, facts: own.map((row) => readFacts(runtime, row, context)) });
+      text = undefined;
+    }
+    text ??= JSON.stringify([...known].map(([directory, { facts }]) => [directory, facts]));
+    return text;
+  };
+}
+
+export interface RecentRows {
+  readonly rows: readonly RecentSessionRow[];
+  /** Everything is known that decides the order of the recent section. */
+  readonly isSettled: boolean;
+}
+
+/** The conversations of all projects with what each is doing now. */
+export function useRecentRows(catalog: SessionCatalogSnapshot): RecentRows {
+  const runtime = useRuntime();
+  const isConnected = useSseState() === "connected";
+  const workVersion = useSessionWorkVersion(runtime);
+  const snapshots = useSessionOverviewSnapshots(runtime, catalog.directories, isConnected);
+  const listed = useMemo(() => listableRows(catalog.rows), [catalog.rows]);
+  const trees = useMemo(() => sessionSubtreeIndex(catalog.sources), [catalog.sources]);
+  const readAll = useMemo(() => {
+    // Work outside the messages moves without the store: a new version reads everything again.
+    const context = { trees, snapshots, isConnected, workVersion };
+    return createFactsReader(runtime, listed, context);
+  }, [runtime, listed, trees, snapshots, isConnected, workVersion]);
+  const text = useRuntimeSelector(readAll);
+
+  const rows = useMemo(() => {
+    const facts = new Map<string, RecentRowFacts[]>(JSON.parse(text));
+    const taken = new Map<string, number>();
+    return buildRecentSessionRows(listed, ({ directory }) => {
+      const index = taken.get(directory) ?? 0;
+      taken.set(directory, index + 1);
+      return facts.get(directory)?.[index] ?? { status: "unknown", running: false };
+    });
+  }, [text, listed]);
+
+  const settledTimes = JSON.stringify(
+    rows.flatMap(({ directory, session, settledAt }) => (settledAt ? [[directory, session.id, settledAt]] : [])),
+  );
+  useEffect(() => {
+    const times: [string, string, number][] = JSON.parse(settledTimes);
+    const writer = createRecentSessionUsageWriter();
+    for (const [directory, sessionID, settledAt] of times) writer.update(directory, sessionID, { settledAt });
+    writer.flush();
+  }, [settledTimes]);
+
+  const { loading, errors, directories } = catalog;
+  const isSettled = !loading && errors.length === 0 && directories.every((directory) => snapshots.has(directory));
+  return { rows, isSettled };
+}

@@ -1,0 +1,120 @@
+import { AppWindow, Archive, Ellipsis, GitFork, PencilLine, Trash2 } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { Button } from "../../ui/Button";
+import { useLatest } from "../../ui/layers";
+import { Menu, MenuHead, MenuItem, MenuLine } from "../../ui/Menu";
+
+/** A trigger that moves further than this has scrolled away from its menu. */
+const MOVED_PX = 2;
+
+export interface SessionActionsMenuProps {
+  readonly label: string;
+  /** Gets the trigger, which the rename dialog gives the focus back to. */
+  readonly onRename: (returnFocus: HTMLElement) => void;
+  readonly onOpenInNewWindow?: (() => void) | undefined;
+  readonly onFork?: (() => void) | undefined;
+  readonly onDelete?: (() => void) | undefined;
+  readonly disabled?: boolean;
+  readonly archiveDisabledReason?: string | undefined;
+}
+
+/** The button beside a conversation's row, with all that can be done to it. */
+export function SessionActionsMenu(props: SessionActionsMenuProps) {
+  const { label, disabled = false } = props;
+  const triggerRef = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const name = translate("session.actionsNamed", { title: label });
+  return (
+    <>
+      <Button
+        ref={triggerRef}
+        icon
+        size="s"
+        tone="quiet"
+        className="session-actions-trigger"
+        data-testid="session-actions"
+        aria-label={name}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        disabled={disabled}
+        tip={name}
+        onClick={(event) => {
+          event.stopPropagation();
+          setOpen(!isOpen);
+        }}
+      >
+        <Ellipsis className="i" />
+      </Button>
+      {isOpen && !disabled && <OpenMenu {...props} triggerRef={triggerRef} onClose={() => setOpen(false)} />}
+    </>
+  );
+}
+
+interface OpenMenuProps extends SessionActionsMenuProps {
+  readonly triggerRef: React.RefObject<HTMLButtonElement | null>;
+  readonly onClose: () => void;
+}
+
+function OpenMenu({ triggerRef, onClose, ...props }: OpenMenuProps) {
+  const { label, onRename, onOpenInNewWindow, onFork, onDelete, archiveDisabledReason } = props;
+  const renameRef = useRef<HTMLButtonElement>(null);
+  const close = useLatest(onClose);
+
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => renameRef.current?.focus({ preventScroll: true }));
+    const start = triggerRef.current?.getBoundingClientRect();
+    const onResize = () => close.current();
+    const onScroll = () => {
+      const box = triggerRef.current?.getBoundingClientRect();
+      const hasMoved =
+        !box || !start || Math.abs(box.top - start.top) > MOVED_PX || Math.abs(box.left - start.left) > MOVED_PX;
+      if (hasMoved) close.current();
+    };
+    window.addEventListener("resize", onResize);
+    window.addEventListener("scroll", onScroll, true);
+    return () => {
+      cancelAnimationFrame(frame);
+      window.removeEventListener("resize", onResize);
+      window.removeEventListener("scroll", onScroll, true);
+    };
+  }, [triggerRef, close]);
+
+  return (
+    <Menu label={label} triggerRef={triggerRef} align="end" data-testid="session-actions-menu" onClose={onClose}>
+      <MenuHead>{label}</MenuHead>
+      {onFork && (
+        <MenuItem icon={<GitFork className="i" />} title={translate("fork.tooltip")} onSelect={onFork}>
+          {translate("quickFork.action")}
+        </MenuItem>
+      )}
+      {onOpenInNewWindow && (
+        <MenuItem icon={<AppWindow className="i" />} onSelect={onOpenInNewWindow}>
+          {translate("session.openNewWindow")}
+        </MenuItem>
+      )}
+      <MenuItem
+        ref={renameRef}
+        icon={<PencilLine className="i" />}
+        onSelect={() => triggerRef.current && onRename(triggerRef.current)}
+      >
+        {translate("session.rename")}
+      </MenuItem>
+      <MenuItem
+        icon={<Archive className="i" />}
+        disabledReason={archiveDisabledReason ?? translate("session.archiveWhy")}
+        title={archiveDisabledReason ?? translate("session.archiveWhy")}
+      >
+        {translate("session.archive")}
+      </MenuItem>
+      {onDelete && (
+        <>
+          <MenuLine />
+          <MenuItem danger icon={<Trash2 className="i" />} onSelect={onDelete}>
+            {translate("session.delete")}
+          </MenuItem>
+        </>
+      )}
+    </Menu>
+  );
+}

@@ -1,0 +1,22 @@
+import { getLocale, type Locale, translate } from "../../i18n/translate";
+import { localDaysAgo } from "../../util/day";
+
+const MINUTE_MS = 60_000;
+
+/** A short age for narrow columns: "5m", "3h", "Yest.", then the date. Nothing without a time. */
+export function formatRailRelativeTime(
+  time: number | undefined,
+  now: number,
+  locale: Locale = getLocale(),
+): string | undefined {
+  if (time === undefined || !Number.isFinite(time) || time <= 0) return undefined;
+  const minutes = Math.max(0, Math.floor((now - time) / MINUTE_MS));
+  if (minutes < 1) return translate("palette.justNow");
+  const days = localDaysAgo(time, now);
+  // What ended before midnight belongs to yesterday, however short ago that is.
+  if (days === 1) return translate("sessions.yesterday");
+  if (minutes < 60) return translate("sessions.minutes", { n: minutes });
+  if (days === 0) return translate("sessions.hours", { n: Math.floor(minutes / 60) });
+  if (days < 7) return translate("sessions.days", { n: days });
+  return new Date(time).toLocaleDateString(locale, { month: "numeric", day: "numeric" });
+}

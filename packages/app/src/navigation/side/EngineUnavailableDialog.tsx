@@ -1,0 +1,111 @@
+import type { EngineStateEvent } from "@ostrel/protocol/bridge";
+import { useRef, useState } from "react";
+import { joinLabel } from "../../i18n/format";
+import { translate } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { Button } from "../../ui/Button";
+import { Dialog } from "../../ui/Dialog";
+import { Disclosure } from "../../ui/Disclosure";
+import { Notice } from "../../ui/Notice";
+import "./EngineUnavailableDialog.module.css";
+
+const RESTART_BUDGET = 5;
+
+export interface EngineUnavailableDialogProps {
+  readonly state: EngineStateEvent;
+  readonly onClose: () => void;
+  /** Each tells whether it worked. */
+  readonly onRestartEngine?: (() => Promise<boolean>) | undefined;
+  readonly onRestartApp?: (() => Promise<boolean>) | undefined;
+  readonly onReconnect?: (() => void) | undefined;
+}
+
+const DESCRIPTIONS = {
+  restarting: "engine.autoRestartDescription",
+  restarted: "engine.restartedNotice",
+  unavailable: "engine.unavailableDescription",
+} as const;
+
+function progressText({ attempt, maxAttempts, delayMs }: EngineStateEvent): string | undefined {
+  if (typeof attempt !== "number") return undefined;
+  const progress = { attempt, maxAttempts: maxAttempts ?? attempt };
+  return typeof delayMs === "number"
+    ? translate("engine.autoRestartProgress", { ...progress, seconds: Math.max(1, Math.round(delayMs / 1000)) })
+    : translate("engine.autoRestartProgressNoWait", progress);
+}
+
+/** Says that the engine has stopped, follows its restarts, and offers what is left to do. */
+export function EngineUnavailableDialog(props: EngineUnavailableDialogProps) {
+  const { state, onClose, onRestartEngine, onRestartApp, onReconnect } = props;
+  useLocale();
+  const primary = useRef<HTMLButtonElement>(null);
+  const [isRestarting, setRestarting] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+  const { status, reason, oom, logTail, maxAttempts = RESTART_BUDGET } = state;
+
+  const restart = async () => {
+    const run = onRestartEngine ?? onRestartApp;
+    if (isRestarting || !run) return;
+    setRestarting(true);
+    setFailed(false);
+    const isRestarted = await run().catch(() => false);
+    // After a restart of the engine its next state replaces this one.
+    if (!isRestarted || !onRestartEngine) setRestarting(false);
+    if (!isRestarted && onRestartEngine) setFailed(true);
+  };
+
+  const restartLabel = () => {
+    if (isRestarting) return translate("engine.restartingEngine");
+    return translate(onRestartEngine ? "engine.restartEngine" : "engine.restart");
+  };
+
+  return (
+    <Dialog
+      title={translate(status === "restarted" ? "engine.restartedTitle" : "engine.unavailableTitle")}
+      description={translate("engine.unavailableSubtitle")}
+      closeLabel={translate("engine.dismissUnavailable")}
+      className="engine-unavailable"
+      data-testid="engine-unavailable-dialog"
+      backdrop={{ "data-engine-status": status }}
+      width={520}
+      initialFocusRef={primary}
+      onClose={onClose}
+      actions={
+        <>
+          <Button disabled={isRestarting && status === "unavailable"} onClick={onClose}>
+            {translate("engine.acknowledge")}
+          </Button>
+          {status === "restarted" && onReconnect && (
+            <Button ref={primary} tone="primary" data-testid="engine-reconnect" onClick={onReconnect}>
+              {translate("engine.reconnect")}
+            </Button>
+          )}
+          {status === "unavailable" && (
+            <Button ref={primary} tone="primary" data-testid="engine-restart" busy={isRestarting} onClick={restart}>
+              {restartLabel()}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <p>{translate(DESCRIPTIONS[status])}</p>
+      {reason && (
+        <p>
+          {joinLabel(translate("engine.exitReason"), "")}
+          <code className="mono">{reason}</code>
+        </p>
+      )}
+      {oom && <p>{translate("engine.oomHint")}</p>}
+      {status === "restarting" && <p role="status">{progressText(state)}</p>}
+      {status === "unavailable" && state.autoRestartExhausted && (
+        <p>{translate("engine.autoRestartExhausted", { maxAttempts })}</p>
+      )}
+      {hasFailed && <Notice tone="error">{translate("engine.restartFailed")}</Notice>}
+      {logTail && (
+        <Disclosure summary={translate("engine.logTail")}>
+          <pre className="mono">{logTail}</pre>
+        </Disclosure>
+      )}
+    </Dialog>
+  );
+}

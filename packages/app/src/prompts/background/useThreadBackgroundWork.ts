@@ -1,0 +1,250 @@
+import type { MessageInfo } from "@ostrel/protocol/engine";
+import { useEffect, useMemo, useRef } from "react";
+import { useChildBackgroundTasks } from "../../runtime/provider/hooks";
+import { useWorkspaceWorkflowActivity } from "../../session/lifecycle/hooks";
+import { usePresentedBackgroundTasks } from "../../session/lifecycle/presentation";
+import { type TurnOwnership, turnOwnerIdForUserMessage } from "../../session/turns/ownership";
+import type { BackgroundState } from "../../thread/models/errorPresentation";
+import { associateWorkflowRuns } from "../../thread/models/outputs/workflowParts";
+import { settleConfirmedWorkflowRuns } from "../../thread/models/outputs/workflowRuns";
+import type { PartsByMessage } from "../../thread/models/records";
+import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
+import { compareText } from "../../util/text";
+import {
+  buildWorkflowCardLifecycle,
+  type WorkflowCardEntry,
+  type WorkflowCardLifecycle,
+} from "../workflow-cards/lifecycle";
+import {
+  type BackgroundActivity,
+  type BackgroundActivityInput,
+  backgroundActivityIndicator,
+  buildBackgroundActivity,
+  type TurnBackgroundOutcome,
+} from "./activity";
+import { mergeWorkflowRunEvidence, type SessionRuns } from "./evidence";
+import {
+  type BackgroundTaskLaunch,
+  type BackgroundTurnContext,
+  indexBackgroundTaskLaunches,
+  resolveBackgroundTurnContext,
+} from "./turnContext";
+
+/** What goes on outside the visible turn, for the whole conversation view. */
+export interface BackgroundWork {
+  readonly workflowData: SessionRuns;
+  readonly workflowCardLifecycle: WorkflowCardLifecycle;
+  readonly backgroundTaskTargets: ReadonlyMap<string, BackgroundTaskLaunch>;
+  readonly backgroundTurnContext: BackgroundTurnContext;
+  /** Answers that are known to cover the results of a workflow. */
+  readonly verifiedFinalMessageIDs: ReadonlySet<string>;
+  readonly backgroundActivity: BackgroundActivity;
+  /** Without the runs that have a card. */
+  readonly backgroundStripActivity: BackgroundActivity;
+  readonly taskOutcomes: ReadonlyMap<string, TurnBackgroundOutcome>;
+  /** Turns that still wait for something. */
+  readonly pendingResultTurns: ReadonlySet<string>;
+  /** The turn for which the running message acts. */
+  readonly logicalActiveTurnID: string | undefined;
+  readonly errorBackgroundState: BackgroundState;
+  readonly errorBackground: { readonly state?: BackgroundState; readonly turnIDs: ReadonlySet<string> };
+}
+
+export interface BackgroundWorkInput {
+  readonly directory: string;
+  readonly sessionID: string;
+  /** The workspace's main conversation, not a workflow's own. */
+  readonly workbench: boolean;
+  /** Changed in place: the revision stands for them. */
+  readonly messages: readonly MessageInfo[];
+  readonly parts: PartsByMessage;
+  readonly structureRevision: string;
+  readonly resultOwnership: TurnOwnership;
+  readonly hydrated: boolean;
+  readonly status: "idle" | "busy" | "retry";
+  /** The latest turn while it runs. */
+  readonly activeTurnID: string | undefined;
+  readonly latestTurnID: string | undefined;
+  /** A permission or a question waits. */
+  readonly needsUserAction: boolean;
+  readonly onWorkflowHistory?:
+    | ((directory: string, sessionID: string, history: readonly WorkflowCardEntry[]) => void)
+    | undefined;
+}
+
+const NO_RUNS: SessionRuns = Object.freeze({
+  runs: [],
+  loading: false,
+  truncated: 0,
+  supported: false,
+  connection: "unsupported",
+});
+
+export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundWork {
+  const { directory, sessionID, workbench, messages, parts, structureRevision, resultOwnership: ownership } = input;
+  const { hydrated, status, activeTurnID, latestTurnID, needsUserAction } = input;
+  const workflows = NO_RUNS;
+  const workspace = useWorkspaceWorkflowActivity(directory);
+  const tasks = useChildBackgroundTasks(workbench ? sessionID : undefined, directory);
+  const withdrawnTaskMarkers = usePresentedBackgroundTasks(directory, workbench ? sessionID : undefined);
+
+  const tasksKey = JSON.stringify(tasks.map(taskIdentity));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the revision stands for messages and parts
+  const backgroundTaskTargets = useMemo(
+    () => indexBackgroundTaskLaunches({ directory, sessionID, messages, parts }),
+    [directory, sessionID, structureRevision],
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above, and the key stands for the tasks
+  const context = useMemo(
+    () => resolveBackgroundTurnContext({ directory, sessionID, messages, parts, ownership, tasks }),
+    [directory, sessionID, structureRevision, ownership, tasksKey],
+  );
+
+  const retained = useRetainedDock(directory, sessionID);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  const lifecycle = useMemo(
+    () =>
+      buildWorkflowCardLifecycle({
+        directory,
+        sessionID,
+        runs: workflows.runs,
+        evidence: mergeWorkflowRunEvidence({ directory, sessionID, workflows, workspace }),
+        transcript: associateWorkflowRuns({ directory, sessionID, messages, parts, runs: workflows.runs }),
+        ownership,
+        messages,
+        parts,
+        connection: workflows.connection,
+        transcriptReady: hydrated,
+        parentStatus: status,
+        activeTurnID,
+        retainedDockRunIDs: retained.read(),
+      }),
+    [directory, sessionID, structureRevision, workflows, workspace, ownership, hydrated, status, activeTurnID],
+  );
+  useEffect(() => retained.keep(lifecycle.dock), [retained, lifecycle]);
+  useWorkflowHistory(input, lifecycle.history);
+
+  const activities = useMemo(() => {
+    const whole = {
+      directory,
+      sessionID,
+      transcriptReady: hydrated,
+      workflows,
+      workspace: settleConfirmedWorkflowRuns(workspace, lifecycle.history),
+      tasks,
+      context,
+      ownership,
+      parentBusy: status !== "idle",
+      needsUserAction,
+      withdrawnTaskMarkers,
+    };
+    const backgroundActivity = buildBackgroundActivity(whole);
+    const carded = new Set([...lifecycle.dock, ...lifecycle.history].map(({ run }) => run.id));
+    return {
+      backgroundActivity,
+      backgroundStripActivity:
+        carded.size === 0 ? backgroundActivity : buildBackgroundActivity(withoutRuns(whole, carded)),
+    };
+  }, [
+    directory,
+    sessionID,
+    hydrated,
+    workspace,
+    lifecycle,
+    tasks,
+    context,
+    ownership,
+    status,
+    needsUserAction,
+    withdrawnTaskMarkers,
+  ]);
+
+  const outcomesKey = JSON.stringify([...activities.backgroundActivity.turnOutcomes]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: equal outcomes must not make the rows anew
+  const outcomes = useMemo(() => {
+    const taskOutcomes = activities.backgroundActivity.turnOutcomes;
+    const pending = [...taskOutcomes].filter(([, outcome]) => outcome.pending);
+    return { taskOutcomes, pendingResultTurns: new Set(pending.map(([turnID]) => turnID)) };
+  }, [outcomesKey]);
+
+  const logicalActiveTurnID = turnOwnerIdForUserMessage(ownership, activeTurnID);
+  const errorBackgroundState = backgroundActivityIndicator(activities.backgroundActivity, workflows.connection);
+  const errorTurns = [latestTurnID, turnOwnerIdForUserMessage(ownership, latestTurnID), context.intentID];
+  const errorTurnsKey = JSON.stringify(errorTurns.filter((id) => id !== undefined));
+  const errorBackground = useMemo(
+    () => ({ state: errorBackgroundState, turnIDs: new Set<string>(JSON.parse(errorTurnsKey)) }),
+    [errorBackgroundState, errorTurnsKey],
+  );
+  const verifiedFinalMessageIDs = useMemo(() => {
+    const verified = lifecycle.history.filter(({ stale, phase }) => !stale && phase !== "unknown");
+    return new Set(verified.flatMap(({ messageID }) => messageID ?? []));
+  }, [lifecycle]);
+
+  return {
+    workflowData: workflows,
+    workflowCardLifecycle: lifecycle,
+    backgroundTaskTargets,
+    backgroundTurnContext: context,
+    verifiedFinalMessageIDs,
+    ...activities,
+    ...outcomes,
+    logicalActiveTurnID,
+    errorBackgroundState,
+    errorBackground,
+  };
+}
+
+/** What decides whose task it is. */
+function taskIdentity({ taskId, directory, parentSessionId, mode, delivery, workflow }: BackgroundTaskRecord) {
+  return [taskId, directory, parentSessionId, mode, delivery === "workflow", workflow];
+}
+
+function withoutRuns(input: BackgroundActivityInput, left: ReadonlySet<string>): BackgroundActivityInput {
+  const { workflows, workspace, ownership, context } = input;
+  const isKept = ({ id }: { readonly id: string }) => !left.has(id);
+  const workflowContinuations = new Set([...context.workflowContinuations].filter((id) => !left.has(id)));
+  return {
+    ...input,
+    workflows: { ...workflows, runs: workflows.runs.filter(isKept) },
+    workspace: workspace && { ...workspace, runs: workspace.runs.filter(isKept) },
+    ownership: {
+      ...ownership,
+      workflowOwnerByRunID: new Map([...ownership.workflowOwnerByRunID].filter(([id]) => !left.has(id))),
+    },
+    context: {
+      ...context,
+      workflowContinuations,
+      workflowContinuation:
+        context.workflowContinuation && (workflowContinuations.size > 0 || context.workflowContinuations.size === 0),
+    },
+  };
+}
+
+const MAX_RETAINED = 256;
+
+/** The runs whose cards stood above the composer: a card doesn't vanish because the connection is lost. */
+function useRetainedDock(directory: string, sessionID: string) {
+  const kept = useRef<{ readonly scope: string; readonly runIDs: ReadonlySet<string> }>(undefined);
+  return useMemo(() => {
+    const scope = JSON.stringify([directory, sessionID]);
+    return {
+      read: (): ReadonlySet<string> => (kept.current?.scope === scope ? kept.current.runIDs : new Set()),
+      keep(dock: readonly WorkflowCardEntry[]) {
+        const runIDs = dock.map(({ run }) => run.id).sort(compareText);
+        kept.current = { scope, runIDs: new Set(runIDs.slice(0, MAX_RETAINED)) };
+      },
+    };
+  }, [directory, sessionID]);
+}
+
+/** Tells whoever counts the session's runs that the conversation knows some of them better. */
+function useWorkflowHistory(
+  { directory, sessionID, onWorkflowHistory }: BackgroundWorkInput,
+  history: readonly WorkflowCardEntry[],
+): void {
+  const key = JSON.stringify(
+    history.map(({ run, messageID, phase, stale }) => [run.id, run.revision, run.status, messageID, phase, stale]),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the history
+  useEffect(() => onWorkflowHistory?.(directory, sessionID, history), [directory, sessionID, key, onWorkflowHistory]);
+}

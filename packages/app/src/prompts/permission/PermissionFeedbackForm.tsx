@@ -1,0 +1,53 @@
+import { translate } from "../../i18n/translate";
+import { Button } from "../../ui/Button";
+import { TextArea } from "../../ui/Field";
+import { isComposingKey } from "../../ui/layers";
+
+export interface PermissionFeedbackFormProps {
+  readonly message: string;
+  readonly busy: boolean;
+  readonly onChange: (message: string) => void;
+  readonly onCancel: () => void;
+  readonly onSubmit: () => void;
+}
+
+/** A rejection with a note: the agent goes on with it instead of stopping. */
+export function PermissionFeedbackForm(props: PermissionFeedbackFormProps) {
+  const { message, busy, onChange, onCancel, onSubmit } = props;
+  return (
+    <form
+      className="permission-feedback"
+      data-permission-native-control="true"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!busy) onSubmit();
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape" || isComposingKey(event.nativeEvent)) return;
+        event.preventDefault();
+        event.stopPropagation();
+        if (!busy) onCancel();
+      }}
+    >
+      <TextArea
+        label={translate("approval.feedbackLabel")}
+        showLabel
+        hint={translate("approval.feedbackHint")}
+        rows={3}
+        autoFocus
+        placeholder={translate("approval.feedbackPlaceholder")}
+        disabled={busy}
+        value={message}
+        onChange={(event) => onChange(event.currentTarget.value)}
+      />
+      <div className="actions">
+        <Button type="submit" tone="primary" busy={busy}>
+          {translate(busy ? "approval.replyPending" : "approval.feedbackSubmit")}
+        </Button>
+        <Button tone="quiet" onClick={onCancel} disabled={busy}>
+          {translate("approval.feedbackCancel")}
+        </Button>
+      </div>
+    </form>
+  );
+}

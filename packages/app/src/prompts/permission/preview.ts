@@ -1,0 +1,190 @@
+import type { MessagePart, PermissionRequest } from "@ostrel/protocol/engine";
+import {
+  asPlainRecord,
+  isNonBlankText,
+  type PlainRecord,
+  sanitizeDisplayName,
+  stringOrEmpty,
+} from "@ostrel/protocol/records";
+import { translate } from "../../i18n/translate";
+import { type PartsByMessage, partsOf, toolFields } from "../../thread/models/records";
+import { redactCommandSecrets } from "../../thread/models/redaction";
+
+/** What a permission card shows of what is about to happen. */
+
+export interface SshPreview {
+  readonly kind: "ssh";
+  readonly target?: string;
+  readonly command?: string;
+  readonly cwd?: string;
+  readonly workdir?: string;
+  readonly sshSessionId?: string;
+}
+
+export interface DiffPreviewLine {
+  readonly kind: "meta" | "add" | "del" | "context";
+  readonly text: string;
+}
+
+export interface DiffPreview {
+  readonly kind: "diff";
+  readonly file: string;
+  readonly lines: readonly DiffPreviewLine[];
+  /** Lines that don't show. */
+  readonly hidden: number;
+  readonly additions: number;
+  readonly deletions: number;
+}
+
+export type PermissionPreview = SshPreview | DiffPreview;
+
+export const PERMISSION_PREVIEW_MAX_LINES = 20;
+const SSH_PERMISSIONS: ReadonlySet<string> = new Set(["ssh_connect", "ssh_exec", "ssh_disconnect"]);
+
+export function isSshPermission(kind: string): boolean {
+  return SSH_PERMISSIONS.has(kind);
+}
+
+export function permissionTitle(kind: string): string {
+  switch (kind) {
+    case "send_message":
+      return "发送跨会话消息";
+    case "list_agents":
+      return "查看可联系的对话";
+    case "ssh_connect":
+      return translate("conversation.ssh.permission.connect");
+    case "ssh_exec":
+      return translate("conversation.ssh.permission.exec");
+    case "ssh_disconnect":
+      return translate("conversation.ssh.permission.disconnect");
+    default:
+      return kind;
+  }
+}
+
+/**
+ * A command without its secrets. Redaction also loosens quotes, so a command that holds no secret is shown exactly as it
+ * will run.
+ */
+export function shownCommand(command: string): string {
+  const redacted = redactCommandSecrets(command);
+  return redacted === command.replace(/\\(["'])/g, "$1") ? command : redacted;
+}
+
+export interface PermissionSafetyCheck {
+  readonly reason: string;
+  readonly critical: boolean;
+}
+
+export function readPermissionSafetyCheck(metadata: unknown): PermissionSafetyCheck | undefined {
+  const check = asPlainRecord(asPlainRecord(metadata)?.["safetyCheck"]);
+  const reason = [check?.["reason"], check?.["message"]].find(isNonBlankText);
+  if (reason === undefined) return undefined;
+  return { reason: redactCommandSecrets(reason), critical: check?.["critical"] === true };
+}
+
+/** The agent may ask again each time: some calls are too dangerous to be allowed for good. */
+export function offersAlwaysAllow({ always, metadata }: PermissionRequest): boolean {
+  const check = asPlainRecord(asPlainRecord(metadata)?.["safetyCheck"]);
+  return Array.isArray(always) && always.length > 0 && check?.["suppressAlwaysAllow"] !== true;
+}
+
+export function buildPermissionPreview(request: PermissionRequest): PermissionPreview | undefined {
+  const metadata = asPlainRecord(request.metadata) ?? {};
+  const read = (key: string) => {
+    const value = metadata[key];
+    return isNonBlankText(value) ? value : undefined;
+  };
+  const firstPattern = request.patterns?.find(isNonBlankText)?.trim();
+  if (isSshPermission(request.permission)) {
+    const fields = {
+      target: read("target") ?? sshTarget(metadata, read),
+      command: read("command") ?? firstPattern,
+      cwd: read("cwd"),
+      workdir: read("workdir"),
+      sshSessionId: read("sshSessionId"),
+    };
+    const { command, ...places } = fields;
+    const shown = { ...places, command: command && shownCommand(command) };
+    const present = Object.entries(shown).filter(([, value]) => value !== undefined);
+    if (present.length === 0 && !readPermissionSafetyCheck(metadata)) return undefined;
+    return { kind: "ssh", ...Object.fromEntries(present) };
+  }
+  const diff = read("diff");
+  return diff === undefined ? undefined : buildDiffPreview(diff, read("filepath") ?? request.patterns?.[0] ?? "");
+}
+
+function sshTarget(metadata: PlainRecord, read: (key: string) => string | undefined): string | undefined {
+  const host = read("host");
+  if (host === undefined) return undefined;
+  const user = read("username");
+  const { port } = metadata;
+  return (user === undefined ? "" : `${user}@`) + host + (Number.isFinite(port) ? `:${port}` : "");
+}
+
+const HEADER_LINES = 5;
+
+export function buildDiffPreview(diff: string, file: string): DiffPreview {
+  const lines = diff.replace(/\n$/, "").split("\n");
+  const firstHunk = lines.findIndex((line) => line.startsWith("@@"));
+  // A removed line that begins with dashes looks like a file header: only what stands above the changes may be dropped.
+  const headerEnd = firstHunk === -1 ? 0 : Math.min(firstHunk, HEADER_LINES);
+  const shown = lines
+    .map((text, index): DiffPreviewLine => ({ kind: diffPreviewLineKind(lines, index), text }))
+    .filter(({ text }, index) => index >= headerEnd || !/^(?:\+\+\+|---|diff )/.test(text));
+  const count = (kind: DiffPreviewLine["kind"]) => shown.filter((line) => line.kind === kind).length;
+  return {
+    kind: "diff",
+    file,
+    lines: shown.slice(0, PERMISSION_PREVIEW_MAX_LINES),
+    hidden: Math.max(0, shown.length - PERMISSION_PREVIEW_MAX_LINES),
+    additions: count("add"),
+    deletions: count("del"),
+  };
+}
+
+function diffPreviewLineKind(lines: readonly string[], index: number): DiffPreviewLine["kind"] {
+  const line = lines[index] ?? "";
+  if (/^(?:@@|diff )/.test(line)) return "meta";
+  const isOldHeader = (at: number) => lines[at]?.startsWith("--- ") && lines[at + 1]?.startsWith("+++ ");
+  const isHeader = (at: number) => isOldHeader(at) && (lines[at + 2]?.startsWith("@@") ?? true);
+  if (isHeader(index) || isHeader(index - 1)) return "meta";
+  if (line.startsWith("+")) return "add";
+  return line.startsWith("-") ? "del" : "context";
+}
+
+// Letters to other conversations
+
+export interface MessagePreview {
+  readonly target: string;
+  readonly summary: string;
+  readonly body: string;
+  readonly notify: boolean;
+}
+
+/** Nothing when neither the request nor its call says anything. */
+export function buildMessagePreview(request: PermissionRequest, parts: PartsByMessage): MessagePreview | undefined {
+  if (request.permission !== "send_message") return undefined;
+  const metadata = asPlainRecord(request.metadata);
+  const input = inputOfRaisingCall(request, parts);
+  const patterns = (request.patterns ?? []).join(", ");
+  if (!metadata && !input && patterns === "") return undefined;
+  const pick = (key: string) => (metadata && key in metadata ? metadata[key] : input?.[key]);
+  return {
+    target: sanitizeDisplayName(pick("to")) || patterns || "其他对话",
+    summary: stringOrEmpty(pick("summary")),
+    body: stringOrEmpty(metadata?.["message"]) || stringOrEmpty(input?.["message"]),
+    notify: metadata?.["notify_when_idle"] === true || input?.["notify_when_idle"] === true,
+  };
+}
+
+function inputOfRaisingCall({ tool, sessionID }: PermissionRequest, parts: PartsByMessage): PlainRecord | undefined {
+  if (!tool) return undefined;
+  const isCall = (part: MessagePart) =>
+    part.type === "tool" &&
+    part.messageID === tool.messageID &&
+    part.callID === tool.callID &&
+    (part.sessionID === undefined || part.sessionID === sessionID);
+  const call = partsOf(parts, tool.messageID).find(isCall);
+  return call?.type === "tool" ? toolFields(call).input : undefined;
+}

@@ -1,0 +1,142 @@
+import type { PermissionRequest, QuestionRecord } from "@ostrel/protocol/engine";
+import { createRoot } from "react-dom/client";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import "../ui/tokens.css";
+import "../ui/base.css";
+import type { EngineAnswer } from "../../test/engine";
+import { setLocale } from "../i18n/translate";
+import { setCurrentWorkspace } from "../runtime/workspace/currentWorkspace";
+import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../transcript/testThread";
+import { PendingPromptList } from "./question-card/PendingPromptList";
+import { QuestionDock } from "./question-dock/QuestionDock";
+
+const REPLY = "/permission/*/reply";
+
+const permission = (id: string): PermissionRequest => ({
+  id,
+  sessionID: SESSION,
+  permission: "bash",
+  patterns: [`rm ${id}`],
+  always: ["rm *"],
+  metadata: {},
+});
+
+const COLOUR = { header: "Colour", question: "Which colour?", options: [{ label: "Red" }, { label: "Blue" }] };
+const question = (id: string, fields: Partial<QuestionRecord> = {}): QuestionRecord => ({
+  id,
+  sessionID: SESSION,
+  kind: "ordinary",
+  questions: [COLOUR],
+  ...fields,
+});
+
+beforeEach(() => {
+  setLocale("en");
+  setCurrentWorkspace(DIRECTORY, false);
+});
+
+const all = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)];
+const cards = () => all("[data-permission-id]").map((card) => card.dataset["permissionId"]);
+const button = (name: string) => page.getByRole("button", { name });
+
+/** The conversation's requests above a field to write in and a button that means something else. */
+async function open(answers: readonly EngineAnswer[]) {
+  const asked = prompt("Clean up");
+  const world = createThreadWorld({ entries: [asked, reply(asked, ["Yes."])], busy: true, answers });
+  const place = document.createElement("div");
+  document.body.append(place);
+  const root = createRoot(place);
+  onTestFinished(() => {
+    root.unmount();
+    place.remove();
+    world.dispose();
+  });
+  const show = (isShown: boolean) =>
+    root.render(
+      world.wrap(
+        <>
+          {isShown && <PendingPromptList sessionID={SESSION} directory={DIRECTORY} dockQuestions />}
+          <QuestionDock directory={DIRECTORY} sessionID={SESSION}>
+            <textarea aria-label="Composer" />
+          </QuestionDock>
+          <button type="button">Elsewhere</button>
+        </>,
+      ),
+    );
+  show(true);
+  await world.runtime.actions.hydrateInstance(DIRECTORY);
+  await world.runtime.actions.hydrateSession(DIRECTORY, SESSION);
+  await expect.poll(() => world.runtime.sseState.get().state).toBe("connected");
+  const sent = (route: string) =>
+    world.engine.requests.filter(({ method, path }) => method === "POST" && path.includes(route));
+  return { ...world, show, sent };
+}
+
+test("a key answers the newest permission only, and only when it is meant for it", async () => {
+  const { sent } = await open([
+    { get: "/permission", reply: [permission("per_1"), permission("per_2")] },
+    { post: REPLY, reply: true },
+  ]);
+  await expect.poll(cards).toEqual(["per_1", "per_2"]);
+
+  document.querySelector("textarea")?.focus();
+  await userEvent.keyboard("{Enter}");
+  button("Elsewhere").element().focus();
+  await userEvent.keyboard("{Enter}{Escape}");
+  expect(sent("/permission")).toEqual([]);
+
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(cards).toEqual(["per_1"]);
+  expect(sent("/permission").map(({ path, body }) => [path, body])).toEqual([
+    ["/permission/per_2/reply", { reply: "once" }],
+  ]);
+});
+
+test("a rejection that doesn't arrive keeps its note, also when the card has scrolled away", async () => {
+  const { sent, engine, show } = await open([
+    { get: "/permission", reply: [permission("per_1")] },
+    { post: REPLY, status: 500, reply: { message: "busy" }, times: 1 },
+    { post: REPLY, reply: true },
+  ]);
+  await expect.poll(cards).toEqual(["per_1"]);
+  await button("Reject with").click();
+  const note = page.getByRole("textbox", { name: "Rejection explanation" });
+  await note.fill("Keep the logs");
+  await button("Confirm rejection").click();
+  await expect.poll(() => document.querySelector(".prompt-error")?.textContent).toBeTruthy();
+  await expect.element(note).toHaveValue("Keep the logs");
+
+  show(false);
+  await expect.poll(cards).toEqual([]);
+  show(true);
+  await expect.element(note).toHaveValue("Keep the logs");
+  engine.answer({ get: "/permission", reply: [] });
+  await button("Confirm rejection").click();
+  await expect.poll(cards).toEqual([]);
+  expect(sent("/permission").at(-1)?.body).toEqual({ reply: "reject", message: "Keep the logs" });
+});
+
+test("a question takes the composer's place and closes when it is answered elsewhere", async () => {
+  const { send, sent } = await open([{ get: "/question", reply: [question("que_1")] }]);
+  const dock = () => document.querySelector("[data-testid='question-dock']");
+  await expect.poll(() => dock()?.textContent).toContain("Which colour?");
+  expect(document.querySelector("textarea")?.checkVisibility({ visibilityProperty: true })).toBe(false);
+
+  send("question.replied", { sessionID: SESSION, requestID: "que_1" });
+  await expect.poll(dock).toBeNull();
+  expect(document.querySelector("textarea")?.checkVisibility({ visibilityProperty: true })).toBe(true);
+  expect(sent("/question")).toEqual([]);
+});
+
+test("one click answers a question with one choice", async () => {
+  const { sent } = await open([
+    { get: "/question", reply: [question("que_1")], times: 1 },
+    { get: "/question", reply: [] },
+    { post: "/question/*/reply", reply: true },
+  ]);
+  await button("Blue").click();
+  await expect.poll(() => document.querySelector("[data-testid='question-dock']")).toBeNull();
+  expect(sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Blue"]] }]);
+});

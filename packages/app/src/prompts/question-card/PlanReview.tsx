@@ -1,0 +1,225 @@
+import { useEffect, useId, useRef, useState } from "react";
+import type { MessageKey } from "../../i18n/catalogue";
+import { translate, translateDynamic } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { Markdown } from "../../markdown/Markdown";
+import type { PlanExitQuestion, PlanStep } from "../../thread/models/planQuestion";
+import type { MemoryDeleteQuestion } from "../../thread/models/toolStatus";
+import { Button } from "../../ui/Button";
+import { AskCard } from "../../ui/Card";
+import { Disclosure } from "../../ui/Disclosure";
+import { Progress } from "../../ui/Progress";
+import "./PlanReview.module.css";
+
+export interface PlanReviewCardProps {
+  readonly plan: PlanExitQuestion;
+  readonly busy: boolean;
+  readonly error: string;
+  /** Chosen by keyboard, not sent yet. */
+  readonly selectedLabel: string | undefined;
+  readonly onReply: (label: string) => void;
+}
+
+/** The agent has a plan and asks how to go on with it. */
+export function PlanReviewCard(props: PlanReviewCardProps) {
+  const { plan, busy, error, selectedLabel, onReply } = props;
+  const { completed, total, steps, protocol, primaryLabel, secondaryLabel, continueLabel } = plan;
+  useLocale();
+  const idBase = useId();
+  const card = useFocusReturn();
+  const isModern = protocol === "modern";
+  const title = plan.title || translate("planReview.title");
+  const current = steps.find(({ status }) => status === "in-progress");
+  const currentTitle = current && (current.title || translate("planReview.untitledStep"));
+  const summary = plan.summaryMarkdown || plan.summary.join("\n");
+  const percent = total === 0 ? 0 : Math.round((completed / total) * 100);
+  return (
+    <AskCard
+      ref={card}
+      className="plan-review-card"
+      data-testid="plan-review-card"
+      state="asking"
+      kind={translate("planReview.review")}
+      title={<b>{title}</b>}
+      trailing={<span className="muted">{translate("planReview.awaiting")}</span>}
+      aria-label={title}
+      aria-busy={busy}
+    >
+      <p className="plan-review-meta muted">
+        plan_exit · {translate("planReview.stepCount", { total })}
+        {currentTitle && ` · ${translate("planReview.currentMeta", { title: currentTitle })}`}
+      </p>
+      <div className="plan-review-progress">
+        <span className="muted">{translate("planReview.progressShort")}</span>
+        <Progress label={translate("planReview.progress", { completed, total })} percent={percent} />
+        <span className="num">{translate("planReview.progressValue", { completed, total })}</span>
+      </div>
+      {plan.summary.length > 0 && (
+        <section aria-label={translate("planReview.summary")}>
+          <Markdown text={summary} inert />
+        </section>
+      )}
+      {steps.length > 0 && (
+        <ol className="plan-review-steps">
+          {steps.map((step, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a step is its place in the plan
+            <PlanReviewStep key={`${index}:${step.title}:${step.status}`} step={step} index={index} idBase={idBase} />
+          ))}
+        </ol>
+      )}
+      <Disclosure summary={translate("planReview.raw")} toggle={{ "data-approval-native-control": "true" }}>
+        <pre className="plan-review-raw">{plan.raw}</pre>
+      </Disclosure>
+      {error && (
+        <p className="prompt-error" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="actions">
+        <Button
+          tone="primary"
+          data-approval-native-control="true"
+          disabled={busy}
+          pressed={selectedLabel === primaryLabel}
+          tip={translate("planReview.manualHint")}
+          onClick={() => onReply(primaryLabel)}
+        >
+          {translate(isModern ? "planReview.manualAction" : "planReview.yes")}
+        </Button>
+        <Button
+          data-approval-native-control="true"
+          disabled={busy}
+          pressed={selectedLabel === secondaryLabel}
+          tip={isModern ? translate("planReview.autoHint") : undefined}
+          onClick={() => onReply(secondaryLabel)}
+        >
+          {translate(isModern ? "planReview.autoAction" : "planReview.no")}
+        </Button>
+        {continueLabel && (
+          <Button
+            tone="quiet"
+            data-approval-native-control="true"
+            disabled={busy}
+            pressed={selectedLabel === continueLabel}
+            onClick={() => onReply(continueLabel)}
+          >
+            {translate("planReview.continueAction")}
+          </Button>
+        )}
+      </div>
+    </AskCard>
+  );
+}
+
+/** When the card goes away under the user's fingers, writing goes on in the composer. */
+function useFocusReturn() {
+  const card = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const element = card.current;
+    return () => {
+      if (!element?.contains(document.activeElement)) return;
+      setTimeout(() => document.querySelector<HTMLElement>('[data-testid="composer-input"]')?.focus(), 0);
+    };
+  }, []);
+  return card;
+}
+
+const STEP_GLYPHS: Readonly<Record<PlanStep["status"], string>> = {
+  completed: "✓",
+  cancelled: "×",
+  pending: "–",
+  "in-progress": "",
+};
+const STEP_LABELS: Readonly<Record<PlanStep["status"], MessageKey>> = {
+  completed: "planReview.completed",
+  "in-progress": "planReview.inProgress",
+  pending: "planReview.pending",
+  cancelled: "planReview.cancelled",
+};
+
+export interface PlanReviewStepProps {
+  readonly step: PlanStep;
+  readonly index: number;
+  readonly idBase: string;
+}
+
+export function PlanReviewStep({ step, index, idBase }: PlanReviewStepProps) {
+  const { status, detail } = step;
+  const isCurrent = status === "in-progress";
+  const [shown, setShown] = useState({ status, open: isCurrent });
+  if (shown.status !== status) setShown({ status, open: isCurrent });
+  const title = step.title || translate("planReview.untitledStep");
+  const detailID = `${idBase}-step-${index}`;
+  const { open } = shown;
+  return (
+    <li className="plan-review-step" data-step-status={status}>
+      <div className="plan-review-step-line">
+        <span className="plan-review-step-mark" aria-hidden="true">
+          {STEP_GLYPHS[status] || index + 1}
+        </span>
+        <span className="grow">{title}</span>
+        {isCurrent && <small className="plan-review-current">{translate("planReview.current")}</small>}
+        <small className="muted">{translateDynamic(STEP_LABELS[status])}</small>
+        <button
+          type="button"
+          className="plan-review-step-toggle"
+          data-approval-native-control="true"
+          aria-expanded={open}
+          aria-controls={detailID}
+          aria-label={translate(open ? "planReview.collapseStep" : "planReview.expandStep", { title })}
+          onClick={() => setShown({ status, open: !open })}
+        >
+          {translate(open ? "planReview.hideStepDetail" : "planReview.showStepDetail")}
+          <span className="chev" aria-hidden="true">
+            ›
+          </span>
+        </button>
+      </div>
+      <div id={detailID} className="plan-review-step-detail" hidden={!open}>
+        {detail ? <Markdown text={detail} inert /> : <p className="muted">{translate("planReview.noStepDetail")}</p>}
+      </div>
+    </li>
+  );
+}
+
+export interface MemoryDeleteConfirmationProps {
+  readonly value: MemoryDeleteQuestion;
+  readonly busy: boolean;
+  readonly error: string;
+  readonly onReply: (label: string) => void;
+}
+
+export function MemoryDeleteConfirmation({ value, busy, error, onReply }: MemoryDeleteConfirmationProps) {
+  useLocale();
+  const name = translate("conversation.memoryDelete");
+  return (
+    <AskCard
+      className="memory-delete-card"
+      data-testid="question-card"
+      data-approval-native-control="true"
+      aria-label={name}
+      state="asking"
+      kind={name}
+      title={value.title}
+    >
+      <p className="muted">{translate("conversation.memoryDeleteHint")}</p>
+      <Disclosure summary={translate("conversation.rawConfirmation")}>
+        <pre className="plan-review-raw">{value.raw}</pre>
+      </Disclosure>
+      {busy && <p role="status">{translate("conversation.confirming")}</p>}
+      {error && (
+        <p className="prompt-error" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="actions">
+        <Button tone="danger" disabled={busy} onClick={() => onReply(value.confirm)}>
+          ✓ {name}
+        </Button>
+        <Button disabled={busy} onClick={() => onReply(value.cancel)}>
+          {translate("conversation.cancel")}
+        </Button>
+      </div>
+    </AskCard>
+  );
+}

@@ -1,0 +1,257 @@
+import { createEmitter } from "@ostrel/protocol/collections";
+import type { QuestionRecord } from "@ostrel/protocol/engine";
+import { type MessageDescriptor, makeMessageDescriptor } from "../../i18n/translate";
+import { questionResolutionState } from "../../thread/models/questions";
+import { findErrorMessage } from "../../util/engineHttp";
+import { perOwner } from "../../util/store";
+import { clearSecretAnswers, hasSecretAnswer, readSecretAnswer, setSecretAnswer } from "./secretAnswers";
+
+/** Half-given answers. They outlive the views, so that a question may be folded, left and scrolled away. */
+export interface QuestionDraft {
+  /** The sub-question on show. */
+  readonly index: number;
+  readonly selected: readonly (readonly string[])[];
+  /** Never a secret. */
+  readonly custom: readonly string[];
+  readonly hasSecret?: readonly boolean[] | undefined;
+  /** Confirmed or skipped. */
+  readonly answered: readonly boolean[];
+  readonly collapsed: boolean;
+  /** The answers are on their way. */
+  readonly pending: boolean;
+  readonly error: string | MessageDescriptor;
+}
+
+export function initialQuestionDraft({ questions }: QuestionRecord): QuestionDraft {
+  return {
+    index: 0,
+    selected: questions.map(() => []),
+    custom: questions.map(() => ""),
+    answered: questions.map(() => false),
+    collapsed: false,
+    pending: false,
+    error: "",
+  };
+}
+
+function replaceAt<T>(list: readonly T[], index: number, value: T): readonly T[] {
+  return list.map((each, at) => (at === index ? value : each));
+}
+
+function withSecretFlag(draft: QuestionDraft, index: number, isHeld: boolean): QuestionDraft {
+  return draft.hasSecret ? { ...draft, hasSecret: replaceAt(draft.hasSecret, index, isHeld) } : draft;
+}
+
+// Steps of an answer
+
+export function toggleQuestionOption(draft: QuestionDraft, request: QuestionRecord, label: string): QuestionDraft {
+  const { index, selected } = draft;
+  const question = request.questions[index];
+  if (draft.pending || !question?.options.some((option) => option.label === label)) return draft;
+  const chosen = selected[index] ?? [];
+  const open = { ...draft, answered: replaceAt(draft.answered, index, false), error: "" };
+  if (question.multiple) {
+    const next = chosen.includes(label) ? chosen.filter((each) => each !== label) : [...chosen, label];
+    return { ...open, selected: replaceAt(selected, index, next) };
+  }
+  if (question.secret) setSecretAnswer(request, index, "");
+  const single = { ...open, selected: replaceAt(selected, index, [label]), custom: replaceAt(draft.custom, index, "") };
+  return withSecretFlag(single, index, false);
+}
+
+/** Goes on to the next open sub-question. `skip` leaves this one without an answer. */
+export function commitQuestionAnswer(draft: QuestionDraft, skip = false): QuestionDraft {
+  if (draft.pending) return draft;
+  const { index } = draft;
+  const cleared = skip
+    ? withSecretFlag(
+        { ...draft, selected: replaceAt(draft.selected, index, []), custom: replaceAt(draft.custom, index, "") },
+        index,
+        false,
+      )
+    : draft;
+  const isEmpty =
+    (cleared.selected[index] ?? []).length === 0 &&
+    (cleared.custom[index] ?? "").trim() === "" &&
+    cleared.hasSecret?.[index] !== true;
+  if (isEmpty && !skip) return draft;
+  const answered = replaceAt(cleared.answered, index, true);
+  const later = answered.findIndex((isAnswered, at) => at > index && !isAnswered);
+  const next = later === -1 ? answered.indexOf(false) : later;
+  return { ...cleared, answered, index: next === -1 ? index : next, error: "" };
+}
+
+export function questionDraftAnswers(draft: QuestionDraft, request: QuestionRecord): string[][] {
+  return request.questions.map((question, index) => {
+    const typed = draft.custom[index] ?? "";
+    const text = question.secret ? readSecretAnswer(request, index) || typed : typed.trim();
+    return [...(draft.selected[index] ?? []), ...(text === "" ? [] : [text])];
+  });
+}
+
+export function isFullyAnswered({ answered }: QuestionDraft): boolean {
+  return answered.length > 0 && answered.every(Boolean);
+}
+
+// The store
+
+export interface QuestionDraftEntry {
+  readonly key: string;
+  readonly directory: string;
+  /** As last seen; while the answers are on their way, as it was sent. */
+  readonly request: QuestionRecord;
+  readonly draft: QuestionDraft;
+}
+
+interface StoredEntry extends QuestionDraftEntry {
+  request: QuestionRecord;
+  draft: QuestionDraft;
+  /** The sub-questions as text: when they change, the answers are void. */
+  shape: string;
+  windowEnded: boolean;
+}
+
+export interface QuestionDraftStore {
+  /** Rises with each notification. */
+  read(): number;
+  subscribe(listener: () => void): () => void;
+  /** Makes or renews the entry; never notifies, so views may call it while they render. */
+  entry(directory: string, request: QuestionRecord, startCollapsed?: boolean): QuestionDraftEntry;
+  update(directory: string, request: QuestionRecord, draft: QuestionDraft): void;
+  /** Requests whose answers are on their way: the runtime hides them meanwhile. */
+  pending(directory: string): readonly QuestionRecord[];
+  submit(
+    directory: string,
+    request: QuestionRecord,
+    send: (answers: string[][]) => Promise<unknown>,
+    /** Nothing when nobody can tell. */
+    stillPending: () => boolean | undefined,
+  ): Promise<void>;
+}
+
+const MAX_ENTRIES = 128;
+
+export function questionDraftKey(directory: string, { sessionID, id }: QuestionRecord): string {
+  return JSON.stringify([directory, sessionID, id]);
+}
+
+export const getQuestionDraftStore: (runtime: object) => QuestionDraftStore = perOwner(createQuestionDraftStore);
+
+export function createQuestionDraftStore(): QuestionDraftStore {
+  const entries = new Map<string, StoredEntry>();
+  const changes = createEmitter();
+  let version = 0;
+
+  function publish(): void {
+    version += 1;
+    changes.emit();
+  }
+
+  function obtain(directory: string, request: QuestionRecord, startCollapsed = false): StoredEntry {
+    const key = questionDraftKey(directory, request);
+    const windowEnded = questionResolutionState(request).responseWindowEnded;
+    const shape = JSON.stringify(request.questions);
+    const known = entries.get(key);
+    if (!known) {
+      if (entries.size >= MAX_ENTRIES) {
+        const oldest = [...entries.values()].find(({ draft }) => !draft.pending);
+        if (oldest) entries.delete(oldest.key);
+      }
+      const draft = { ...initialQuestionDraft(request), collapsed: startCollapsed || windowEnded };
+      const entry = { key, directory, request, shape, windowEnded, draft };
+      entries.set(key, entry);
+      return entry;
+    }
+    if (known.draft.pending) return known;
+    if (windowEnded && !known.windowEnded) known.draft = { ...known.draft, collapsed: true };
+    if (shape !== known.shape) {
+      const { collapsed } = known.draft;
+      known.draft = {
+        ...initialQuestionDraft(request),
+        collapsed,
+        error: makeMessageDescriptor("shell.questionUpdated"),
+      };
+    } else {
+      known.draft = withoutLostSecrets(known.draft, request);
+    }
+    known.shape = shape;
+    known.request = request;
+    known.windowEnded = windowEnded;
+    return known;
+  }
+
+  return {
+    read: () => version,
+    subscribe: changes.on,
+    entry: obtain,
+
+    update(directory, request, next) {
+      const entry = obtain(directory, request);
+      if (entry.draft.pending) entry.draft = { ...entry.draft, collapsed: next.collapsed };
+      else entry.draft = next.collapsed ? dropSecrets(next, request) : withoutSecretTexts(next, request);
+      publish();
+    },
+
+    pending: (directory) =>
+      [...entries.values()]
+        .filter((entry) => entry.directory === directory && entry.draft.pending)
+        .map(({ request }) => request),
+
+    async submit(directory, request, send, stillPending) {
+      const entry = obtain(directory, request);
+      if (entry.draft.pending || !isFullyAnswered(entry.draft)) return;
+      const sent = entry.request;
+      const answers = questionDraftAnswers(entry.draft, sent);
+      const { answered } = entry.draft;
+      // What was confirmed stays confirmed while it travels; only the secret itself is gone from here.
+      entry.draft = { ...dropSecrets(entry.draft, sent), answered, pending: true, error: "" };
+      publish();
+      try {
+        await send(answers);
+        entries.delete(entry.key);
+      } catch (error) {
+        if (stillPending() === false) entries.delete(entry.key);
+        else {
+          const message = findErrorMessage(error) ?? makeMessageDescriptor("shell.answerFailed");
+          entry.draft = { ...dropSecrets(entry.draft, sent), error: message };
+        }
+      } finally {
+        clearSecretAnswers(sent);
+        entry.draft = { ...entry.draft, pending: false };
+        publish();
+      }
+    },
+  };
+}
+
+function hasSecrets({ questions }: QuestionRecord): boolean {
+  return questions.some(({ secret }) => secret === true);
+}
+
+function withoutSecretTexts(draft: QuestionDraft, request: QuestionRecord): QuestionDraft {
+  if (!hasSecrets(request)) return draft;
+  return { ...draft, custom: draft.custom.map((text, index) => (request.questions[index]?.secret ? "" : text)) };
+}
+
+/** Forgets the held secrets; the user must enter them again. */
+function dropSecrets(draft: QuestionDraft, request: QuestionRecord): QuestionDraft {
+  if (!hasSecrets(request)) return draft;
+  clearSecretAnswers(request);
+  const answered = draft.answered.map((isAnswered, index) => isAnswered && request.questions[index]?.secret !== true);
+  const hasSecret = draft.hasSecret && { hasSecret: draft.hasSecret.map(() => false) };
+  return { ...withoutSecretTexts(draft, request), answered, ...hasSecret };
+}
+
+/** A secret may have been forgotten behind the draft's back, by another view of the same question. */
+function withoutLostSecrets(draft: QuestionDraft, request: QuestionRecord): QuestionDraft {
+  const { hasSecret } = draft;
+  const isLost = (index: number) => hasSecret?.[index] === true && !hasSecretAnswer(request, index);
+  if (!hasSecret?.some((_, index) => isLost(index))) return draft;
+  return {
+    ...draft,
+    hasSecret: hasSecret.map((isHeld, index) => isHeld && !isLost(index)),
+    answered: draft.answered.map(
+      (isAnswered, index) => isAnswered && !(isLost(index) && (draft.selected[index] ?? []).length === 0),
+    ),
+  };
+}

@@ -1,0 +1,126 @@
+import { Folder } from "lucide-react";
+import { useMemo, useState } from "react";
+import { translate, translatePhrase } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { dispatchOpenDetail } from "../../state/paneRequests";
+import type { SendQueueEntry } from "../../state/sendQueueDocument";
+import type { MessageAttachment } from "../../thread/models/attachments";
+import { ChunkedPlainText } from "../../ui/ChunkedPlainText";
+import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
+import { ImageLightbox } from "../../ui/ImageLightbox";
+import { Spinner } from "../../ui/StateMark";
+import { KnowledgeNote } from "./KnowledgeNote";
+import { type PendingImage, type PendingItem, pendingQueuedMessageContent } from "./queuedMessages";
+import { useQueuedMessageActions } from "./useQueuedMessageActions";
+import "./queued.module.css";
+
+export interface PendingUserMessageProps {
+  readonly pending: PendingItem;
+  /** Of the engine's copy, once there is one. */
+  readonly rowID?: string | undefined;
+  /** Before an entry is sent again or removed. */
+  readonly onDismiss?: ((item: SendQueueEntry) => void) | undefined;
+}
+
+/** A prompt at the end of the conversation, before the engine shows it. */
+export function PendingUserMessage({ pending, rowID, onDismiss }: PendingUserMessageProps) {
+  const { item, syncing } = pending;
+  useLocale();
+  const { notice, render } = useQueuedMessageActions(onDismiss);
+  const { text, files, images } = useMemo(() => pendingQueuedMessageContent(item), [item]);
+  const hasText = text.trim() !== "";
+  const hasFailed = item.state === "failed" && !item.deliveryUnknown && !item.recoveredAfterRestart;
+  return (
+    <article
+      className="thread-message pending-user-message"
+      data-testid="thread-message"
+      data-message-id={item.messageID ?? item.id}
+      data-presentation-row-id={rowID ?? `pending:${item.id}`}
+      data-queue-id={item.id}
+      data-queue-state={syncing ? "syncing" : item.state}
+    >
+      {files.length > 0 && (
+        <div className="user-file-attachments">
+          {files.map((file) => (
+            <FilePill key={file.id} file={file} sessionID={item.sessionID} />
+          ))}
+        </div>
+      )}
+      {(hasText || images.length > 0 || files.length === 0) && (
+        <div className={images.length > 0 ? "user-bubble has-images" : "user-bubble"} data-testid="msg-user">
+          {images.length > 0 && <Images images={images} />}
+          {(hasText || images.length === 0) && (
+            <span className="user-bubble-text">
+              {hasText ? <ChunkedPlainText text={text} /> : translate("composer.queueAttachment")}
+            </span>
+          )}
+        </div>
+      )}
+      <KnowledgeNote knowledge={item.knowledge} />
+      <div className="pending-status" aria-live="polite">
+        {syncing ? (
+          <>
+            <Spinner /> {translate("conversation.syncing")}
+          </>
+        ) : (
+          <>
+            {hasFailed && (
+              <span className="pending-failed" data-tip={item.error && translatePhrase(item.error)}>
+                {translate("conversation.sendFailed")}
+              </span>
+            )}
+            {render(item, translate("conversation.removePending"))}
+          </>
+        )}
+      </div>
+      {notice && !syncing && <p role="status">{notice}</p>}
+    </article>
+  );
+}
+
+function FilePill({ file, sessionID }: { readonly file: MessageAttachment; readonly sessionID: string }) {
+  const { name, mime, path, kind } = file;
+  const label = translate(path ? "message.documentAttachmentOpen" : "message.documentAttachment", { name });
+  return (
+    <button
+      type="button"
+      className="user-file-attachment-pill is-interactive"
+      aria-label={label}
+      title={label}
+      disabled={!path}
+      onClick={() => {
+        if (!path) return;
+        dispatchOpenDetail(
+          kind === "directory"
+            ? { kind, absolutePath: path, name, sessionID }
+            : { kind: "file", scope: "external", absolutePath: path, name, mime, sessionID },
+        );
+      }}
+    >
+      {kind === "directory" ? <Folder className="i" /> : <DocumentFileIcon name={name} mime={mime} />}
+      <span className="cut">{name}</span>
+    </button>
+  );
+}
+
+function Images({ images }: { readonly images: readonly PendingImage[] }) {
+  const [preview, setPreview] = useState<PendingImage>();
+  return (
+    <div className="user-image-grid" data-count={Math.min(2, images.length)}>
+      {images.map((image) => {
+        const name = image.name || translate("message.imagePreviewFallback");
+        return (
+          <button
+            key={image.id}
+            type="button"
+            aria-label={translate("message.imagePreview", { name })}
+            onClick={() => setPreview(image)}
+          >
+            <img src={image.url} alt={name} />
+          </button>
+        );
+      })}
+      {preview && <ImageLightbox src={preview.url} name={preview.name} onClose={() => setPreview(undefined)} />}
+    </div>
+  );
+}

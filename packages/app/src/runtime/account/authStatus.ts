@@ -1,0 +1,249 @@
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import { createEmitter } from "@ostrel/protocol/collections";
+import type { AccountUser, AuthStatusSnapshot } from "@ostrel/protocol/engine";
+import { isPlainRecord } from "@ostrel/protocol/records";
+import { createContext, useContext, useSyncExternalStore } from "react";
+import type { EngineClient } from "../wire/engineClient";
+import { recordLoginStatusDiagnostic } from "../wrappers/diagnosticsFetch";
+
+const AUTH_STATUS_TIMEOUT_MS = 30_000;
+
+type StatusApi = Pick<EngineClient, "authStatus">;
+type LoadStatus = () => Promise<unknown>;
+
+export interface AuthRefreshOptions {
+  /** Asks again even if a request runs. */
+  readonly force?: boolean;
+  readonly load?: LoadStatus | undefined;
+}
+
+interface AuthRecord {
+  snapshot: AuthStatusSnapshot | null;
+  /** Rises with each stored status, each request and each cancellation. */
+  revision: number;
+  api?: StatusApi;
+  inflight?: Promise<void> | undefined;
+  failure?: { readonly revision: number; readonly cause: unknown } | undefined;
+  refresh?: AuthRefresh | undefined;
+}
+
+interface AuthRefresh {
+  revision: number;
+  /** Another round is wanted: this one's answer is old. */
+  again: boolean;
+  load: LoadStatus | undefined;
+  readonly cancelled: Promise<void>;
+  readonly cancel: () => void;
+}
+
+/** By workspace. They belong to the page and outlive its runtimes. */
+const records = new Map<string, AuthRecord>();
+const changes = createEmitter();
+let version = 0;
+
+function recordOf(directory: string): AuthRecord {
+  const known = records.get(directory);
+  if (known) return known;
+  const record: AuthRecord = { snapshot: null, revision: 0 };
+  records.set(directory, record);
+  return record;
+}
+
+export function getAuthSnapshot(directory: string): AuthStatusSnapshot | null {
+  return records.get(directory)?.snapshot ?? null;
+}
+
+export function getAuthRevision(directory: string): number {
+  return records.get(directory)?.revision ?? 0;
+}
+
+export const subscribeAuthSnapshots: (listener: () => void) => () => void = changes.on;
+
+/** Renders again when the sign-in status of any workspace changes. */
+export function useAuthStatus(directory: string): AuthStatusSnapshot | null {
+  useSyncExternalStore(subscribeAuthSnapshots, () => version);
+  return getAuthSnapshot(directory);
+}
+
+/** The account that the sign-in gate has verified. */
+export const AccountContext = createContext<AuthStatusSnapshot | null>(null);
+
+export function useAccount(): AuthStatusSnapshot | null {
+  return useContext(AccountContext);
+}
+
+/** For tests: the page forgets all accounts. */
+export function resetAuthStatus(): void {
+  records.clear();
+  version += 1;
+  changes.emit();
+}
+
+const USER_FIELDS = [
+  "id",
+  "name",
+  "employeeId",
+  "department",
+  "orgId",
+  "role",
+  "accountId",
+  "email",
+] as const satisfies readonly (keyof AccountUser)[];
+
+const AUTH_STATUSES = ["ready", "missing", "expired", "disabled", "network_error", "superseded"] as const;
+
+function sanitizeUser(user: unknown): AccountUser | undefined {
+  if (!isPlainRecord(user)) return undefined;
+  const fields = USER_FIELDS.filter((field) => typeof user[field] === "string").map((field) => [field, user[field]]);
+  return fields.length > 0 ? Object.fromEntries(fields) : undefined;
+}
+
+/** The known fields of a reply; nothing when it isn't one. A status that nobody knows doesn't count as signed in. */
+function readStatus(reply: unknown): AuthStatusSnapshot | undefined {
+  if (!isPlainRecord(reply) || typeof reply["status"] !== "string") return undefined;
+  const status = AUTH_STATUSES.find((each) => each === reply["status"]) ?? "network_error";
+  const user = sanitizeUser(reply["user"]);
+  return { status, ...(user && { user }) };
+}
+
+function fingerprint(status: AuthStatusSnapshot | null): string {
+  return JSON.stringify([status?.status, USER_FIELDS.map((field) => status?.user?.[field])]);
+}
+
+export function storeAuthStatus(directory: string, status: AuthStatusSnapshot | null, cause?: unknown): void {
+  const record = recordOf(directory);
+  record.revision += 1;
+  record.failure = cause === undefined ? undefined : { revision: record.revision, cause };
+  if (fingerprint(status) === fingerprint(record.snapshot)) return;
+  if (status) recordLoginStatusDiagnostic(directory, status.status);
+  record.snapshot = status && Object.freeze(status);
+  version += 1;
+  changes.emit();
+}
+
+export function cancelAuthRefresh(directory: string): void {
+  const record = recordOf(directory);
+  record.revision += 1;
+  record.failure = undefined;
+  record.inflight = undefined;
+  record.refresh?.cancel();
+  record.refresh = undefined;
+}
+
+function createRefresh(revision: number, load: LoadStatus | undefined): AuthRefresh {
+  let cancel = () => {};
+  const cancelled = new Promise<void>((resolve) => {
+    cancel = resolve;
+  });
+  return { revision, again: false, load, cancelled, cancel };
+}
+
+/** Asks the engine who is signed in. Never rejects: a failure becomes the status "network_error". */
+export function refreshAuthStatus(
+  api: StatusApi,
+  directory: string,
+  { force = false, load }: AuthRefreshOptions = {},
+  timers: Timers = systemTimers,
+): Promise<void> {
+  const record = recordOf(directory);
+  if (record.inflight && record.api === api) {
+    if (!force) return record.inflight;
+    if (record.refresh?.revision === record.revision) {
+      record.refresh.again = true;
+      if (load) record.refresh.load = load;
+      return record.inflight;
+    }
+    cancelAuthRefresh(directory);
+  }
+  if (record.api !== api) {
+    if (record.api) storeAuthStatus(directory, null);
+    record.refresh?.cancel();
+    record.api = api;
+  }
+  record.failure = undefined;
+  record.revision += 1;
+  const refresh = createRefresh(record.revision, load);
+  record.refresh = refresh;
+  const operation = runRefresh(api, directory, record, refresh, timers).finally(() => {
+    if (record.inflight !== operation) return;
+    record.inflight = undefined;
+    record.refresh = undefined;
+  });
+  record.inflight = operation;
+  return operation;
+}
+
+async function runRefresh(
+  api: StatusApi,
+  directory: string,
+  record: AuthRecord,
+  refresh: AuthRefresh,
+  timers: Timers,
+): Promise<void> {
+  while (true) {
+    refresh.again = false;
+    const load = refresh.load ?? (() => api.authStatus(directory));
+    refresh.load = undefined;
+    const { revision } = refresh;
+    const outcome = await runRound(load, refresh, timers);
+    const isCurrent = records.get(directory) === record && record.refresh === refresh && record.revision === revision;
+    if (!outcome || !isCurrent) return;
+    if (refresh.again) {
+      record.revision += 1;
+      refresh.revision = record.revision;
+      continue;
+    }
+    const lastUser = record.snapshot?.user;
+    if ("reply" in outcome) {
+      const status = readStatus(outcome.reply);
+      if (!status) return;
+      const isUserLost = status.status === "network_error" && !status.user && lastUser;
+      storeAuthStatus(directory, isUserLost ? { ...status, user: lastUser } : status);
+    } else if (!isAbort(outcome.error)) {
+      storeAuthStatus(directory, { status: "network_error", ...(lastUser && { user: lastUser }) }, outcome.error);
+    }
+    return;
+  }
+}
+
+/** Nothing when it was cancelled. */
+async function runRound(
+  load: LoadStatus,
+  refresh: AuthRefresh,
+  timers: Timers,
+): Promise<{ readonly reply: unknown } | { readonly error: unknown } | undefined> {
+  let stopTimer = () => {};
+  const timeout = new Promise<{ error: unknown }>((resolve) => {
+    stopTimer = timers.after(AUTH_STATUS_TIMEOUT_MS, () =>
+      resolve({ error: new Error("Auth status request timed out") }),
+    );
+  });
+  const answer = Promise.resolve()
+    .then(load)
+    .then(
+      (reply) => ({ reply }),
+      (error: unknown) => ({ error }),
+    );
+  try {
+    return await Promise.race([answer, timeout, refresh.cancelled.then(() => undefined)]);
+  } finally {
+    stopTimer();
+  }
+}
+
+const isAbort = (error: unknown) => error instanceof Error && error.name === "AbortError";
+
+/** The status as the engine tells it now; rejects when it can't be read. */
+export async function readAuthStatus(
+  api: StatusApi,
+  directory: string,
+  { load }: Pick<AuthRefreshOptions, "load"> = {},
+  timers: Timers = systemTimers,
+): Promise<AuthStatusSnapshot> {
+  const record = recordOf(directory);
+  await refreshAuthStatus(api, directory, { force: true, load }, timers);
+  while (record.inflight && record.api === api) await record.inflight;
+  if (record.api !== api) throw new DOMException("Account API changed", "AbortError");
+  if (record.failure?.revision === record.revision) throw record.failure.cause;
+  return record.snapshot ?? { status: "network_error" };
+}

@@ -1,0 +1,166 @@
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import type { EngineEvent } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
+import { deltaReplaceKey, eventSessionID } from "../history/loadBuffer";
+
+const RAW_HEAD_CHARS = 4096;
+const RAW_ID_MAX_CHARS = 256;
+const RAW_MAX_SESSIONS = 32;
+const RAW_TYPE_MARKER = '"payload":{"type":';
+
+const BATCH_MAX_DELAY_MS = 16;
+const BATCH_EVENT_DELAY_MS = 12;
+
+const MESSAGE_EVENTS: ReadonlySet<string> = new Set([
+  "message.updated",
+  "message.removed",
+  "message.part.updated",
+  "message.part.removed",
+]);
+
+/** Sessions whose messages the page holds or is about to hold: the only ones whose messages it takes. */
+type IsOpen = (directory: string, sessionID: string) => boolean;
+
+/**
+ * Spares the parsing of frames, some of them many megabytes, that belong to sessions nobody holds. It reads only what it
+ * must; what it can't read is parsed.
+ */
+export function acceptsRawEngineEvent(data: string, isOpen: IsOpen): boolean {
+  const head = data.slice(0, RAW_HEAD_CHARS);
+  const marker = head.indexOf(RAW_TYPE_MARKER);
+  if (marker < 0) return true;
+  const type = readRawText(head, marker + RAW_TYPE_MARKER.length);
+  if (type !== "message.updated" && type !== "message.part.updated") return true;
+  const [directory] = collectRawTexts(head, "directory", 1) ?? [];
+  const sessionIDs = collectRawTexts(data, "sessionID", RAW_MAX_SESSIONS) ?? [];
+  if (directory === undefined || sessionIDs.length === 0) return true;
+  return sessionIDs.some((sessionID) => isOpen(directory, sessionID));
+}
+
+/** The plain JSON text that begins there; nothing when it is long, escaped or no text. */
+function readRawText(text: string, start: number): string | undefined {
+  if (text[start] !== '"') return undefined;
+  const end = text.indexOf('"', start + 1);
+  if (end < 0 || end - start - 1 > RAW_ID_MAX_CHARS) return undefined;
+  const value = text.slice(start + 1, end);
+  return /[\\\u0000-\u001f]/.test(value) ? undefined : value;
+}
+
+/** The texts under a key, wherever it stands; nothing when one can't be read or there are too many. */
+function collectRawTexts(text: string, key: string, limit: number): string[] | undefined {
+  const found: string[] = [];
+  const quoted = `"${key}"`;
+  for (let at = text.indexOf(quoted); at >= 0; at = text.indexOf(quoted, at + 1)) {
+    let start = at + quoted.length;
+    // It may be a value that reads like the key.
+    if (text[start] !== ":") continue;
+    do start += 1;
+    while (text[start] === " ");
+    const value = readRawText(text, start);
+    if (value === undefined || found.length === limit) return undefined;
+    found.push(value);
+  }
+  return found;
+}
+
+export interface EventBatcher {
+  push(event: EngineEvent): void;
+  flush(): void;
+  dispose(): void;
+}
+
+/**
+ * Turns a burst of events into one pass: soon after its last event, and never long after its first. An event without
+ * delay takes all that waits with it at once.
+ */
+export function createEventBatcher(
+  handle: (events: EngineEvent[]) => void,
+  timers: Timers = systemTimers,
+  delayOf: (event: EngineEvent) => number = eventDelay,
+  maxDelayMs: number = BATCH_MAX_DELAY_MS,
+): EventBatcher {
+  let queue: EngineEvent[] = [];
+  let stopMain: (() => void) | undefined;
+  let stopEarly: (() => void) | undefined;
+  /** Only the microtask that was asked for last counts. */
+  let microtask: object | undefined;
+  let isDisposed = false;
+
+  function cancel(): void {
+    stopMain?.();
+    stopEarly?.();
+    stopMain = undefined;
+    stopEarly = undefined;
+    microtask = undefined;
+  }
+
+  function flush(): void {
+    cancel();
+    if (queue.length === 0 || isDisposed) return;
+    const events = queue;
+    queue = [];
+    handle(events);
+  }
+
+  return {
+    push(event) {
+      if (isDisposed) return;
+      queue.push(event);
+      const delayMs = delayOf(event);
+      if (delayMs <= 0) {
+        stopEarly?.();
+        stopEarly = undefined;
+        if (microtask) return;
+        const asked = {};
+        microtask = asked;
+        queueMicrotask(() => {
+          if (microtask === asked) flush();
+        });
+        return;
+      }
+      stopMain ??= timers.after(maxDelayMs, flush);
+      if (delayMs >= maxDelayMs) return;
+      stopEarly?.();
+      stopEarly = timers.after(delayMs, flush);
+    },
+    flush,
+    dispose() {
+      cancel();
+      isDisposed = true;
+      queue = [];
+    },
+  };
+}
+
+/** Streamed text goes through at once. */
+function eventDelay({ payload }: EngineEvent): number {
+  if (payload.type !== "message.part.updated" || typeof payload.properties?.["delta"] !== "string") {
+    return BATCH_EVENT_DELAY_MS;
+  }
+  const type = asPlainRecord(payload.properties["part"])?.["type"];
+  return type === "text" || type === "reasoning" ? 0 : BATCH_EVENT_DELAY_MS;
+}
+
+/**
+ * Leaves out messages of sessions that nobody holds, and of a run of updates of one growing part all but the last, which
+ * has the whole text.
+ */
+export function coalescePartDeltas(
+  events: readonly EngineEvent[],
+  isOpen: IsOpen,
+  findSession: (directory: string, messageID: string) => string | undefined,
+): EngineEvent[] {
+  const kept: EngineEvent[] = [];
+  let lastKey: string | undefined;
+  for (const event of events) {
+    if (MESSAGE_EVENTS.has(event.payload.type)) {
+      const sessionID = eventSessionID(event, findSession);
+      if (sessionID === undefined || !isOpen(event.directory ?? "", sessionID)) continue;
+    }
+    const key = deltaReplaceKey(event);
+    if (key !== undefined && key === lastKey) kept.pop();
+    kept.push(event);
+    lastKey = key;
+  }
+  return kept;
+}

@@ -1,0 +1,371 @@
+import { serialChain, systemTimers, type Timers, waitWithAbort } from "@ostrel/protocol/async";
+import type { EngineEvent, MessageInfo, MessagePart } from "@ostrel/protocol/engine";
+import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import { decodeRawText, type HistoryReads } from "../wire/historyReads";
+import {
+  getHistoryWindowState,
+  type NativeHistoryError,
+  updateHistoryWindowState,
+  type WindowDeferredRecord,
+} from "./historyWindows";
+
+const HISTORY_RECORD_MAX_BYTES = 8 * 1024 * 1024;
+export const HISTORY_MEMORY_BUDGET_BYTES = 16 * 1024 * 1024;
+const STEP_TIMEOUT_MS = 20_000;
+
+export type HistoryRecordValue = MessageInfo | MessagePart;
+
+/** Temporary: there is no room now. Else the record itself can't be loaded. */
+export class HistoryBudgetError extends Error {
+  override readonly name = "HistoryBudgetError";
+  readonly temporary: boolean;
+
+  constructor(message: string, temporary: boolean) {
+    super(message);
+    this.temporary = temporary;
+  }
+}
+
+export function deferredRecordKey(record: WindowDeferredRecord): string {
+  return JSON.stringify([record.kind, record.messageID, record.partID ?? "", record.cursor ?? ""]);
+}
+
+/** Changes when the record became another request. */
+function recordStateKey(record: WindowDeferredRecord): string {
+  return JSON.stringify([deferredRecordKey(record), record.revision, record.invalidated ?? 0, record.stale === true]);
+}
+
+/** Reads a held-back message header or part, slice by slice. */
+export async function loadHistoryRecord(
+  client: Pick<HistoryReads, "getHistoryContent">,
+  directory: string,
+  sessionID: string,
+  record: WindowDeferredRecord,
+  signal: AbortSignal,
+): Promise<{ value: HistoryRecordValue; bytes: number; revision: string }> {
+  const tooLarge = () => new HistoryBudgetError("History record is too large", false);
+  if (record.bytes > HISTORY_RECORD_MAX_BYTES) throw tooLarge();
+  let text = "";
+  let offset = 0;
+  let revision = record.revision;
+  let refresh = record.stale === true;
+  while (true) {
+    const asked = { ...record, revision };
+    const slice = await client.getHistoryContent(directory, sessionID, asked, { mode: "raw", offset, refresh }, signal);
+    if (slice.mode !== "raw" || slice.offset !== offset || slice.bytes > HISTORY_RECORD_MAX_BYTES) throw tooLarge();
+    const data = slice.data ?? "";
+    const end = offset + base64Bytes(data);
+    const { nextOffset } = slice;
+    if (end > HISTORY_RECORD_MAX_BYTES || (nextOffset !== undefined && nextOffset !== end)) {
+      throw new HistoryBudgetError("Invalid history cursor", false);
+    }
+    text += decodeRawText(data);
+    revision = slice.revision;
+    refresh = false;
+    offset = end;
+    if (nextOffset === undefined) break;
+  }
+  const value: unknown = JSON.parse(text);
+  const id = record.kind === "part" ? record.partID : record.messageID;
+  if (!isPlainRecord(value) || value["sessionID"] !== sessionID || value["id"] !== id) {
+    throw new Error("History record scope mismatch");
+  }
+  if (record.kind === "part") {
+    checkPart(value, record.messageID);
+    if (isPart(value)) return { value, bytes: offset, revision };
+  }
+  checkMessage(value);
+  if (isMessage(value)) return { value, bytes: offset, revision };
+  throw new Error("Invalid history message");
+}
+
+function base64Bytes(data: string): number {
+  const padding = data.endsWith("==") ? 2 : data.endsWith("=") ? 1 : 0;
+  return (data.length / 4) * 3 - padding;
+}
+
+const isMessage = (value: object): value is MessageInfo => "role" in value;
+const isPart = (value: object): value is MessagePart => "messageID" in value;
+
+function checkMessage(value: PlainRecord): void {
+  const { role } = value;
+  const created = asPlainRecord(value["time"])?.["created"];
+  if ((role !== "user" && role !== "assistant") || !Number.isFinite(created)) {
+    throw new Error("Invalid history message");
+  }
+  if (role === "assistant" && typeof value["parentID"] !== "string") throw new Error("Invalid assistant history");
+}
+
+const TOOL_STATUSES: readonly unknown[] = ["pending", "running", "completed", "error"];
+
+function checkPart(value: PlainRecord, messageID: string): void {
+  const { type } = value;
+  const isText = (key: string) => typeof value[key] === "string";
+  if (value["messageID"] !== messageID || !isText("type")) throw new Error("Invalid history part");
+  if ((type === "text" || type === "reasoning") && !isText("text")) throw new Error("Invalid history text");
+  if (type === "tool" && !TOOL_STATUSES.includes(asPlainRecord(value["state"])?.["status"])) {
+    throw new Error("Invalid history tool");
+  }
+  if (type === "file" && !(isText("url") && isText("mime"))) throw new Error("Invalid history file");
+}
+
+export interface DeferredHistoryOptions {
+  readonly api: Pick<HistoryReads, "getHistoryParts" | "getHistoryContent">;
+  /** A record that has changed is read again only while the session rests. */
+  readonly canRefresh: (directory: string, sessionID: string) => boolean;
+  /** Puts a value into the store; false when its place is gone. */
+  readonly install: (
+    directory: string,
+    sessionID: string,
+    record: WindowDeferredRecord,
+    value: HistoryRecordValue,
+  ) => boolean;
+  /** Takes exactly this value out again; false when another one stands there by now. */
+  readonly evict: DeferredHistoryOptions["install"];
+  readonly timers?: Timers;
+}
+
+export interface DeferredHistoryHydrator {
+  /** Loads at most one held-back record of the visible messages. Call it again whenever something has changed. */
+  hydrate(directory: string, sessionID: string, messageIDs: readonly string[], signal: AbortSignal): Promise<void>;
+  cancel(directory: string, sessionID: string): void;
+  invalidate(event: EngineEvent): void;
+  dispose(): void;
+}
+
+interface LoadedRecord {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly record: WindowDeferredRecord;
+  readonly value: HistoryRecordValue;
+  readonly bytes: number;
+}
+
+/** Holds large records only while they are on screen, within a fixed budget of memory. */
+export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): DeferredHistoryHydrator {
+  const { api, canRefresh, install, evict, timers = systemTimers } = options;
+  /** From the least to the most recently used. */
+  const loaded = new Map<string, LoadedRecord>();
+  const visible = new Map<string, ReadonlySet<string>>();
+  const running = new Map<string, Set<AbortController>>();
+  const queue = serialChain();
+  let total = 0;
+  let isDisposed = false;
+
+  const sessionKey = (directory: string, sessionID: string) => JSON.stringify([directory, sessionID]);
+  const entryKey = (directory: string, sessionID: string, record: WindowDeferredRecord) =>
+    JSON.stringify([directory, sessionID, deferredRecordKey(record)]);
+  const isVisible = (entry: LoadedRecord) =>
+    visible.get(sessionKey(entry.directory, entry.sessionID))?.has(entry.record.messageID) ?? false;
+
+  function forget(key: string): void {
+    total -= loaded.get(key)?.bytes ?? 0;
+    loaded.delete(key);
+  }
+
+  /** Puts hidden records back, those of sessions that nobody looks at always, the others for lack of room. */
+  function makeRoom(added: number): void {
+    for (const [key, entry] of [...loaded]) {
+      const { directory, sessionID, record, value } = entry;
+      const isOpen = visible.has(sessionKey(directory, sessionID));
+      if (isVisible(entry) || (isOpen && total + added <= HISTORY_MEMORY_BUDGET_BYTES)) continue;
+      forget(key);
+      const { bounded, deferred = [] } = getHistoryWindowState(directory, sessionID);
+      if (!bounded || !evict(directory, sessionID, record, value)) continue;
+      if (deferred.some((each) => deferredRecordKey(each) === deferredRecordKey(record))) continue;
+      updateHistoryWindowState(directory, sessionID, { deferred: [...deferred, { ...record, stale: true }] });
+    }
+  }
+
+  function hiddenBytes(): number {
+    return [...loaded.values()].reduce((sum, entry) => sum + (isVisible(entry) ? 0 : entry.bytes), 0);
+  }
+
+  function pickRecord(directory: string, sessionID: string): WindowDeferredRecord | undefined {
+    const { deferred = [], nativeErrors } = getHistoryWindowState(directory, sessionID);
+    const shown = visible.get(sessionKey(directory, sessionID));
+    const candidates = deferred.filter((record) => {
+      if (!shown?.has(record.messageID) || (record.stale && !canRefresh(directory, sessionID))) return false;
+      const error = nativeErrors?.get(deferredRecordKey(record));
+      if (!error || error.revision !== record.revision || error.invalidated !== (record.invalidated ?? 0)) return true;
+      return error.reason === "memory" && total - hiddenBytes() + record.bytes <= HISTORY_MEMORY_BUDGET_BYTES;
+    });
+    return candidates.find((record) => record.kind === "message") ?? candidates[0];
+  }
+
+  const findSame = (directory: string, sessionID: string, record: WindowDeferredRecord) =>
+    getHistoryWindowState(directory, sessionID).deferred?.find(
+      (each) => recordStateKey(each) === recordStateKey(record),
+    );
+
+  function setError(
+    directory: string,
+    sessionID: string,
+    record: WindowDeferredRecord,
+    error: NativeHistoryError | undefined,
+  ): ReadonlyMap<string, NativeHistoryError> {
+    const errors = new Map(getHistoryWindowState(directory, sessionID).nativeErrors);
+    if (error) errors.set(deferredRecordKey(record), error);
+    else errors.delete(deferredRecordKey(record));
+    return errors;
+  }
+
+  /** Replaces the mark for all parts of a message by marks for each of them. */
+  async function listParts(
+    directory: string,
+    sessionID: string,
+    record: WindowDeferredRecord,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const cursor = record.stale ? undefined : record.cursor;
+    const page = await api.getHistoryParts(directory, sessionID, record.messageID, cursor, signal);
+    const found = findSame(directory, sessionID, record);
+    if (!found || signal.aborted) return;
+    const { stale: _stale, cursor: _cursor, ...rest } = found;
+    const next = page.nextCursor === null ? [] : [{ ...rest, revision: page.revision, cursor: page.nextCursor }];
+    const { deferred = [] } = getHistoryWindowState(directory, sessionID);
+    updateHistoryWindowState(directory, sessionID, {
+      deferred: deferred.flatMap((each) => (each === found ? [...page.records, ...next] : [each])),
+      nativeErrors: setError(directory, sessionID, record, undefined),
+    });
+  }
+
+  async function loadRecord(
+    directory: string,
+    sessionID: string,
+    record: WindowDeferredRecord,
+    signal: AbortSignal,
+  ): Promise<void> {
+    if (record.bytes > HISTORY_RECORD_MAX_BYTES) throw new HistoryBudgetError("History record is too large", false);
+    const key = entryKey(directory, sessionID, record);
+    const reserve = (bytes: number) => {
+      const added = bytes - (loaded.get(key)?.bytes ?? 0);
+      makeRoom(added);
+      if (total + added <= HISTORY_MEMORY_BUDGET_BYTES) return;
+      throw new HistoryBudgetError("Visible history exceeds memory budget", true);
+    };
+    reserve(record.bytes);
+    const { value, bytes, revision } = await loadHistoryRecord(api, directory, sessionID, record, signal);
+    const found = findSame(directory, sessionID, record);
+    if (!found || signal.aborted) return;
+    reserve(bytes);
+    if (!install(directory, sessionID, record, value)) return;
+    forget(key);
+    const { stale: _stale, ...current } = record;
+    loaded.set(key, { directory, sessionID, record: { ...current, revision }, value, bytes });
+    total += bytes;
+    const { deferred = [] } = getHistoryWindowState(directory, sessionID);
+    updateHistoryWindowState(directory, sessionID, {
+      deferred: deferred.filter((each) => recordStateKey(each) !== recordStateKey(found)),
+      nativeErrors: setError(directory, sessionID, record, undefined),
+    });
+  }
+
+  async function step(directory: string, sessionID: string, controller: AbortController): Promise<void> {
+    const { signal } = controller;
+    if (signal.aborted) return;
+    makeRoom(0);
+    const record = pickRecord(directory, sessionID);
+    if (!record) return;
+    const timeout = new Error("History record timed out");
+    const stopTimer = timers.after(STEP_TIMEOUT_MS, () => controller.abort(timeout));
+    updateHistoryWindowState(directory, sessionID, { nativePending: record.messageID });
+    try {
+      const load = record.kind === "parts" ? listParts : loadRecord;
+      await waitWithAbort(load(directory, sessionID, record, signal), signal);
+    } catch (error) {
+      const wasCancelled = signal.aborted && signal.reason !== timeout;
+      if (wasCancelled || !findSame(directory, sessionID, record)) return;
+      const reason = error instanceof HistoryBudgetError ? (error.temporary ? "memory" : "large") : "failed";
+      const { messageID, revision, invalidated = 0 } = record;
+      updateHistoryWindowState(directory, sessionID, {
+        nativeErrors: setError(directory, sessionID, record, { messageID, revision, invalidated, reason }),
+      });
+    } finally {
+      stopTimer();
+      if (getHistoryWindowState(directory, sessionID).nativePending === record.messageID) {
+        updateHistoryWindowState(directory, sessionID, { nativePending: undefined });
+      }
+    }
+  }
+
+  return {
+    async hydrate(directory, sessionID, messageIDs, signal) {
+      if (isDisposed || signal.aborted) return;
+      const key = sessionKey(directory, sessionID);
+      visible.set(key, new Set(messageIDs));
+      for (const [entry, record] of [...loaded]) {
+        if (record.directory !== directory || record.sessionID !== sessionID || !isVisible(record)) continue;
+        loaded.delete(entry);
+        loaded.set(entry, record);
+      }
+      makeRoom(0);
+      const controller = new AbortController();
+      const steps = running.get(key) ?? new Set();
+      running.set(key, steps.add(controller));
+      const abort = () => controller.abort(signal.reason);
+      signal.addEventListener("abort", abort, { once: true });
+      try {
+        await queue(() => step(directory, sessionID, controller));
+      } finally {
+        signal.removeEventListener("abort", abort);
+        steps.delete(controller);
+        if (steps.size === 0 && running.get(key) === steps) running.delete(key);
+      }
+    },
+
+    cancel(directory, sessionID) {
+      const key = sessionKey(directory, sessionID);
+      visible.delete(key);
+      for (const controller of running.get(key) ?? []) controller.abort();
+      makeRoom(0);
+    },
+
+    invalidate({ directory, payload }) {
+      if (!payload.type.startsWith("message.") || loaded.size === 0) return;
+      const properties = payload.properties ?? {};
+      const messageID =
+        asPlainRecord(properties["info"])?.["id"] ??
+        asPlainRecord(properties["part"])?.["messageID"] ??
+        properties["messageID"];
+      for (const [key, entry] of [...loaded]) {
+        if (entry.directory === directory && entry.record.messageID === messageID) forget(key);
+      }
+    },
+
+    dispose() {
+      isDisposed = true;
+      for (const steps of running.values()) for (const controller of steps) controller.abort();
+      loaded.clear();
+      visible.clear();
+      total = 0;
+    },
+  };
+}
+
+/** Keeps the marks of held-back records true while events change their messages. */
+export function noteDeferredEvent(directory: string, sessionID: string, { payload }: EngineEvent): void {
+  if (!payload.type.startsWith("message.")) return;
+  const { deferred } = getHistoryWindowState(directory, sessionID);
+  if (!deferred?.length) return;
+  const properties = payload.properties ?? {};
+  const part = asPlainRecord(properties["part"]);
+  const messageID = asPlainRecord(properties["info"])?.["id"] ?? part?.["messageID"] ?? properties["messageID"];
+  const partID = part?.["id"] ?? properties["partID"];
+  const isWhole = payload.type === "message.part.updated" && typeof properties["delta"] !== "string";
+
+  const next = deferred.flatMap((record): WindowDeferredRecord[] => {
+    if (record.messageID !== messageID) return [record];
+    const isPart = record.kind === "part" && record.partID === partID;
+    if (payload.type === "message.removed") return [];
+    if (payload.type === "message.updated") return record.kind === "message" ? [] : [record];
+    if (payload.type === "message.part.removed" || isWhole) {
+      if (isPart) return [];
+      if (payload.type === "message.part.removed") return [record];
+    }
+    if (record.kind !== "parts" && !isPart) return [record];
+    return [{ ...record, stale: true, invalidated: (record.invalidated ?? 0) + 1 }];
+  });
+  const isChanged = next.length !== deferred.length || next.some((record, index) => record !== deferred[index]);
+  if (isChanged) updateHistoryWindowState(directory, sessionID, { deferred: next });
+}

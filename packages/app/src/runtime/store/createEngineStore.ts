@@ -1,0 +1,54 @@
+import type { EngineClient } from "../wire/engineClient";
+import { createChangeActions, createLoadActions } from "./actions";
+import type { EngineStore } from "./engineStore";
+import { conversationUnchanged, createStoreRecords } from "./records";
+import { createReducer } from "./reducer";
+
+const MESSAGE_CAP = 500;
+
+export interface EngineStoreOptions {
+  /** Loads the newest messages of a session into the store. */
+  readonly loadSession: (directory: string, sessionID: string) => Promise<void>;
+  /** The session that the user looks at is never cut or dropped. */
+  readonly isSelected: (directory: string, sessionID: string) => boolean;
+  readonly now?: () => number;
+  readonly messageCap?: number;
+}
+
+/** The engine's records as the page sees them, for every workspace that it touches. */
+export function createEngineStore(client: EngineClient, options: EngineStoreOptions): EngineStore {
+  const { loadSession, isSelected, now = Date.now, messageCap = MESSAGE_CAP } = options;
+  const records = createStoreRecords(isSelected);
+  const loads = createLoadActions(client, records, loadSession);
+  const ignored = () => {};
+
+  async function refreshFileStatus(directory: string): Promise<void> {
+    const instance = records.instance(directory);
+    const files = await client.fileStatus(directory);
+    if (!records.isCurrent(directory, instance)) return;
+    records.box.update(() => {
+      instance.fileStatus = files;
+    }, conversationUnchanged(directory));
+  }
+
+  const dispatch = createReducer({
+    records,
+    now,
+    messageCap,
+    isSelected,
+    loadSession: (directory, sessionID) => void loadSession(directory, sessionID).catch(ignored),
+    refreshProviders: (directory) => void loads.refreshProviders(directory).catch(ignored),
+    refreshFileStatus: (directory) => void refreshFileStatus(directory).catch(ignored),
+  });
+
+  return {
+    ...loads,
+    ...createChangeActions(client, records, loadSession),
+    store: records.box,
+    dispatch,
+    applyEvents: (events) => events.forEach(dispatch),
+    hydrateSession: loadSession,
+    holdSession: records.holdSession,
+    dispose: records.dispose,
+  };
+}

@@ -1,0 +1,201 @@
+import type {
+  Agent,
+  AutoModeState,
+  EngineCommand,
+  EngineEvent,
+  Fields,
+  FileStatusEntry,
+  MessageEntry,
+  MessageInfo,
+  MessagePart,
+  PermissionReply,
+  PermissionRequest,
+  ProjectInfo,
+  PromptRequest,
+  ProviderInventory,
+  Pty,
+  PublicErrorMetadata,
+  QuestionRecord,
+  SessionGoal,
+  SessionInfo,
+  SessionStatus,
+  ShellRecord,
+  Skill,
+  TodoItem,
+  TurnFileDiff,
+} from "@ostrel/protocol/engine";
+import { emptyRecord } from "@ostrel/protocol/records";
+import type { ObservableState } from "./observableState";
+
+export interface EngineState {
+  /** By workspace directory, spelled as the page spells it. Made on first use and never removed. */
+  readonly instances: Record<string, EngineInstance | undefined>;
+}
+
+type BySession<T> = Record<string, T | undefined>;
+
+/**
+ * What the page holds of one workspace. It is changed in place, so the identity of a list or record says nothing:
+ * see `ObservableState`.
+ */
+export interface EngineInstance {
+  /** Whether the list of sessions has been loaded. */
+  hydration: "none" | "loading" | "ready";
+  hydrationError?: string;
+  /** Sorted by id. */
+  sessions: SessionInfo[];
+  /** A session without a status is idle. */
+  statuses: BySession<SessionStatus>;
+  /** Only of held sessions; sorted by time, then id. */
+  messages: BySession<MessageInfo[]>;
+  /** By message; sorted by id. */
+  parts: Record<string, MessagePart[] | undefined>;
+  /** The held sessions. */
+  hydrated: BySession<true>;
+  deleting: BySession<true>;
+  /** In the order in which they came. */
+  permissions: BySession<PermissionRequest[]>;
+  /** The open ones whose answer isn't under way. */
+  questions: BySession<QuestionRecord[]>;
+  errors: BySession<SessionError>;
+  /** Why the messages of a session couldn't be loaded. */
+  hydrationErrors: BySession<{ message: string; time: number }>;
+  todos: BySession<TodoItem[]>;
+  ptys: Pty[];
+  sessionDiff: BySession<TurnFileDiff[]>;
+  activity: BySession<string>;
+  shells: ShellRecord[];
+  /** By shell: the end of its output. */
+  shellOutput: Record<string, string | undefined>;
+  /** The latest shell that ended. */
+  shellNotice?: ShellNotice;
+  goals: BySession<SessionGoal | null>;
+  autoModes: BySession<AutoModeState>;
+  fileStatus: FileStatusEntry[];
+  agents: Agent[];
+  commands: EngineCommand[];
+  skills: Skill[];
+  /** Missing until loaded, and while the account changes. */
+  providers?: ProviderInventory;
+  config?: Fields;
+  vcs?: { branch?: string };
+  project?: ProjectInfo;
+}
+
+export interface SessionError {
+  message: string;
+  time: number;
+  publicError?: PublicErrorMetadata;
+}
+
+export interface ShellNotice {
+  shellID: string;
+  sessionID: string;
+  description: string;
+  status: ShellRecord["status"];
+  exitCode?: number;
+  termination?: ShellRecord["termination"];
+  occurredAt: number;
+}
+
+/** What views and other modules may do with the store. */
+export interface StoreActions {
+  dispatch(event: EngineEvent): void;
+  applyEvents(events: readonly EngineEvent[]): void;
+  ensureInstance(directory: string): EngineInstance;
+  /** Loads the workspace and, if one is named, a session. */
+  hydrate(directory: string, sessionID?: string): Promise<void>;
+  hydrateInstance(directory: string): Promise<void>;
+  /** Loads the newest messages of a session. */
+  hydrateSession(directory: string, sessionID: string): Promise<void>;
+  upsertSession(directory: string, session: SessionInfo): void;
+  /** Puts a message with its parts into a held session, in its place by time and id. */
+  insertMessage(directory: string, entry: MessageEntry): void;
+  refreshSessions(directory: string): Promise<void>;
+  refreshQuestions(directory: string): Promise<void>;
+  /** True when the result was stored. */
+  refreshProviders(
+    directory: string,
+    options?: { readonly load?: (() => Promise<ProviderInventory>) | undefined },
+  ): Promise<boolean>;
+  invalidateProviders(directory: string): void;
+  refreshAutoMode(directory: string, sessionID: string): Promise<AutoModeState | undefined>;
+  setAutoMode(directory: string, sessionID: string, active: boolean): Promise<void>;
+  setTrustMode(directory: string, sessionID: string, active: boolean): Promise<AutoModeState>;
+  revertToMessage(directory: string, sessionID: string, messageID: string): Promise<void>;
+  unrevertSession(directory: string, sessionID: string): Promise<void>;
+  createSession(directory: string, title?: string): Promise<SessionInfo>;
+  deleteSession(directory: string, sessionID: string): Promise<void>;
+  /** Returns once the engine has accepted it; messages and answer come as events. */
+  sendPrompt(directory: string, sessionID: string, request: PromptRequest): Promise<void>;
+  stop(directory: string, sessionID: string): Promise<void>;
+  /** True when the reply took effect, false when there was nothing to reply to any more. */
+  replyPermission(
+    directory: string,
+    sessionID: string,
+    request: PermissionRequest,
+    reply: PermissionReply,
+    message?: string,
+  ): Promise<boolean>;
+  replyQuestion(
+    directory: string,
+    sessionID: string,
+    question: QuestionRecord,
+    answers: readonly (readonly string[])[],
+  ): Promise<void>;
+  rejectQuestion(directory: string, sessionID: string, question: QuestionRecord): Promise<void>;
+}
+
+export interface EngineStore extends StoreActions {
+  readonly store: ObservableState<EngineState>;
+  /** Inside an update: marks a session as held and drops the least recently held ones, which it returns. */
+  holdSession(directory: string, sessionID: string): readonly string[];
+  /**
+   * Reads statuses, requests, sessions, shells and files again. What events change meanwhile wins. False when something
+   * couldn't be read.
+   */
+  refreshLists(directory: string, options?: ListRefreshOptions): Promise<boolean>;
+  /** Settles all that waits for the user in a stopped session. */
+  cancelRequests(directory: string, sessionID: string): void;
+  dispose(): void;
+}
+
+export interface ListRefreshOptions {
+  /** Whether the list of changed files is still of interest. */
+  readonly isWanted?: () => boolean;
+  /** By session: a number that moves when the engine's requests may have changed without an event in the store. */
+  readonly requestRevisions?: () => ReadonlyMap<string, number>;
+}
+
+export function createEngineState(): EngineState {
+  return { instances: emptyRecord() };
+}
+
+/** Its records have no prototype, since ids from outside are their keys. */
+export function createEngineInstance(): EngineInstance {
+  return {
+    hydration: "none",
+    sessions: [],
+    statuses: emptyRecord(),
+    messages: emptyRecord(),
+    parts: emptyRecord(),
+    hydrated: emptyRecord(),
+    deleting: emptyRecord(),
+    permissions: emptyRecord(),
+    questions: emptyRecord(),
+    errors: emptyRecord(),
+    hydrationErrors: emptyRecord(),
+    todos: emptyRecord(),
+    ptys: [],
+    sessionDiff: emptyRecord(),
+    activity: emptyRecord(),
+    shells: [],
+    shellOutput: emptyRecord(),
+    goals: emptyRecord(),
+    autoModes: emptyRecord(),
+    fileStatus: [],
+    agents: [],
+    commands: [],
+    skills: [],
+  };
+}

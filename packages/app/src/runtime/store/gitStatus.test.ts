@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import { DIRECTORY, testRuntime } from "../core/testRuntime";
+import { installGitStatusRequester, refreshWorkspaceFileStatus } from "./gitStatus";
+
+const project = { id: "p", worktree: "/repo", vcs: "git", sandboxes: [DIRECTORY] } as const;
+
+test("readers of one worktree share a request, and failures make it wait longer", async () => {
+  const file = { path: "a.ts", status: "modified", added: 1, removed: 0 } as const;
+  const { runtime, page } = testRuntime([
+    { get: "/file/status", reply: [file], delayMs: 50, times: 1 },
+    { get: "/file/status", status: 500 },
+  ]);
+  const instance = runtime.actions.ensureInstance(DIRECTORY);
+  const below = runtime.actions.ensureInstance(`${DIRECTORY}/lib`);
+  for (const each of [instance, below]) each.project = { ...project, sandboxes: [DIRECTORY] };
+  installGitStatusRequester(runtime);
+  const refresh = (passive: boolean) =>
+    refreshWorkspaceFileStatus(runtime, DIRECTORY, { passive, now: page.clock.now });
+  const reads = () => page.engine.requests.filter((request) => request.path === "/file/status").length;
+
+  const all = [refresh(true), runtime.api.fileStatus(`${DIRECTORY}/lib`)];
+  await page.clock.advance(50);
+  expect(await Promise.all(all)).toEqual([true, [file]]);
+  expect([reads(), instance.fileStatus]).toEqual([1, [file]]);
+
+  expect(await refresh(true)).toBe(false);
+  expect(reads()).toBe(1);
+  for (const [waitMs, total] of [
+    [3000, 2],
+    [5999, 2],
+    [1, 3],
+    [11_999, 3],
+    [1, 4],
+  ] as const) {
+    await page.clock.advance(waitMs);
+    await refresh(true);
+    expect(reads()).toBe(total);
+  }
+  expect(instance.fileStatus).toEqual([file]);
+});

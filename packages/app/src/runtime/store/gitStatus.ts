@@ -1,0 +1,158 @@
+import { systemTimers, type Timers, withTimeout } from "@ostrel/protocol/async";
+import { LimitedMap } from "@ostrel/protocol/collections";
+import type { FileStatusEntry } from "@ostrel/protocol/engine";
+import { engineRequest, readEngineJson } from "../../util/engineHttp";
+import { normalizeChangedFilePath, pathCompareKey } from "../../util/paths";
+import { perOwner } from "../../util/store";
+import { compareText } from "../../util/text";
+import type { EngineClient } from "../wire/engineClient";
+import type { EngineTransport } from "../wire/transport";
+import type { EngineInstance, EngineState } from "./engineStore";
+import type { ObservableState } from "./observableState";
+import { conversationUnchanged } from "./records";
+
+const REQUEST_TIMEOUT_MS = 15_000;
+const REFRESH_INTERVAL_MS = 3000;
+const MAX_BACKOFF_MS = 30_000;
+const MAX_FAILURES = 4;
+const MAX_SCOPES = 32;
+
+/** What the git status needs of a runtime. */
+export interface GitRuntime {
+  readonly api: Pick<EngineClient, "fileStatus">;
+  readonly transport: EngineTransport;
+  readonly store: ObservableState<EngineState>;
+}
+
+type ReadStatus = (directory: string, signal: AbortSignal) => Promise<FileStatusEntry[]>;
+
+/** Who asks for the same folder while a request runs joins it. */
+export function createGitStatusRequester(
+  read: ReadStatus,
+  timeoutMs: number = REQUEST_TIMEOUT_MS,
+  timers: Timers = systemTimers,
+): (directory: string) => Promise<FileStatusEntry[]> {
+  const running = new Map<string, Promise<FileStatusEntry[]>>();
+  return (directory) => {
+    const key = pathCompareKey(directory, directory);
+    const joined = running.get(key);
+    if (joined) return joined;
+    const reason = () => new Error(`Git status request timed out after ${timeoutMs}ms`);
+    const request = withTimeout(async (signal) => (await read(directory, signal)) ?? [], {
+      timeoutMs,
+      timers,
+      reason,
+    }).finally(() => running.delete(key));
+    running.set(key, request);
+    return request;
+  };
+}
+
+/** The worktree that holds the directory: its status is one, whoever asks for which part. */
+export function gitStatusDirectory(state: EngineState, directory: string): string {
+  const project = state.instances[directory]?.project;
+  if (project?.vcs !== "git") return directory;
+  const keyOf = (path: string) => pathCompareKey(directory, path).replace(/(?<=.)\/+$/, "");
+  const key = keyOf(directory);
+  const [root] = [project.worktree, ...(project.sandboxes ?? [])]
+    .filter((path) => path && (keyOf(path) === key || key.startsWith(`${keyOf(path)}/`)))
+    .sort((a, b) => keyOf(b).length - keyOf(a).length);
+  return root ?? directory;
+}
+
+const installed = perOwner<GitRuntime, true>((runtime) => {
+  const request = createGitStatusRequester(async (directory, signal) =>
+    readEngineJson<FileStatusEntry[]>(await engineRequest(runtime.transport, "/file/status", { directory, signal })),
+  );
+  runtime.api.fileStatus = (directory) => request(gitStatusDirectory(runtime.store.get(), directory));
+  return true;
+});
+
+/** Once for each runtime: all readers of the git status share one request for each worktree. */
+export function installGitStatusRequester(runtime: GitRuntime): void {
+  installed(runtime);
+}
+
+function isUnderGit(instance: EngineInstance | undefined): instance is EngineInstance {
+  return instance?.project?.vcs === "git" || typeof instance?.vcs?.branch === "string";
+}
+
+export function isGitWorkspace(runtime: GitRuntime, directory: string): boolean {
+  return isUnderGit(runtime.store.get().instances[directory]);
+}
+
+/** Changes with the branch and with the worktrees of the project; empty outside git. */
+export function workspaceVcsFingerprint(runtime: GitRuntime, directory: string): string {
+  const instance = runtime.store.get().instances[directory];
+  if (!isUnderGit(instance)) return "";
+  const { vcs, project } = instance;
+  return JSON.stringify([
+    vcs?.branch ?? null,
+    project?.id ?? null,
+    project?.vcs ?? null,
+    project?.worktree ?? null,
+    ...(project?.sandboxes ?? []),
+  ]);
+}
+
+export function fileStatusFingerprint(files: readonly FileStatusEntry[]): string {
+  return JSON.stringify(
+    files
+      .map(({ path, status, added, removed }) => [normalizeChangedFilePath(path), status, added, removed] as const)
+      .sort((a, b) => compareText(a[0], b[0])),
+  );
+}
+
+interface RefreshSchedule {
+  nextAt: number;
+  failures: number;
+  readonly fingerprint: string;
+}
+
+const schedules = perOwner<GitRuntime, LimitedMap<string, RefreshSchedule>>(() => new LimitedMap(MAX_SCOPES));
+
+export interface FileStatusRefreshOptions {
+  /** Only when enough time has passed since the last read. */
+  readonly passive?: boolean;
+  /** Whether the caller still wants it. */
+  readonly current?: () => boolean;
+  readonly now?: () => number;
+}
+
+/** Reads the changed files of a git workspace. True when there was something new. Failures only make it wait longer. */
+export async function refreshWorkspaceFileStatus(
+  runtime: GitRuntime,
+  directory: string,
+  { passive = false, current = () => true, now = Date.now }: FileStatusRefreshOptions = {},
+): Promise<boolean> {
+  const { store } = runtime;
+  const instance = store.get().instances[directory];
+  if (!isUnderGit(instance)) return false;
+  const fingerprint = workspaceVcsFingerprint(runtime, directory);
+  const scope = pathCompareKey(directory, gitStatusDirectory(store.get(), directory));
+  const scopes = schedules(runtime);
+  const known = scopes.get(scope);
+  const schedule = known?.fingerprint === fingerprint ? known : { nextAt: 0, failures: 0, fingerprint };
+  scopes.set(scope, schedule);
+  if (passive && schedule.nextAt > now()) return false;
+  schedule.nextAt = now() + REFRESH_INTERVAL_MS;
+  let files: FileStatusEntry[];
+  try {
+    files = await runtime.api.fileStatus(directory);
+  } catch {
+    schedule.failures = Math.min(schedule.failures + 1, MAX_FAILURES);
+    schedule.nextAt = now() + Math.min(MAX_BACKOFF_MS, REFRESH_INTERVAL_MS * 2 ** schedule.failures);
+    return false;
+  }
+  schedule.failures = 0;
+  schedule.nextAt = now() + REFRESH_INTERVAL_MS;
+  const isOutdated =
+    store.get().instances[directory] !== instance ||
+    !current() ||
+    workspaceVcsFingerprint(runtime, directory) !== fingerprint;
+  if (isOutdated || fileStatusFingerprint(files) === fileStatusFingerprint(instance.fileStatus)) return false;
+  store.update(() => {
+    instance.fileStatus = files;
+  }, conversationUnchanged(directory));
+  return true;
+}

@@ -1,0 +1,243 @@
+import type { AutoModeState, MessageInfo, SessionInfo, ShellRecord } from "@ostrel/protocol/engine";
+import { isPlainRecord } from "@ostrel/protocol/records";
+import { directorySessionKey } from "../../util/ids";
+import { isEquivalentPath } from "../../util/paths";
+import { compareText } from "../../util/text";
+import { createEngineInstance, createEngineState, type EngineInstance, type EngineState } from "./engineStore";
+import { createObservableState, type ObservableState, type UpdateHint } from "./observableState";
+import { createQuestionTable, type QuestionTable } from "./questionTable";
+import { sortedArray } from "./sortedArray";
+
+const HELD_SESSIONS_PER_DIRECTORY = 5;
+const UNHELD_DIFFS_PER_DIRECTORY = 8;
+
+export interface PendingPermissionReply {
+  readonly reply: string;
+  confirmedByEvent: boolean;
+  acceptedByEvent: boolean;
+  readonly operation: Promise<boolean>;
+}
+
+/** The store's state with the bookkeeping that reducer and actions share. */
+export interface StoreRecords {
+  readonly box: ObservableState<EngineState>;
+  readonly questions: QuestionTable;
+  readonly pendingDeletes: Map<string, { confirmedByEvent: boolean; readonly operation: Promise<void> }>;
+  readonly pendingPermissionReplies: Map<string, PendingPermissionReply>;
+  /** Replies of unknown outcome: the engine is asked before the next one is sent. */
+  readonly permissionsToVerify: Set<string>;
+  /** What happened to sessions while their list is being read; undefined for a removed one. */
+  readonly listOverlays: Map<string, Map<string, SessionInfo | undefined>>;
+  isDisposed(): boolean;
+  dispose(): void;
+  instance(directory: string): EngineInstance | undefined;
+  ensureInstance(directory: string): EngineInstance;
+  /** False once a late result must be dropped. */
+  isCurrent(directory: string, instance: EngineInstance | undefined): instance is EngineInstance;
+  isDeleted(directory: string, sessionID: string): boolean;
+  /** Forgets deletions that the engine has carried out. */
+  settleDeletions(directory: string, listedIDs: ReadonlySet<string>): void;
+  markDeleted(directory: string, sessionID: string): void;
+  belongsTo(directory: string, session: SessionInfo): boolean;
+  upsertSession(directory: string, session: SessionInfo): void;
+  /** Inside an update. */
+  removeSessionData(directory: string, instance: EngineInstance, sessionID: string): void;
+  holdSession(directory: string, sessionID: string): readonly string[];
+  /** Inside an update: bounds the diffs of sessions that aren't held. */
+  noteDiff(directory: string, instance: EngineInstance, sessionID: string): void;
+}
+
+export function createStoreRecords(isSelected: (directory: string, sessionID: string) => boolean): StoreRecords {
+  const box = createObservableState(createEngineState());
+  const deleted = new Map<string, Set<string>>();
+  const held = new Map<string, string[]>();
+  const diffs = new Map<string, string[]>();
+  const listOverlays: StoreRecords["listOverlays"] = new Map();
+  let disposed = false;
+
+  const instanceOf = (directory: string) => box.get().instances[directory];
+  const isDeleted = (directory: string, sessionID: string) => deleted.get(directory)?.has(sessionID) ?? false;
+  const questions = createQuestionTable({ box, isDeleted });
+
+  function ensureInstance(directory: string): EngineInstance {
+    const known = instanceOf(directory);
+    if (known) return known;
+    const made = createEngineInstance();
+    box.update((state) => {
+      state.instances[directory] = made;
+    });
+    return made;
+  }
+
+  function dropMessages(instance: EngineInstance, sessionID: string): void {
+    for (const message of instance.messages[sessionID] ?? []) delete instance.parts[message.id];
+    delete instance.messages[sessionID];
+    delete instance.hydrated[sessionID];
+    delete instance.sessionDiff[sessionID];
+  }
+
+  function removeSessionData(directory: string, instance: EngineInstance, sessionID: string): void {
+    listOverlays.get(directory)?.set(sessionID, undefined);
+    for (const shell of instance.shells) if (shell.sessionID === sessionID) delete instance.shellOutput[shell.id];
+    instance.shells = instance.shells.filter((shell) => shell.sessionID !== sessionID);
+    if (instance.shellNotice?.sessionID === sessionID) {
+      delete instance.shellOutput[instance.shellNotice.shellID];
+      delete instance.shellNotice;
+    }
+    const { found, index } = sortedArray.search(instance.sessions, sessionID, idOf);
+    if (found) instance.sessions.splice(index, 1);
+    dropMessages(instance, sessionID);
+    forget(held, directory, sessionID);
+    forget(diffs, directory, sessionID);
+    questions.removeSession(directory, sessionID);
+    for (const records of [
+      instance.statuses,
+      instance.permissions,
+      instance.questions,
+      instance.todos,
+      instance.deleting,
+      instance.errors,
+      instance.hydrationErrors,
+      instance.activity,
+      instance.goals,
+      instance.autoModes,
+    ]) {
+      delete records[sessionID];
+    }
+  }
+
+  const belongsTo = (directory: string, session: SessionInfo) =>
+    Boolean(session.directory) && isEquivalentPath(directory, session.directory);
+
+  return {
+    box,
+    questions,
+    listOverlays,
+    pendingDeletes: new Map(),
+    pendingPermissionReplies: new Map(),
+    permissionsToVerify: new Set(),
+    isDisposed: () => disposed,
+    dispose() {
+      disposed = true;
+    },
+    instance: instanceOf,
+    ensureInstance,
+    isCurrent: (directory, instance): instance is EngineInstance =>
+      !disposed && instance !== undefined && instanceOf(directory) === instance,
+    isDeleted,
+    markDeleted(directory, sessionID) {
+      const ids = deleted.get(directory) ?? new Set();
+      deleted.set(directory, ids.add(sessionID));
+    },
+    settleDeletions(directory, listedIDs) {
+      const ids = deleted.get(directory);
+      for (const id of ids ?? []) if (!listedIDs.has(id)) ids?.delete(id);
+    },
+    belongsTo,
+    upsertSession(directory, session) {
+      if (isDeleted(directory, session.id)) return;
+      const belongs = belongsTo(directory, session);
+      listOverlays.get(directory)?.set(session.id, belongs ? session : undefined);
+      const instance = instanceOf(directory);
+      if (!instance) return;
+      box.update(() => {
+        if (!belongs) {
+          removeSessionData(directory, instance, session.id);
+          return;
+        }
+        sortedArray.insert(instance.sessions, session, idOf);
+        const autoMode = normalizeAutoMode(session.autoMode);
+        if (autoMode) instance.autoModes[session.id] = autoMode;
+      });
+    },
+    removeSessionData,
+    holdSession(directory, sessionID) {
+      const order = moveToEnd(held, directory, sessionID);
+      forget(diffs, directory, sessionID);
+      const instance = instanceOf(directory);
+      const evicted: string[] = [];
+      while (order.length > HELD_SESSIONS_PER_DIRECTORY) {
+        const index = order.findIndex((id) => id !== sessionID && !isSelected(directory, id));
+        const [oldest] = index < 0 ? [] : order.splice(index, 1);
+        if (oldest === undefined) break;
+        if (instance) dropMessages(instance, oldest);
+        evicted.push(oldest);
+      }
+      return evicted;
+    },
+    noteDiff(directory, instance, sessionID) {
+      if (instance.hydrated[sessionID]) {
+        forget(diffs, directory, sessionID);
+        return;
+      }
+      const order = moveToEnd(diffs, directory, sessionID);
+      while (order.length > UNHELD_DIFFS_PER_DIRECTORY) {
+        const oldest = order.shift();
+        if (oldest !== undefined && !instance.hydrated[oldest]) delete instance.sessionDiff[oldest];
+      }
+    },
+  };
+}
+
+export const idOf = (item: { readonly id: string }): string => item.id;
+
+/** The hint of updates that touch statuses, requests of the agent, or the loading of a workspace. */
+export const sessionsUnchanged = (directory: string): UpdateHint => ({ directory, sessionMetadata: "unchanged" });
+
+/** The hint of updates that touch files, models and catalogues only. */
+export const conversationUnchanged = (directory: string): UpdateHint => ({
+  directory,
+  sessionMetadata: "unchanged",
+  conversation: "unchanged",
+});
+
+/** The order in which messages are shown: by time, then by id. */
+export function compareMessages(a: MessageInfo, b: MessageInfo): number {
+  const [timeA, timeB] = [creationTime(a), creationTime(b)];
+  if (timeA !== timeB) return timeA < timeB ? -1 : 1;
+  return compareText(a.id, b.id);
+}
+
+function creationTime(message: MessageInfo): number {
+  const created = message.time?.created;
+  return Number.isFinite(created) ? created : Number.NEGATIVE_INFINITY;
+}
+
+/** Replaces the message where it stands, or puts a new one in its place. True for a new one. */
+export function putMessage(messages: MessageInfo[], message: MessageInfo): boolean {
+  const known = messages.findLastIndex((each) => each.id === message.id);
+  if (known >= 0) {
+    messages[known] = message;
+    return false;
+  }
+  const before = messages.findLastIndex((each) => compareMessages(each, message) <= 0);
+  messages.splice(before + 1, 0, message);
+  return true;
+}
+
+export function normalizeAutoMode(value: unknown): AutoModeState | undefined {
+  if (!isPlainRecord(value) || typeof value["active"] !== "boolean") return undefined;
+  return { ...value, active: value["active"], optIn: value["optIn"] === true };
+}
+
+/** The fields of the newer record over those of the known one. */
+export function mergeShell(shells: ShellRecord[], shell: ShellRecord): void {
+  const known = shells.find((each) => each.id === shell.id);
+  if (known) Object.assign(known, shell);
+  else shells.push(shell);
+}
+
+export const sessionKey = directorySessionKey;
+
+function moveToEnd(orders: Map<string, string[]>, directory: string, sessionID: string): string[] {
+  const order = (orders.get(directory) ?? []).filter((id) => id !== sessionID);
+  order.push(sessionID);
+  orders.set(directory, order);
+  return order;
+}
+
+function forget(orders: Map<string, string[]>, directory: string, sessionID: string): void {
+  const order = orders.get(directory);
+  const index = order?.indexOf(sessionID) ?? -1;
+  if (index >= 0) order?.splice(index, 1);
+}

@@ -1,0 +1,321 @@
+import type { EngineEvent, KnownEngineEvent, MessageInfo, MessagePart, Pty } from "@ostrel/protocol/engine";
+import { isPlainRecord } from "@ostrel/protocol/records";
+import { readPublicErrorMetadata, toErrorMessage } from "../../util/engineHttp";
+import type { EngineInstance } from "./engineStore";
+import { conversationUnchanged, idOf, mergeShell, putMessage, type StoreRecords, sessionKey } from "./records";
+import { sortedArray } from "./sortedArray";
+
+const SHELL_OUTPUT_MAX_CHARS = 200_000;
+
+export interface ReducerOptions {
+  readonly records: StoreRecords;
+  readonly now: () => number;
+  /** Most messages of a session that nobody looks at. */
+  readonly messageCap: number;
+  readonly isSelected: (directory: string, sessionID: string) => boolean;
+  /** Reads that an event asks for; their failures don't matter to it. */
+  readonly loadSession: (directory: string, sessionID: string) => void;
+  readonly refreshProviders: (directory: string) => void;
+  readonly refreshFileStatus: (directory: string) => void;
+}
+
+/** Applies one event of the engine to the store. A broken event is logged and costs nothing but itself. */
+export function createReducer(options: ReducerOptions): (event: EngineEvent) => void {
+  const { records, now, messageCap, isSelected, loadSession } = options;
+  const { box, questions } = records;
+
+  function reduce(directory: string, instance: EngineInstance, payload: KnownEngineEvent): void {
+    const change = (mutate: () => void) => box.update(mutate);
+    switch (payload.type) {
+      case "session.created":
+      case "session.updated":
+        records.upsertSession(directory, payload.properties.info);
+        return;
+      case "session.deleted": {
+        const sessionID = payload.properties.info?.id ?? Reflect.get(payload.properties, "sessionID");
+        if (typeof sessionID !== "string") return;
+        const pending = records.pendingDeletes.get(sessionKey(directory, sessionID));
+        if (pending) pending.confirmedByEvent = true;
+        records.markDeleted(directory, sessionID);
+        change(() => records.removeSessionData(directory, instance, sessionID));
+        return;
+      }
+      case "session.status": {
+        const { sessionID, status } = payload.properties;
+        change(() => {
+          instance.statuses[sessionID] = status;
+          if (status.type === "busy") delete instance.errors[sessionID];
+          if (status.type === "idle") {
+            instance.permissions[sessionID] = [];
+            delete instance.activity[sessionID];
+          }
+        });
+        return;
+      }
+      case "session.diff": {
+        const { sessionID, diff } = payload.properties;
+        change(() => {
+          instance.sessionDiff[sessionID] = diff ?? Reflect.get(payload.properties, "files") ?? [];
+          records.noteDiff(directory, instance, sessionID);
+        });
+        return;
+      }
+      case "session.error": {
+        const { error } = payload.properties;
+        const sessionID = errorSessionID(payload.properties);
+        if (sessionID === undefined) return;
+        const publicError = readPublicErrorMetadata(error);
+        change(() => {
+          instance.errors[sessionID] = {
+            message: toErrorMessage(error),
+            time: now(),
+            ...(publicError && { publicError }),
+          };
+        });
+        return;
+      }
+      case "session.progress":
+      case "session.stalled": {
+        const { sessionID, label, phase } = payload.properties;
+        const waitedMs = payload.type === "session.stalled" ? payload.properties.waitedMs : undefined;
+        const waited = typeof waitedMs === "number" ? ` (waiting ${Math.round(waitedMs / 1000)}s)` : "";
+        change(() => {
+          instance.activity[sessionID] = (label ?? phase ?? "") + waited;
+        });
+        return;
+      }
+      case "message.updated":
+        updateMessage(directory, instance, payload.properties.info);
+        return;
+      case "message.removed": {
+        const { sessionID, messageID } = payload.properties;
+        if (!instance.hydrated[sessionID]) return;
+        change(() => {
+          const messages = instance.messages[sessionID] ?? [];
+          instance.messages[sessionID] = messages.filter((message) => message.id !== messageID);
+          delete instance.parts[messageID];
+        });
+        return;
+      }
+      case "message.part.updated": {
+        const { part, delta } = payload.properties;
+        if (instance.hydrated[part.sessionID]) change(() => updatePart(instance, part, delta));
+        else loadSession(directory, part.sessionID);
+        return;
+      }
+      case "message.part.removed": {
+        const { messageID, partID } = payload.properties;
+        if (!messageID) return;
+        change(() => {
+          const parts = instance.parts[messageID];
+          if (parts) instance.parts[messageID] = parts.filter((part) => part.id !== partID);
+        });
+        return;
+      }
+      case "permission.asked": {
+        const request = payload.properties;
+        change(() => {
+          const pending = instance.permissions[request.sessionID] ?? [];
+          instance.permissions[request.sessionID] = pending;
+          if (!pending.some((each) => each.id === request.id)) pending.push(request);
+        });
+        return;
+      }
+      case "permission.replied": {
+        const { sessionID, requestID, reply } = payload.properties;
+        const key = requestKey(directory, sessionID, requestID);
+        const pending = records.pendingPermissionReplies.get(key);
+        if (pending) {
+          pending.confirmedByEvent = true;
+          pending.acceptedByEvent = pending.reply === reply;
+        }
+        records.permissionsToVerify.delete(key);
+        change(() => removePermission(instance, sessionID, requestID));
+        return;
+      }
+      case "question.asked":
+      case "question.updated":
+        questions.observe(directory, payload.properties);
+        questions.publish(directory);
+        return;
+      case "question.replied":
+      case "question.rejected": {
+        const { sessionID, requestID } = payload.properties;
+        const isRejected = payload.type === "question.rejected";
+        // Its defaults already count; the engine only closes it.
+        if (isRejected && questions.find(directory, sessionID, requestID)?.status === "timed-out") return;
+        questions.settle(directory, sessionID, requestID, isRejected ? "cancelled" : "answered");
+        questions.publish(directory);
+        return;
+      }
+      case "todo.updated":
+      case "session.todo": {
+        const { sessionID, todos } = payload.properties;
+        change(() => {
+          instance.todos[sessionID] = todos ?? Reflect.get(payload.properties, "todo") ?? [];
+        });
+        return;
+      }
+      case "shell.started":
+        change(() => mergeShell(instance.shells, payload.properties.info));
+        return;
+      case "shell.output": {
+        const { id, delta } = payload.properties;
+        change(() => {
+          instance.shellOutput[id] = ((instance.shellOutput[id] ?? "") + delta).slice(-SHELL_OUTPUT_MAX_CHARS);
+        });
+        return;
+      }
+      case "shell.exited": {
+        const { id, sessionID, exitCode, status, termination } = payload.properties;
+        const shell = instance.shells.find((each) => each.id === id);
+        if (!shell) return;
+        change(() => {
+          const ended = termination ?? shell.termination;
+          const outcome = {
+            status,
+            ...(exitCode !== undefined && { exitCode }),
+            ...(ended && { termination: ended }),
+          };
+          Object.assign(shell, outcome, { exitedAt: now() });
+          instance.shellNotice = {
+            ...outcome,
+            shellID: id,
+            sessionID: shell.sessionID ?? sessionID,
+            description: shell.description ?? shell.command,
+            occurredAt: now(),
+          };
+        });
+        return;
+      }
+      case "session.goal.updated":
+      case "session.goal.continued":
+      case "session.goal.judging":
+      case "session.goal.judged": {
+        const { sessionID, goal } = payload.properties;
+        if (!sessionID) return;
+        change(() => {
+          instance.goals[sessionID] = goal;
+        });
+        return;
+      }
+      case "pty.created":
+      case "pty.updated":
+        change(() => mergePty(instance, payload.properties.info ?? payload.properties));
+        return;
+      case "pty.exited":
+      case "pty.deleted": {
+        const id = payload.properties.id ?? Reflect.get(payload.properties, "ptyID");
+        if (!instance.ptys.some((pty) => pty.id === id)) return;
+        const isDeleted = payload.type === "pty.deleted";
+        change(() => {
+          instance.ptys = isDeleted
+            ? instance.ptys.filter((pty) => pty.id !== id)
+            : instance.ptys.map((pty) => (pty.id === id ? { ...pty, status: "exited" } : pty));
+        });
+        return;
+      }
+      case "vcs.branch.updated": {
+        const { branch } = payload.properties;
+        box.update(() => {
+          instance.vcs = branch === undefined ? {} : { branch };
+        }, conversationUnchanged(directory));
+        return;
+      }
+      case "file.edited":
+        options.refreshFileStatus(directory);
+        return;
+      default:
+        // Other modules listen to it, or it is newer than this page.
+        return;
+    }
+  }
+
+  function updateMessage(directory: string, instance: EngineInstance, info: MessageInfo): void {
+    const { sessionID } = info;
+    if (!instance.hydrated[sessionID]) {
+      loadSession(directory, sessionID);
+      return;
+    }
+    box.update(() => {
+      const messages = instance.messages[sessionID] ?? [];
+      instance.messages[sessionID] = messages;
+      const isNew = putMessage(messages, info);
+      if (!isNew || messages.length <= messageCap || isSelected(directory, sessionID)) return;
+      const oldest = messages.shift();
+      if (oldest) delete instance.parts[oldest.id];
+    });
+  }
+
+  return (event) => {
+    const { directory, payload } = event;
+    try {
+      if (payload.type === "provider.updated") {
+        const directories = directory
+          ? [directory]
+          : Object.entries(box.get().instances).flatMap(([key, each]) => (each?.hydration === "ready" ? [key] : []));
+        for (const each of directories) options.refreshProviders(each);
+        return;
+      }
+      const known = { type: payload.type, properties: payload.properties ?? {} };
+      if (directory) {
+        const instance = records.ensureInstance(directory);
+        if (isKnownEvent(known)) reduce(directory, instance, known);
+      }
+    } catch (error) {
+      console.error(`dispatch failed for ${payload?.type} (dir=${directory})`, error);
+    }
+  };
+}
+
+/** Takes the engine at its word: what breaks its promise fails where it is read. Unknown types fit no case. */
+export function isKnownEvent(payload: {
+  readonly type: string;
+  readonly properties?: object;
+}): payload is KnownEngineEvent {
+  return typeof payload.type === "string" && isPlainRecord(payload.properties);
+}
+
+/** The session that an error belongs to; some engines name it only inside. */
+export function errorSessionID(properties: {
+  readonly sessionID?: string;
+  readonly error?: unknown;
+}): string | undefined {
+  if (properties.sessionID) return properties.sessionID;
+  const data = isPlainRecord(properties.error) ? properties.error["data"] : undefined;
+  const sessionID = isPlainRecord(data) ? data["sessionID"] : undefined;
+  return typeof sessionID === "string" ? sessionID : undefined;
+}
+
+export const requestKey = (directory: string, sessionID: string, requestID: string): string =>
+  JSON.stringify([directory, sessionID, requestID]);
+
+export function removePermission(instance: EngineInstance, sessionID: string, requestID: string): void {
+  const pending = instance.permissions[sessionID];
+  if (pending) instance.permissions[sessionID] = pending.filter((request) => request.id !== requestID);
+}
+
+/** A part that grows keeps its other fields; it comes with its whole text each time. */
+function updatePart(instance: EngineInstance, part: MessagePart, delta: string | undefined): void {
+  const parts = instance.parts[part.messageID];
+  if (!parts) {
+    instance.parts[part.messageID] = [part];
+    return;
+  }
+  const { found, index } = sortedArray.search(parts, part.id, idOf);
+  const stored = found ? parts[index] : undefined;
+  const grows =
+    Boolean(delta) &&
+    stored?.type === part.type &&
+    (part.type === "text" || part.type === "reasoning") &&
+    typeof part.text === "string";
+  if (grows && (stored?.type === "text" || stored?.type === "reasoning")) stored.text = part.text;
+  else parts.splice(index, found ? 1 : 0, part);
+}
+
+function mergePty(instance: EngineInstance, pty: Pty | { readonly info: Pty }): void {
+  if (!("id" in pty)) return;
+  const known = instance.ptys.find((each) => each.id === pty.id);
+  if (known) Object.assign(known, pty);
+  else instance.ptys.push(pty);
+}

@@ -1,0 +1,93 @@
+import { abortableWait, systemTimers, type Timers } from "@ostrel/protocol/async";
+import type { EngineEvent } from "@ostrel/protocol/engine";
+import { createSseFrameSplitter, readFrameData, SSE_MAX_FRAME_BYTES } from "@ostrel/protocol/wire";
+import type { EngineTransport } from "./transport";
+
+const SSE_RETRY_BASE_MS = 250;
+const SSE_RETRY_MAX_MS = 30_000;
+const BYTES_PER_MB = 1024 * 1024;
+
+/** "connecting" until the first connection stands, "reconnecting" whenever a later one is gone. */
+export type EngineStreamState = "connecting" | "connected" | "reconnecting";
+
+export interface EventStreamOptions {
+  /** Looks at a frame's text before it is parsed; false drops it. */
+  readonly acceptsRawEvent?: (data: string) => boolean;
+  readonly onEvent: (event: EngineEvent) => void;
+  readonly onState?: (state: EngineStreamState) => void;
+  readonly timers?: Timers;
+}
+
+/** Follows the engine's one event stream, through every loss of the connection, until it is closed. */
+export function openGlobalEventStream(transport: EngineTransport, options: EventStreamOptions): { close(): void } {
+  const { acceptsRawEvent, onEvent, onState, timers = systemTimers } = options;
+  const controller = new AbortController();
+  const { signal } = controller;
+  let wasConnected = false;
+
+  function handleFrame(frame: string): void {
+    const data = readFrameData(frame, "");
+    if (data === "" || signal.aborted) return;
+    try {
+      if (acceptsRawEvent?.(data) === false) return;
+      onEvent(JSON.parse(data));
+    } catch {
+      // A broken frame costs that one event, not the connection.
+    }
+  }
+
+  /** Reads until the connection ends; tells through `onData` that something came. */
+  async function connect(onData: () => void): Promise<void> {
+    const splitter = createSseFrameSplitter(SSE_MAX_FRAME_BYTES, warnOfSkippedFrame);
+    const response = await transport.fetch(`${transport.baseUrl}/global/event`, { signal });
+    if (!response.ok || !response.body) throw new Error(`SSE ${response.status}`);
+    signal.throwIfAborted();
+    wasConnected = true;
+    onState?.("connected");
+    const decoder = new TextDecoder();
+    const reader = response.body.getReader();
+    while (true) {
+      const { done, value } = await reader.read();
+      if (done || signal.aborted) return;
+      onData();
+      const text = decoder.decode(value, { stream: true });
+      if (text !== "") splitter.push(text, handleFrame);
+    }
+  }
+
+  async function follow(): Promise<void> {
+    if (signal.aborted) return;
+    onState?.("connecting");
+    let attempt = 0;
+    while (!signal.aborted) {
+      let hasData = false;
+      try {
+        await connect(() => {
+          hasData = true;
+        });
+      } catch (error) {
+        if (signal.aborted) return;
+        console.warn("[sse] global event stream failed; reconnecting", error);
+      }
+      if (signal.aborted) return;
+      const delay = Math.min(SSE_RETRY_BASE_MS * 2 ** Math.min(attempt, 20), SSE_RETRY_MAX_MS);
+      attempt = hasData ? 0 : attempt + 1;
+      onState?.(wasConnected ? "reconnecting" : "connecting");
+      try {
+        await abortableWait(delay, signal, timers);
+      } catch {
+        // Closed while it waited.
+        return;
+      }
+    }
+  }
+
+  // Nothing is reported before the caller has the stream.
+  void Promise.resolve().then(follow);
+  return { close: () => controller.abort(new DOMException("Event stream closed", "AbortError")) };
+}
+
+function warnOfSkippedFrame(bytes: number): void {
+  const size = (bytes / BYTES_PER_MB).toFixed(1);
+  console.warn(`[sse] skipped one ${size} MB event frame above the ${SSE_MAX_FRAME_BYTES / BYTES_PER_MB} MB limit`);
+}

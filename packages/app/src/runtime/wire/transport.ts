@@ -1,0 +1,50 @@
+export interface QueryEntries {
+  readonly [key: string]: unknown;
+}
+
+/** Every request to the engine goes through the one transport of its runtime. */
+export interface EngineTransport {
+  /** Without a slash at its end. */
+  readonly baseUrl: string;
+  /** Present only when one was given. */
+  readonly password?: string;
+  /** Adds the login. The wrappers of the runtime replace it in place. */
+  fetch: (input: string | URL, init?: RequestInit) => Promise<Response>;
+  /** An address for a WebSocket. It holds the password: never log it. */
+  wsUrl(path: string, query?: QueryEntries): string;
+  /** An address for places that can't send headers. It holds the password: never log it. */
+  authedUrl(path: string, query?: QueryEntries): string;
+}
+
+const ENGINE_USER = "orvane";
+
+export function createEngineTransport(baseUrl: string, password?: string): EngineTransport {
+  const base = baseUrl.replace(/\/+$/, "");
+  const authorization = password ? `Basic ${encodeBase64(`${ENGINE_USER}:${password}`)}` : undefined;
+  return {
+    baseUrl: base,
+    ...(password === undefined ? {} : { password }),
+    fetch(input, init) {
+      if (authorization === undefined) return fetch(input, init);
+      const headers = new Headers(init?.headers);
+      headers.set("authorization", authorization);
+      return fetch(input, { ...init, headers });
+    },
+    wsUrl: (path, query) => base.replace(/^http/, "ws") + appendQueryString(path, { ...query, password }),
+    authedUrl: (path, query) => base + appendQueryString(path, { ...query, password }),
+  };
+}
+
+/** Adds the entries that are texts, in their order. */
+export function appendQueryString(path: string, entries: QueryEntries): string {
+  const query = Object.entries(entries)
+    .filter((entry): entry is [string, string] => typeof entry[1] === "string")
+    .map(([key, value]) => `${key}=${encodeURIComponent(value)}`)
+    .join("&");
+  if (query === "") return path;
+  return path + (path.includes("?") ? "&" : "?") + query;
+}
+
+function encodeBase64(text: string): string {
+  return btoa(String.fromCharCode(...new TextEncoder().encode(text)));
+}

@@ -1,0 +1,80 @@
+import type { EngineServerInfo, OstrelBridge } from "@ostrel/protocol/bridge";
+import { getDesktopBridge } from "../../util/bridge";
+import { isAbsoluteWorkspacePath } from "../../util/paths";
+import { readHashWorkspaceDirectory } from "../../util/route";
+
+export interface EngineConnection {
+  readonly url: string;
+  readonly password: string;
+  readonly directory: string;
+}
+
+/** For pages in a plain browser. Settings of the build, and of development builds only: the password never ships. */
+export const DEV_ENGINE_CONNECTION: EngineConnection = import.meta.env.DEV
+  ? developmentConnection({
+      url: import.meta.env["VITE_ENGINE_URL"],
+      password: import.meta.env["VITE_ENGINE_PASSWORD"],
+      directory: import.meta.env["VITE_ENGINE_DIRECTORY"],
+    })
+  : developmentConnection({});
+
+export function developmentConnection(settings: {
+  readonly url?: string | undefined;
+  readonly password?: string | undefined;
+  readonly directory?: string | undefined;
+}): EngineConnection {
+  const { url = "", password = "", directory } = settings;
+  return {
+    url: url || "http://127.0.0.1:4177",
+    password,
+    directory: isAbsoluteWorkspacePath(directory) ? directory : "/",
+  };
+}
+
+export const hasDesktopBridge: boolean = getDesktopBridge() !== undefined;
+
+/**
+ * The workspace that this window shows. It changes: read it where you need it, never keep a copy. A loop takes it once
+ * and starts anew with `bootId`.
+ */
+export let currentWorkspaceDirectory: string = readHashWorkspaceDirectory() ?? DEV_ENGINE_CONNECTION.directory;
+
+/** The window shows the folder in which the engine started, and the user hasn't made it a workspace. */
+export let unclaimedBootstrapFlag = false;
+
+/** Scripts beside the engine that belong to its visual companion. */
+export let visualCompanionScripts: readonly string[] = [];
+
+/** Only the runtime provider moves the window. */
+export function setCurrentWorkspace(directory: string, isUnclaimedBootstrap: boolean): void {
+  currentWorkspaceDirectory = directory;
+  unclaimedBootstrapFlag = isUnclaimedBootstrap;
+}
+
+export function clearUnclaimedBootstrapFlag(): void {
+  unclaimedBootstrapFlag = false;
+}
+
+export function setVisualCompanionScripts(scripts: unknown): void {
+  visualCompanionScripts = Array.isArray(scripts) ? [...new Set(scripts.filter(isAbsoluteWorkspacePath))] : [];
+}
+
+export interface ServerLookup {
+  readonly bridge: OstrelBridge | undefined;
+  readonly fallback: EngineConnection;
+  readonly protocol: string;
+  readonly userAgent: string;
+}
+
+export type EngineServer = Pick<EngineServerInfo, "url" | "password" | "directory"> & Partial<EngineServerInfo>;
+
+/** How to reach the engine. The host answers once the engine is ready. */
+export async function resolveEngineServer(lookup: ServerLookup): Promise<EngineServer> {
+  const { bridge, fallback, protocol, userAgent } = lookup;
+  if (bridge?.getServer) return bridge.getServer();
+  // A page of the application that lost its bridge must not talk to a development engine.
+  if (bridge || protocol === "file:" || /\bElectron\//i.test(userAgent)) {
+    throw new Error("Ostrel desktop bridge is unavailable. Restart the application.");
+  }
+  return fallback;
+}

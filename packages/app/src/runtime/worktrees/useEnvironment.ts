@@ -1,0 +1,98 @@
+import type { ChildRepository } from "@ostrel/protocol/bridge";
+import { useCallback, useEffect, useState } from "react";
+import { translate, translatePhrase } from "../../i18n/translate";
+import { sendPageEvent } from "../../util/pageEvents";
+import { useRuntime, useStableRuntimeSelector } from "../provider/hooks";
+import type { EngineState } from "../store/engineStore";
+import type { EngineTransport } from "../wire/transport";
+import { currentWorkspaceDirectory } from "../workspace/currentWorkspace";
+import { environmentModeOf, hasNoRepository, localDirectoryOf } from "./environmentModel";
+import { createWorktree, listWorktrees } from "./worktreeClient";
+
+export type ListChildRepositories = (
+  transport: EngineTransport,
+  directory: string,
+) => Promise<readonly ChildRepository[]>;
+
+/** Asks the shell to move the window. */
+export function selectEnvironment(directory: string): void {
+  sendPageEvent("ostrel:select-environment", { directory });
+}
+
+/** What the menu shows of the current workspace, read anew each time it opens. */
+export function useEnvironment(
+  directory: string,
+  isOpen: boolean,
+  listRepositories: ListChildRepositories,
+  onChosen: () => void,
+) {
+  const { transport } = useRuntime();
+  const project = useStableRuntimeSelector(
+    useCallback((state: EngineState) => state.instances[directory]?.project, [directory]),
+  );
+  const isOutsideGit = hasNoRepository(project);
+  const [phase, setPhase] = useState<"idle" | "loading" | "error" | "creating">("idle");
+  const [error, setError] = useState<string>();
+  const [worktrees, setWorktrees] = useState<readonly string[]>([]);
+  const [repositories, setRepositories] = useState<readonly ChildRepository[]>([]);
+
+  useEffect(() => {
+    if (!isOpen) return;
+    let isWanted = true;
+    setPhase("loading");
+    setError(undefined);
+    setWorktrees([]);
+    setRepositories([]);
+    const load = isOutsideGit
+      ? listRepositories(transport, directory).then((found) => () => setRepositories(found))
+      : listWorktrees(transport, directory).then((found) => () => setWorktrees(found));
+    load.then(
+      (show) => {
+        if (!isWanted) return;
+        show();
+        setPhase("idle");
+      },
+      () => {
+        if (isWanted) setPhase("error");
+      },
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [isOpen, isOutsideGit, directory, transport, listRepositories]);
+
+  function choose(chosen: string): void {
+    onChosen();
+    selectEnvironment(chosen);
+  }
+
+  async function create(from: string): Promise<void> {
+    const startedIn = currentWorkspaceDirectory;
+    setPhase("creating");
+    setError(undefined);
+    try {
+      const created = await createWorktree(transport, from);
+      setPhase("idle");
+      // Whoever has gone to another workspace meanwhile stays there.
+      if (currentWorkspaceDirectory === startedIn) choose(created.directory);
+    } catch (failure) {
+      const message = failure instanceof Error ? failure.message : "";
+      const saysNothing = message === "" || /^HTTP \d+$/.test(message);
+      setError(translatePhrase(saysNothing ? "无法新建隔离工作树，请重试。" : message));
+      setPhase("error");
+    }
+  }
+
+  return {
+    mode: environmentModeOf(project, directory),
+    directory,
+    localDirectory: localDirectoryOf(project, directory),
+    isOutsideGit,
+    phase,
+    errorText: error ?? translate("environment.loadFailed"),
+    worktrees,
+    repositories,
+    choose,
+    create,
+  };
+}

@@ -1,0 +1,258 @@
+import { createEmitter } from "@ostrel/protocol/collections";
+import type { ExecutionRecord, ExecutionReference } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
+import type { ExecutionScope } from "../../runtime/core/services";
+import type { KeyValueStorage } from "../../util/storage";
+import { canonicalJson } from "../revision/canonicalJson";
+import {
+  executionReadiness,
+  executionScopeKey,
+  isBehind,
+  isExecutionId,
+  parseExecutionRecord,
+  parseExecutionReference,
+} from "./executionRecords";
+
+const MAX_HANDLED = 2048;
+const MAX_UNOBSERVED = 32;
+const KEY_PREFIX = "ostrel.execution.v1:";
+
+export type Admission = "accept" | "duplicate" | "stale" | "conflict";
+
+export interface ExecutionCandidate {
+  readonly key: string;
+  readonly scope: ExecutionScope;
+  readonly record: ExecutionRecord;
+}
+
+/** Remembers the executions that this client saw at work, across restarts, and hands each completion on once. */
+export interface ExecutionLedger {
+  readonly scopes: readonly ExecutionScope[];
+  key(scope: ExecutionScope, executionID: string): string;
+  subscribe(listener: () => void): () => void;
+  current(scope: ExecutionScope): ExecutionReference | undefined;
+  /** Executions of which the end is awaited. */
+  observed(scope: ExecutionScope): readonly string[];
+  /** Takes over the execution that a session is at now. */
+  admit(scope: ExecutionScope, reference: ExecutionReference, replaceSameRevision?: boolean): Admission;
+  /** False when the record is older than, or contradicts, what is known. */
+  ingest(scope: ExecutionScope, record: ExecutionRecord): boolean;
+  /** What is known of these can't be trusted until the engine confirms it. */
+  unknown(scope: ExecutionScope, executionIDs: readonly string[]): void;
+  ready(): readonly ExecutionCandidate[];
+  candidate(key: string): ExecutionCandidate | undefined;
+  /** Hands a completion on. False when somebody else has. */
+  handledCandidate(key: string): boolean;
+  remove(scope: ExecutionScope): void;
+}
+
+interface Entry {
+  readonly record: ExecutionRecord;
+  observed: boolean;
+  unknown: boolean;
+}
+
+interface ScopeState {
+  readonly scope: ExecutionScope;
+  current?: ExecutionReference;
+  readonly seen: Set<string>;
+  readonly observations: Map<string, ExecutionReference>;
+  readonly entries: Map<string, Entry>;
+}
+
+export function createExecutionLedger(service: string, storage: KeyValueStorage | undefined): ExecutionLedger {
+  const changes = createEmitter();
+  const states = new Map<string, ScopeState>();
+  const handled = new Set<string>();
+  restore();
+
+  const keyOf = (scope: ExecutionScope, executionID: string) =>
+    JSON.stringify([service, executionScopeKey(scope), executionID]);
+
+  function stateOf(scope: ExecutionScope): ScopeState {
+    const key = executionScopeKey(scope);
+    const known = states.get(key) ?? { scope, seen: new Set(), observations: new Map(), entries: new Map() };
+    states.set(key, known);
+    return known;
+  }
+
+  function restore(): void {
+    try {
+      const document = asPlainRecord(JSON.parse(storage?.getItem(KEY_PREFIX + service) ?? "null"));
+      const { version, pending, observations, handled: keys } = document ?? {};
+      if (version !== 1 || document?.["service"] !== service || !Array.isArray(pending) || !Array.isArray(keys)) return;
+      for (const key of keys.slice(-MAX_HANDLED)) if (typeof key === "string") handled.add(key);
+      for (const item of Array.isArray(observations) ? observations : []) {
+        const scope = parseScope(asPlainRecord(item)?.["scope"]);
+        const reference = parseExecutionReference(asPlainRecord(item)?.["reference"]);
+        if (scope && reference) stateOf(scope).observations.set(reference.executionID, reference);
+      }
+      for (const item of pending) {
+        const scope = parseScope(item);
+        const record = scope && parseExecutionRecord(item, scope);
+        // It may have gone on meanwhile: the engine must confirm it.
+        if (record) stateOf(scope).entries.set(record.executionID, { record, observed: true, unknown: true });
+      }
+    } catch {
+      // Then only completions from now on are reported.
+    }
+  }
+
+  function persist(): void {
+    const all = [...states.values()];
+    const document = {
+      version: 1,
+      service,
+      pending: all.flatMap(({ entries }) =>
+        [...entries.values()].flatMap((each) => (each.observed ? each.record : [])),
+      ),
+      observations: all.flatMap(({ scope, observations }) =>
+        [...observations.values()].map((reference) => ({ scope, reference })),
+      ),
+      handled: [...handled],
+    };
+    try {
+      storage?.setItem(KEY_PREFIX + service, JSON.stringify(document));
+    } catch {
+      // The ledger goes on in memory.
+    }
+  }
+
+  function changed(): void {
+    persist();
+    changes.emit();
+  }
+
+  function handOff(state: ScopeState, executionID: string): void {
+    const entry = state.entries.get(executionID);
+    if (entry) entry.observed = false;
+    state.observations.delete(executionID);
+    handled.add(keyOf(state.scope, executionID));
+    for (const oldest of handled) {
+      if (handled.size <= MAX_HANDLED) break;
+      handled.delete(oldest);
+    }
+  }
+
+  function dropOldEntries({ entries, seen, current }: ScopeState): void {
+    const unobserved = [...entries].filter(([, { observed }]) => !observed).map(([executionID]) => executionID);
+    for (const executionID of unobserved.slice(0, -MAX_UNOBSERVED)) {
+      entries.delete(executionID);
+      if (executionID !== current?.executionID) seen.delete(executionID);
+    }
+  }
+
+  function ready(): readonly ExecutionCandidate[] {
+    return [...states.values()].flatMap(({ scope, entries }) =>
+      [...entries.values()].flatMap(({ record, observed, unknown }) =>
+        observed && !unknown && executionReadiness(record) === "ready"
+          ? { key: keyOf(scope, record.executionID), scope, record }
+          : [],
+      ),
+    );
+  }
+
+  const candidate = (key: string) => ready().find((each) => each.key === key);
+
+  return {
+    get scopes() {
+      return [...states.values()].map(({ scope }) => scope);
+    },
+    key: keyOf,
+    subscribe: changes.on,
+    current: (scope) => states.get(executionScopeKey(scope))?.current,
+    observed(scope) {
+      const state = states.get(executionScopeKey(scope));
+      if (!state) return [];
+      const entries = [...state.entries].filter(([, { observed }]) => observed).map(([executionID]) => executionID);
+      return [...new Set([...state.observations.keys(), ...entries])];
+    },
+    admit(scope, reference, replaceSameRevision = false) {
+      const { executionID } = reference;
+      if (reference.sessionID !== scope.sessionID) return "conflict";
+      const state = stateOf(scope);
+      const { current } = state;
+      if (current) {
+        const isSame = current.executionID === executionID;
+        if (reference.sessionRevision < current.sessionRevision) return "stale";
+        if (isSame && isBehind(reference, current)) return "conflict";
+        if (reference.sessionRevision === current.sessionRevision) {
+          if (canonicalJson(reference) === canonicalJson(current)) return "duplicate";
+          if (!replaceSameRevision) return "conflict";
+        }
+        // A session doesn't go back to an execution that it has left.
+        if (!isSame && state.seen.has(executionID)) return "conflict";
+      }
+      state.current = structuredClone(reference);
+      state.seen.add(executionID);
+      const entry = state.entries.get(executionID);
+      if (entry && isBehind(entry.record, reference)) entry.unknown = true;
+      const isObserved = state.observations.has(executionID) || entry?.observed;
+      if (!handled.has(keyOf(scope, executionID)) && (reference.status.type !== "idle" || isObserved)) {
+        state.observations.set(executionID, state.current);
+      }
+      persist();
+      return "accept";
+    },
+    ingest(scope, record) {
+      const { executionID } = record;
+      const state = stateOf(scope);
+      const { current, observations, entries } = state;
+      const isCurrent = current?.executionID === executionID;
+      const reference = observations.get(executionID) ?? (isCurrent ? current : undefined);
+      if (reference && isBehind(record, reference)) return false;
+      const known = entries.get(executionID);
+      if (known) {
+        const { record: before } = known;
+        if (record.revision < before.revision || isBehind(record, before)) return false;
+        if (before.inputID !== undefined && record.inputID !== before.inputID) return false;
+        const isAltered = record.revision === before.revision && canonicalJson(record) !== canonicalJson(before);
+        const isRevoked =
+          before.outcome !== undefined &&
+          (record.outcome !== before.outcome || record.completionID !== before.completionID);
+        if (isAltered || isRevoked) {
+          known.unknown = true;
+          return false;
+        }
+      }
+      const isRunningHere = record.outcome === undefined && isCurrent && current?.ownerEpoch === record.ownerEpoch;
+      const isObserved = known?.observed || observations.has(executionID) || isRunningHere;
+      const entry: Entry = {
+        record: structuredClone(record),
+        observed: Boolean(isObserved) && !handled.has(keyOf(scope, executionID)),
+        unknown: false,
+      };
+      entries.set(executionID, entry);
+      if (entry.observed && executionReadiness(record) === "silent") handOff(state, executionID);
+      dropOldEntries(state);
+      changed();
+      return true;
+    },
+    unknown(scope, executionIDs) {
+      const entries = states.get(executionScopeKey(scope))?.entries;
+      for (const executionID of executionIDs) {
+        const entry = entries?.get(executionID);
+        if (entry) entry.unknown = true;
+      }
+    },
+    ready,
+    candidate,
+    handledCandidate(key) {
+      const found = candidate(key);
+      const state = found && states.get(executionScopeKey(found.scope));
+      if (!found || !state) return false;
+      handOff(state, found.record.executionID);
+      changed();
+      return true;
+    },
+    remove(scope) {
+      if (states.delete(executionScopeKey(scope))) changed();
+    },
+  };
+}
+
+function parseScope(value: unknown): ExecutionScope | undefined {
+  const { projectID, directory, sessionID } = asPlainRecord(value) ?? {};
+  if (!isExecutionId(projectID) || !isExecutionId(sessionID) || typeof directory !== "string") return undefined;
+  return { projectID, directory, sessionID };
+}

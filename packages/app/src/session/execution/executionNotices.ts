@@ -1,0 +1,85 @@
+import type { TaskCompletionInput } from "@ostrel/protocol/bridge";
+import { translate } from "../../i18n/translate";
+import type { EngineState } from "../../runtime/store/engineStore";
+import { findSession } from "../lists/metadataIndex";
+import type { NotificationPreferences } from "../notices/preferences";
+import type { ExecutionCandidate, ExecutionLedger } from "./executionLedger";
+import { extractExecutionFinalReply } from "./executionTracker";
+
+export interface CompletionPreferences extends Pick<NotificationPreferences, "taskCompletion"> {
+  readonly enabled: boolean;
+}
+
+export interface ExecutionNotifierOptions {
+  readonly ledger: ExecutionLedger;
+  readonly state: () => EngineState;
+  readonly preferences: () => CompletionPreferences;
+  /** Its end is reported with something larger. */
+  readonly silent?: (candidate: ExecutionCandidate) => boolean;
+  readonly notify?: ((request: TaskCompletionInput) => Promise<unknown>) | undefined;
+  readonly onHandled?: (candidate: ExecutionCandidate) => void;
+}
+
+export async function executionCompletionId({ key, record }: ExecutionCandidate): Promise<string> {
+  const text = JSON.stringify([key, record.turnID, record.completionID]);
+  const digest = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text));
+  return `e6_${Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, "0")).join("")}`;
+}
+
+/** Raises a notice for each execution that the ledger reports as done. With notices off it is only taken off the list. */
+export function createExecutionCompletionNotifier(options: ExecutionNotifierOptions): {
+  consume(): void;
+  dispose(): void;
+} {
+  const { ledger, state, notify } = options;
+  const inFlight = new Set<string>();
+  let isDisposed = false;
+
+  const isQuiet = (candidate: ExecutionCandidate) =>
+    candidate.scope.sessionID.startsWith("ses_workflow_") || (options.silent?.(candidate) ?? false);
+  const isWanted = (candidate: ExecutionCandidate) => {
+    const { enabled, taskCompletion } = options.preferences();
+    return enabled && taskCompletion !== "never" && !isQuiet(candidate);
+  };
+
+  async function handle(seen: ExecutionCandidate): Promise<void> {
+    const completionID = notify && isWanted(seen) ? await executionCompletionId(seen) : undefined;
+    const candidate = ledger.candidate(seen.key);
+    if (isDisposed || !candidate) return;
+    const { directory, sessionID } = candidate.scope;
+    const title = findSession(state().instances[directory], sessionID)?.title?.trim();
+    const finalReply = extractExecutionFinalReply(state(), candidate);
+    if (!ledger.handledCandidate(candidate.key)) return;
+    options.onHandled?.(candidate);
+    if (completionID === undefined || !isWanted(candidate)) return;
+    await notify?.({
+      completionID,
+      directory,
+      sessionID,
+      title: title || translate("shell.untitledTask"),
+      ...(finalReply && { finalReply }),
+      foreground: options.preferences().taskCompletion === "always",
+    });
+  }
+
+  function consume(): void {
+    if (isDisposed) return;
+    for (const candidate of ledger.ready()) {
+      if (inFlight.has(candidate.key)) continue;
+      inFlight.add(candidate.key);
+      // A notice that can't be shown is not worth another notice.
+      const done = () => inFlight.delete(candidate.key);
+      handle(candidate).then(done, done);
+    }
+  }
+
+  const stop = ledger.subscribe(consume);
+  consume();
+  return {
+    consume,
+    dispose() {
+      isDisposed = true;
+      stop();
+    },
+  };
+}

@@ -1,0 +1,229 @@
+import type {
+  ExecutionPhase,
+  ExecutionRecord,
+  ExecutionReference,
+  ExecutionSource,
+  ExecutionWork,
+  SessionStatus,
+} from "@ostrel/protocol/engine";
+import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import type { ExecutionScope } from "../../runtime/core/services";
+
+/** The engine's records of its executions. One that breaks a rule is refused as a whole. */
+
+export const MAX_EXECUTION_IDS = 16;
+export const MAX_EXECUTION_RESPONSE_BYTES = 524_288;
+const MAX_WORK = 256;
+
+export const EXECUTION_SOURCES = [
+  "user",
+  "question-recovery",
+  "question-answer",
+  "continuation",
+  "compaction",
+] as const satisfies readonly ExecutionSource[];
+
+export const EXECUTION_PHASES = [
+  "checking",
+  "preparing",
+  "executing",
+  "waiting",
+  "finished",
+] as const satisfies readonly ExecutionPhase[];
+
+const OUTCOMES: ReadonlySet<unknown> = new Set(["succeeded", "failed", "cancelled", "superseded", "noop"]);
+const WORK_KINDS: ReadonlySet<unknown> = new Set([
+  "background",
+  "workflow",
+  "child",
+  "permission",
+  "question",
+  "goal",
+  "shell",
+]);
+const WORK_STATUSES: ReadonlySet<unknown> = new Set([
+  "running",
+  "waiting",
+  "succeeded",
+  "failed",
+  "cancelled",
+  "unknown",
+]);
+
+export function isExecutionId(value: unknown): value is string {
+  return typeof value === "string" && /^[A-Za-z0-9_-]{1,160}$/.test(value);
+}
+
+const isOptionalID = (value: unknown) => value === undefined || isExecutionId(value);
+const isCount = (value: unknown, min: number): value is number => Number.isSafeInteger(value) && Number(value) >= min;
+const isTextUpTo = (value: unknown, max: number) => typeof value === "string" && value !== "" && value.length <= max;
+
+export function executionScopeKey({ projectID, directory, sessionID }: ExecutionScope): string {
+  return JSON.stringify([projectID, directory, sessionID]);
+}
+
+function parseStatus(value: unknown): SessionStatus | undefined {
+  const { type, attempt, message, next, recovery } = asPlainRecord(value) ?? {};
+  if (type === "idle" || type === "busy") return { type };
+  if (type !== "retry" || !Number.isFinite(attempt) || typeof message !== "string" || !Number.isFinite(next)) {
+    return undefined;
+  }
+  if (recovery !== undefined && typeof recovery !== "string") return undefined;
+  const status = { type, attempt, message, next, ...(recovery !== undefined && { recovery }) };
+  return isRetry(status) ? status : undefined;
+}
+
+/** Its fields have been looked at; which recoveries there are is for the views to know. */
+function isRetry(status: object): status is SessionStatus {
+  return "attempt" in status;
+}
+
+/** The execution that a session's status names. */
+export function parseExecutionReference(value: unknown): ExecutionReference | undefined {
+  const record = asPlainRecord(value);
+  const { protocolVersion, sessionID, executionID, turnID, ownerEpoch, sessionRevision, step = 0 } = record ?? {};
+  const status = parseStatus(record?.["status"]);
+  const phase = EXECUTION_PHASES.find((each) => each === record?.["phase"]);
+  const source = EXECUTION_SOURCES.find((each) => each === record?.["source"]);
+  const isValid =
+    protocolVersion === 1 &&
+    isExecutionId(sessionID) &&
+    isExecutionId(executionID) &&
+    isCount(ownerEpoch, 1) &&
+    isCount(step, 0) &&
+    isCount(sessionRevision, 1);
+  if (!isValid || !status || !phase || !source || (turnID !== undefined && !isExecutionId(turnID))) return undefined;
+  return {
+    protocolVersion,
+    sessionID,
+    executionID,
+    ...(turnID !== undefined && { turnID }),
+    ownerEpoch,
+    step,
+    sessionRevision,
+    phase,
+    source,
+    status,
+  };
+}
+
+/** The form in which the store keeps it, so that its `type` reads like that of any status. */
+export function flattenExecutionReference({ status, ...fields }: ExecutionReference): SessionStatus {
+  return { ...status, ...fields };
+}
+
+function isWorkItem(value: unknown, owner: PlainRecord): value is ExecutionWork {
+  return (
+    isPlainRecord(value) &&
+    isTextUpTo(value["id"], 256) &&
+    isTextUpTo(value["incarnation"], 160) &&
+    isOptionalID(value["sessionID"]) &&
+    value["ownerExecutionID"] === owner["executionID"] &&
+    value["ownerTurnID"] === owner["turnID"] &&
+    WORK_KINDS.has(value["kind"]) &&
+    WORK_STATUSES.has(value["status"])
+  );
+}
+
+function isWorkList(value: unknown, owner: PlainRecord): boolean {
+  if (!Array.isArray(value) || value.length > MAX_WORK || !value.every((item) => isWorkItem(item, owner))) return false;
+  return new Set(value.map(({ id, incarnation }) => JSON.stringify([id, incarnation]))).size === value.length;
+}
+
+function isResult(value: unknown): boolean {
+  const { messageID, parentID, completed, failed, finish } = asPlainRecord(value) ?? {};
+  return (
+    isExecutionId(messageID) &&
+    isExecutionId(parentID) &&
+    Number.isFinite(completed) &&
+    typeof failed === "boolean" &&
+    (finish === undefined || typeof finish === "string")
+  );
+}
+
+export function isExecutionRecord(value: unknown, scope: ExecutionScope): value is ExecutionRecord {
+  if (!isPlainRecord(value)) return false;
+  const { projectID, directory, sessionID, outcome, result } = value;
+  return (
+    value["protocolVersion"] === 1 &&
+    isExecutionId(value["executionID"]) &&
+    isExecutionId(projectID) &&
+    projectID === scope.projectID &&
+    isTextUpTo(directory, 4096) &&
+    directory === scope.directory &&
+    isExecutionId(sessionID) &&
+    sessionID === scope.sessionID &&
+    [value["turnID"], value["inputID"], value["completionID"]].every(isOptionalID) &&
+    isCount(value["ownerEpoch"], 1) &&
+    isCount(value["revision"], 1) &&
+    isCount(value["step"], 0) &&
+    isCount(value["workRevision"], 0) &&
+    Number.isFinite(value["created"]) &&
+    Number.isFinite(value["updated"]) &&
+    typeof value["workComplete"] === "boolean" &&
+    EXECUTION_SOURCES.some((each) => each === value["source"]) &&
+    EXECUTION_PHASES.some((each) => each === value["phase"]) &&
+    isWorkList(value["work"], value) &&
+    (outcome === undefined || OUTCOMES.has(outcome)) &&
+    (result === undefined || isResult(result))
+  );
+}
+
+export function parseExecutionRecord(value: unknown, scope: ExecutionScope): ExecutionRecord | undefined {
+  return isExecutionRecord(value, scope) ? value : undefined;
+}
+
+export interface ExecutionSnapshot {
+  readonly current: ExecutionReference | undefined;
+  readonly executions: readonly ExecutionRecord[];
+  readonly missing: readonly string[];
+}
+
+export function parseExecutionSnapshot(value: unknown, scope: ExecutionScope): ExecutionSnapshot | undefined {
+  const { protocolVersion, current: given, executions, missing } = asPlainRecord(value) ?? {};
+  if (protocolVersion !== 1 || !Array.isArray(executions) || !Array.isArray(missing)) return undefined;
+  const records = executions.flatMap((each) => parseExecutionRecord(each, scope) ?? []);
+  const ids = new Set(records.map(({ executionID }) => executionID));
+  const isListValid = records.length === executions.length && ids.size === records.length;
+  const isCountValid = records.length <= MAX_EXECUTION_IDS + 1 && missing.length <= MAX_EXECUTION_IDS;
+  if (!isListValid || !isCountValid || !missing.every((id) => isExecutionId(id) && !ids.has(id))) return undefined;
+
+  const current = given === undefined ? undefined : parseExecutionReference(given);
+  if (given !== undefined && current?.sessionID !== scope.sessionID) return undefined;
+  const listed = records.find(({ executionID }) => executionID === current?.executionID);
+  const isSame =
+    !listed ||
+    (listed.ownerEpoch === current?.ownerEpoch &&
+      listed.step === (current.step ?? 0) &&
+      listed.turnID === current.turnID &&
+      listed.phase === current.phase);
+  return isSame ? { current, executions: records, missing } : undefined;
+}
+
+export type ExecutionReadiness = "silent" | "pending-evidence" | "waiting-work" | "ready";
+
+/** Whether the execution has truly finished, with all work that hangs on it. "silent": nobody needs to hear of it. */
+export function executionReadiness(record: ExecutionRecord): ExecutionReadiness {
+  const { outcome, phase, result, source, inputID, turnID, work } = record;
+  if (outcome !== undefined && outcome !== "succeeded") return "silent";
+  if (outcome !== "succeeded" || phase !== "finished" || !record.workComplete) return "pending-evidence";
+  const isAnswered =
+    result !== undefined &&
+    !result.failed &&
+    result.finish === "stop" &&
+    result.parentID === inputID &&
+    record.completionID === `cmp_${record.executionID}_${result.messageID}`;
+  if (!isAnswered) return "pending-evidence";
+  const isOwnBusiness = source === "compaction" || (source === "continuation" && inputID !== turnID);
+  if (isOwnBusiness || work.some(({ status }) => status === "failed" || status === "cancelled")) return "silent";
+  return work.every(({ status }) => status === "succeeded") ? "ready" : "waiting-work";
+}
+
+/** Older, by its owner and step, than the reference. */
+export function isBehind(
+  record: { readonly ownerEpoch: number; readonly step?: number },
+  reference: { readonly ownerEpoch: number; readonly step?: number },
+): boolean {
+  const epochs = record.ownerEpoch - reference.ownerEpoch;
+  return epochs < 0 || (epochs === 0 && (record.step ?? 0) < (reference.step ?? 0));
+}

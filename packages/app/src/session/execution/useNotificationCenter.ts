@@ -1,0 +1,172 @@
+import { useEffect, useSyncExternalStore } from "react";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { useRuntime } from "../../runtime/provider/hooks";
+import { loadSettings } from "../../state/settings";
+import { createFrameCoalescer } from "../../util/frames";
+import { onPageEvent } from "../../util/pageEvents";
+import { onStorageChange } from "../../util/storage";
+import { createStore, perOwner, type Store } from "../../util/store";
+import { subscribeSessionWork } from "../lifecycle/work";
+import {
+  collectNotificationSources,
+  createNotificationRecord,
+  mergeNotifications,
+  type NotificationRecord,
+  notificationListsEqual,
+  readStoredNotifications,
+  reconcileNotifications,
+  writeStoredNotifications,
+} from "../notices/notificationCentre";
+import { isNotificationKindEnabled, loadNotificationPreferences } from "../notices/preferences";
+import { getQuestionOwnershipResolver } from "../questions/ownership";
+import { currentRuntimeEvent } from "../revision/revisionTracker";
+import { isStreamingDeltaEvent } from "../revision/streamingEvents";
+import { getTaskNoticeGenerator } from "./taskNotices";
+
+export interface NotificationCenterSnapshot {
+  /** Newest first. */
+  readonly notifications: readonly NotificationRecord[];
+  readonly unreadCount: number;
+  readonly enabled: boolean;
+}
+
+export interface NotificationCentre extends Store<NotificationCenterSnapshot> {
+  /** Follows the runtime; returns the function that ends it. */
+  start(): () => void;
+  markRead(id: string): void;
+  markAllRead(): void;
+}
+
+export function createNotificationCentre(runtime: EngineRuntime, now: () => number = Date.now): NotificationCentre {
+  const stored = readStoredNotifications();
+  const readIDs = new Set(stored.readIDs);
+  let notifications: readonly NotificationRecord[] = stored.notifications.filter(({ outcomeID }) => outcomeID);
+  let enabled = loadSettings().notifications;
+  let preferences = loadNotificationPreferences();
+  const store = createStore(snapshot());
+
+  function snapshot(): NotificationCenterSnapshot {
+    const unreadCount = enabled ? notifications.filter(({ read }) => !read).length : 0;
+    return { notifications, unreadCount, enabled };
+  }
+
+  function publish(): void {
+    const next = snapshot();
+    const current = store.getSnapshot();
+    const isSame = next.notifications === current.notifications && next.unreadCount === current.unreadCount;
+    if (!isSame || next.enabled !== current.enabled) store.set(next);
+  }
+
+  const isWanted = ({ kind }: Pick<NotificationRecord, "kind">) => isNotificationKindEnabled(kind, preferences);
+
+  function write(): void {
+    if (enabled) writeStoredNotifications({ notifications, readIDs: [...readIDs] }, isWanted);
+  }
+
+  function set(next: readonly NotificationRecord[]): void {
+    const wanted = next.filter(isWanted);
+    if (notificationListsEqual(notifications, wanted)) return;
+    notifications = wanted;
+    write();
+    publish();
+  }
+
+  /** The same request again is the same entry, unless it says something new. */
+  function updatePending(): void {
+    const resolver = getQuestionOwnershipResolver(runtime);
+    const sources = collectNotificationSources(runtime.store.get(), resolver?.owner, resolver?.resolved).filter(
+      isWanted,
+    );
+    const known = new Map(notifications.map((record) => [record.id, record]));
+    const incoming = sources
+      .filter(({ id, summary }) => known.get(id)?.summary !== summary)
+      .map((source) => ({
+        ...createNotificationRecord(source, now()),
+        read: readIDs.has(source.id),
+      }));
+    const active = new Set(sources.map(({ id }) => id));
+    set(reconcileNotifications(notifications, enabled ? incoming : [], active));
+  }
+
+  function addOutcomes(isEvent: boolean): void {
+    const event = isEvent ? currentRuntimeEvent(runtime) : undefined;
+    const outcomes = getTaskNoticeGenerator(runtime)(runtime, event);
+    if (!enabled || outcomes.length === 0) return;
+    set(
+      mergeNotifications(
+        notifications,
+        outcomes.map((record) => ({ ...record, read: readIDs.has(record.id) })),
+      ),
+    );
+  }
+
+  function updateSettings(): void {
+    const wasEnabled = enabled;
+    enabled = loadSettings().notifications;
+    preferences = loadNotificationPreferences();
+    updatePending();
+    if (enabled && !wasEnabled) write();
+    publish();
+  }
+
+  return {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    start() {
+      const frames = createFrameCoalescer(() => {
+        updatePending();
+        addOutcomes(false);
+      });
+      const stops = [
+        runtime.store.subscribe(() => {
+          const event = currentRuntimeEvent(runtime);
+          if (isStreamingDeltaEvent(event)) return;
+          // Without an event, a whole workspace may be new: once for each frame is enough.
+          if (!event) frames.request();
+          else {
+            updatePending();
+            addOutcomes(true);
+          }
+        }),
+        getQuestionOwnershipResolver(runtime)?.subscribe(updatePending),
+        subscribeSessionWork(runtime, frames.request),
+        onPageEvent("ostrel:settings-changed", updateSettings),
+        onStorageChange(updateSettings),
+      ];
+      updateSettings();
+      addOutcomes(false);
+      return () => {
+        for (const stop of stops) stop?.();
+        frames.dispose();
+      };
+    },
+    markRead(id) {
+      readIDs.add(id);
+      const isUnread = notifications.some((record) => record.id === id && !record.read);
+      if (isUnread) set(notifications.map((record) => (record.id === id ? { ...record, read: true } : record)));
+      else write();
+    },
+    markAllRead() {
+      for (const { id } of notifications) readIDs.add(id);
+      if (notifications.some(({ read }) => !read)) set(notifications.map((record) => ({ ...record, read: true })));
+      else write();
+    },
+  };
+}
+
+const getNotificationCentre: (runtime: EngineRuntime) => NotificationCentre = perOwner((runtime) =>
+  createNotificationCentre(runtime),
+);
+
+export interface NotificationCenterView extends NotificationCenterSnapshot {
+  readonly markRead: (id: string) => void;
+  readonly markAllRead: () => void;
+}
+
+/** Mounted once for each window. */
+export function useNotificationCenter(): NotificationCenterView {
+  const centre = getNotificationCentre(useRuntime());
+  useEffect(() => centre.start(), [centre]);
+  const snapshot = useSyncExternalStore(centre.subscribe, centre.getSnapshot);
+  return { ...snapshot, markRead: centre.markRead, markAllRead: centre.markAllRead };
+}

@@ -1,0 +1,118 @@
+import type { EngineEvent } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
+import { useEffect, useSyncExternalStore } from "react";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { useRuntime } from "../../runtime/provider/hooks";
+import { createFrameCoalescer } from "../../util/frames";
+import { localPageStorage, onStorageChange } from "../../util/storage";
+import { perOwner } from "../../util/store";
+import { findSession } from "../lists/metadataIndex";
+import { currentRuntimeEvent } from "../revision/revisionTracker";
+import { isStreamingDeltaEvent } from "../revision/streamingEvents";
+import { createSessionAttentionStore, SESSION_ATTENTION_KEY, type SessionAttentionStore } from "./attentionStore";
+import { deriveSessionOutcome, type SessionOutcome } from "./outcome";
+import { getSessionWorkSnapshot, subscribeSessionWork } from "./work";
+import type { SessionContext } from "./workPartition";
+
+export const getAttentionStore: (runtime: EngineRuntime) => SessionAttentionStore | undefined = perOwner(() => {
+  const storage = localPageStorage();
+  return storage && createSessionAttentionStore(storage);
+});
+
+const NO_KEYS: ReadonlySet<string> = new Set();
+const subscribeNever = () => () => {};
+
+/** Keys (`sessionAttentionKey`) of the sessions with an outcome that nobody has looked at. */
+export function useUnreadSessionKeys(): ReadonlySet<string> {
+  const store = getAttentionStore(useRuntime());
+  return useSyncExternalStore(store?.subscribe ?? subscribeNever, store?.getSnapshot ?? (() => NO_KEYS));
+}
+
+export function sessionContextOf(runtime: EngineRuntime, directory: string, sessionID: string): SessionContext {
+  const instance = runtime.store.get().instances[directory];
+  const session = findSession(instance, sessionID);
+  return { instance, session, directory, ...getSessionWorkSnapshot(runtime, directory, sessionID) };
+}
+
+const LIST_EVENTS: ReadonlySet<string> = new Set(["session.created", "session.updated", "session.deleted"]);
+
+/** The session that an event is about, unless it changes the list itself. */
+function sessionOfEvent({ payload }: EngineEvent): string | undefined {
+  const { type, properties = {} } = payload;
+  if (LIST_EVENTS.has(type)) return undefined;
+  const named = [
+    properties["sessionID"],
+    asPlainRecord(properties["info"])?.["sessionID"],
+    asPlainRecord(properties["part"])?.["sessionID"],
+  ];
+  return named.find((each) => typeof each === "string");
+}
+
+/** Tells the attention store how each session's work stands. Returns the function that ends it. */
+export function startAttentionFeed(runtime: EngineRuntime, store: SessionAttentionStore): () => void {
+  const instances = () => runtime.store.get().instances;
+
+  function outcomesOf(directory: string): readonly SessionOutcome[] {
+    const roots = (instances()[directory]?.sessions ?? []).filter(
+      (session) => !session.parentID && session.directory === directory,
+    );
+    return roots.map(({ id }) => deriveSessionOutcome(sessionContextOf(runtime, directory, id)));
+  }
+
+  /** Only the session at the top has an outcome: what its children do is part of it. */
+  function outcomeOfRoot(directory: string, sessionID: string): readonly SessionOutcome[] {
+    const instance = instances()[directory];
+    const seen = new Set<string>();
+    let session = findSession(instance, sessionID);
+    while (session?.parentID && !seen.has(session.id)) {
+      seen.add(session.id);
+      session = findSession(instance, session.parentID);
+    }
+    if (!session || session.parentID || session.directory !== directory) return [];
+    return [deriveSessionOutcome(sessionContextOf(runtime, directory, session.id))];
+  }
+
+  const consumeAll = () => store.consume(Object.keys(instances()).flatMap(outcomesOf));
+  const frames = createFrameCoalescer(consumeAll);
+
+  function onStoreChange(): void {
+    const event = currentRuntimeEvent(runtime);
+    if (isStreamingDeltaEvent(event)) return;
+    const directory = event?.directory;
+    const sessionID = event && sessionOfEvent(event);
+    // At once: a turn may begin and end before the next frame.
+    if (directory && sessionID) store.consume(outcomeOfRoot(directory, sessionID));
+    else if (directory) store.consume(outcomesOf(directory));
+    else frames.request();
+  }
+
+  const stops = [
+    runtime.store.subscribe(onStoreChange),
+    runtime.workflows.subscribeActivity(frames.request),
+    subscribeSessionWork(runtime, frames.request),
+    onStorageChange((key) => {
+      if (key !== null && key !== SESSION_ATTENTION_KEY) return;
+      store.refresh();
+      frames.request();
+    }),
+  ];
+  globalThis.window?.addEventListener("focus", frames.request);
+  globalThis.document?.addEventListener("visibilitychange", frames.request);
+  consumeAll();
+  return () => {
+    for (const stop of stops) stop();
+    globalThis.window?.removeEventListener("focus", frames.request);
+    globalThis.document?.removeEventListener("visibilitychange", frames.request);
+    frames.dispose();
+  };
+}
+
+/** Mounted once for each window. The arguments are what it shows: another view looks at everything afresh. */
+export function useSessionAttentionFeed(directory: string, sessionID: string | null): void {
+  const runtime = useRuntime();
+  const shown = JSON.stringify([directory, sessionID]);
+  useEffect(() => {
+    const store = getAttentionStore(runtime);
+    return store && shown !== "" ? startAttentionFeed(runtime, store) : undefined;
+  }, [runtime, shown]);
+}

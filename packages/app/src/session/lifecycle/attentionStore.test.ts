@@ -1,0 +1,90 @@
+import { expect, test } from "vitest";
+import { type TestStorage, testStorage } from "../../../test/storage";
+import { createSessionAttentionStore, sessionAttentionKey } from "./attentionStore";
+import type { SessionOutcome } from "./outcome";
+
+const KEY = sessionAttentionKey("/work", "ses_1");
+const done = (id: string) => JSON.stringify(["done", id, []]);
+const failed = (...ids: string[]) => JSON.stringify(["error", ids]);
+
+function outcome(fields: Partial<SessionOutcome> = {}): SessionOutcome {
+  return {
+    directory: "/work",
+    sessionID: "ses_1",
+    running: false,
+    ready: true,
+    historyPending: false,
+    retiredOutcomeIDs: [],
+    ...fields,
+  };
+}
+
+function open(storage: TestStorage) {
+  const store = createSessionAttentionStore(storage);
+  const consume = (fields: Partial<SessionOutcome>) => {
+    store.consume([outcome(fields)]);
+    return store.getSnapshot().has(KEY);
+  };
+  return { store, consume };
+}
+
+test("only an outcome that comes while somebody watches is unread", () => {
+  const { store, consume } = open(testStorage());
+  expect(consume({ outcomeID: done("a1") })).toBe(false);
+  expect(consume({ running: true })).toBe(false);
+  expect(consume({ outcomeID: done("a2") })).toBe(true);
+  store.markRead("/work", "ses_1", done("a1"));
+  expect(store.getSnapshot().has(KEY)).toBe(true);
+  store.markRead("/work", "ses_1", done("a2"));
+  expect(consume({ outcomeID: done("a2") })).toBe(false);
+});
+
+test("a failure that was read stays read when another one joins it", () => {
+  const { store, consume } = open(testStorage());
+  consume({ running: true });
+  expect(consume({ outcomeID: failed("x") })).toBe(true);
+  store.markRead("/work", "ses_1");
+  expect(consume({ outcomeID: failed("x", "y") })).toBe(true);
+  store.markRead("/work", "ses_1");
+  expect(consume({ outcomeID: failed("y") })).toBe(false);
+  consume({ running: true });
+  expect(consume({ outcomeID: failed("z") })).toBe(true);
+  // The user has written on.
+  expect(consume({ outcomeID: failed("z"), retiredOutcomeIDs: [failed("z")] })).toBe(false);
+});
+
+test("what is read in one window is read in the other, and after a restart", () => {
+  const storage = testStorage();
+  const [here, there] = [open(storage), open(storage)];
+  for (const { consume } of [here, there]) {
+    consume({ running: true });
+    expect(consume({ outcomeID: done("a1") })).toBe(true);
+  }
+  let changes = 0;
+  there.store.subscribe(() => {
+    changes += 1;
+  });
+  here.store.markRead("/work", "ses_1");
+  there.store.refresh();
+  there.store.refresh();
+  expect([there.store.getSnapshot().size, changes]).toEqual([0, 1]);
+
+  there.consume({ running: true });
+  there.consume({ outcomeID: done("a2") });
+  expect(open(storage).consume({ outcomeID: done("a2") })).toBe(true);
+});
+
+test("a full storage changes nothing for this window", () => {
+  const storage = testStorage();
+  const { store, consume } = open(storage);
+  storage.refuseWrites();
+  consume({ running: true });
+  expect(consume({ outcomeID: done("a1") })).toBe(true);
+  store.markRead("/work", "ses_1");
+  expect(consume({ outcomeID: done("a1") })).toBe(false);
+});
+
+test("the unread list of the version before counts once", () => {
+  const storage = testStorage({ "ostrel.session-attention.v1": { version: 1, unread: [KEY, "junk", 5] } });
+  expect(open(storage).consume({ outcomeID: done("a1") })).toBe(true);
+});

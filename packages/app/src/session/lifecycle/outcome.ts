@@ -1,0 +1,61 @@
+import type { WorkflowRun } from "@ostrel/protocol/workflow";
+import { finalReplyOfLatestTurn } from "./latestTurn";
+import { deriveSessionState } from "./state";
+import { partitionSessionWork, type SessionContext } from "./workPartition";
+
+/** How a session's work ended, named so that the same end has the same name in every window. */
+export interface SessionOutcome {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly running: boolean;
+  /** Its messages are here, so that what is said of it is sure. */
+  readonly ready: boolean;
+  readonly historyPending: boolean;
+  readonly outcomeID?: string;
+  /** Failures that the user has passed by writing on. */
+  readonly retiredOutcomeIDs: readonly string[];
+}
+
+export function deriveSessionOutcome(context: SessionContext): SessionOutcome {
+  const { instance, session, queueFailed, queueFailures } = context;
+  const sessionID = session?.id ?? "";
+  const { lifecycle, hasActiveWork, foregroundFailureID } = deriveSessionState(context);
+  const { runs, tasks, historicalRuns, historicalTasks } = partitionSessionWork(context);
+  const ready = instance?.hydration === "ready" && instance.hydrated[sessionID] === true;
+  const runID = (run: WorkflowRun) => `run:${workflowRunAttemptFingerprint(run)}`;
+  const ended = (status: "failed" | "succeeded") => runs.filter((run) => run.status === status).map(runID);
+  const endedTasks = (status: "failed" | "completed") =>
+    tasks.filter((task) => task.status === status).map((task) => `task:${task.taskId}`);
+
+  const failures = [
+    ...(foregroundFailureID === undefined ? [] : [foregroundFailureID]),
+    ...ended("failed"),
+    ...endedTasks("failed"),
+    ...(queueFailed ? queueFailures.map((id) => `queue:${id}`) : []),
+  ].sort();
+  const reply = lifecycle === "done" ? finalReplyOfLatestTurn(instance, session) : undefined;
+  const successes = [...ended("succeeded"), ...endedTasks("completed")].sort();
+  const outcomeID = reply
+    ? JSON.stringify(["done", reply.id, successes])
+    : lifecycle === "error" && failures.length > 0
+      ? JSON.stringify(["error", failures])
+      : undefined;
+  const retired = [
+    ...historicalRuns.filter((run) => run.status === "failed").map(runID),
+    ...historicalTasks.filter((task) => task.status === "failed").map((task) => `task:${task.taskId}`),
+  ];
+  return {
+    directory: context.directory ?? session?.directory ?? "",
+    sessionID,
+    running: hasActiveWork,
+    ready,
+    historyPending: !ready && foregroundFailureID === undefined && !queueFailed,
+    ...(outcomeID !== undefined && { outcomeID }),
+    retiredOutcomeIDs: ready ? retired.map((id) => JSON.stringify(["error", [id]])) : [],
+  };
+}
+
+/** A new plan or attempt makes another one. */
+export function workflowRunAttemptFingerprint({ id, planVersion, nodes }: WorkflowRun): string {
+  return JSON.stringify([id, planVersion, nodes.flatMap(({ attempts }) => attempts.map((each) => each.id)).sort()]);
+}

@@ -1,0 +1,130 @@
+import type { MessageInfo } from "@ostrel/protocol/engine";
+import { type RefObject, useEffect } from "react";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { requireRevisionTracker } from "../../runtime/core/services";
+import { useRuntime } from "../../runtime/provider/hooks";
+import { createFrameCoalescer } from "../../util/frames";
+import { isPageActive } from "../../util/visibility";
+import { getAttentionStore, sessionContextOf } from "./attention";
+import { deriveSessionOutcome } from "./outcome";
+
+/**
+ * An outcome is read when the end of its answer stands on the screen of a window that the user works in. The view marks
+ * each rendered reply with what it has rendered, so that an old picture of it doesn't count.
+ */
+
+export function renderedOutcomeMarker(
+  message: MessageInfo | undefined,
+  contentRevision: string | number,
+): string | undefined {
+  const completed = message?.time.completed;
+  if (message?.role !== "assistant" || !Number.isFinite(completed)) return undefined;
+  const kind = message.error ? "error" : message.finish === "stop" ? "done" : undefined;
+  return kind && JSON.stringify([kind, message.id, completed, contentRevision]);
+}
+
+export function isRenderedOutcomeMarker(marker: unknown, expected: string | undefined): boolean {
+  return expected !== undefined && marker === expected;
+}
+
+/** The message that must be seen; nothing when looking doesn't tell, as with the result of a run. */
+function messageToRead(outcomeID: string): { readonly kind: "done" | "error"; readonly messageID: string } | undefined {
+  const [kind, subject, successes]: unknown[] = JSON.parse(outcomeID);
+  if (kind === "done" && typeof subject === "string" && Array.isArray(successes) && successes.length === 0) {
+    return { kind, messageID: subject };
+  }
+  const failure: unknown = kind === "error" && Array.isArray(subject) && subject.length === 1 ? subject[0] : undefined;
+  if (typeof failure !== "string" || !failure.startsWith("message:")) return undefined;
+  return { kind: "error", messageID: failure.slice("message:".length) };
+}
+
+function markVisibleOutcome(
+  runtime: EngineRuntime,
+  container: HTMLElement,
+  directory: string,
+  sessionID: string,
+): void {
+  if (!isPageActive() || container.closest('[inert], [aria-hidden="true"]')) return;
+  const context = sessionContextOf(runtime, directory, sessionID);
+  const { ready, outcomeID } = deriveSessionOutcome(context);
+  const subject = ready && outcomeID !== undefined ? messageToRead(outcomeID) : undefined;
+  if (!subject) return;
+  const { messageID } = subject;
+  const tracker = requireRevisionTracker(runtime);
+  const epoch = tracker.contentCacheEpoch(runtime.store.version);
+  const revision = `${epoch}:${tracker.messageContentRevision(directory, sessionID, messageID)}`;
+  const message = context.instance?.messages[sessionID]?.find(({ id }) => id === messageID);
+  const expected = renderedOutcomeMarker(message, revision);
+  const element = expected && findOutcomeElement(container, subject.kind, messageID);
+  if (!element || !showsMarker(element, expected) || !isEndVisible(container, element)) return;
+  getAttentionStore(runtime)?.markRead(directory, sessionID, outcomeID);
+}
+
+function findOutcomeElement(
+  container: HTMLElement,
+  kind: "done" | "error",
+  messageID: string,
+): HTMLElement | undefined {
+  const id = CSS.escape(messageID);
+  const selector =
+    kind === "error"
+      ? `[data-error-message-id="${id}"] [data-error-state="terminal"]`
+      : `[data-source-message-id="${id}"] .prose, [data-message-id="${id}"] .prose`;
+  return [...container.querySelectorAll<HTMLElement>(selector)].findLast(
+    (element) => element.textContent.trim() !== "" && element.getBoundingClientRect().height > 0,
+  );
+}
+
+function showsMarker(element: HTMLElement, expected: string): boolean {
+  const text = element.closest("[data-rendered-session-outcomes]")?.getAttribute("data-rendered-session-outcomes");
+  try {
+    const markers: unknown = JSON.parse(text ?? "[]");
+    return Array.isArray(markers) && markers.some((marker) => isRenderedOutcomeMarker(marker, expected));
+  } catch {
+    return false;
+  }
+}
+
+function isEndVisible(container: HTMLElement, element: HTMLElement): boolean {
+  const view = container.getBoundingClientRect();
+  const { left, right, bottom } = element.getBoundingClientRect();
+  return (
+    view.width > 0 &&
+    view.height > 0 &&
+    bottom > Math.max(view.top, 0) &&
+    bottom <= Math.min(view.bottom, innerHeight) + 1 &&
+    right > view.left &&
+    left < view.right &&
+    element.checkVisibility({ visibilityProperty: true, opacityProperty: true })
+  );
+}
+
+/** Marks the session's outcome as read once its end can be seen in the container. */
+export function useOutcomeReadReceipt(
+  containerRef: RefObject<HTMLElement | null>,
+  directory: string,
+  sessionID: string | undefined,
+  enabled: boolean,
+): void {
+  const runtime = useRuntime();
+  useEffect(() => {
+    const container = containerRef.current;
+    if (!enabled || !container || !sessionID) return;
+    const frames = createFrameCoalescer(() => markVisibleOutcome(runtime, container, directory, sessionID));
+    const content = new MutationObserver(frames.request);
+    content.observe(container, { childList: true, subtree: true, characterData: true, attributes: true });
+    const stopStore = getAttentionStore(runtime)?.subscribe(frames.request);
+    container.addEventListener("scroll", frames.request, { passive: true });
+    for (const type of ["focus", "resize"]) window.addEventListener(type, frames.request);
+    document.addEventListener("visibilitychange", frames.request);
+    frames.request();
+    return () => {
+      content.disconnect();
+      stopStore?.();
+      container.removeEventListener("scroll", frames.request);
+      for (const type of ["focus", "resize"]) window.removeEventListener(type, frames.request);
+      document.removeEventListener("visibilitychange", frames.request);
+      frames.dispose();
+    };
+  }, [runtime, containerRef, directory, sessionID, enabled]);
+}

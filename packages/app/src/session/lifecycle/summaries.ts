@@ -1,0 +1,316 @@
+import { createEmitter, type Emitter } from "@ostrel/protocol/collections";
+import type { EngineEvent, SessionInfo } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import type { WorkspaceSessionSummaries as RuntimeSummaries } from "../../runtime/core/services";
+import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
+import { countStartupComputation } from "../../runtime/wrappers/startupPerformance";
+import { isQuestionOpen } from "../../thread/models/questions";
+import { compareText } from "../../util/text";
+import { compareActivity, sessionActivityTime, subscribeSessionActivity } from "../lists/activity";
+import { findSession } from "../lists/metadataIndex";
+import { hasCurrentSessionFailure } from "../turns/currentFailure";
+import { getAttentionStore } from "./attention";
+import { sessionAttentionKey } from "./attentionStore";
+import { type WorkspaceTabState, workspaceTabState } from "./tabState";
+import { getSessionWorkSnapshot, sessionWorkVersion } from "./work";
+
+/** A conversation as a row of a list. */
+export interface SessionSummary {
+  readonly id: string;
+  readonly title: string;
+  readonly directory: string;
+  readonly parentID: string | undefined;
+  readonly created: number;
+  readonly archived: number | undefined;
+  readonly activity: number;
+  readonly status: "idle" | "busy" | "retry";
+  readonly permissionCount: number;
+  readonly questionCount: number;
+  readonly error: boolean;
+}
+
+/** A project with its conversations, the last used first. */
+export interface WorkspaceSummary {
+  readonly directory: string;
+  readonly hydration: EngineInstance["hydration"];
+  readonly hydrationError: string | undefined;
+  readonly tabState: WorkspaceTabState["state"];
+  readonly activityCounts: WorkspaceTabState["counts"];
+  readonly sessions: readonly SessionSummary[];
+  readonly count: number;
+  readonly busy: number;
+  readonly latestActivity: number;
+}
+
+export interface SessionCatalog {
+  readonly directories: readonly WorkspaceSummary[];
+  readonly recent: readonly SessionSummary[];
+  /** What to go on with. */
+  readonly resume: SessionSummary | null;
+}
+
+export interface WorkspaceSessionSummaries extends RuntimeSummaries {
+  subscribe(listener: () => void): () => void;
+  getSnapshot(directories: readonly string[]): SessionCatalog;
+  /** For diagnostics and tests. */
+  readonly stats: { readonly refreshes: number; readonly builds: number; readonly sorts: number };
+}
+
+export const WORKSPACE_SUMMARY_EVENT_TYPES: ReadonlySet<string> = new Set([
+  "session.created",
+  "session.updated",
+  "session.deleted",
+  "session.status",
+  "session.idle",
+  "session.error",
+  "shell.started",
+  "shell.exited",
+  "permission.asked",
+  "permission.updated",
+  "permission.replied",
+  "question.asked",
+  "question.updated",
+  "question.replied",
+  "question.rejected",
+]);
+
+const MAX_SELECTIONS = 32;
+
+export function compareSummaries(a: SessionSummary, b: SessionSummary): number {
+  return compareActivity(a, b) || compareText(a.directory, b.directory);
+}
+
+interface Known {
+  /** In the store's order. */
+  readonly rows: readonly SessionSummary[];
+  readonly summary: WorkspaceSummary;
+}
+
+interface Selection {
+  readonly summaries: readonly WorkspaceSummary[];
+  readonly signature: string;
+  readonly catalog: SessionCatalog;
+}
+
+/** Rows and summaries stay the same objects while they show the same, so that lists render only what has changed. */
+export function createWorkspaceSessionSummaries(getState: () => EngineState): WorkspaceSessionSummaries {
+  const changes: Emitter<void> = createEmitter();
+  const known = new Map<string, Known>();
+  const stamps = new Map<string, string>();
+  const selections = new Map<string, Selection>();
+  const stats = { refreshes: 0, builds: 0, sorts: 0 };
+  let runtime: EngineRuntime | undefined;
+  let stopAttention = () => {};
+  let isDisposed = false;
+
+  const instanceOf = (directory: string) => getState().instances[directory];
+
+  function tabStateOf(directory: string): WorkspaceTabState {
+    const bound = runtime;
+    if (!bound) return workspaceTabState(instanceOf(directory), directory);
+    const unread = getAttentionStore(bound)?.getSnapshot();
+    return workspaceTabState(
+      instanceOf(directory),
+      directory,
+      (sessionID) => getSessionWorkSnapshot(bound, directory, sessionID),
+      unread && ((sessionID) => unread.has(sessionAttentionKey(directory, sessionID))),
+    );
+  }
+
+  function stampOf(): string | undefined {
+    return runtime && `${runtime.store.version}:${sessionWorkVersion(runtime) ?? 0}`;
+  }
+
+  function refresh(directory: string, notify = true): void {
+    if (isDisposed) return;
+    const stamp = stampOf();
+    if (stamp !== undefined && stamps.get(directory) === stamp) return;
+    countStartupComputation("workspaceSummaries");
+    stats.refreshes += 1;
+    const instance = instanceOf(directory);
+    const roots = (instance?.sessions ?? []).filter((each) => each.directory === directory && !each.parentID);
+    const { state, counts } = tabStateOf(directory);
+    if (stamp !== undefined) stamps.set(directory, stamp);
+
+    const previous = known.get(directory);
+    const byID = new Map(previous?.rows.map((row) => [row.id, row]));
+    const rows = roots.map((session) => {
+      const row = summarizeSession(instance, directory, session);
+      const before = byID.get(row.id);
+      return before && isSameWorkspaceSessionRow(before, row) ? before : Object.freeze(row);
+    });
+    const { hydration = "none", hydrationError } = instance ?? {};
+    const before = previous?.summary;
+    const hasSameRows = rows.length === previous?.rows.length && rows.every((row, at) => row === previous.rows[at]);
+    const isUnchanged =
+      hasSameRows &&
+      before?.hydration === hydration &&
+      before.hydrationError === hydrationError &&
+      before.tabState === state &&
+      JSON.stringify(before.activityCounts) === JSON.stringify(counts);
+    if (isUnchanged) return;
+
+    stats.builds += 1;
+    const sessions = hasSameRows && before ? before.sessions : Object.freeze(order(previous, rows));
+    const summary: WorkspaceSummary = Object.freeze({
+      directory,
+      hydration,
+      hydrationError,
+      tabState: state,
+      activityCounts: counts,
+      sessions,
+      count: sessions.length,
+      busy: sessions.filter(({ status }) => status === "busy").length,
+      latestActivity: sessions[0]?.activity ?? 0,
+    });
+    known.set(directory, { rows, summary });
+    if (notify) changes.emit();
+  }
+
+  function order(previous: Known | undefined, rows: readonly SessionSummary[]): readonly SessionSummary[] {
+    const hasSameKeys = rows.length === previous?.rows.length && orderSignature(rows) === orderSignature(previous.rows);
+    const byID = new Map(rows.map((row) => [row.id, row]));
+    if (hasSameKeys && previous) return previous.summary.sessions.flatMap(({ id }) => byID.get(id) ?? []);
+    stats.sorts += 1;
+    return [...rows].sort(compareSummaries);
+  }
+
+  function refreshAll(): void {
+    for (const directory of new Set([...Object.keys(getState().instances), ...known.keys()])) refresh(directory);
+  }
+
+  const stopActivity = subscribeSessionActivity(({ directory }) => {
+    if (!known.has(directory) && !instanceOf(directory)) return;
+    stamps.delete(directory);
+    refresh(directory);
+  });
+
+  function recordEvent({ directory, payload }: EngineEvent): void {
+    const { type, properties } = payload;
+    const isMessage = type === "message.updated" || type === "message.removed";
+    if (!directory || (!isMessage && !WORKSPACE_SUMMARY_EVENT_TYPES.has(type))) return;
+    stamps.delete(directory);
+    if (isMessage && !runtime) {
+      const sessionID = asPlainRecord(properties?.["info"])?.["sessionID"] ?? properties?.["sessionID"];
+      const instance = instanceOf(directory);
+      const row = known.get(directory)?.rows.find(({ id }) => id === sessionID);
+      if (!instance || !row) return;
+      if (row.error === hasCurrentSessionFailure(instance, row.id, findSession(instance, row.id))) return;
+    }
+    refresh(directory);
+  }
+
+  function getSnapshot(requested: readonly string[]): SessionCatalog {
+    const directories = [...new Set(requested)];
+    const summaries = directories.flatMap((directory) => {
+      if (!known.has(directory)) refresh(directory, false);
+      return known.get(directory)?.summary ?? [];
+    });
+    const key = JSON.stringify(directories);
+    const selection = selections.get(key);
+    if (
+      selection?.summaries.length === summaries.length &&
+      summaries.every((each, at) => each === selection.summaries[at])
+    ) {
+      return selection.catalog;
+    }
+    const rows = summaries.flatMap(({ sessions }) => sessions);
+    const signature = orderSignature(rows);
+    const byKey = new Map(rows.map((row) => [sessionAttentionKey(row.directory, row.id), row]));
+    const recent = Object.freeze(
+      selection?.signature === signature
+        ? selection.catalog.recent.flatMap((row) => byKey.get(sessionAttentionKey(row.directory, row.id)) ?? [])
+        : [...rows].sort(compareSummaries),
+    );
+    const catalog = Object.freeze({ directories: Object.freeze(summaries), recent, resume: recent[0] ?? null });
+    const [oldest] = selections.keys();
+    selections.delete(key);
+    if (selections.size >= MAX_SELECTIONS && oldest !== undefined) selections.delete(oldest);
+    selections.set(key, { summaries, signature, catalog });
+    return catalog;
+  }
+
+  return {
+    get stats() {
+      return { ...stats };
+    },
+    subscribe: changes.on,
+    getSnapshot,
+    refresh: (directory) => refresh(directory),
+    refreshAll,
+    recordEvent,
+    bindWork(bound) {
+      runtime = bound;
+      stopAttention();
+      stopAttention =
+        getAttentionStore(bound)?.subscribe(() => {
+          stamps.clear();
+          refreshAll();
+        }) ?? (() => {});
+      stamps.clear();
+      refreshAll();
+    },
+    dispose() {
+      isDisposed = true;
+      stopActivity();
+      stopAttention();
+      changes.clear();
+    },
+  };
+}
+
+function orderSignature(rows: readonly SessionSummary[]): string {
+  return JSON.stringify(rows.map(({ directory, id, activity, created }) => [directory, id, activity, created]));
+}
+
+export function isSameWorkspaceSessionRow(a: SessionSummary, b: SessionSummary): boolean {
+  return (
+    a.id === b.id &&
+    a.title === b.title &&
+    a.directory === b.directory &&
+    a.parentID === b.parentID &&
+    a.created === b.created &&
+    a.archived === b.archived &&
+    a.activity === b.activity &&
+    a.status === b.status &&
+    a.permissionCount === b.permissionCount &&
+    a.questionCount === b.questionCount &&
+    a.error === b.error
+  );
+}
+
+function summarizeSession(
+  instance: EngineInstance | undefined,
+  directory: string,
+  session: SessionInfo,
+): SessionSummary {
+  const { id, title, parentID, time } = session;
+  return {
+    id,
+    title: title ?? "",
+    directory,
+    parentID,
+    created: time.created ?? 0,
+    archived: time.archived,
+    activity: sessionActivityTime(directory, session),
+    status: instance?.statuses[id]?.type ?? "idle",
+    permissionCount: instance?.permissions[id]?.length ?? 0,
+    questionCount: (instance?.questions[id] ?? []).filter((question) => isQuestionOpen(question, instance)).length,
+    error: instance !== undefined && hasCurrentSessionFailure(instance, id, session),
+  };
+}
+
+// One for each runtime
+
+const summariesByRuntime = new WeakMap<EngineRuntime, WorkspaceSessionSummaries>();
+
+export function registerWorkspaceSessionSummaries(runtime: EngineRuntime, summaries: WorkspaceSessionSummaries): void {
+  summariesByRuntime.set(runtime, summaries);
+}
+
+export function getWorkspaceSessionSummaries(runtime: EngineRuntime): WorkspaceSessionSummaries {
+  const summaries = summariesByRuntime.get(runtime);
+  if (!summaries) throw new Error("The runtime has no session summaries");
+  return summaries;
+}

@@ -1,0 +1,75 @@
+import type { EngineInstance } from "../../runtime/store/engineStore";
+import { isAtWork } from "../lists/overviewEvents";
+import { deriveSessionState, hasOpenQuestion, sessionWorkPhase, WAITING_LIFECYCLES } from "./state";
+import type { SessionWorkSnapshot } from "./workPartition";
+
+/** All sessions of a project as one mark on its tab. */
+export interface WorkspaceTabState {
+  readonly state: "none" | "error" | "attention" | "working" | "done";
+  readonly counts: { readonly running: number; readonly waiting: number; readonly failed: number };
+}
+
+const NOTHING: WorkspaceTabState = Object.freeze({
+  state: "none",
+  counts: Object.freeze({ running: 0, waiting: 0, failed: 0 }),
+});
+
+export function workspaceTabState(
+  instance: EngineInstance | undefined,
+  directory: string,
+  work?: (sessionID: string) => SessionWorkSnapshot,
+  unread?: (sessionID: string) => boolean,
+): WorkspaceTabState {
+  if (!instance) return NOTHING;
+  const sessions = instance.sessions.filter((session) => session.directory === directory);
+  const ids = new Set(sessions.map(({ id }) => id));
+  const roots = sessions.filter(({ parentID }) => !parentID || !ids.has(parentID));
+  if (!work) return plainTabState(instance, sessions, roots);
+
+  const states = roots.map((session) => {
+    const context = { instance, session, directory, ...work(session.id) };
+    const derived = deriveSessionState(context);
+    return { ...derived, phase: sessionWorkPhase(context, derived), isUnread: unread?.(session.id) ?? true };
+  });
+  const count = (test: (state: (typeof states)[number]) => boolean) => states.filter(test).length;
+  const counts = Object.freeze({
+    running: count(({ hasActiveWork }) => hasActiveWork),
+    waiting: count(({ lifecycle, phase }) => WAITING_LIFECYCLES.has(lifecycle) || WAITING_LIFECYCLES.has(phase)),
+    failed: count(({ hasCurrentError, isUnread }) => hasCurrentError && isUnread),
+  });
+  const needsAttention = states.some(
+    ({ lifecycle, phase, isUnread }) =>
+      WAITING_LIFECYCLES.has(lifecycle) || (unread && !isUnread && WAITING_LIFECYCLES.has(phase)),
+  );
+  const isDone = unread
+    ? states.some(({ completionConfirmed, isUnread }) => completionConfirmed && isUnread)
+    : states.some(({ completionConfirmed }) => completionConfirmed) &&
+      states.every(({ hasHistory, completionConfirmed }) => !hasHistory || completionConfirmed);
+  if (counts.failed > 0) return { state: "error", counts };
+  if (needsAttention) return { state: "attention", counts };
+  if (counts.running > 0) return { state: "working", counts };
+  return { state: isDone ? "done" : "none", counts };
+}
+
+/** Before the work outside the messages is known: from statuses and requests alone. */
+function plainTabState(
+  instance: EngineInstance,
+  sessions: EngineInstance["sessions"],
+  roots: EngineInstance["sessions"],
+): WorkspaceTabState {
+  const waits = (id: string) => (instance.permissions[id]?.length ?? 0) > 0 || hasOpenQuestion(instance, id);
+  const children = new Map<string, string[]>();
+  for (const { id, parentID } of sessions) {
+    if (parentID) children.set(parentID, [...(children.get(parentID) ?? []), id]);
+  }
+  const families = roots.map(({ id }) => [id, ...(children.get(id) ?? [])]);
+  const counts = Object.freeze({
+    running: families.filter((family) => family.some((id) => isAtWork(instance.statuses[id]))).length,
+    waiting: families.filter((family) => family.some(waits)).length,
+    failed: 0,
+  });
+  if (sessions.some(({ id }) => instance.statuses[id]?.type === "retry" || waits(id)))
+    return { state: "attention", counts };
+  if (sessions.some(({ id }) => isAtWork(instance.statuses[id]))) return { state: "working", counts };
+  return { state: instance.hydration === "ready" && sessions.length > 0 ? "done" : "none", counts };
+}

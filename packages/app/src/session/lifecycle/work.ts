@@ -1,0 +1,221 @@
+import { createEmitter, type Emitter, LimitedMap } from "@ostrel/protocol/collections";
+import { useCallback, useSyncExternalStore } from "react";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import type { WorkflowSessionState, WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import { countQueuedWork, hasQueueFailure, sendQueue } from "../../state/sendQueue";
+import type { BackgroundTaskRegistry } from "../../thread/models/tasks/registry";
+import { createFrameCoalescer } from "../../util/frames";
+import { storedSessionKey } from "../../util/ids";
+import { findSession } from "../lists/metadataIndex";
+import { currentRuntimeEvent } from "../revision/revisionTracker";
+import { isStreamingDeltaEvent } from "../revision/streamingEvents";
+import {
+  isBackgroundTaskPresented,
+  readBackgroundTaskPresentations,
+  subscribeBackgroundTaskPresentations,
+} from "./presentation";
+import { sessionWorkflowState, workflowRunsOfSession } from "./workflowState";
+import type { SessionWorkSnapshot } from "./workPartition";
+
+/** What each session does outside its messages: background tasks, workflow runs, queued prompts. */
+
+const MAX_SNAPSHOTS = 4096;
+
+interface CachedWork {
+  readonly value: SessionWorkSnapshot;
+  readonly activity: WorkspaceWorkflowActivity;
+  readonly session: WorkflowSessionState;
+}
+
+interface SessionWorkTracker {
+  readonly registry: BackgroundTaskRegistry;
+  readonly changes: Emitter<void>;
+  /** Good for one version of the store. */
+  readonly cache: Map<string, CachedWork>;
+  storeVersion: number;
+  version: number;
+}
+
+const trackers = new WeakMap<EngineRuntime, SessionWorkTracker>();
+
+/** `onChange` runs at most once for each display frame. Returns the function that ends it. */
+export function installSessionWorkSnapshots(
+  runtime: EngineRuntime,
+  registry: BackgroundTaskRegistry,
+  onChange: () => void,
+): () => void {
+  const { store, workflows } = runtime;
+  const tracker: SessionWorkTracker = {
+    registry,
+    changes: createEmitter(),
+    cache: new LimitedMap(MAX_SNAPSHOTS),
+    storeVersion: -1,
+    version: 0,
+  };
+  trackers.set(runtime, tracker);
+  const frames = createFrameCoalescer(onChange);
+  const feed = createWorkflowFeed(runtime);
+  let isDisposed = false;
+
+  function bump(): void {
+    if (isDisposed) return;
+    tracker.version += 1;
+    tracker.cache.clear();
+    tracker.changes.emit();
+    frames.request();
+  }
+
+  const stops = [
+    subscribeBackgroundTaskPresentations(bump),
+    registry.subscribe(bump),
+    sendQueue.subscribe(bump),
+    workflows.subscribe(bump),
+    workflows.subscribeActivity(() => {
+      feed.update();
+      bump();
+    }),
+    store.subscribe(() => {
+      if (!isStreamingDeltaEvent(currentRuntimeEvent(runtime))) feed.update();
+    }),
+  ];
+  feed.update();
+  queueMicrotask(bump);
+
+  return () => {
+    isDisposed = true;
+    for (const stop of stops) stop();
+    frames.dispose();
+    feed.dispose();
+    tracker.cache.clear();
+    if (trackers.get(runtime) === tracker) trackers.delete(runtime);
+  };
+}
+
+/**
+ * Keeps the runs loaded on which states depend: the summary of every workspace, and the runs themselves of sessions with
+ * a failure, since a new attempt makes it another one.
+ */
+function createWorkflowFeed({ store, workflows }: EngineRuntime) {
+  const workspaces = new Map<string, () => void>();
+  const sessions = new Map<string, { readonly release: () => void; seen: string }>();
+
+  function followFailures(directory: string, wanted: Set<string>): void {
+    const activity = workflows.getWorkspaceSnapshot(directory);
+    const instance = store.get().instances[directory];
+    const failed = new Set(activity.runs.flatMap((run) => (run.status === "failed" ? run.sessionID : [])));
+    for (const sessionID of failed) {
+      const session = findSession(instance, sessionID);
+      if (session?.directory !== directory || session.time.archived !== undefined) continue;
+      const key = storedSessionKey(directory, sessionID);
+      wanted.add(key);
+      const followed = sessions.get(key) ?? { release: workflows.acquireSession(directory, sessionID), seen: "" };
+      sessions.set(key, followed);
+      const seen = JSON.stringify(workflowRunsOfSession(activity, sessionID).map(({ id, revision }) => [id, revision]));
+      if (seen === followed.seen || activity.status !== "ready") continue;
+      followed.seen = seen;
+      // The controller keeps the failure with the session.
+      workflows.refreshSession(directory, sessionID).catch(() => {});
+    }
+  }
+
+  return {
+    update(): void {
+      const directories = new Set(Object.keys(store.get().instances));
+      for (const directory of directories) {
+        if (!workspaces.has(directory)) workspaces.set(directory, workflows.acquireWorkspace(directory));
+      }
+      for (const [directory, release] of workspaces) {
+        if (directories.has(directory)) continue;
+        workspaces.delete(directory);
+        release();
+      }
+      const wanted = new Set<string>();
+      for (const directory of directories) followFailures(directory, wanted);
+      for (const [key, { release }] of sessions) {
+        if (wanted.has(key)) continue;
+        sessions.delete(key);
+        release();
+      }
+    },
+    dispose(): void {
+      for (const release of workspaces.values()) release();
+      for (const { release } of sessions.values()) release();
+      workspaces.clear();
+      sessions.clear();
+    },
+  };
+}
+
+export function getSessionWorkSnapshot(
+  runtime: EngineRuntime,
+  directory: string,
+  sessionID: string,
+): SessionWorkSnapshot {
+  const { store, workflows } = runtime;
+  const tracker = trackers.get(runtime);
+  const activity = workflows.getWorkspaceSnapshot(directory);
+  const session = workflows.getSessionSnapshot(directory, sessionID);
+  const key = storedSessionKey(directory, sessionID);
+  if (tracker && tracker.storeVersion !== store.version) {
+    tracker.cache.clear();
+    tracker.storeVersion = store.version;
+  }
+  const known = tracker?.cache.get(key);
+  if (known?.activity === activity && known.session === session) return known.value;
+
+  const trackerVersion = tracker?.version;
+  const value = readSessionWork(runtime, tracker, directory, sessionID, activity, session);
+  const isCurrent = tracker?.storeVersion === store.version && tracker.version === trackerVersion;
+  const isStable = Object.isFrozen(activity) && Object.isFrozen(session);
+  if (tracker && isCurrent && isStable) tracker.cache.set(key, { value, activity, session });
+  return value;
+}
+
+function readSessionWork(
+  runtime: EngineRuntime,
+  tracker: SessionWorkTracker | undefined,
+  directory: string,
+  sessionID: string,
+  activity: WorkspaceWorkflowActivity,
+  session: WorkflowSessionState,
+): SessionWorkSnapshot {
+  const tasks = (sessionID && tracker?.registry.list(directory, sessionID)) || [];
+  const markers = tasks.length > 0 ? readBackgroundTaskPresentations() : [];
+  const listed = new Map(workflowRunsOfSession(activity, sessionID).map(({ id, revision }) => [id, revision]));
+  const runs = session.runs.map(
+    (run) => runtime.workflows.getRunSnapshot(directory, sessionID, run.id).snapshot ?? run,
+  );
+  const entries = sendQueue
+    .getSnapshot()
+    .filter((entry) => entry.directory === directory && entry.sessionID === sessionID);
+  const queueCount = countQueuedWork(entries);
+  return {
+    backgroundTasks: tasks.filter((task) => !isBackgroundTaskPresented(task, markers)),
+    workflowRunIDs: [...listed.keys()],
+    // A newer one is on its way.
+    workflows: runs.filter((run) => run.revision >= (listed.get(run.id) ?? 0)),
+    workflow: sessionWorkflowState(activity, runtime.store.get().instances[directory], sessionID),
+    queueCount,
+    queuePaused: queueCount > 0 && sendQueue.isSessionPaused(directory, sessionID),
+    queueFailed: hasQueueFailure(entries),
+    queueFailures: entries
+      .filter((entry) => entry.state === "failed" && !entry.recoveredAfterRestart)
+      .map(({ id, retryGeneration = 0, messageID = null }) => JSON.stringify([id, retryGeneration, messageID])),
+  };
+}
+
+export function subscribeSessionWork(runtime: EngineRuntime, listener: () => void): () => void {
+  return trackers.get(runtime)?.changes.on(listener) ?? (() => {});
+}
+
+/** Rises whenever the work of any session has changed. */
+export function sessionWorkVersion(runtime: EngineRuntime): number | undefined {
+  return trackers.get(runtime)?.version;
+}
+
+export function useSessionWorkVersion(runtime: EngineRuntime): number {
+  return useSyncExternalStore(
+    useCallback((listener: () => void) => subscribeSessionWork(runtime, listener), [runtime]),
+    () => sessionWorkVersion(runtime) ?? 0,
+  );
+}

@@ -1,0 +1,352 @@
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import { createEmitter } from "@ostrel/protocol/collections";
+import type { EngineEvent, SessionInfo } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import type { EngineStreamState } from "../../runtime/wire/eventStream";
+import { isEquivalentPath, pathBaseName } from "../../util/paths";
+import { sessionActivityTime, sessionsInDirectory } from "./activity";
+import { notifyOverviewListeners } from "./overviewEvents";
+import { invalidateSessionListCache, listSessionsShared } from "./sharedLists";
+
+export interface SessionFilter {
+  readonly date: "all" | "today" | "7" | "30";
+  readonly sort: "activity" | "created";
+  readonly direction: "asc" | "desc";
+}
+
+export const DEFAULT_SESSION_FILTER: SessionFilter = Object.freeze({
+  date: "all",
+  sort: "activity",
+  direction: "desc",
+});
+
+export interface CatalogRow {
+  readonly directory: string;
+  readonly projectName: string;
+  readonly session: SessionInfo;
+  readonly activity: number;
+}
+
+/** The sessions of many projects, as far as they are loaded. */
+export interface SessionCatalogSnapshot {
+  /** Sessions without a parent. */
+  readonly rows: readonly CatalogRow[];
+  /** All sessions, children too, by project. */
+  readonly sources: readonly { readonly directory: string; readonly sessions: readonly SessionInfo[] }[];
+  readonly directories: readonly string[];
+  readonly loading: boolean;
+  /** Number of projects whose list is here. */
+  readonly loaded: number;
+  /** Projects whose list couldn't be read. */
+  readonly errors: readonly string[];
+  readonly revision: number;
+}
+
+const EMPTY_CATALOG: SessionCatalogSnapshot = Object.freeze({
+  rows: [],
+  sources: [],
+  directories: [],
+  loading: false,
+  loaded: 0,
+  errors: [],
+  revision: 0,
+});
+
+const MAX_LOADS = 2;
+export const SESSION_LIST_LOAD_TIMEOUT_MS = 30_000;
+
+export type SessionEventType = "session.created" | "session.updated" | "session.deleted";
+
+export interface SessionCatalogLoader {
+  getSnapshot(): SessionCatalogSnapshot;
+  subscribe(listener: () => void): () => void;
+  isLoaded(directory: string): boolean;
+  /** Loads only while somebody looks; the returned function ends that. */
+  activate(): () => void;
+  pause(): void;
+  /** What is here may be old: reads it all again. */
+  invalidate(): void;
+  setDirectories(directories: readonly string[]): void;
+  /** Shows a list that somebody else has, until the own one comes. */
+  seed(directory: string, sessions: readonly SessionInfo[]): void;
+  /** A list that couldn't be read is only read again when forced. */
+  ensureLoaded(directories?: readonly string[], force?: boolean): Promise<void>;
+  applyEvent(directory: string, type: SessionEventType, info: unknown): void;
+  refreshActivities(): void;
+}
+
+interface ProjectList {
+  sessions: readonly SessionInfo[];
+  isLoaded: boolean;
+  hasError: boolean;
+  flight: Flight | undefined;
+  /** What events changed while the list is being read; null for a session that is gone. */
+  patches: Map<string, SessionInfo | null>;
+}
+
+interface Flight {
+  readonly directory: string;
+  readonly list: ProjectList;
+  readonly controller: AbortController;
+  readonly done: Promise<void>;
+  readonly settle: () => void;
+  isStarted: boolean;
+  isSettled: boolean;
+  stopTimer: () => void;
+}
+
+type ListSessions = (directory: string, signal: AbortSignal) => Promise<readonly SessionInfo[]>;
+
+/** Reads the session lists of all projects, a few at a time, and keeps them in step with the engine's events. */
+export function createSessionCatalogLoader(
+  listSessions: ListSessions,
+  timers: Timers = systemTimers,
+): SessionCatalogLoader {
+  const changes = createEmitter();
+  let lists = new Map<string, ProjectList>();
+  let waiting: Flight[] = [];
+  let running = 0;
+  let consumers = 0;
+  let isActive = false;
+  let snapshot = EMPTY_CATALOG;
+
+  function publish(): void {
+    if (!isActive) return;
+    const sources = [...lists].map(([directory, { sessions }]) => ({ directory, sessions }));
+    snapshot = Object.freeze({
+      rows: sources.flatMap(({ directory, sessions }) =>
+        sessions
+          .filter(({ parentID }) => !parentID)
+          .map((session) => ({
+            directory,
+            projectName: pathBaseName(directory) || directory,
+            session,
+            activity: sessionActivityTime(directory, session),
+          })),
+      ),
+      sources,
+      directories: [...lists.keys()],
+      loading: [...lists.values()].some(({ flight }) => flight),
+      loaded: [...lists.values()].filter(({ isLoaded }) => isLoaded).length,
+      errors: [...lists].filter(([, { hasError }]) => hasError).map(([directory]) => directory),
+      revision: snapshot.revision + 1,
+    });
+    changes.emit();
+  }
+
+  function finish(flight: Flight, result: readonly SessionInfo[] | "error" | "cancelled"): void {
+    if (flight.isSettled) return;
+    const { directory, list } = flight;
+    flight.isSettled = true;
+    flight.stopTimer();
+    if (flight.isStarted) running -= 1;
+    if (lists.get(directory) === list && list.flight === flight) {
+      if (typeof result !== "string") {
+        const byID = new Map(sessionsInDirectory(result, directory).map((session) => [session.id, copyOf(session)]));
+        for (const [id, patch] of list.patches) {
+          if (patch) byID.set(id, patch);
+          else byID.delete(id);
+        }
+        list.sessions = [...byID.values()];
+        list.isLoaded = true;
+      }
+      list.hasError = result === "error";
+      list.flight = undefined;
+      list.patches = new Map();
+    }
+    flight.settle();
+    publish();
+    pump();
+  }
+
+  function cancel(flight: Flight, isTimeout = false): void {
+    if (flight.isSettled) return;
+    flight.controller.abort(
+      isTimeout
+        ? new DOMException("Session metadata request timed out", "TimeoutError")
+        : new DOMException("Session metadata request superseded", "AbortError"),
+    );
+    finish(flight, isTimeout ? "error" : "cancelled");
+  }
+
+  function cancelAll(): void {
+    const flights = [...lists.values()].flatMap(({ flight }) => flight ?? []);
+    waiting = [];
+    for (const flight of flights) cancel(flight);
+  }
+
+  function pump(): void {
+    while (isActive && running < MAX_LOADS) {
+      const flight = waiting.shift();
+      if (!flight) return;
+      if (flight.isSettled) continue;
+      if (lists.get(flight.directory) !== flight.list) {
+        cancel(flight);
+        continue;
+      }
+      running += 1;
+      flight.isStarted = true;
+      flight.list.patches = new Map();
+      flight.stopTimer = timers.after(SESSION_LIST_LOAD_TIMEOUT_MS, () => cancel(flight, true));
+      Promise.resolve()
+        .then(() => listSessions(flight.directory, flight.controller.signal))
+        .then(
+          (sessions) => finish(flight, sessions),
+          () => finish(flight, "error"),
+        );
+    }
+  }
+
+  function load(directory: string, force: boolean): Promise<void> | undefined {
+    const list = lists.get(directory);
+    if (!list) return undefined;
+    if (list.flight) return list.flight.done;
+    if (!force && (list.isLoaded || list.hasError)) return undefined;
+    let settle = () => {};
+    const done = new Promise<void>((resolve) => {
+      settle = resolve;
+    });
+    const controller = new AbortController();
+    const flight = { directory, list, controller, done, settle, isStarted: false, isSettled: false, stopTimer() {} };
+    list.flight = flight;
+    list.hasError = false;
+    list.patches = new Map();
+    waiting.push(flight);
+    return done;
+  }
+
+  async function ensureLoaded(directories: readonly string[] = [...lists.keys()], force = false): Promise<void> {
+    if (!isActive) return;
+    const loads = directories.map((directory) => load(directory, force));
+    if (loads.some((each) => each)) publish();
+    pump();
+    await Promise.all(loads);
+  }
+
+  function pause(): void {
+    isActive = false;
+    cancelAll();
+  }
+
+  return {
+    getSnapshot: () => snapshot,
+    subscribe: changes.on,
+    isLoaded: (directory) => lists.get(directory)?.isLoaded ?? false,
+    activate() {
+      consumers += 1;
+      isActive = true;
+      publish();
+      let isReleased = false;
+      return () => {
+        if (isReleased) return;
+        isReleased = true;
+        consumers -= 1;
+        if (consumers === 0) pause();
+      };
+    },
+    pause,
+    invalidate() {
+      cancelAll();
+      for (const list of lists.values()) list.isLoaded = false;
+      void ensureLoaded(undefined, true);
+    },
+    setDirectories(directories) {
+      const wanted = [...new Set(directories.filter((directory) => directory !== ""))];
+      if (JSON.stringify(wanted) === JSON.stringify([...lists.keys()])) return;
+      const previous = lists;
+      lists = new Map(wanted.map((directory) => [directory, previous.get(directory) ?? createProjectList()]));
+      for (const [directory, { flight }] of previous) if (flight && !lists.has(directory)) cancel(flight);
+      publish();
+    },
+    seed(directory, sessions) {
+      const list = lists.get(directory);
+      if (!list || list.isLoaded || list.flight) return;
+      list.sessions = sessionsInDirectory(sessions, directory).map(copyOf);
+      publish();
+    },
+    ensureLoaded,
+    applyEvent(directory, type, info) {
+      const list = lists.get(directory);
+      if (!list) return;
+      const record = type === "session.deleted" ? undefined : readRecord(info);
+      const id = type === "session.deleted" ? info : record?.id;
+      if (typeof id !== "string") return;
+      // A session that moved away is gone from this project.
+      const next = record && isEquivalentPath(record.directory, directory) ? copyOf({ ...record, directory }) : null;
+      // The answer under way may be older than this.
+      if (list.flight) list.patches.set(id, next);
+      const isKnown = list.sessions.some((session) => session.id === id);
+      if (isKnown) list.sessions = list.sessions.flatMap((session) => (session.id === id ? (next ?? []) : session));
+      else if (next) list.sessions = [...list.sessions, next];
+      publish();
+    },
+    refreshActivities: publish,
+  };
+}
+
+function createProjectList(): ProjectList {
+  return { sessions: [], isLoaded: false, hasError: false, flight: undefined, patches: new Map() };
+}
+
+function copyOf(session: SessionInfo): SessionInfo {
+  return { ...session, time: { ...session.time } };
+}
+
+function readRecord(info: unknown): SessionInfo | undefined {
+  const isRecord = (value: object): value is SessionInfo => "id" in value && "directory" in value;
+  const record = asPlainRecord(info);
+  return record && typeof record["directory"] === "string" && isRecord(record) ? record : undefined;
+}
+
+// One for each runtime
+
+const loaders = new WeakMap<EngineRuntime, SessionCatalogLoader>();
+
+export function getSessionCatalogLoader(runtime: EngineRuntime): SessionCatalogLoader {
+  const known = loaders.get(runtime);
+  if (known) return known;
+  const loader = createSessionCatalogLoader((directory, signal) =>
+    listSessionsShared(runtime.transport, directory, signal),
+  );
+  loaders.set(runtime, loader);
+  return loader;
+}
+
+/** Events may be missing from before the connection. */
+export function invalidateCatalogOnConnect(runtime: EngineRuntime, state: EngineStreamState): void {
+  if (state === "connected") loaders.get(runtime)?.invalidate();
+}
+
+export function disposeSessionCatalogLoader(runtime: EngineRuntime): void {
+  loaders.get(runtime)?.pause();
+  loaders.delete(runtime);
+}
+
+export function deletedSessionIdOf(event: EngineEvent): string | undefined {
+  const { properties } = event.payload;
+  const id = asPlainRecord(properties?.["info"])?.["id"] ?? properties?.["sessionID"];
+  return typeof id === "string" ? id : undefined;
+}
+
+/** Tells all lists that reach across projects of an event. */
+export function routeSessionCatalogEvent(runtime: EngineRuntime, event: EngineEvent): void {
+  const { directory = "", payload } = event;
+  invalidateSessionListCache(runtime.transport, event);
+  notifyOverviewListeners(runtime, event);
+  const loader = loaders.get(runtime);
+  switch (payload.type) {
+    case "session.created":
+    case "session.updated":
+      loader?.applyEvent(directory, payload.type, payload.properties?.["info"]);
+      return;
+    case "session.deleted":
+      loader?.applyEvent(directory, payload.type, deletedSessionIdOf(event));
+      return;
+    case "session.status":
+    case "session.idle":
+      // The activity is noted by others who hear of the same event.
+      if (loader) queueMicrotask(loader.refreshActivities);
+      return;
+  }
+}

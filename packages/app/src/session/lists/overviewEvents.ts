@@ -1,0 +1,102 @@
+import type { EngineEvent, PermissionRequest, QuestionRecord, SessionStatus } from "@ostrel/protocol/engine";
+import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+
+/** What is known of a project whose conversations aren't loaded: who works, and who waits for the user. */
+export interface OverviewMetadata {
+  readonly statuses: Readonly<Record<string, SessionStatus | undefined>>;
+  readonly permissions: readonly PermissionRequest[];
+  readonly questions: readonly QuestionRecord[];
+  /** When it was read. */
+  readonly observedAt: number;
+  /** By session: when it went from busy to idle. */
+  readonly settledAt: Readonly<Record<string, number | undefined>>;
+}
+
+export function isAtWork(status: SessionStatus | undefined): boolean {
+  return status?.type === "busy" || status?.type === "retry";
+}
+
+/** One event folded into what is known. The same object when it changes nothing. */
+export function applyOverviewEvent(
+  metadata: OverviewMetadata,
+  event: EngineEvent,
+  observedAt: number,
+): OverviewMetadata {
+  const { type, properties = {} } = event.payload;
+  const { sessionID, requestID } = properties;
+  switch (type) {
+    case "session.status":
+    case "session.idle": {
+      const status = type === "session.idle" ? IDLE : properties["status"];
+      if (typeof sessionID !== "string" || !isSessionStatus(status)) return metadata;
+      const hasSettled = status.type === "idle" && isAtWork(metadata.statuses[sessionID]);
+      return {
+        ...metadata,
+        statuses: { ...metadata.statuses, [sessionID]: status },
+        ...(hasSettled && { settledAt: { ...metadata.settledAt, [sessionID]: observedAt } }),
+      };
+    }
+    case "permission.asked":
+      return isRequest<PermissionRequest>(properties)
+        ? { ...metadata, permissions: [...without(metadata.permissions, properties.id), properties] }
+        : metadata;
+    case "question.asked":
+    case "question.updated":
+      return isRequest<QuestionRecord>(properties)
+        ? { ...metadata, questions: [...without(metadata.questions, properties.id), properties] }
+        : metadata;
+    case "permission.replied":
+      return { ...metadata, permissions: without(metadata.permissions, requestID) };
+    case "question.replied":
+    case "question.rejected":
+      return { ...metadata, questions: without(metadata.questions, requestID) };
+    case "session.deleted": {
+      const deleted = asPlainRecord(properties["info"])?.["id"] ?? sessionID;
+      if (typeof deleted !== "string") return metadata;
+      const isOthers = (request: { readonly sessionID: string }) => request.sessionID !== deleted;
+      return {
+        ...metadata,
+        statuses: { ...metadata.statuses, [deleted]: undefined },
+        settledAt: { ...metadata.settledAt, [deleted]: undefined },
+        permissions: metadata.permissions.filter(isOthers),
+        questions: metadata.questions.filter(isOthers),
+      };
+    }
+    default:
+      return metadata;
+  }
+}
+
+const IDLE: SessionStatus = Object.freeze({ type: "idle" });
+const STATUS_TYPES: ReadonlySet<unknown> = new Set(["idle", "busy", "retry"]);
+
+export function isSessionStatus(value: unknown): value is SessionStatus {
+  return isPlainRecord(value) && STATUS_TYPES.has(value["type"]);
+}
+
+export function isRequest<T extends PermissionRequest | QuestionRecord>(value: unknown): value is T {
+  return isPlainRecord(value) && typeof value["id"] === "string" && typeof value["sessionID"] === "string";
+}
+
+function without<T extends { readonly id: string }>(requests: readonly T[], id: unknown): readonly T[] {
+  return requests.some((request) => request.id === id) ? requests.filter((request) => request.id !== id) : requests;
+}
+
+// Who wants to hear of events
+
+type Listener = (event: EngineEvent) => void;
+const listeners = new WeakMap<EngineRuntime, Set<Listener>>();
+
+export function onOverviewEvent(runtime: EngineRuntime, listener: Listener): () => void {
+  const known = listeners.get(runtime) ?? new Set();
+  listeners.set(runtime, known.add(listener));
+  return () => {
+    known.delete(listener);
+    if (known.size === 0) listeners.delete(runtime);
+  };
+}
+
+export function notifyOverviewListeners(runtime: EngineRuntime, event: EngineEvent): void {
+  for (const listener of listeners.get(runtime) ?? []) listener(event);
+}

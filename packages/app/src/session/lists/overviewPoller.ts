@@ -1,0 +1,184 @@
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import type { EngineEvent, PermissionRequest, QuestionRecord, SessionStatus } from "@ostrel/protocol/engine";
+import { isPlainRecord } from "@ostrel/protocol/records";
+import { useEffect, useMemo, useState } from "react";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { engineRequest } from "../../util/engineHttp";
+import { deletedSessionIdOf } from "./catalogue";
+import {
+  applyOverviewEvent,
+  isAtWork,
+  isRequest,
+  isSessionStatus,
+  type OverviewMetadata,
+  onOverviewEvent,
+} from "./overviewEvents";
+
+const CYCLE_PAUSE_MS = 15_000;
+const WORKERS = 2;
+const REQUEST_TIMEOUT_MS = 15_000;
+const EXPIRY_MS = 30_000;
+const SETTLED_AGE_MS = 24 * 60 * 60 * 1000;
+const MAX_SETTLED = 500;
+
+const OVERVIEW_EVENTS: ReadonlySet<string> = new Set([
+  "session.status",
+  "session.idle",
+  "session.deleted",
+  "permission.asked",
+  "permission.replied",
+  "question.asked",
+  "question.updated",
+  "question.replied",
+  "question.rejected",
+]);
+
+export type OverviewSnapshots = ReadonlyMap<string, OverviewMetadata>;
+
+/** Keeps the overview of these projects fresh; returns the function that ends it. */
+export function startOverviewPoller(
+  runtime: EngineRuntime,
+  directories: readonly string[],
+  onChange: (snapshots: OverviewSnapshots) => void,
+  timers: Timers = systemTimers,
+): () => void {
+  const polled = new Set(directories);
+  const controller = new AbortController();
+  const expiries = new Map<string, () => void>();
+  /** Events of a project that is being read just now: its answer may be older. */
+  const buffers = new Map<string, { readonly event: EngineEvent; readonly at: number }[]>();
+  let snapshots: OverviewSnapshots = new Map();
+  let stopCycle = () => {};
+
+  function commit(directory: string, next: OverviewMetadata | undefined, deleted: readonly string[] = []): void {
+    const previous = snapshots.get(directory);
+    if (!next && !previous) return;
+    const changed = new Map(snapshots);
+    if (next) changed.set(directory, { ...next, settledAt: mergeSettled(previous, next, deleted, timers.now()) });
+    else changed.delete(directory);
+    snapshots = changed;
+    onChange(snapshots);
+  }
+
+  async function readDirectory(directory: string): Promise<void> {
+    const buffer: { event: EngineEvent; at: number }[] = [];
+    buffers.set(directory, buffer);
+    try {
+      const read = (path: string) => readOverviewList(runtime, directory, path, controller.signal);
+      const statuses = await read("/session/status");
+      const permissions = await read("/permission");
+      const questions = await read("/question");
+      if (controller.signal.aborted) return;
+      if (!isStatusList(statuses) || !isRequestList<PermissionRequest>(permissions)) throw invalidMetadata();
+      if (!isRequestList<QuestionRecord>(questions)) throw invalidMetadata();
+      let metadata: OverviewMetadata = { statuses, permissions, questions, observedAt: timers.now(), settledAt: {} };
+      for (const { event, at } of buffer) metadata = applyOverviewEvent(metadata, event, at);
+      const deleted = buffer.flatMap(({ event }) => deletedBy(event));
+      commit(directory, metadata, deleted);
+      expiries.get(directory)?.();
+      expiries.set(
+        directory,
+        timers.after(EXPIRY_MS, () => commit(directory, undefined)),
+      );
+    } catch {
+      // Better nothing than something old: the next round tries again.
+      if (!controller.signal.aborted) commit(directory, undefined);
+    } finally {
+      buffers.delete(directory);
+    }
+  }
+
+  async function cycle(): Promise<void> {
+    const waiting = [...polled];
+    const work = async () => {
+      for (let next = waiting.shift(); next !== undefined && !controller.signal.aborted; next = waiting.shift()) {
+        await readDirectory(next);
+      }
+    };
+    await Promise.all(Array.from({ length: WORKERS }, work));
+    if (!controller.signal.aborted) stopCycle = timers.after(CYCLE_PAUSE_MS, () => void cycle());
+  }
+
+  const stopEvents = onOverviewEvent(runtime, (event) => {
+    const { directory = "", payload } = event;
+    if (!polled.has(directory) || !OVERVIEW_EVENTS.has(payload.type)) return;
+    const at = timers.now();
+    buffers.get(directory)?.push({ event, at });
+    const known = snapshots.get(directory);
+    if (known) commit(directory, applyOverviewEvent(known, event, at), deletedBy(event));
+  });
+  void cycle();
+
+  return () => {
+    controller.abort(new DOMException("Overview poller stopped", "AbortError"));
+    stopCycle();
+    stopEvents();
+    for (const stop of expiries.values()) stop();
+    buffers.clear();
+  };
+}
+
+async function readOverviewList(runtime: EngineRuntime, directory: string, path: string, signal: AbortSignal) {
+  const options = { directory, signal, timeoutMs: REQUEST_TIMEOUT_MS };
+  const response = await engineRequest(runtime.transport, path, options);
+  if (!response.ok) throw new Error("Overview metadata unavailable");
+  const body: unknown = await response.json();
+  return body;
+}
+
+const invalidMetadata = () => new Error("Invalid overview metadata");
+
+function isStatusList(value: unknown): value is Record<string, SessionStatus> {
+  return isPlainRecord(value) && Object.values(value).every(isSessionStatus);
+}
+
+function isRequestList<T extends PermissionRequest | QuestionRecord>(value: unknown): value is T[] {
+  return Array.isArray(value) && value.every((request) => isRequest<T>(request));
+}
+
+function deletedBy(event: EngineEvent): string[] {
+  const id = event.payload.type === "session.deleted" ? deletedSessionIdOf(event) : undefined;
+  return id === undefined ? [] : [id];
+}
+
+/** Notes sessions that are idle now and weren't before, unless an event has already said when that happened. */
+function mergeSettled(
+  previous: OverviewMetadata | undefined,
+  next: OverviewMetadata,
+  deleted: readonly string[],
+  now: number,
+): OverviewMetadata["settledAt"] {
+  const settled = new Map<string, number>();
+  for (const [id, at] of [...Object.entries(previous?.settledAt ?? {}), ...Object.entries(next.settledAt)]) {
+    if (at !== undefined) settled.set(id, at);
+  }
+  for (const [id, status] of Object.entries(previous?.statuses ?? {})) {
+    // The engine may leave idle sessions out.
+    const isIdle = !isAtWork(next.statuses[id]);
+    const isNoted = previous?.settledAt[id] !== undefined || next.settledAt[id] !== undefined;
+    if (isAtWork(status) && isIdle && !isNoted) settled.set(id, now);
+  }
+  for (const id of deleted) settled.delete(id);
+  const fresh = [...settled].filter(([, at]) => now - at < SETTLED_AGE_MS).sort((a, b) => b[1] - a[1]);
+  return Object.fromEntries(fresh.slice(0, MAX_SETTLED));
+}
+
+const NO_SNAPSHOTS: OverviewSnapshots = new Map();
+
+/** By project; a project without a fresh answer is missing. A new revision reads all again. */
+export function useSessionOverviewSnapshots(
+  runtime: EngineRuntime,
+  directories: readonly string[],
+  enabled: boolean,
+  revision = 0,
+): OverviewSnapshots {
+  const key = JSON.stringify(directories);
+  const subject = useMemo(() => ({ runtime, key, revision }), [runtime, key, revision]);
+  const [latest, setLatest] = useState<{ readonly subject: object; readonly snapshots: OverviewSnapshots }>();
+  useEffect(() => {
+    if (!enabled) return;
+    const polled: string[] = JSON.parse(subject.key);
+    return startOverviewPoller(subject.runtime, polled, (snapshots) => setLatest({ subject, snapshots }));
+  }, [subject, enabled]);
+  return enabled && latest?.subject === subject ? latest.snapshots : NO_SNAPSHOTS;
+}

@@ -1,0 +1,131 @@
+import type { SessionInfo } from "@ostrel/protocol/engine";
+import { deepFreeze, isPlainRecord } from "@ostrel/protocol/records";
+import type { EngineInstance } from "../../runtime/store/engineStore";
+import { compareText } from "../../util/text";
+
+/** A session as lists show it: frozen, and the same object until one of its fields changes. */
+export type SessionMetadata = Readonly<SessionInfo>;
+
+const KEPT_FIELDS = [
+  "id",
+  "slug",
+  "projectID",
+  "directory",
+  "parentID",
+  "title",
+  "version",
+  "time",
+  "summary",
+  "autoMode",
+  "permission",
+  "revert",
+  "share",
+  "cloud",
+] as const satisfies readonly (keyof SessionInfo)[];
+
+export function isSameSessionMetadata(a: SessionInfo, b: SessionInfo): boolean {
+  return KEPT_FIELDS.every((key) => isSameValue(a[key], b[key]));
+}
+
+function isSameValue(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (Array.isArray(a) && Array.isArray(b)) {
+    return a.length === b.length && a.every((each, index) => isSameValue(each, b[index]));
+  }
+  if (!isPlainRecord(a) || !isPlainRecord(b)) return false;
+  const keys = Object.keys(a);
+  return (
+    keys.length === Object.keys(b).length && keys.every((key) => Object.hasOwn(b, key) && isSameValue(a[key], b[key]))
+  );
+}
+
+export function snapshotSessionMetadata(record: SessionInfo): SessionMetadata {
+  const copy = structuredClone({ ...record });
+  for (const key of Object.keys(copy)) {
+    if (!KEPT_FIELDS.some((kept) => kept === key)) Reflect.deleteProperty(copy, key);
+  }
+  return deepFreeze(copy);
+}
+
+export interface SessionRows {
+  /** Rises whenever a row changes. */
+  readonly revision: number;
+  /** How often the whole list was made. */
+  readonly builds: number;
+  list(): readonly SessionMetadata[];
+  get(sessionID: string): SessionMetadata | undefined;
+  childrenOf(parentID: string): readonly SessionMetadata[];
+  /** Takes over one session as the workspace has it now, or that it is gone. */
+  updateOne(sessionID: string, record: SessionInfo | undefined): void;
+  updateAll(sessions: EngineInstance["sessions"]): void;
+}
+
+const NO_SESSIONS: readonly SessionMetadata[] = Object.freeze([]);
+
+export function createSessionRows(): SessionRows {
+  const rows = new Map<string, SessionMetadata>();
+  let children = new Map<string, readonly SessionMetadata[]>();
+  let values: readonly SessionMetadata[] | undefined = NO_SESSIONS;
+  let revision = 0;
+  let builds = 0;
+
+  function addChild(row: SessionMetadata): void {
+    if (row.parentID) children.set(row.parentID, [...(children.get(row.parentID) ?? []), row]);
+  }
+
+  return {
+    get revision() {
+      return revision;
+    },
+    get builds() {
+      return builds;
+    },
+    list() {
+      if (!values) {
+        values = [...rows.values()].sort((a, b) => compareText(a.id, b.id));
+        builds += 1;
+      }
+      return values;
+    },
+    get: (sessionID) => rows.get(sessionID),
+    childrenOf: (parentID) => children.get(parentID) ?? NO_SESSIONS,
+    updateOne(sessionID, record) {
+      const row = rows.get(sessionID);
+      if (row ? record && isSameSessionMetadata(row, record) : !record) return;
+      if (row?.parentID) {
+        const others = (children.get(row.parentID) ?? []).filter((child) => child !== row);
+        if (others.length > 0) children.set(row.parentID, others);
+        else children.delete(row.parentID);
+      }
+      if (record) {
+        const next = snapshotSessionMetadata(record);
+        rows.set(sessionID, next);
+        addChild(next);
+      } else rows.delete(sessionID);
+      values = undefined;
+      revision += 1;
+    },
+    updateAll(sessions) {
+      let hasChange = false;
+      const listed = new Set<string>();
+      for (const record of sessions) {
+        listed.add(record.id);
+        const row = rows.get(record.id);
+        if (row && isSameSessionMetadata(row, record)) continue;
+        rows.set(record.id, snapshotSessionMetadata(record));
+        hasChange = true;
+      }
+      for (const id of rows.keys()) {
+        if (listed.has(id)) continue;
+        rows.delete(id);
+        hasChange = true;
+      }
+      if (!hasChange) return;
+      values = sessions.flatMap(({ id }) => rows.get(id) ?? []);
+      children = new Map();
+      for (const row of values) addChild(row);
+      revision += 1;
+      builds += 1;
+    },
+  };
+}

@@ -1,0 +1,218 @@
+import { waitWithAbort } from "@ostrel/protocol/async";
+import type { EngineEvent, SessionInfo } from "@ostrel/protocol/engine";
+import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
+import { utf8Length } from "@ostrel/protocol/wire";
+import type { EngineClient } from "../../runtime/wire/engineClient";
+import type { EngineTransport } from "../../runtime/wire/transport";
+import { engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
+import { isEquivalentPath } from "../../util/paths";
+
+/**
+ * Many views read the sessions of a workspace, often at the same moment. Here they share one request, and for a short
+ * time its answer. Whatever can change a list drops it.
+ */
+
+const MAX_LISTS = 16;
+const MAX_BYTES = 16 * 1024 * 1024;
+const MAX_LOADS = 16;
+
+/** One read, past the cache. */
+export async function fetchDirectorySessions(
+  transport: EngineTransport,
+  directory: string,
+  signal?: AbortSignal,
+): Promise<SessionInfo[]> {
+  signal?.throwIfAborted();
+  const path = `/session?${new URLSearchParams({ directory })}`;
+  const sessions = (await readEngineJsonStrict(await engineRequest(transport, path, { directory, signal }))) ?? [];
+  if (!Array.isArray(sessions) || !sessions.every(isSessionRecord)) {
+    throw new Error("Session metadata response was invalid");
+  }
+  return sessions.map((session) =>
+    session.directory !== directory && isEquivalentPath(session.directory, directory)
+      ? { ...session, directory }
+      : session,
+  );
+}
+
+function isSessionRecord(value: unknown): value is SessionInfo {
+  if (!isPlainRecord(value)) return false;
+  const texts = [value["id"], value["directory"], value["title"]];
+  return texts.every((text) => typeof text === "string") && Number.isFinite(asPlainRecord(value["time"])?.["created"]);
+}
+
+interface SharedLists {
+  load(directory: string, signal?: AbortSignal): Promise<SessionInfo[]>;
+  invalidate(directory?: string): void;
+}
+
+const installed = new WeakMap<EngineTransport, SharedLists>();
+
+export function listSessionsShared(
+  transport: EngineTransport,
+  directory: string,
+  signal?: AbortSignal,
+): Promise<SessionInfo[]> {
+  return installed.get(transport)?.load(directory, signal) ?? fetchDirectorySessions(transport, directory, signal);
+}
+
+export function dropCachedSessionLists(transport: EngineTransport, directory?: string): void {
+  installed.get(transport)?.invalidate(directory);
+}
+
+const LIST_EVENTS: ReadonlySet<string> = new Set([
+  "session.created",
+  "session.updated",
+  "session.deleted",
+  "session.archived",
+  "session.unarchived",
+  "session.visibility",
+]);
+
+/** Drops what the event can change; every list without one. */
+export function invalidateSessionListCache(transport: EngineTransport, event?: EngineEvent): void {
+  if (!event || event.payload.type === "provider.updated") {
+    dropCachedSessionLists(transport);
+    return;
+  }
+  if (!LIST_EVENTS.has(event.payload.type)) return;
+  const moved = asPlainRecord(event.payload.properties?.["info"])?.["directory"];
+  if (event.directory !== undefined) dropCachedSessionLists(transport, event.directory);
+  if (typeof moved === "string" && moved !== event.directory) dropCachedSessionLists(transport, moved);
+}
+
+interface CachedList {
+  readonly sessions: readonly SessionInfo[];
+  readonly expires: number;
+  readonly bytes: number;
+}
+
+interface SharedLoad {
+  readonly directory: string;
+  readonly controller: AbortController;
+  readonly result: Promise<SessionInfo[]>;
+  /** False once the list may have changed since the engine was asked. */
+  isShareable: boolean;
+  consumers: number;
+}
+
+export interface SessionListCacheOptions {
+  /** How long an answer is good. Without it only running requests are shared. */
+  readonly completedTtlMs?: number;
+  readonly now?: () => number;
+}
+
+/** Replaces `listSessions` of the client; returns the function that takes the cache away. */
+export function installSharedSessionListCache(
+  transport: EngineTransport,
+  api: EngineClient,
+  { completedTtlMs, now = Date.now }: SessionListCacheOptions = {},
+): () => void {
+  const cache = new Map<string, CachedList>();
+  const loads = new Set<SharedLoad>();
+  let bytes = 0;
+  let isDisposed = false;
+
+  function drop(directory: string): void {
+    bytes -= cache.get(directory)?.bytes ?? 0;
+    cache.delete(directory);
+  }
+
+  function keep(directory: string, sessions: readonly SessionInfo[]): void {
+    const size = utf8Length(JSON.stringify(sessions));
+    if (completedTtlMs === undefined || size > MAX_BYTES) return;
+    drop(directory);
+    for (const [known, { expires }] of cache) {
+      if (expires <= now() || cache.size >= MAX_LISTS || bytes + size > MAX_BYTES) drop(known);
+    }
+    cache.set(directory, { sessions, expires: now() + completedTtlMs, bytes: size });
+    bytes += size;
+  }
+
+  function startLoad(directory: string): SharedLoad {
+    const controller = new AbortController();
+    const load: SharedLoad = {
+      directory,
+      controller,
+      isShareable: true,
+      consumers: 0,
+      result: fetchDirectorySessions(transport, directory, controller.signal).then(
+        (sessions) => {
+          loads.delete(load);
+          if (load.isShareable && !isDisposed && !controller.signal.aborted) keep(directory, sessions);
+          return sessions;
+        },
+        (error: unknown) => {
+          loads.delete(load);
+          throw error;
+        },
+      ),
+    };
+    // Who waits hears of the failure; when nobody does, it doesn't matter.
+    load.result.catch(() => {});
+    loads.add(load);
+    return load;
+  }
+
+  async function load(directory: string, signal?: AbortSignal): Promise<SessionInfo[]> {
+    if (isDisposed) throw new DOMException("Session metadata owner disposed", "AbortError");
+    signal?.throwIfAborted();
+    const known = cache.get(directory);
+    if (known && known.expires > now()) return structuredClone([...known.sessions]);
+    if (known) drop(directory);
+    const running = [...loads].find((each) => each.directory === directory && each.isShareable);
+    if (!running && loads.size >= MAX_LOADS) return fetchDirectorySessions(transport, directory, signal);
+    const shared = running ?? startLoad(directory);
+    shared.consumers += 1;
+    try {
+      return structuredClone(await waitWithAbort(shared.result, signal));
+    } finally {
+      shared.consumers -= 1;
+      if (shared.consumers === 0 && loads.delete(shared)) {
+        shared.controller.abort(new DOMException("Session metadata has no consumers", "AbortError"));
+      }
+    }
+  }
+
+  function invalidate(directory?: string): void {
+    const isMeant = (each: string) => directory === undefined || isEquivalentPath(each, directory);
+    for (const known of cache.keys()) if (isMeant(known)) drop(known);
+    for (const each of loads) if (isMeant(each.directory)) each.isShareable = false;
+  }
+
+  const lists: SharedLists = { load, invalidate };
+  installed.set(transport, lists);
+  const plainList = api.listSessions;
+  const sharedList: EngineClient["listSessions"] = (directory) => load(directory);
+  api.listSessions = sharedList;
+
+  const plainFetch = transport.fetch;
+  const watchedFetch: EngineTransport["fetch"] = async (input, init) => {
+    if (!changesSessionLists(input, init, transport.baseUrl)) return plainFetch(input, init);
+    invalidate();
+    try {
+      return await plainFetch(input, init);
+    } finally {
+      invalidate();
+    }
+  };
+  if (completedTtlMs !== undefined) transport.fetch = watchedFetch;
+
+  return () => {
+    isDisposed = true;
+    cache.clear();
+    bytes = 0;
+    if (installed.get(transport) === lists) installed.delete(transport);
+    if (api.listSessions === sharedList) api.listSessions = plainList;
+    if (transport.fetch === watchedFetch) transport.fetch = plainFetch;
+    for (const each of loads) each.controller.abort(new DOMException("Session metadata owner disposed", "AbortError"));
+    loads.clear();
+  };
+}
+
+const READING_METHODS: ReadonlySet<string> = new Set(["GET", "HEAD", "OPTIONS"]);
+
+function changesSessionLists(input: string | URL, init: RequestInit | undefined, baseUrl: string): boolean {
+  if (READING_METHODS.has((init?.method ?? "GET").toUpperCase())) return false;
+  return /\/(?:session|auth|provider)(?:\/|$)/.test(new URL(input, baseUrl).pathname);
+}

@@ -1,0 +1,43 @@
+import { MessageCircleQuestionMark, X } from "lucide-react";
+import { translate } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { Button } from "../../ui/Button";
+import type { NotificationRecord } from "./notificationCentre";
+import "./QuestionTaskNotice.module.css";
+import { notificationSummaryText } from "./summaryText";
+
+export interface QuestionTaskNoticeProps {
+  readonly notification: NotificationRecord;
+  readonly onOpen: (notification: NotificationRecord) => void;
+  readonly onDismiss: (id: string) => void;
+}
+
+/** A question has been asked in a conversation that the user doesn't look at. */
+export function QuestionTaskNotice({ notification, onOpen, onDismiss }: QuestionTaskNoticeProps) {
+  useLocale();
+  return (
+    <div
+      className="question-notice"
+      role="status"
+      data-testid="question-task-notice"
+      data-request-id={notification.requestID}
+    >
+      <MessageCircleQuestionMark className="i" aria-hidden="true" />
+      <span className="grow">{notificationSummaryText(notification)}</span>
+      <Button size="s" data-testid="question-task-notice-open" onClick={() => onOpen(notification)}>
+        <span className="sr">{translate("conversation.viewPendingQuestion")}</span>
+        <span aria-hidden="true">{translate("conversation.viewQuestion")}</span>
+      </Button>
+      <Button
+        icon
+        size="s"
+        tone="quiet"
+        data-testid="question-task-notice-dismiss"
+        aria-label={translate("conversation.dismissQuestion")}
+        onClick={() => onDismiss(notification.id)}
+      >
+        <X className="i" />
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import { isPlainRecord } from "@ostrel/protocol/records";
+import { type KeyValueStorage, localPageStorage } from "../../util/storage";
+
+const STORAGE_KEY = "ostrel.notification-preferences.v1";
+const TASK_COMPLETIONS = ["never", "background", "always"] as const;
+
+export type NotificationKind = "approval" | "question" | "task" | "error";
+
+export interface NotificationPreferences {
+  readonly version: 1;
+  /** Desktop notices of finished turns: only while the user is elsewhere, or always. */
+  readonly taskCompletion: (typeof TASK_COMPLETIONS)[number];
+  readonly approvals: boolean;
+  readonly questions: boolean;
+  readonly errors: boolean;
+}
+
+const DEFAULTS: NotificationPreferences = Object.freeze({
+  version: 1,
+  taskCompletion: "background",
+  approvals: true,
+  questions: true,
+  errors: true,
+});
+
+function isPreferences(value: unknown): value is NotificationPreferences {
+  return (
+    isPlainRecord(value) &&
+    value["version"] === 1 &&
+    TASK_COMPLETIONS.some((each) => each === value["taskCompletion"]) &&
+    [value["approvals"], value["questions"], value["errors"]].every((each) => typeof each === "boolean")
+  );
+}
+
+export function loadNotificationPreferences(
+  storage: KeyValueStorage | undefined = localPageStorage(),
+): NotificationPreferences {
+  try {
+    const stored: unknown = JSON.parse(storage?.getItem(STORAGE_KEY) ?? "null");
+    if (isPreferences(stored)) return { ...stored };
+  } catch {
+    // The defaults do.
+  }
+  return { ...DEFAULTS };
+}
+
+/** Returns what holds now. The caller sends `ostrel:settings-changed`. */
+export function saveNotificationPreferences(
+  patch: Partial<Omit<NotificationPreferences, "version">>,
+): NotificationPreferences {
+  const next = { ...loadNotificationPreferences(), ...patch, version: 1 as const };
+  if (!isPreferences(next)) return { ...DEFAULTS };
+  try {
+    localPageStorage()?.setItem(STORAGE_KEY, JSON.stringify(next));
+  } catch {
+    // It holds for as long as the caller keeps it.
+  }
+  return next;
+}
+
+export function isNotificationKindEnabled(kind: NotificationKind, preferences: NotificationPreferences): boolean {
+  switch (kind) {
+    case "approval":
+      return preferences.approvals;
+    case "question":
+      return preferences.questions;
+    case "error":
+      return preferences.errors;
+    default:
+      return preferences.taskCompletion !== "never";
+  }
+}

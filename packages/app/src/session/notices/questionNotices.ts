@@ -1,0 +1,204 @@
+import type { TaskCompletionInput } from "@ostrel/protocol/bridge";
+import type { QuestionRecord } from "@ostrel/protocol/engine";
+import { useEffect, useSyncExternalStore } from "react";
+import { translate } from "../../i18n/translate";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import type { QuestionNoticeStore as RuntimeNoticeStore } from "../../runtime/core/services";
+import { useRuntime } from "../../runtime/provider/hooks";
+import type { EngineState } from "../../runtime/store/engineStore";
+import { loadSettings } from "../../state/settings";
+import { hasAnswerDeadline, isQuestionSuperseded, isQuestionWaiting } from "../../thread/models/questions";
+import { getDesktopBridge } from "../../util/bridge";
+import { createStore, perOwner, type Store } from "../../util/store";
+import { findSession } from "../lists/metadataIndex";
+import { type FindOwner, findLiveQuestion, type IsResolved, resolveQuestionOwner } from "../questions/lookup";
+import { getQuestionOwnershipResolver } from "../questions/ownership";
+import { type NotificationRecord, notificationId, QUESTION_SUMMARY } from "./notificationCentre";
+import { sanitizeNotificationText } from "./notificationText";
+import { loadNotificationPreferences } from "./preferences";
+
+/** Only a question that is asked while the window looks on raises a notice; each does so once. */
+export interface QuestionNoticeStore extends RuntimeNoticeStore, Store<readonly NotificationRecord[]> {
+  /** It never comes back. */
+  dismiss(id: string): void;
+}
+
+interface Candidate {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly requestID: string;
+}
+
+const keyOf = (sessionID: string, requestID: string) => JSON.stringify([sessionID, requestID]);
+const neverResolved: IsResolved = () => false;
+
+export function createQuestionNoticeStore(
+  findOwner: FindOwner = resolveQuestionOwner,
+  resolved: IsResolved = neverResolved,
+  now: () => number = Date.now,
+): QuestionNoticeStore {
+  const notices = createStore<readonly NotificationRecord[]>([]);
+  const seen = new Set<string>();
+  const candidates = new Map<string, Candidate>();
+  let isScheduled = false;
+  let isDisposed = false;
+
+  function noteStored(state: EngineState): void {
+    for (const instance of Object.values(state.instances)) {
+      for (const questions of Object.values(instance?.questions ?? {})) {
+        for (const { sessionID, id } of questions ?? []) seen.add(keyOf(sessionID, id));
+      }
+    }
+  }
+
+  const isAsking = (state: EngineState, question: QuestionRecord | undefined, directory: string) =>
+    question !== undefined &&
+    isQuestionWaiting(question) &&
+    !isQuestionSuperseded(question, state.instances[directory]);
+
+  /** The notice of a candidate; it waits while nobody knows whose question it is. */
+  function release(state: EngineState, key: string, isWanted: boolean): NotificationRecord[] {
+    const candidate = candidates.get(key);
+    if (!candidate) return [];
+    const { sessionID, requestID } = candidate;
+    const directory = findOwner(state, sessionID);
+    const question = findLiveQuestion(state, sessionID, requestID, resolved);
+    if (question && directory === undefined && isWanted) return [];
+    candidates.delete(key);
+    const isNews = isWanted && directory !== undefined && isAsking(state, question, directory);
+    if (!isNews) return [];
+    return [
+      {
+        id: notificationId("question", directory, sessionID, requestID),
+        kind: "question",
+        directory,
+        sessionID,
+        requestID,
+        summary: QUESTION_SUMMARY,
+        createdAt: now(),
+        read: false,
+        persistent: false,
+      },
+    ];
+  }
+
+  const isActive = (state: EngineState, { directory, sessionID, requestID = "" }: NotificationRecord) =>
+    findOwner(state, sessionID) === directory &&
+    isAsking(state, findLiveQuestion(state, sessionID, requestID, resolved), directory);
+
+  function pass(state: EngineState): void {
+    const isWanted = loadSettings().notifications && loadNotificationPreferences().questions;
+    const released = [...candidates.keys()].flatMap((key) => release(state, key, isWanted));
+    const current = notices.getSnapshot();
+    const next = isWanted ? [...current.filter((notice) => isActive(state, notice)), ...released] : [];
+    noteStored(state);
+    if (next.length !== current.length || next.some((notice, index) => notice !== current[index])) notices.set(next);
+  }
+
+  return {
+    getSnapshot: notices.getSnapshot,
+    subscribe: notices.subscribe,
+    dismiss: (id) => notices.update((current) => current.filter((notice) => notice.id !== id)),
+    observe({ directory, payload }, state, live) {
+      const { type, properties = {} } = payload;
+      const { id, sessionID } = properties;
+      if (type !== "question.asked" && type !== "question.updated") return;
+      noteStored(state);
+      if (typeof id !== "string" || typeof sessionID !== "string") return;
+      const key = keyOf(sessionID, id);
+      const isNew = !seen.has(key);
+      seen.add(key);
+      if (isNew && live && type === "question.asked" && directory) {
+        candidates.set(key, { directory, sessionID, requestID: id });
+      }
+    },
+    schedule(getState) {
+      // Most changes of the store have nothing to do with questions.
+      const isIdle = candidates.size === 0 && notices.getSnapshot().length === 0;
+      if (isScheduled || isDisposed || isIdle) return;
+      isScheduled = true;
+      queueMicrotask(() => {
+        isScheduled = false;
+        if (!isDisposed) pass(getState());
+      });
+    },
+    dispose() {
+      isDisposed = true;
+      candidates.clear();
+    },
+  };
+}
+
+// On the desktop
+
+export interface QuestionDesktopNotifier {
+  consume(
+    notices: readonly NotificationRecord[],
+    state: EngineState,
+    wanted: { readonly enabled: boolean; readonly questions: boolean },
+    now?: number,
+  ): readonly TaskCompletionInput[];
+}
+
+/** The host shows them only while the application isn't in front. */
+export function createQuestionDesktopNotifier(
+  findOwner: FindOwner = resolveQuestionOwner,
+  resolved: IsResolved = neverResolved,
+): QuestionDesktopNotifier {
+  const taken = new Set<string>();
+  return {
+    consume: (notices, state, { enabled, questions }, now = Date.now()) =>
+      notices.flatMap(({ id, kind, directory, sessionID, requestID }) => {
+        const isOwned = kind === "question" && requestID !== undefined && findOwner(state, sessionID) === directory;
+        if (!isOwned || taken.has(id)) return [];
+        taken.add(id);
+        const instance = state.instances[directory];
+        const question = findLiveQuestion(state, sessionID, requestID, resolved);
+        if (!enabled || !questions || !instance || !question?.questions.length) return [];
+        const isLate = hasAnswerDeadline(question) && (question.deadline ?? 0) <= now;
+        if (isLate || !isQuestionWaiting(question) || isQuestionSuperseded(question, instance)) return [];
+        const title = sanitizeNotificationText(findSession(instance, sessionID)?.title, 80) || "Orvane Ostrel";
+        const finalReply = translate("shell.desktopQuestion");
+        return [{ completionID: `question:${id}`, directory, sessionID, requestID, title, finalReply }];
+      }),
+  };
+}
+
+// One for each runtime
+
+const stores = new WeakMap<EngineRuntime, QuestionNoticeStore>();
+
+export function registerQuestionNoticeStore(runtime: EngineRuntime, store: RuntimeNoticeStore): void {
+  if (isFullStore(store)) stores.set(runtime, store);
+}
+
+function isFullStore(store: RuntimeNoticeStore): store is QuestionNoticeStore {
+  return "dismiss" in store;
+}
+
+const NO_NOTICES: readonly NotificationRecord[] = Object.freeze([]);
+const nothing = () => {};
+
+export function useQuestionNotices(runtime: EngineRuntime): {
+  readonly notices: readonly NotificationRecord[];
+  readonly dismiss: (id: string) => void;
+} {
+  const store = stores.get(runtime);
+  const notices = useSyncExternalStore(store?.subscribe ?? (() => nothing), store?.getSnapshot ?? (() => NO_NOTICES));
+  return { notices, dismiss: store?.dismiss ?? nothing };
+}
+
+const getDesktopNotifier: (runtime: EngineRuntime) => QuestionDesktopNotifier = perOwner((runtime) => {
+  const resolver = getQuestionOwnershipResolver(runtime);
+  return createQuestionDesktopNotifier(resolver?.owner, resolver?.resolved);
+});
+
+export function useQuestionDesktopNotices(enabled: boolean, notices: readonly NotificationRecord[]): void {
+  const runtime = useRuntime();
+  useEffect(() => {
+    const { questions } = loadNotificationPreferences();
+    const requests = getDesktopNotifier(runtime).consume(notices, runtime.store.get(), { enabled, questions });
+    // The window shows the notice all the same.
+    for (const request of requests) getDesktopBridge()?.notifyTaskComplete?.(request).catch(nothing);
+  }, [runtime, enabled, notices]);
+}

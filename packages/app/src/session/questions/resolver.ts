@@ -1,0 +1,163 @@
+import { createEmitter, LimitedMap } from "@ostrel/protocol/collections";
+import type { QuestionRecord, SessionInfo } from "@ostrel/protocol/engine";
+import { asPlainRecord, isNonBlankText } from "@ostrel/protocol/records";
+import type { QuestionOwnershipResolver } from "../../runtime/core/services";
+import type { EngineState } from "../../runtime/store/engineStore";
+import type { EngineTransport } from "../../runtime/wire/transport";
+import { isQuestionOpen } from "../../thread/models/questions";
+import { engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
+import { deletedSessionIdOf } from "../lists/catalogue";
+import { directoryOfNewestSession, findLiveQuestion, sessionsWithId } from "./lookup";
+
+const MAX_SESSIONS = 4096;
+const MAX_FETCHES = 2;
+const FETCH_TIMEOUT_MS = 5_000;
+/** Settled in every form that it may still come in. */
+const ANY_REVISION = Number.POSITIVE_INFINITY;
+
+/** Asks the engine for the workspace of a session that has a question and that the store can't place. */
+export function createQuestionOwnershipResolver(
+  getState: () => EngineState,
+  transport: EngineTransport,
+): QuestionOwnershipResolver {
+  const changes = createEmitter();
+  const known = new Map<string, SessionInfo>();
+  const resolvedRevisions = new Map<string, number>();
+  const deleted = new Set<string>();
+  const attempted = new LimitedMap<string, true>(MAX_SESSIONS);
+  const fetches = new Map<string, AbortController>();
+  let isDisposed = false;
+
+  const keyOf = (sessionID: string, questionID: string) => JSON.stringify([sessionID, questionID]);
+
+  function owner(state: EngineState, sessionID: string, sessions = sessionsWithId(state, sessionID)) {
+    if (deleted.has(sessionID)) return undefined;
+    const record = known.get(sessionID);
+    return directoryOfNewestSession(record ? [...sessions, record] : sessions);
+  }
+
+  function resolved(sessionID: string, questionID: string): boolean {
+    return resolvedRevisions.has(keyOf(sessionID, questionID));
+  }
+
+  /** True when that is news. */
+  function settle(sessionID: string, questionID: string, revision = ANY_REVISION): boolean {
+    const key = keyOf(sessionID, questionID);
+    const before = resolvedRevisions.get(key);
+    const next = Math.max(before ?? 0, revision);
+    if (before === next) return false;
+    resolvedRevisions.set(key, next);
+    return true;
+  }
+
+  function settleQuestion({ id, sessionID, status, revision }: QuestionRecord): boolean {
+    return (status === "answered" || status === "cancelled") && settle(sessionID, id, revision);
+  }
+
+  async function fetchOwner(sessionID: string, directory: string): Promise<void> {
+    const controller = new AbortController();
+    fetches.set(sessionID, controller);
+    try {
+      const path = `/session/${encodeURIComponent(sessionID)}`;
+      const options = { directory, signal: controller.signal, timeoutMs: FETCH_TIMEOUT_MS };
+      const session = await readEngineJsonStrict<SessionInfo>(await engineRequest(transport, path, options));
+      const isValid = session?.id === sessionID && isNonBlankText(session.directory);
+      const isWanted = !controller.signal.aborted && !deleted.has(sessionID) && !known.has(sessionID);
+      if (isValid && isWanted && known.size < MAX_SESSIONS) {
+        known.set(sessionID, structuredClone(session));
+        changes.emit();
+      }
+    } catch {
+      // The owner stays unknown until an event or a list names it.
+    } finally {
+      if (fetches.get(sessionID) === controller) fetches.delete(sessionID);
+      refresh();
+    }
+  }
+
+  function refresh(): void {
+    if (isDisposed) return;
+    const state = getState();
+    const asking = new Map<string, string>();
+    for (const [directory, instance] of Object.entries(state.instances)) {
+      for (const [sessionID, questions = []] of Object.entries(instance?.questions ?? {})) {
+        if (questions.some((question) => isQuestionOpen(question, instance))) asking.set(sessionID, directory);
+      }
+    }
+    for (const sessionID of [...attempted.keys(), ...known.keys()]) {
+      if (asking.has(sessionID) || fetches.has(sessionID)) continue;
+      attempted.delete(sessionID);
+      known.delete(sessionID);
+    }
+    for (const [sessionID, directory] of asking) {
+      if (fetches.size >= MAX_FETCHES || attempted.size >= MAX_SESSIONS) return;
+      const isSettled = deleted.has(sessionID) || known.has(sessionID) || attempted.has(sessionID);
+      if (isSettled || owner(state, sessionID) !== undefined) continue;
+      attempted.set(sessionID, true);
+      void fetchOwner(sessionID, directory);
+    }
+  }
+
+  function noteSession(info: SessionInfo): void {
+    const before = known.get(info.id);
+    if (deleted.has(info.id) || (!before && known.size >= MAX_SESSIONS)) return;
+    if (!before || directoryOfNewestSession([before, info]) === info.directory)
+      known.set(info.id, structuredClone(info));
+    fetches.get(info.id)?.abort(new DOMException("The session's owner was reported", "AbortError"));
+  }
+
+  return {
+    owner,
+    resolved,
+    refresh,
+    subscribe: changes.on,
+    observeQuestions(questions) {
+      if (questions.map(settleQuestion).some(Boolean)) changes.emit();
+    },
+    observe(event) {
+      const { type, properties = {} } = event.payload;
+      const { id, sessionID, requestID, status, revision } = properties;
+      switch (type) {
+        case "question.asked":
+        case "question.updated": {
+          if (typeof id !== "string" || typeof sessionID !== "string") return;
+          const isSettled = status === "answered" || status === "cancelled";
+          if (isSettled && settle(sessionID, id, typeof revision === "number" ? revision : undefined)) changes.emit();
+          return;
+        }
+        case "question.replied":
+        case "question.rejected": {
+          if (typeof sessionID !== "string" || typeof requestID !== "string") return;
+          // A question that has run out of time can still be answered.
+          const isLate = findLiveQuestion(getState(), sessionID, requestID)?.status === "timed-out";
+          if (!(type === "question.rejected" && isLate) && settle(sessionID, requestID)) changes.emit();
+          return;
+        }
+        case "session.deleted": {
+          const gone = deletedSessionIdOf(event);
+          if (gone === undefined) return;
+          deleted.add(gone);
+          known.delete(gone);
+          fetches.get(gone)?.abort(new DOMException("The session was deleted", "AbortError"));
+          changes.emit();
+          return;
+        }
+        case "session.created":
+        case "session.updated": {
+          const info = asPlainRecord(properties["info"]);
+          if (isSession(info)) noteSession(info);
+        }
+      }
+    },
+    dispose() {
+      isDisposed = true;
+      for (const controller of fetches.values()) controller.abort(new DOMException("Runtime disposed", "AbortError"));
+      for (const records of [known, resolvedRevisions, deleted, attempted]) records.clear();
+      changes.clear();
+    },
+  };
+}
+
+function isSession(info: object | undefined): info is SessionInfo {
+  return info !== undefined && "id" in info && typeof info.id === "string" && "directory" in info;
+}

@@ -1,0 +1,57 @@
+import type { MessageInfo, SessionInfo } from "@ostrel/protocol/engine";
+import { joinTextParts } from "../../thread/models/displayItems";
+import { type PartsByMessage, partsOf } from "../../thread/models/records";
+
+/** A conversation that nobody has named is named after its first prompt, once that is answered. */
+
+export const AUTO_TITLE_MAX_CHARS = 48;
+
+const TIMED_TITLE = /^New session - \d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}\.\d{3}Z$/;
+
+export function isDefaultSessionTitle(title: string): boolean {
+  const trimmed = title.trim();
+  return trimmed === "New session" || trimmed === "新会话" || TIMED_TITLE.test(trimmed);
+}
+
+/** The first line with words, without its list or heading mark, up to the end of its first sentence. */
+export function titleFromPrompt(text: string, max: number = AUTO_TITLE_MAX_CHARS): string | undefined {
+  const line = text
+    .split("\n")
+    .map((each) => each.trim())
+    .find((each) => each !== "");
+  const plain = (line ?? "")
+    .replace(/^(?:#{1,6}\s+|[-*+]\s+|>\s+|\d+[.)、]\s*)/, "")
+    .replace(/\s+/g, " ")
+    .trim();
+  const end = plain.search(/[。！？!?]/);
+  const sentence = end >= 3 ? plain.slice(0, end + 1) : plain;
+  const characters = [...sentence];
+  if (characters.length <= max) return sentence || undefined;
+  return `${characters.slice(0, max - 1).join("")}…`;
+}
+
+export interface AutoTitleCandidate {
+  readonly sessionID: string;
+  readonly userMessageID: string;
+  readonly title: string;
+}
+
+export function autoTitleCandidate(input: {
+  readonly session: SessionInfo | undefined;
+  readonly hydrated: boolean | undefined;
+  /** The type of the session's status. */
+  readonly status: string | undefined;
+  readonly messages: readonly MessageInfo[] | undefined;
+  readonly parts: PartsByMessage;
+}): AutoTitleCandidate | undefined {
+  const { session, hydrated, status, messages = [], parts } = input;
+  if (!session || session.parentID || !hydrated || status === "busy" || status === "retry") return undefined;
+  if (!isDefaultSessionTitle(session.title)) return undefined;
+  const textOf = ({ id }: MessageInfo) => joinTextParts(partsOf(parts, id));
+  const prompt = messages.find((message) => message.role === "user" && textOf(message).trim() !== "");
+  const isAnswered = messages.some(
+    ({ role, parentID, summary }) => role === "assistant" && parentID === prompt?.id && summary !== true,
+  );
+  const title = prompt && isAnswered ? titleFromPrompt(textOf(prompt)) : undefined;
+  return prompt && title ? { sessionID: session.id, userMessageID: prompt.id, title } : undefined;
+}

@@ -1,0 +1,67 @@
+import type { TurnFileDiff } from "@ostrel/protocol/engine";
+import type { EngineState } from "../../runtime/store/engineStore";
+import { compareIds } from "../../runtime/store/sortedArray";
+import { getRevertMessageID } from "../../thread/models/revertPoint";
+import { findSession } from "../lists/metadataIndex";
+
+/**
+ * Changes with all that a conversation shows besides its messages' content: with `useThreadContentRevision` it tells
+ * when the view must look again.
+ */
+export function threadStateFingerprint({
+  state,
+  directory,
+  sessionID,
+}: {
+  readonly state: EngineState;
+  readonly directory: string;
+  readonly sessionID: string;
+}): string {
+  const instance = state.instances[directory];
+  if (!instance) return `missing:${sessionID}`;
+  const error = instance.errors[sessionID];
+  const loadError = instance.hydrationErrors[sessionID];
+  const session = findSession(instance, sessionID);
+  const messages = instance.messages[sessionID] ?? [];
+  const notice = instance.shellNotice;
+  const noticeSessionID = notice?.sessionID || instance.shells.find(({ id }) => id === notice?.shellID)?.sessionID;
+  const files = instance.fileStatus
+    .map(({ path, status, added, removed }) => [path, status, added, removed] as const)
+    .sort((a, b) => compareIds(a[0], b[0]));
+  return JSON.stringify([
+    sessionID,
+    instance.hydrated[sessionID] === true,
+    instance.statuses[sessionID]?.type ?? "",
+    instance.activity[sessionID] ?? "",
+    [error?.message ?? "", error?.time ?? "", error?.publicError ?? null],
+    [loadError?.message ?? "", loadError?.time ?? ""],
+    JSON.stringify([instance.vcs?.branch ?? "", ...files]),
+    session?.title ?? "",
+    getRevertMessageID(session) ?? "",
+    [messages.length, messages[0]?.id ?? "", messages.at(-1)?.id ?? ""],
+    [
+      notice?.shellID ?? "",
+      noticeSessionID ?? "",
+      notice?.description ?? "",
+      notice?.status ?? "",
+      notice?.exitCode ?? "",
+      notice?.termination ?? "",
+      notice?.occurredAt ?? "",
+    ],
+    JSON.stringify(instance.todos[sessionID] ?? []),
+  ]);
+}
+
+/** Changes with the session's changed files. */
+export function sessionDiffFingerprint(diffs: readonly TurnFileDiff[]): string {
+  const lengthOf = (text: unknown) => (typeof text === "string" ? text.length : -1);
+  return JSON.stringify(
+    diffs.map(({ file, additions, deletions, before, after }) => [
+      file.trim().replaceAll("\\", "/"),
+      additions,
+      deletions,
+      lengthOf(before),
+      lengthOf(after),
+    ]),
+  );
+}

@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import {
+  DIRECTORY,
+  partsByMessage,
+  reply,
+  SESSION,
+  stateOf,
+  testInstance,
+  testSession,
+  text,
+  user,
+} from "../testRecords";
+import { autoTitleCandidate, isDefaultSessionTitle, titleFromPrompt } from "./autoTitle";
+import { threadStateFingerprint } from "./threadFrame";
+
+test.each([
+  ["\n# Fix the login page\nand more", "Fix the login page"],
+  ["1、修复登录页面。然后部署", "修复登录页面。"],
+  ["Hi! there", "Hi! there"],
+  ["a".repeat(60), `${"a".repeat(47)}…`],
+  ["😀".repeat(48), "😀".repeat(48)],
+  [" \n ", undefined],
+])("%j is named %j", (prompt, title) => {
+  expect(titleFromPrompt(prompt)).toBe(title);
+});
+
+test("only a conversation that nobody has named, once its first prompt is answered", () => {
+  const given = {
+    session: testSession(SESSION, { title: "New session - 2024-05-01T08:09:10.123Z" }),
+    hydrated: true,
+    status: "idle",
+    messages: [user("u1", 1), reply("a1", "u1", 2)],
+    parts: partsByMessage(text("u1", "Fix it")),
+  };
+  expect(autoTitleCandidate(given)).toEqual({ sessionID: SESSION, userMessageID: "u1", title: "Fix it" });
+  const others = [
+    { session: testSession(SESSION, { title: "Mine" }) },
+    { session: testSession(SESSION, { title: "New session", parentID: "ses_0" }) },
+    { status: "busy" },
+    { hydrated: false },
+    { messages: [user("u1", 1), reply("a1", "u1", 2, { summary: true })] },
+  ];
+  for (const other of others) expect(autoTitleCandidate({ ...given, ...other })).toBeUndefined();
+  expect(isDefaultSessionTitle("New session - 2024-05-01T08:09:10Z")).toBe(false);
+});
+
+test("the frame key moves with what stands around the messages", () => {
+  const instance = testInstance({ messages: { [SESSION]: [user("u1", 1), reply("a1", "u1", 2), user("u2", 3)] } });
+  const read = () => threadStateFingerprint({ state: stateOf(instance), directory: DIRECTORY, sessionID: SESSION });
+  const changes: (() => void)[] = [
+    () => instance.fileStatus.push({ path: "a", status: "added", added: 1, removed: 0 }),
+    () => Object.assign(instance.fileStatus[0] ?? {}, { added: 2 }),
+    () =>
+      Object.assign(instance, {
+        shellNotice: { shellID: "s", sessionID: SESSION, description: "", status: "exited", occurredAt: 1 },
+      }),
+    () => Object.assign(instance.shellNotice ?? {}, { exitCode: 1 }),
+    () => Object.assign(instance.todos, { [SESSION]: [{ id: "t", content: "x", status: "pending" }] }),
+  ];
+  for (const change of changes) {
+    const before = read();
+    change();
+    expect(read()).not.toBe(before);
+  }
+  const before = read();
+  Object.assign(instance.messages[SESSION]?.[1] ?? {}, { finish: "length" });
+  expect(read()).toBe(before);
+});

@@ -1,0 +1,164 @@
+import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
+import { isInternalSyntheticTextPart } from "../../thread/models/attachments";
+import { workflowRunOfToolPart } from "../../thread/models/outputs/workflowParts";
+import { isCompactionSummaryMessage, isOwnPart, type PartsByMessage, partsOf } from "../../thread/models/records";
+import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/launches";
+import { backgroundTaskIdFromReminder } from "../../thread/models/tasks/reminders";
+
+/**
+ * A turn begins with a user message, but not each user message begins a turn: the engine writes some itself, to bring
+ * results or to go on.
+ */
+export interface TurnOwnership {
+  /** By user message: the turn that it belongs to, its own id when it begins one. */
+  readonly turnIDByUserID: ReadonlyMap<string, string>;
+  readonly continuationUserIDs: ReadonlySet<string>;
+  /** By workflow run: the turn that started it. */
+  readonly workflowOwnerByRunID: ReadonlyMap<string, string>;
+  readonly backgroundOwnerByTaskID: ReadonlyMap<string, string>;
+  /** Turns with work that outlives their answer. */
+  readonly continuousTurnIDs: ReadonlySet<string>;
+  /** The turn for which a message acts, where that isn't its own. */
+  readonly activeTurnOwnerByUserID: ReadonlyMap<string, string>;
+}
+
+export function buildTurnOwnership(messages: readonly MessageInfo[], parts: PartsByMessage): TurnOwnership {
+  const turnIDByUserID = new Map<string, string>();
+  const continuationUserIDs = new Set<string>();
+  const workflowOwnerByRunID = new Map<string, string>();
+  const backgroundOwnerByTaskID = new Map<string, string>();
+  const continuousTurnIDs = new Set<string>();
+  const activeTurnOwnerByUserID = new Map<string, string>();
+  /** From turn to session. */
+  const turns = new Map<string, string>();
+  /** By session: what the user asked for last. */
+  const intents = new Map<string, string>();
+
+  function findOwner(message: MessageInfo, ownParts: readonly MessagePart[]): string | undefined {
+    if (message.turn === "continuation") {
+      const owner = intents.get(message.sessionID) ?? declaredTurnOwner(message, turns);
+      if (owner !== undefined) {
+        // It may stand in a part of the conversation that isn't loaded.
+        if (!turns.has(owner)) turns.set(owner, message.sessionID);
+        return owner;
+      }
+    }
+    for (const part of ownParts) {
+      if (part.type !== "text" || part.ignored) continue;
+      const runID = WORKFLOW_REPORT.exec(part.text)?.[1];
+      const taskID = backgroundTaskIdFromReminder(part);
+      const owner = workflowOwnerByRunID.get(runID ?? "") ?? backgroundOwnerByTaskID.get(taskID ?? "");
+      if (owner !== undefined) return owner;
+    }
+    return undefined;
+  }
+
+  function placeUserMessage(message: MessageInfo): void {
+    const { id, sessionID, turn } = message;
+    const ownParts = partsOf(parts, id);
+    const isInternal = (part: MessagePart) => isInternalSyntheticTextPart(part) && isOwnPart(part, message);
+    const isSystemMade =
+      turn !== "intent" && turn !== "control" && ownParts.length > 0 && ownParts.every((part) => isInternal(part));
+    const owner = isSystemMade ? findOwner(message, ownParts) : undefined;
+    if (owner !== undefined && turns.get(owner) === sessionID) {
+      turnIDByUserID.set(id, owner);
+      activeTurnOwnerByUserID.set(id, owner);
+      continuationUserIDs.add(id);
+      continuousTurnIDs.add(owner);
+      return;
+    }
+    turnIDByUserID.set(id, id);
+    turns.set(id, sessionID);
+    if (turn === "control" && ownParts.some((part) => isAutomaticCompaction(part) && isOwnPart(part, message))) {
+      const actsFor = intents.get(sessionID) ?? declaredTurnOwner(message, turns);
+      if (actsFor !== undefined) activeTurnOwnerByUserID.set(id, actsFor);
+    }
+    const saysMore = turn !== "continuation" || ownParts.some((part) => !isInternal(part));
+    if (!isSystemMade && turn !== "control" && saysMore) intents.set(sessionID, id);
+  }
+
+  function noteLaunches(message: MessageInfo): void {
+    const turnID = turnIDByUserID.get(message.parentID ?? "") ?? message.parentID;
+    if (turnID === undefined || turns.get(turnID) !== message.sessionID) return;
+    const record = (owners: Map<string, string>, id: string) => {
+      if (!owners.has(id)) owners.set(id, turnID);
+      continuousTurnIDs.add(turnID);
+    };
+    for (const part of partsOf(parts, message.id)) {
+      if (part.type !== "tool" || !isOwnPart(part, message)) continue;
+      const run = part.tool === "workflow_start" ? workflowRunOfToolPart(part) : undefined;
+      if (run && run.source !== "input") record(workflowOwnerByRunID, run.runID);
+      const launch = backgroundTaskLaunchFromToolPart(part);
+      if (launch) record(backgroundOwnerByTaskID, launch.taskId);
+    }
+  }
+
+  for (const message of messages) {
+    if (message.role === "user") placeUserMessage(message);
+    else if (!isCompactionSummaryMessage(message)) noteLaunches(message);
+  }
+  return {
+    turnIDByUserID,
+    continuationUserIDs,
+    workflowOwnerByRunID,
+    backgroundOwnerByTaskID,
+    continuousTurnIDs,
+    activeTurnOwnerByUserID,
+  };
+}
+
+const WORKFLOW_REPORT = /^<!-- orvane-workflow-report:([^:\s<>]+):\d+ -->\r?\n/;
+
+function isAutomaticCompaction(part: MessagePart): boolean {
+  return part.type === "compaction" && part.auto === true;
+}
+
+/** The turn that the engine names for a message of its own. */
+export function declaredTurnOwner(
+  message: Pick<MessageInfo, "sessionID" | "turnOwner">,
+  turns: ReadonlyMap<string, string>,
+): string | undefined {
+  const { messageID, sessionID = message.sessionID } = message.turnOwner ?? {};
+  if (!messageID || sessionID !== message.sessionID) return undefined;
+  return (turns.get(messageID) ?? message.sessionID) === message.sessionID ? messageID : undefined;
+}
+
+/** The turn for which a user message acts. */
+export function turnOwnerIdForUserMessage(
+  ownership: Pick<TurnOwnership, "activeTurnOwnerByUserID" | "turnIDByUserID">,
+  userMessageID: string | undefined,
+): string | undefined {
+  if (!userMessageID) return undefined;
+  return (
+    ownership.activeTurnOwnerByUserID.get(userMessageID) ?? ownership.turnIDByUserID.get(userMessageID) ?? userMessageID
+  );
+}
+
+interface OwnedRow {
+  readonly id: string;
+  readonly kind: string;
+  readonly turnID?: string | undefined;
+  readonly message?: Pick<MessageInfo, "id"> | undefined;
+  readonly parts?: readonly MessagePart[] | undefined;
+}
+
+/** By turn: the row of its latest work. A compaction ends it. */
+export function activityRowsByTurn(
+  rows: readonly OwnedRow[],
+  ownership: Pick<TurnOwnership, "activeTurnOwnerByUserID">,
+): ReadonlyMap<string, string> {
+  const rowByTurn = new Map<string, string>();
+  let lastTurnID: string | undefined;
+  for (const { id, kind, turnID, message, parts = [] } of rows) {
+    if (kind === "activity-turn" && turnID !== undefined) {
+      rowByTurn.set(turnID, id);
+      lastTurnID = turnID;
+    }
+    const compaction = parts.find((part) => part.type === "compaction");
+    if (!compaction) continue;
+    const owner = ownership.activeTurnOwnerByUserID.get(message?.id ?? "");
+    const ended = owner ?? (parts.some(isAutomaticCompaction) ? lastTurnID : undefined);
+    if (ended !== undefined) rowByTurn.delete(ended);
+  }
+  return rowByTurn;
+}

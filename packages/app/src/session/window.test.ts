@@ -1,0 +1,159 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type StandIn, startEngine } from "../../../engine/test/standin";
+import { testPage } from "../../test/page";
+import { openTestWindow, type TestWindow } from "../../test/sessionWindow";
+import { requireRevisionTracker } from "../runtime/core/services";
+import { createMessageID } from "../util/ids";
+import { getAttentionStore, sessionContextOf, startAttentionFeed } from "./lifecycle/attention";
+import { sessionAttentionKey } from "./lifecycle/attentionStore";
+import { deriveListedSessionState } from "./lifecycle/state";
+import { getWorkspaceSessionSummaries } from "./lifecycle/summaries";
+import { collectOwnedSessionQuestions, respondToQuestion } from "./questions/ownership";
+
+let engine: StandIn;
+let directory: string;
+
+beforeAll(async () => {
+  engine = await startEngine();
+  directory = await mkdtemp(join(tmpdir(), "ostrel-workspace-"));
+  await writeFile(join(directory, "README.md"), "# Hello\n");
+});
+
+afterAll(async () => {
+  await engine?.stop();
+  await rm(directory, { recursive: true, force: true });
+});
+
+const PATIENCE = { timeout: 10_000, interval: 20 };
+
+function lifecycleOf({ runtime }: TestWindow, sessionID: string): string {
+  return deriveListedSessionState(sessionContextOf(runtime, directory, sessionID)).lifecycle;
+}
+
+async function prompt({ runtime }: TestWindow, sessionID: string, text: string): Promise<void> {
+  const messageID = createMessageID(Date.now());
+  await runtime.actions.sendPrompt(directory, sessionID, { messageID, parts: [{ type: "text", text }] });
+}
+
+test("a turn from its prompt to an unread answer", async () => {
+  testPage();
+  const window = openTestWindow(engine);
+  const { runtime } = window;
+  const { actions } = runtime;
+  await actions.hydrateInstance(directory);
+  const { id } = await actions.createSession(directory);
+  await actions.hydrateSession(directory, id);
+  expect(lifecycleOf(window, id)).toBe("new");
+
+  const attention = getAttentionStore(runtime);
+  if (!attention) throw new Error("no storage");
+  startAttentionFeed(runtime, attention);
+  const seen = new Set<string>();
+  runtime.store.subscribe(() => seen.add(lifecycleOf(window, id)));
+  const summaries = getWorkspaceSessionSummaries(runtime);
+  const tabStates = new Set<string | undefined>();
+  summaries.subscribe(() => tabStates.add(summaries.getSnapshot([directory]).directories[0]?.tabState));
+
+  await prompt(window, id, "read README.md");
+  await vi.waitFor(() => expect(lifecycleOf(window, id)).toBe("done"), PATIENCE);
+  expect([...seen]).toEqual(expect.arrayContaining(["working", "done"]));
+  expect(attention.getSnapshot()).toEqual(new Set([sessionAttentionKey(directory, id)]));
+  await vi.waitFor(() => expect(summaries.getSnapshot([directory]).directories[0]?.tabState).toBe("done"), PATIENCE);
+  expect(tabStates).toContain("working");
+
+  attention.markRead(directory, id);
+  expect(attention.getSnapshot().size).toBe(0);
+  expect(summaries.getSnapshot([directory]).directories[0]?.tabState).toBe("none");
+});
+
+test("a question waits for the user, in each window, and its answer ends that", async () => {
+  testPage();
+  const [window, other] = [openTestWindow(engine), openTestWindow(engine)];
+  const { actions } = window.runtime;
+  await Promise.all([actions.hydrateInstance(directory), other.runtime.actions.hydrateInstance(directory)]);
+  const { id } = await actions.createSession(directory);
+  await actions.hydrateSession(directory, id);
+  await prompt(window, id, "ask");
+  for (const each of [window, other]) {
+    await vi.waitFor(() => expect(lifecycleOf(each, id)).toBe("waiting-question"), PATIENCE);
+  }
+  const [question] = collectOwnedSessionQuestions(window.runtime, directory).get(id) ?? [];
+  if (!question) throw new Error("no question");
+  await expect(respondToQuestion(window.runtime, directory, id, { ...question, questions: [] })).rejects.toThrow(
+    "Question changed",
+  );
+  const answers = question.questions.map(({ options }) => [options[0]?.label ?? "yes"]);
+  await respondToQuestion(window.runtime, directory, id, question, answers);
+  expect(collectOwnedSessionQuestions(window.runtime, directory).get(id)).toBeUndefined();
+  for (const each of [window, other]) {
+    await vi.waitFor(() => expect(lifecycleOf(each, id)).not.toBe("waiting-question"), PATIENCE);
+  }
+});
+
+test("a conversation doesn't change with what another one streams", async () => {
+  testPage();
+  const window = openTestWindow(engine);
+  const { runtime } = window;
+  await runtime.actions.hydrateInstance(directory);
+  const quiet = await runtime.actions.createSession(directory);
+  const busy = await runtime.actions.createSession(directory);
+  for (const { id } of [quiet, busy]) await runtime.actions.hydrateSession(directory, id);
+  const tracker = requireRevisionTracker(runtime);
+  const summaries = getWorkspaceSessionSummaries(runtime);
+  const read = (id: string) => [
+    tracker.threadSnapshot(directory, id),
+    tracker.structureSnapshot(directory, id),
+    tracker.contentCacheEpoch(runtime.store.version),
+  ];
+  const rowOf = (id: string) => summaries.getSnapshot([directory]).recent.find((row) => row.id === id);
+
+  const before = { quiet: read(quiet.id), busy: read(busy.id), row: rowOf(quiet.id) };
+  let changes = 0;
+  const stop = summaries.subscribe(() => {
+    changes += 1;
+  });
+  await engine.steps([{ say: "One word after the other, and never an end in sight. ".repeat(8), cps: 2000 }], busy.id);
+  await prompt(window, busy.id, "talk");
+  await vi.waitFor(() => expect(lifecycleOf(window, busy.id)).toBe("done"), PATIENCE);
+  stop();
+  expect(read(busy.id)[0]).not.toBe(before.busy[0]);
+  expect(read(quiet.id)).toEqual(before.quiet);
+  expect(rowOf(quiet.id)).toBe(before.row);
+  // Queued, working, done and the like; not once for each word.
+  expect(changes).toBeLessThan(12);
+});
+
+test("a workflow shows in its own session, and unsettles no other", async () => {
+  testPage();
+  const window = openTestWindow(engine);
+  const { runtime } = window;
+  const { workflows } = runtime;
+  await runtime.actions.hydrateInstance(directory);
+  const [quiet, busy] = [
+    await runtime.actions.createSession(directory),
+    await runtime.actions.createSession(directory),
+  ];
+  for (const { id } of [quiet, busy]) await runtime.actions.hydrateSession(directory, id);
+  const stop = workflows.acquireWorkspace(directory);
+  await prompt(window, quiet.id, "read README.md");
+  await vi.waitFor(() => expect(lifecycleOf(window, quiet.id)).toBe("done"), PATIENCE);
+
+  const [seen, others] = [new Set<string>(), new Set<string>()];
+  const note = () => {
+    seen.add(lifecycleOf(window, busy.id));
+    others.add(lifecycleOf(window, quiet.id));
+  };
+  workflows.subscribeActivity(note);
+  runtime.store.subscribe(note);
+  const nodes = ["One", "Two"].map((title) => ({ title, steps: [{ say: `${title} `.repeat(20), cps: 400 }] }));
+  await engine.steps([{ workflow: { title: "Release", nodes } }], busy.id);
+  await prompt(window, busy.id, "go");
+  await vi.waitFor(() => expect(workflows.getWorkspaceSnapshot(directory).runs[0]?.status).toBe("succeeded"), PATIENCE);
+  await vi.waitFor(() => expect(lifecycleOf(window, busy.id)).toBe("done"), PATIENCE);
+  expect([...seen]).toEqual(expect.arrayContaining(["delegated", "done"]));
+  expect([...others]).toEqual(["done"]);
+  stop();
+});

@@ -1,0 +1,89 @@
+import { Suspense, useCallback, useMemo } from "react";
+import type { HomeApprovals } from "../home/HomeView";
+import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
+import type { NotificationRecord } from "../session/notices/notificationCentre";
+import { notificationSummaryText } from "../session/notices/summaryText";
+import type { LayoutProps } from "./layoutProps";
+import { HomeView } from "./lazyViews";
+import { GlobalRail } from "./rails/GlobalRail";
+import { HomeRail } from "./rails/HomeRail";
+import { ShellNotices } from "./ShellNotices";
+import { StartupPlaceholder } from "./start/StartupOverlay";
+import { useStoreValue } from "./useStoreValue";
+
+/** The requests for a permission, told by the first of them. */
+function approvalsOf(notifications: readonly NotificationRecord[]): HomeApprovals | null {
+  const approvals = notifications.filter(({ kind }) => kind === "approval");
+  const [first] = approvals;
+  if (!first) return null;
+  const { directory, sessionID } = first;
+  return { count: approvals.length, title: notificationSummaryText(first), dir: directory, sessionID };
+}
+
+/** All projects: the home view with its navigation. */
+export function HomeLayout(props: LayoutProps & { readonly scratchRequest: number }) {
+  const { shell, layout, notifications, scratchRequest, onWorkspaceMenu } = props;
+  const { centre, entries } = notifications;
+  const { context, operations } = shell;
+  const { homeNav, mode, workspaceAvailable, workspaceHistoryRevision } = useStoreValue(context.state);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the stored list is read anew when it has changed
+  const workspaces = useMemo(
+    () => (workspaceAvailable ? context.readWorkspaces() : []),
+    [context, workspaceAvailable, workspaceHistoryRevision],
+  );
+  const { resume } = useWorkspaceSessionCatalog(workspaces);
+  const showPage = useCallback((page: string) => context.patch({ homeNav: page }), [context]);
+  const openSession = useCallback(
+    (directory: string, sessionID: string) => void entries.openRecent(directory, sessionID),
+    [entries],
+  );
+  const approvals = useMemo(() => approvalsOf(centre.notifications), [centre.notifications]);
+  return (
+    <>
+      <GlobalRail
+        mode={mode}
+        showModeSwitcher={!workspaceAvailable}
+        onChangeMode={operations.changeMode}
+        onGoHome={operations.goHome}
+        homeExpanded={layout.isLeftOpen}
+      >
+        <HomeRail
+          key={workspaceHistoryRevision}
+          mode={mode}
+          resume={resume}
+          onSelectSession={openSession}
+          notificationUnreadCount={centre.unreadCount}
+          homeNav={homeNav}
+          homeExpanded={layout.isLeftOpen}
+          onHomeNav={showPage}
+        />
+      </GlobalRail>
+      <main className="sheet">
+        <ShellNotices shell={shell} notifications={notifications} hasWorkspace={workspaceAvailable} />
+        <Suspense fallback={<StartupPlaceholder initialOnly />}>
+          <HomeView
+            mode={mode}
+            workspaceAvailable={workspaceAvailable}
+            workspaceHistoryRevision={workspaceHistoryRevision}
+            nav={homeNav}
+            onNav={showPage}
+            onOpenProject={operations.openProject}
+            onWorkspaceContextMenu={onWorkspaceMenu}
+            onSelectSession={openSession}
+            onAddWorkspace={() => void operations.addWorkspace()}
+            onScratchSend={operations.scratchSend}
+            scratchRequest={scratchRequest}
+            approvals={approvals}
+            onOpenApprovals={
+              approvals ? () => void operations.navigateToSession(approvals.dir, approvals.sessionID) : undefined
+            }
+            notifications={centre.notifications}
+            onSelectNotification={entries.selectNotification}
+            onMarkNotificationRead={centre.markRead}
+            onMarkAllNotificationsRead={centre.markAllRead}
+          />
+        </Suspense>
+      </main>
+    </>
+  );
+}

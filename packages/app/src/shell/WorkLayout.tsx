@@ -1,0 +1,148 @@
+import { Suspense, useCallback, useEffect, useRef, useState } from "react";
+import { useRuntimeSelector } from "../runtime/provider/hooks";
+import { NotificationCenter } from "../session/notices/NotificationCenter";
+import type { FindMessage } from "../thread/find/findText";
+import type { ThreadViewHandle, ThreadViewProps } from "../transcript/view/ThreadView";
+import type { LayoutProps } from "./layoutProps";
+import { ConversationFind } from "./lazyViews";
+import { findShownSession } from "./navigation/shellContext";
+import { GlobalRail } from "./rails/GlobalRail";
+import { ProjectRailActions } from "./rails/ProjectRailActions";
+import { ShellNotices } from "./ShellNotices";
+import { useStoreValue } from "./useStoreValue";
+import { WorkSidebar } from "./WorkSidebar";
+import { WorkTopBar } from "./WorkTopBar";
+import { CompanionWatcher } from "./workbench/CompanionWatcher";
+import { ConversationPane } from "./workbench/ConversationPane";
+import { WorkbenchAside } from "./workbench/WorkbenchAside";
+
+const NO_ROWS: readonly FindMessage[] = [];
+
+/** The work on one project: tabs, conversations, the one on show, and the workbench. */
+export function WorkLayout(props: LayoutProps) {
+  const { shell, layout, notifications, onNewSession, onWorkspaceMenu } = props;
+  const { context, operations, workbench, overlays } = shell;
+  const { directory, runtime } = context;
+  const { centre, entries } = notifications;
+  const { mode, creatingSession, selectedSessionID } = useStoreValue(context.state);
+  const { rightOpen } = useStoreValue(workbench.state);
+  const sessionID = useRuntimeSelector(
+    // biome-ignore lint/correctness/useExhaustiveDependencies: another selection is another session
+    useCallback(() => findShownSession(context)?.id, [context, selectedSessionID]),
+  );
+  const thread = useRef<ThreadViewHandle>(null);
+  const [canExport, setCanExport] = useState(false);
+  const isFinding = useStoreValue(overlays).find === sessionID && sessionID !== undefined;
+  const [compactionRows, setCompactionRows] = useState<readonly FindMessage[]>(NO_ROWS);
+  const takeFindRows = useCallback<NonNullable<ThreadViewProps["onCompactionFindMessages"]>>(
+    (report) => setCompactionRows(report.messages),
+    [],
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a search belongs to one conversation
+  useEffect(() => () => overlays.patch({ find: undefined }), [overlays, sessionID]);
+  useEffect(() => {
+    // What can't be loaded can't be found; the conversation itself offers to load it again.
+    if (isFinding && sessionID) runtime.actions.loadAllSessionMessages(directory, sessionID).catch(() => {});
+  }, [runtime, directory, isFinding, sessionID]);
+  const { quickForkInFlight, recentCatalogOpen } = useStoreValue(context.page.frame);
+  const toggleRecent = useCallback(() => {
+    const { leftOpen, recentCatalogOpen: isRecent } = context.page.frame.getSnapshot();
+    context.page.patchFrame({ leftOpen: true, recentCatalogOpen: !(leftOpen && isRecent) });
+  }, [context]);
+  const forkAnswer = useCallback(
+    async (messageID: string) => {
+      if (sessionID) await operations.forkSession(directory, sessionID, messageID);
+    },
+    [operations, directory, sessionID],
+  );
+
+  return (
+    <>
+      <WorkTopBar
+        shell={shell}
+        sessionID={sessionID}
+        canExport={canExport}
+        thread={thread}
+        onWorkspaceMenu={onWorkspaceMenu}
+      />
+      <GlobalRail
+        mode={mode}
+        showModeSwitcher
+        onChangeMode={operations.changeMode}
+        onGoHome={operations.goHome}
+        onOpenRecent={toggleRecent}
+        recentActive={recentCatalogOpen}
+        recentExpanded={recentCatalogOpen && layout.isLeftOpen}
+        notificationCenter={
+          <NotificationCenter
+            variant="icon"
+            notifications={centre.notifications}
+            unreadCount={centre.unreadCount}
+            enabled={centre.enabled}
+            onSelect={(notification) => void entries.selectNotification(notification)}
+            onMarkAllRead={centre.markAllRead}
+            onMarkRead={centre.markRead}
+            onOpenChange={(isOpen) => overlays.patch({ notifications: isOpen })}
+          />
+        }
+      >
+        <ProjectRailActions
+          directory={directory}
+          onCreateSession={onNewSession}
+          creatingSession={creatingSession}
+          showCreateSession={!layout.isLeftOpen}
+        />
+      </GlobalRail>
+      <WorkSidebar
+        shell={shell}
+        layout={layout}
+        notifications={notifications}
+        sessionID={sessionID}
+        onNewSession={onNewSession}
+      />
+      <main className="sheet">
+        <ShellNotices shell={shell} notifications={notifications} shownSessionID={sessionID} hasWorkspace />
+        <ConversationPane
+          directory={directory}
+          sessionID={sessionID}
+          mode={mode}
+          creatingSession={creatingSession}
+          ensureSession={operations.ensureSession}
+          onDismiss={() => operations.selectSession(null)}
+          threadRef={thread}
+          readingLayoutKey={`${layout.leftWidth}:${rightOpen}:${layout.viewportWidth}`}
+          onLocalCommand={operations.runLocalCommand}
+          onSetGoal={operations.setGoal}
+          onForkAnswer={forkAnswer}
+          forkInFlight={quickForkInFlight}
+          onWorkspacePreview={operations.preview}
+          onWorkspaceDownload={operations.download}
+          onExportAvailabilityChange={setCanExport}
+          onCompactionFindMessages={isFinding ? takeFindRows : undefined}
+        />
+        {isFinding && (
+          <Suspense fallback={null}>
+            <ConversationFind
+              key={sessionID}
+              directory={directory}
+              sessionID={sessionID}
+              compactionRows={compactionRows}
+              reveal={async (messageID) => (await thread.current?.revealMessage(messageID)) ?? false}
+              onClose={() => overlays.patch({ find: undefined })}
+            />
+          </Suspense>
+        )}
+      </main>
+      {sessionID && <CompanionWatcher key={sessionID} context={context} workbench={workbench} sessionID={sessionID} />}
+      <WorkbenchAside
+        context={context}
+        workbench={workbench}
+        previews={shell.previews}
+        sessionID={sessionID}
+        mode={mode}
+        available={layout.available}
+        onResizing={layout.setRightResizing}
+      />
+    </>
+  );
+}

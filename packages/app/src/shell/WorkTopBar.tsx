@@ -1,0 +1,66 @@
+import { type RefObject, useCallback, useMemo, useState } from "react";
+import { useWorkspaceSummaries } from "../session/lifecycle/hooks";
+import type { ThreadViewHandle } from "../transcript/view/ThreadView";
+import type { LayoutProps } from "./layoutProps";
+import { findListedSession } from "./navigation/shellContext";
+import { useSessionState } from "./topbar/useSessionState";
+import { WorkspaceTopBar } from "./topbar/WorkspaceTopBar";
+import { useStoreValue } from "./useStoreValue";
+
+export interface WorkTopBarProps extends Pick<LayoutProps, "shell" | "onWorkspaceMenu"> {
+  readonly sessionID: string | undefined;
+  readonly canExport: boolean;
+  readonly thread: RefObject<ThreadViewHandle | null>;
+}
+
+/** The top bar of the project on show. It follows all open projects by itself, so that nothing else has to. */
+export function WorkTopBar({ shell, sessionID, canExport, thread, onWorkspaceMenu }: WorkTopBarProps) {
+  const { context, operations, workbench, overlays } = shell;
+  const { directory } = context;
+  const { mode, openProjects } = useStoreValue(context.state);
+  const { rightOpen, occupancy } = useStoreValue(workbench.state);
+  const [includeReasoning, setIncludeReasoning] = useState(false);
+  const summaries = useWorkspaceSummaries(openProjects);
+  const tabStates = useMemo(
+    () => Object.fromEntries(summaries.directories.map((project) => [project.directory, project.tabState])),
+    [summaries],
+  );
+  const rename = useCallback(
+    (returnFocus: HTMLElement | null) => {
+      const session = findListedSession(context, sessionID ?? null);
+      if (session) overlays.patch({ rename: { directory, session, returnFocus } });
+    },
+    [context, overlays, directory, sessionID],
+  );
+  return (
+    <WorkspaceTopBar
+      directory={directory}
+      openProjects={openProjects}
+      tabStates={tabStates}
+      onSelectProject={operations.selectProject}
+      onCloseProject={operations.closeProject}
+      onReorderProjects={operations.reorderProjects}
+      onWorkspaceContextMenu={onWorkspaceMenu}
+      mode={mode}
+      sessionID={sessionID}
+      canExport={canExport}
+      includeReasoning={includeReasoning}
+      onIncludeReasoningChange={setIncludeReasoning}
+      onExportMarkdown={() => void thread.current?.exportMarkdown(includeReasoning)}
+      onNewWindow={context.bridge && (() => operations.openSessionWindow(directory, sessionID))}
+      onRename={rename}
+      // The shell has told the user what went wrong.
+      onFork={() => void operations.forkSession(directory, sessionID ?? "").catch(() => {})}
+      onDelete={async () => {
+        if (sessionID) await operations.deleteSession(directory, sessionID);
+      }}
+      rightOpen={rightOpen}
+      outputOpen={false}
+      activePane={occupancy?.tab ?? null}
+      lifecycle={useSessionState(directory, sessionID)}
+      workflowRunningCount={0}
+      onPane={operations.openPane}
+      onToggleRight={operations.toggleRight}
+    />
+  );
+}

@@ -1,0 +1,127 @@
+import { Suspense, useCallback, useState } from "react";
+import { useLocale } from "../i18n/useLocale";
+import { DEFAULT_SESSION_FILTER } from "../session/lists/catalogue";
+import { NotificationLiveStatus } from "../session/notices/NotificationCenter";
+import { HomeLayout } from "./HomeLayout";
+import type { WorkspaceMenuEvent } from "./layoutProps";
+import { LoginPanel, WindowsTitleBar } from "./lazyViews";
+import type { ShellPage } from "./navigation/shellPage";
+import { ShellAlerts } from "./overlays/ShellAlerts";
+import { ShellOverlays } from "./overlays/ShellOverlays";
+import { useNotifications } from "./overlays/useNotifications";
+import { useShellKeys } from "./overlays/useShellKeys";
+import { SessionNavigationActions } from "./rails/SessionNavigationActions";
+import { SidebarSplitter } from "./rails/SidebarSplitter";
+import { macosChromeStyle, useCompactMacControls } from "./rails/windowChrome";
+import { StartupPlaceholder } from "./start/StartupOverlay";
+import { useFrameLayout } from "./useFrameLayout";
+import { useShell } from "./useShell";
+import { useStoreValue } from "./useStoreValue";
+import { WorkLayout } from "./WorkLayout";
+import "./shell.module.css";
+
+const FILTER_FIELDS = ["date", "sort", "direction"] as const;
+
+/** The window's whole content: the home view, or the work on one project. */
+export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
+  useLocale();
+  const shell = useShell(page);
+  const { context, operations, overlays } = shell;
+  const { view, mode, workspaceAvailable } = useStoreValue(context.state);
+  const { login } = useStoreValue(overlays);
+  const { sessionFilter } = useStoreValue(page.frame);
+  const isHome = view === "home" || !workspaceAvailable;
+  const layout = useFrameLayout(page, isHome);
+  const { column, isLeftOpen, toggleLeft, leftWidth, railWidth } = layout;
+  const notifications = useNotifications(shell);
+  const hasCompactControls = useCompactMacControls(layout.platform, context.bridge);
+  const [scratchRequest, setScratchRequest] = useState(0);
+
+  const newSession = useCallback(() => {
+    if (!isHome) return void operations.openNewSession();
+    context.patch({ homeNav: "graph" });
+    setScratchRequest((count) => count + 1);
+  }, [isHome, operations, context]);
+
+  useShellKeys(shell, {
+    "new-session": newSession,
+    "toggle-left": toggleLeft,
+    "toggle-right": operations.toggleRight,
+    "conversation-find": () => overlays.patch({ find: context.state.getSnapshot().selectedSessionID ?? undefined }),
+  });
+
+  const openWorkspaceMenu = useCallback(
+    (directory: string, event: WorkspaceMenuEvent) => {
+      event.preventDefault();
+      event.stopPropagation();
+      overlays.patch({ workspaceMenu: { directory, x: event.clientX, y: event.clientY } });
+    },
+    [overlays],
+  );
+
+  if (login && !login.directory) {
+    return (
+      <Suspense fallback={<StartupPlaceholder />}>
+        <LoginPanel onClose={() => overlays.patch({ login: undefined })} />
+      </Suspense>
+    );
+  }
+
+  const filterActive = FILTER_FIELDS.some((field) => sessionFilter[field] !== DEFAULT_SESSION_FILTER[field]);
+  const hasTitleBar = layout.platform === "win32" && Boolean(context.bridge?.showAppMenu);
+  const navigation = { collapsed: !isLeftOpen, home: isHome, onToggleSidebar: toggleLeft, filterActive };
+  const Layout = isHome ? HomeLayout : WorkLayout;
+  return (
+    <div className="shell-window">
+      {hasTitleBar && (
+        <Suspense fallback={<div className="windows-titlebar" />}>
+          <WindowsTitleBar navigation={navigation} home={isHome} />
+        </Suspense>
+      )}
+      <div
+        className="app"
+        data-testid="app"
+        data-view={view}
+        data-mode={mode}
+        data-home={isHome || undefined}
+        data-title-bar={hasTitleBar || undefined}
+        data-compact-mac-controls={hasCompactControls || undefined}
+        data-rail={isLeftOpen ? "open" : "collapsed"}
+        data-resizing={layout.resizing}
+        style={{
+          ...macosChromeStyle,
+          "--rail-w": `${railWidth}px`,
+          "--sidebar-w": `${isHome ? 0 : column.width}px`,
+          "--left-w": `${leftWidth}px`,
+        }}
+      >
+        {!hasTitleBar && <SessionNavigationActions {...navigation} />}
+        <Layout
+          shell={shell}
+          layout={layout}
+          notifications={notifications}
+          scratchRequest={scratchRequest}
+          onNewSession={newSession}
+          onWorkspaceMenu={openWorkspaceMenu}
+        />
+        {isLeftOpen && (
+          <div className="left-edge">
+            <SidebarSplitter
+              home={isHome}
+              width={column.width}
+              min={column.bounds.min}
+              max={column.bounds.max}
+              resizing={column.resizing}
+              onPointerDown={column.onPointerDown}
+              onKeyDown={column.onKeyDown}
+              onReset={column.resetWidth}
+            />
+          </div>
+        )}
+        <ShellAlerts shell={shell} />
+        <NotificationLiveStatus {...notifications.centre} />
+      </div>
+      <ShellOverlays shell={shell} />
+    </div>
+  );
+}

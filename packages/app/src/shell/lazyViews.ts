@@ -1,0 +1,45 @@
+import { type ComponentType, lazy } from "react";
+
+/** Code that is loaded when its view is first needed. A failure shows in that view, not here. */
+function preloadable<P>(load: () => Promise<ComponentType<P>>) {
+  return {
+    View: lazy(async () => ({ default: await load() })),
+    load,
+  };
+}
+
+const thread = preloadable(async () => (await import("../transcript/view/ThreadView")).ThreadView);
+const contextPanel = preloadable(async () => (await import("../context-panel/panel/ContextPanel")).ContextPanel);
+
+export const ThreadView = thread.View;
+/** Where it fails, the view itself says so later. */
+export function preloadConversation(): void {
+  thread.load().catch(() => {});
+  import("../markdown/html/mathRenderer").then(
+    ({ preloadMarkdownPresentation }) => preloadMarkdownPresentation().catch(() => {}),
+    () => {},
+  );
+}
+export const ContextPanel = contextPanel.View;
+export const preloadWorkbench = contextPanel.load;
+
+export const HomeView = preloadable(async () => (await import("../home/HomeView")).HomeView).View;
+export const ProjectRail = preloadable(async () => (await import("../navigation/rail/ProjectRail")).ProjectRail).View;
+export const Composer = preloadable(async () => (await import("../composer/Composer")).Composer).View;
+export const LoginPanel = preloadable(async () => (await import("./login/LoginPanel")).LoginPanel).View;
+export const WindowsTitleBar = preloadable(async () => (await import("./rails/WindowsTitleBar")).WindowsTitleBar).View;
+export const EngineUnavailableDialog = preloadable(
+  async () => (await import("../navigation/side/EngineUnavailableDialog")).EngineUnavailableDialog,
+).View;
+export const WorkspacePathDialog = preloadable(
+  async () => (await import("../navigation/side/WorkspacePathDialog")).WorkspacePathDialog,
+).View;
+export const WorkspaceContextMenu = preloadable(
+  async () => (await import("../navigation/side/WorkspaceContextMenu")).WorkspaceContextMenu,
+).View;
+export const ConversationFind = preloadable(
+  async () => (await import("./workbench/ConversationFind")).ConversationFind,
+).View;
+export const SessionRenameDialog = preloadable(
+  async () => (await import("../navigation/find/SessionRenameDialog")).SessionRenameDialog,
+).View;

@@ -1,0 +1,89 @@
+import { type FormEvent, useState } from "react";
+import { translate, translateDynamic } from "../../i18n/translate";
+import type { EmployeeFields } from "../../runtime/account/loginClient";
+import { Button } from "../../ui/Button";
+import { TextField } from "../../ui/Field";
+
+const EMPLOYEE_ERROR_CODES: ReadonlySet<string> = new Set([
+  "ROSTER_MISMATCH",
+  "AMBIGUOUS_ORGANIZATION",
+  "AMBIGUOUS_USER",
+  "ACCOUNT_SUSPENDED",
+  "DEVICE_LIMIT_EXCEEDED",
+  "DEVICE_REVOKED",
+  "DEVICE_PROOF_INVALID",
+  "DEVICE_UPGRADE_REQUIRED",
+  "MAAS_PROVISIONING",
+  "RATE_LIMITED",
+  "NETWORK_ERROR",
+  "ATTEMPT_EXPIRED",
+  "INVALID_ATTEMPT",
+  "CONFLICT",
+]);
+
+export interface EmployeeLoginFormProps {
+  readonly disabled: boolean;
+  /** The code with which the engine refused the last try. */
+  readonly error: string | undefined;
+  readonly submit: (fields: EmployeeFields) => void;
+}
+
+/** Signs in by name and employee id. */
+export function EmployeeLoginForm({ disabled, error, submit }: EmployeeLoginFormProps) {
+  const [name, setName] = useState("");
+  const [employeeId, setEmployeeId] = useState("");
+  const [organization, setOrganization] = useState("");
+  const asksOrganization = error === "AMBIGUOUS_ORGANIZATION" || organization !== "";
+  const isComplete = Boolean(name.trim() && employeeId.trim());
+
+  const onSubmit = (event: FormEvent) => {
+    event.preventDefault();
+    if (disabled || !isComplete) return;
+    const orgSlug = asksOrganization ? organization.trim() : "";
+    submit({ name: name.trim(), employeeId: employeeId.trim(), ...(orgSlug && { orgSlug }) });
+  };
+
+  const field = { showLabel: true, required: true, autoComplete: "off", disabled };
+  return (
+    <form data-testid="login-employee-form" onSubmit={onSubmit} noValidate>
+      <TextField
+        {...field}
+        label={translate("login.employee.name")}
+        maxLength={200}
+        value={name}
+        onChange={(event) => setName(event.currentTarget.value)}
+      />
+      <TextField
+        {...field}
+        label={translate("login.employee.id")}
+        maxLength={100}
+        value={employeeId}
+        onChange={(event) => setEmployeeId(event.currentTarget.value)}
+      />
+      {asksOrganization && (
+        <TextField
+          {...field}
+          label={translate("login.employee.organization")}
+          maxLength={100}
+          value={organization}
+          onChange={(event) => setOrganization(event.currentTarget.value)}
+        />
+      )}
+      {error && (
+        <p className="login-error" role="alert" data-testid="login-verify-error">
+          {translateDynamic(`login.employee.error.${EMPLOYEE_ERROR_CODES.has(error) ? error : "UNKNOWN"}`)}
+        </p>
+      )}
+      <Button
+        tone="primary"
+        size="l"
+        type="submit"
+        data-testid="login-employee-submit"
+        disabled={disabled || !isComplete}
+        busy={disabled}
+      >
+        {translate(disabled ? "login.employee.working" : "login.start")}
+      </Button>
+    </form>
+  );
+}

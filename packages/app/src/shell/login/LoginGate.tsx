@@ -1,0 +1,79 @@
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { AccountContext } from "../../runtime/account/authStatus";
+import { useRuntime, useWorkspaceSwitch } from "../../runtime/provider/hooks";
+import { getActiveWorkspaceAdmission } from "../../runtime/workspace/admission";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { Spinner } from "../../ui/StateMark";
+import { StartupPlaceholder } from "../start/StartupOverlay";
+import { LoginPanelView } from "./LoginPanelView";
+import type { LoginController } from "./loginController";
+import { shouldAutoRecover } from "./loginPolicy";
+import { useLoginController } from "./useLoginController";
+import "./login.module.css";
+
+function WorkspaceLoadingView() {
+  useLocale();
+  return (
+    <div className="workspace-loading" data-testid="workspace-loading" role="status" aria-busy="true">
+      <Spinner />
+      <strong>{translate("ws.workspace.opening")}</strong>
+      <p className="muted">{translate("ws.workspace.checking")}</p>
+    </div>
+  );
+}
+
+/** The workspace that the gate looks at: a change that is still being prepared doesn't move it. */
+function usePinnedDirectory(): { readonly directory: string; readonly isAdmitted: boolean } {
+  const runtime = useRuntime();
+  useWorkspaceSwitch();
+  const current = currentWorkspaceDirectory;
+  const isAdmitted = getActiveWorkspaceAdmission(runtime, current) !== undefined;
+  const [pinned, setPinned] = useState({ runtime, directory: current });
+  const directory = isAdmitted || pinned.runtime !== runtime ? current : pinned.directory;
+  if (pinned.runtime !== runtime || pinned.directory !== directory) setPinned({ runtime, directory });
+  return { directory, isAdmitted: isAdmitted && directory === current };
+}
+
+/** Lets the application in once somebody is signed in with at least one model. */
+export function LoginGate({ children }: { readonly children: ReactNode }) {
+  const { directory, isAdmitted } = usePinnedDirectory();
+  const login = useLoginController(false, directory);
+  const { controller, state, auth } = login;
+  const [passed, setPassed] = useState<LoginController>();
+  const admitted = useRef(new WeakSet<LoginController>());
+  const isReady = auth?.status === "ready";
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an admission that ends later doesn't ask anew
+  useLayoutEffect(() => {
+    if (isAdmitted || admitted.current.has(controller)) {
+      admitted.current.add(controller);
+      controller.close();
+    } else {
+      setPassed(undefined);
+      void controller.check();
+    }
+    return () => controller.close();
+  }, [controller, directory]);
+
+  const canRecover = shouldAutoRecover(state, auth) && passed !== controller;
+  useEffect(() => {
+    if (canRecover) void controller.recover();
+  }, [controller, canRecover]);
+
+  const isThrough = isReady && (state.phase === "done" || isAdmitted);
+  useEffect(() => {
+    if (!isReady) setPassed(undefined);
+    else if (isThrough) setPassed(controller);
+  }, [controller, isReady, isThrough]);
+
+  if (isReady && (passed === controller || isThrough)) {
+    return <AccountContext value={auth}>{children}</AccountContext>;
+  }
+  const isChecking = state.phase === "checking" || state.phase === "confirming";
+  if ((!auth && !state.failure) || isChecking || (isReady && state.phase === "idle")) {
+    return <StartupPlaceholder initialOnly warmFallback={<WorkspaceLoadingView />} />;
+  }
+  return <LoginPanelView login={login} />;
+}

@@ -1,0 +1,34 @@
+import { StrictMode } from "react";
+import { createRoot } from "react-dom/client";
+import "../ui/tokens.css";
+import "../ui/base.css";
+import { FeatureErrorBoundary } from "../ui/FeatureErrorBoundary";
+import { Tooltips } from "../ui/Tooltip";
+import { installRendererDiagnostics, reportClientError } from "../util/diagnostics";
+import { AppRoot } from "./AppRoot";
+import { EntryBootMarker } from "./start/EntryBootMarker";
+import { StartupOverlay } from "./start/StartupOverlay";
+import { ThemeApplier } from "./start/ThemeApplier";
+
+installRendererDiagnostics();
+try {
+  const root = document.getElementById("root");
+  if (!root) throw new Error("Ostrel root element is missing");
+  createRoot(root).render(
+    <StrictMode>
+      <EntryBootMarker />
+      <FeatureErrorBoundary name="Orvane" reloadOnRetry>
+        <ThemeApplier />
+        <StartupOverlay>
+          <AppRoot />
+        </StartupOverlay>
+        <Tooltips />
+      </FeatureErrorBoundary>
+    </StrictMode>,
+  );
+} catch (error) {
+  console.error("[Ostrel] renderer entry failed before the interface mounted", error);
+  reportClientError("client.startup");
+  globalThis.__ORVANE_ENTRY_BOOT__?.showFailure();
+  throw error;
+}

@@ -1,0 +1,112 @@
+import type { SessionInfo } from "@ostrel/protocol/engine";
+import { translate } from "../../i18n/translate";
+import {
+  forkErrorKey,
+  forkSession,
+  nextNumberedSessionTitle,
+  renameSession,
+} from "../../session/actions/capabilityClient";
+import { copySessionPrefsToFork, forkError, resolveForkTarget } from "../../session/actions/fork";
+import { markSessionActivity } from "../../session/lists/activity";
+import { getRevertMessageID } from "../../thread/models/revertPoint";
+import { isEquivalentPath } from "../../util/paths";
+import type { SessionNavigation } from "./sessionNavigation";
+import type { ShellContext } from "./shellContext";
+import type { ForkReceipt } from "./shellPage";
+
+export interface QuickForkParts {
+  readonly showError: (text: string | undefined) => void;
+}
+
+/**
+ * Copies a conversation up to one of its turns, and shows the copy. Rejects when that fails; the user has then been told,
+ * unless they have gone elsewhere.
+ */
+export function createQuickFork(context: ShellContext, navigation: SessionNavigation, { showError }: QuickForkParts) {
+  const { page, runtime, storage } = context;
+  const { transport, api, actions, store } = runtime;
+
+  /** Nothing: the user has gone elsewhere meanwhile. */
+  const createFork = async (
+    directory: string,
+    sessionID: string,
+    messageID: string | undefined,
+    receipts: { readonly key: string; readonly intent: number },
+  ): Promise<SessionInfo | undefined> => {
+    const { session, target } = resolveForkTarget(runtime, directory, sessionID, messageID);
+    const latest = await api.getSession(directory, sessionID);
+    const isUnchanged =
+      latest.id === sessionID &&
+      isEquivalentPath(latest.directory, directory) &&
+      getRevertMessageID(latest) === getRevertMessageID(session);
+    if (!isUnchanged) throw forkError("fork.historyChanged");
+    if (!page.isNavigationIntentCurrent(receipts.intent)) return undefined;
+    const receipt: ForkReceipt = { uncertain: true };
+    page.forkReceipts.set(receipts.key, receipt);
+    const boundary = target.kind === "boundary" ? target.messageID : undefined;
+    const fork = await forkSession(transport, directory, sessionID, boundary);
+    if (fork.id === sessionID) throw forkError("fork.error");
+    receipt.createdSessionID = fork.id;
+    receipt.uncertain = false;
+    takeUp(directory, session, fork);
+    return fork;
+  };
+
+  /** Gives the copy a title and settings of its own. */
+  const takeUp = (directory: string, source: SessionInfo, fork: SessionInfo) => {
+    const sessions = () => store.get().instances[directory]?.sessions ?? [];
+    const titles = sessions().map(({ title }) => title);
+    actions.upsertSession(directory, fork);
+    renameSession(transport, directory, fork.id, nextNumberedSessionTitle(source.title, titles)).then(
+      (renamed) => {
+        const stored = sessions().find(({ id }) => id === fork.id);
+        const isUntouched = stored?.title === fork.title && stored.time.updated <= renamed.time.updated;
+        if (isUntouched) actions.upsertSession(directory, renamed);
+      },
+      () => {}, // it keeps the engine's title
+    );
+    copySessionPrefsToFork(storage, source.id, fork.id);
+    markSessionActivity(directory, fork.id);
+  };
+
+  const show = async (directory: string, forkID: string, onPublished: (generation: number) => void) => {
+    await actions.hydrateSession(directory, forkID);
+    const failure = store.get().instances[directory]?.hydrationErrors[forkID];
+    if (failure) throw new Error(failure.message);
+    const generation = navigation.publish(directory, forkID);
+    onPublished(generation);
+    if (await navigation.navigateToSession(directory, forkID, generation)) return;
+    page.cancelSessionNavigation(generation);
+    throw new Error("fork navigation failed");
+  };
+
+  return async (directory: string, sessionID: string, messageID?: string): Promise<void> => {
+    if (!page.beginQuickFork()) return;
+    const key = JSON.stringify([directory, sessionID, messageID ?? null]);
+    let intent = page.beginNavigationIntent();
+    showError(undefined);
+    try {
+      const receipt = page.forkReceipts.get(key);
+      if (receipt?.uncertain) throw forkError("fork.uncertain");
+      const forkID =
+        receipt?.createdSessionID ?? (await createFork(directory, sessionID, messageID, { key, intent }))?.id;
+      if (!forkID) return;
+      await show(directory, forkID, (generation) => {
+        intent = generation;
+      });
+      page.forkReceipts.delete(key);
+    } catch (error) {
+      if (page.isNavigationIntentCurrent(intent)) {
+        const known = forkErrorKey(error);
+        const isUncertain = page.forkReceipts.get(key)?.uncertain === true;
+        const text = error instanceof Error ? error.message : "";
+        showError(
+          known ? translate(known) : isUncertain ? translate("fork.uncertain") : text || translate("fork.error"),
+        );
+      }
+      throw error;
+    } finally {
+      page.endQuickFork();
+    }
+  };
+}

@@ -1,0 +1,84 @@
+import type { TaskNotificationTarget } from "@ostrel/protocol/bridge";
+import { type NotificationRecord, notificationId } from "../../session/notices/notificationCentre";
+import { openNotificationSession } from "../../session/notices/openSession";
+import { setPendingPromptFocus } from "../../session/questions/focus";
+import { focusBackgroundTask } from "../../state/paneRequests";
+import type { SessionNavigation } from "./sessionNavigation";
+import { recordWorkspaceActivation, type ShellContext } from "./shellContext";
+
+export interface SessionEntries {
+  /** From the notification centre or a notice above the conversation. */
+  selectNotification(notification: NotificationRecord): Promise<void>;
+  /** From a list of recent conversations. False when it couldn't be opened. */
+  openRecent(directory: string, sessionID: string): Promise<boolean>;
+  /** The user has clicked on a notice of the system. */
+  openDesktopNotice(target: TaskNotificationTarget): Promise<void>;
+}
+
+export interface SessionEntriesParts {
+  readonly markRead: (notificationID: string) => void;
+  /** With `true` the conversation of a notification couldn't be opened; before each try it is taken back. */
+  readonly showFailure: (failed: boolean) => void;
+}
+
+type Target = Pick<NotificationRecord, "id" | "directory" | "sessionID">;
+
+export function createSessionEntries(
+  context: ShellContext,
+  navigation: SessionNavigation,
+  { markRead, showFailure }: SessionEntriesParts,
+): SessionEntries {
+  const { page, runtime, state } = context;
+  const { runningNavigations } = page.memory;
+
+  /** Whether it opened, and whether the user still wants to be there. */
+  const open = async (notification: Target, onRead: (id: string) => void) => {
+    const { directory, sessionID } = notification;
+    const { mode } = state.getSnapshot();
+    const generation = navigation.publish(directory, sessionID, mode);
+    runningNavigations.add(generation);
+    const isCurrent = () => page.isNavigationIntentCurrent(generation);
+    const isOpen = await openNotificationSession({
+      notification,
+      getSessions: (workspace) => runtime.store.get().instances[workspace]?.sessions ?? [],
+      hydrate: runtime.actions.hydrateInstance,
+      navigate: (workspace, rootID) => navigation.navigateToSession(workspace, rootID, generation, mode),
+      isCurrent,
+      markRead: onRead,
+    });
+    runningNavigations.delete(generation);
+    if (!isOpen) page.cancelSessionNavigation(generation);
+    else if (isCurrent()) recordWorkspaceActivation(context, directory);
+    return { isOpen, isCurrent: isCurrent() };
+  };
+
+  const revealQuestion = ({ directory, sessionID, requestID }: TaskNotificationTarget) => {
+    if (requestID) setPendingPromptFocus(runtime, { directory, sessionID, requestID });
+  };
+
+  return {
+    async selectNotification(notification) {
+      showFailure(false);
+      const { isOpen, isCurrent } = await open(notification, markRead);
+      if (!isCurrent) return;
+      if (!isOpen) return showFailure(true);
+      if (notification.taskID) focusBackgroundTask(notification.taskID);
+      if (notification.kind === "question") revealQuestion(notification);
+    },
+    async openRecent(directory, sessionID) {
+      const { isOpen, isCurrent } = await open({ id: "recent", directory, sessionID }, () => {});
+      if (isOpen && isCurrent) page.patchFrame({ recentCatalogOpen: true, leftOpen: true });
+      return isOpen;
+    },
+    async openDesktopNotice(target) {
+      const { directory, sessionID, requestID } = target;
+      if (!requestID) {
+        await navigation.navigateToSession(directory, sessionID);
+        return;
+      }
+      const id = notificationId("question", directory, sessionID, requestID);
+      const { isOpen, isCurrent } = await open({ id, directory, sessionID }, markRead);
+      if (isOpen && isCurrent) revealQuestion(target);
+    },
+  };
+}

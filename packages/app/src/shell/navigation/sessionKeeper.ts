@@ -1,0 +1,120 @@
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { readActiveSession, storeActiveSession } from "../../state/activeSession";
+import { rememberWorkspaceSession } from "../../state/viewMemory";
+import { httpStatusOfError } from "../../util/engineHttp";
+import type { SessionNavigation } from "./sessionNavigation";
+import { findListedSession, findShownSession, type ShellContext } from "./shellContext";
+
+const MISSING_SESSION_CHECK_MS = 500;
+const MISSING_SESSION_RECHECK_MS = 3000;
+
+export const lastSessionKey = (directory: string) => `ostrel.lastSession.${directory}`;
+
+/** Selects the session that a workspace starts with, and lets go of one that is gone. */
+export function startSessionKeeper(context: ShellContext, navigation: SessionNavigation): () => void {
+  const { directory, page, runtime, state, storage, timers } = context;
+  const { pendingSelection } = page.memory;
+  let check: { readonly sessionID: string; readonly stop: () => void } | undefined;
+  let toldSession: string | null | undefined;
+
+  const stopCheck = () => {
+    check?.stop();
+    check = undefined;
+  };
+
+  const scheduleCheck = (sessionID: string, delayMs: number) => {
+    stopCheck();
+    check = { sessionID, stop: timers.after(delayMs, () => void readMissing(sessionID)) };
+  };
+
+  const readMissing = async (sessionID: string) => {
+    const started = check;
+    const isCurrent = () =>
+      check === started &&
+      state.getSnapshot().selectedSessionID === sessionID &&
+      currentWorkspaceDirectory === directory;
+    try {
+      const session = await runtime.api.getSession(directory, sessionID);
+      if (!isCurrent()) return;
+      context.lastSeenSession = session;
+      if (!findListedSession(context, sessionID)) runtime.actions.upsertSession(directory, session);
+      if (findListedSession(context, sessionID)) return stopCheck();
+    } catch (error) {
+      if (!isCurrent()) return;
+      const status = httpStatusOfError(error);
+      if (status === 404 || status === 410) {
+        stopCheck();
+        if (context.expectedSessionID === sessionID) context.expectedSessionID = undefined;
+        navigation.selectSession(null);
+        return;
+      }
+    }
+    scheduleCheck(sessionID, MISSING_SESSION_RECHECK_MS);
+  };
+
+  const restore = () => {
+    const { mode, view } = state.getSnapshot();
+    const request = pendingSelection.take(directory);
+    if (request) {
+      const isListed = findListedSession(context, request.sessionID) !== undefined;
+      if (isListed) {
+        page.memory.clearSwitchMark(directory, mode);
+        runtime.actions.selectSessionHistory(directory, request.sessionID);
+        navigation.selectSession(request.sessionID);
+      } else page.memory.markSwitch(directory, mode);
+      pendingSelection.confirmSelection(request.owner, isListed);
+      return;
+    }
+    if (view !== "work" || page.memory.isSwitchMarked(directory, mode)) return;
+    const remembered = readActiveSession(directory, mode, storage) ?? storage.getItem(lastSessionKey(directory));
+    const sessions = runtime.store.get().instances[directory]?.sessions ?? [];
+    // A subagent's session is only of use beside the one that it belongs to.
+    const next =
+      findListedSession(context, remembered) ??
+      sessions.findLast((session) => !session.parentID && !session.time.archived);
+    if (next) navigation.selectSession(next.id);
+  };
+
+  const rememberShown = (sessionID: string) => {
+    rememberWorkspaceSession(directory, sessionID);
+    storeActiveSession(directory, state.getSnapshot().mode, sessionID, storage);
+    try {
+      storage.setItem(lastSessionKey(directory), sessionID);
+    } catch {
+      // The next start then opens the latest session.
+    }
+  };
+
+  let rememberedSession: string | undefined;
+
+  const settle = () => {
+    const { selectedSessionID: selected, workspaceAvailable, view } = state.getSnapshot();
+    if (check && check.sessionID !== selected) stopCheck();
+    const listed = findListedSession(context, selected);
+    if (listed) context.lastSeenSession = listed;
+
+    const shown = findShownSession(context)?.id;
+    if (shown && shown !== rememberedSession) rememberShown(shown);
+    rememberedSession = shown;
+    const told = view === "work" ? (shown ?? null) : null;
+    if (told !== toldSession) {
+      toldSession = told;
+      // The host only uses it to open windows at the same place.
+      context.bridge?.setActiveSession?.(told).catch(() => {});
+    }
+
+    if (!workspaceAvailable || runtime.store.get().instances[directory]?.hydration !== "ready") return;
+    if (selected === null) restore();
+    else if (listed) {
+      stopCheck();
+      if (context.expectedSessionID === selected) context.expectedSessionID = undefined;
+    } else if (!check) scheduleCheck(selected, MISSING_SESSION_CHECK_MS);
+  };
+
+  const stops = [context.changes.subscribe(settle), context.onceSettled(settle)];
+  settle();
+  return () => {
+    for (const stop of stops) stop();
+    stopCheck();
+  };
+}

@@ -1,0 +1,258 @@
+import { singleFlight } from "@ostrel/protocol/async";
+import { markSessionActivity } from "../../session/lists/activity";
+import { recordSessionOpened } from "../../session/lists/recentUsage";
+import { storeWorkspaceMode, type WorkspaceMode } from "../../state/activeSession";
+import { homeProjectViewOf, loadSettings } from "../../state/settings";
+import { rememberWorkspaceSession, unmarkWorkspaceClosed } from "../../state/viewMemory";
+import { openProjectTab } from "../../state/workspaces";
+import type { ShellView } from "../../util/route";
+import type { SessionNavigationRecord } from "./intents";
+import { findListedSession, recordWorkspaceActivation, type ShellContext, settledView } from "./shellContext";
+
+export interface SessionNavigation {
+  readonly directory: string;
+  setView(view: ShellView): void;
+  selectSession(sessionID: string | null): void;
+  /**
+   * Opens a session, in whichever workspace. False when it couldn't be opened, or the user has gone elsewhere. Who
+   * passes a generation has published the navigation, and records the activation of the workspace.
+   */
+  navigateToSession(directory: string, sessionID: string, generation?: number, mode?: WorkspaceMode): Promise<boolean>;
+  goHome(): void;
+  /** Shows the start of a new conversation. */
+  openNewSession(directory?: string): Promise<boolean>;
+  /** Creates the conversation for a first prompt and shows it. */
+  ensureSession(): Promise<string>;
+  /** The same from the home view. `prepare` may still refuse the new session. */
+  createSessionFor(prepare?: (sessionID: string) => Promise<void>): Promise<string>;
+  changeMode(mode: WorkspaceMode): void;
+  openSessionWindow(directory: string, sessionID?: string): void;
+  /** Starts something that the user wants now: all that was under way before is outdated. */
+  beginIntent(): number;
+  publish(directory: string, sessionID: string, mode?: WorkspaceMode): number;
+  /** Shows another workspace in the given view. */
+  moveTo(directory: string, view: ShellView, intent: number, immediate?: boolean): Promise<boolean>;
+  /** The user has come back to this workspace while another one was being opened. */
+  stayHere(): boolean;
+  follow(navigation: SessionNavigationRecord): void;
+}
+
+export interface SessionNavigationParts {
+  /** Loads the code of the conversation view ahead of its use. */
+  readonly preloadConversation?: () => void;
+}
+
+export function createSessionNavigation(context: ShellContext, parts: SessionNavigationParts = {}): SessionNavigation {
+  const { directory, page, runtime, state, storage, patch, changeDirectory } = context;
+  const { memory } = page;
+  const { pendingSelection } = memory;
+  const creations = singleFlight<string, string>();
+  /** Rises when the user leaves the place where a prompt was being started. */
+  let place = 0;
+
+  const mode = () => state.getSnapshot().mode;
+
+  const beginIntent = () => {
+    context.cancelSwitch();
+    return page.beginNavigationIntent();
+  };
+
+  const publish: SessionNavigation["publish"] = (target, sessionID, chosenMode = mode()) => {
+    context.cancelSwitch();
+    return page.publishSessionNavigation(target, sessionID, chosenMode);
+  };
+
+  const setView = (wanted: ShellView) => {
+    const view = settledView(wanted);
+    if (view !== "work" && view !== state.getSnapshot().view) place += 1;
+    memory.rememberView(directory, view);
+    patch(view === "home" ? { view, homeNav: homeProjectViewOf(loadSettings(storage)) } : { view });
+  };
+
+  const selectSession = (sessionID: string | null) => {
+    rememberWorkspaceSession(directory, sessionID);
+    state.update((current) =>
+      current.selectedSessionID === sessionID
+        ? current
+        : { ...current, selectedSessionID: sessionID, ownerEpoch: current.ownerEpoch + 1 },
+    );
+  };
+
+  const showMode = (next: WorkspaceMode) => {
+    storeWorkspaceMode(next, storage);
+    patch({ mode: next });
+  };
+
+  const stayHere = () => {
+    if (!pendingSelection.cancelLatest()) return false;
+    void changeDirectory(directory);
+    return true;
+  };
+
+  /** What the user asked for last may have been answered by a shell that is gone by now. */
+  const followNewer = (generation: number) => {
+    const newer = page.sessionNavigationAfter(generation);
+    if (newer && !memory.runningNavigations.has(newer.generation)) page.shell?.follow(newer);
+  };
+
+  const moveTo: SessionNavigation["moveTo"] = async (target, view, intent, immediate = false) => {
+    const startMode = mode();
+    memory.setPendingView(view, intent);
+    const isSwitched = await changeDirectory(target, { immediate });
+    const isCurrent = page.isNavigationIntentCurrent(intent);
+    if (isSwitched && isCurrent) return true;
+    memory.clearPendingView(intent);
+    memory.clearSwitchMark(target, startMode, intent);
+    if (!isCurrent) followNewer(intent);
+    return false;
+  };
+
+  const openElsewhere = async (target: string, sessionID: string, intent: number): Promise<boolean> => {
+    memory.setPendingView("work", intent);
+    const selection = pendingSelection.begin(target, sessionID);
+    const isSwitched = await changeDirectory(target);
+    if (!page.isNavigationIntentCurrent(intent)) {
+      pendingSelection.completeSwitch(selection.owner, false);
+      memory.clearPendingView(intent);
+      followNewer(intent);
+      return false;
+    }
+    pendingSelection.completeSwitch(selection.owner, isSwitched);
+    if (!isSwitched) memory.clearPendingView(intent);
+    const isSelected = await selection.result;
+    if (!isSelected) page.cancelSessionNavigation(intent);
+    return isSelected;
+  };
+
+  const openHere = (sessionID: string): true => {
+    setView("work");
+    unmarkWorkspaceClosed(directory);
+    context.expectedSessionID = sessionID;
+    runtime.actions.selectSessionHistory(directory, sessionID);
+    selectSession(sessionID);
+    stayHere();
+    return true;
+  };
+
+  const navigateToSession: SessionNavigation["navigateToSession"] = async (target, sessionID, generation, wanted) => {
+    // Work that a former shell began ends in the one that is on show.
+    if (page.shell && page.shell !== navigation) {
+      return page.shell.navigateToSession(target, sessionID, generation, wanted);
+    }
+    parts.preloadConversation?.();
+    const nextMode = wanted ?? mode();
+    memory.clearSwitchMark(target, nextMode);
+    const intent = generation ?? publish(target, sessionID, nextMode);
+    patch({ openProjects: openProjectTab(storage, target) });
+    if (nextMode !== mode()) showMode(nextMode);
+    memory.runningNavigations.add(intent);
+    try {
+      const isOpen = target === directory ? openHere(sessionID) : await openElsewhere(target, sessionID, intent);
+      if (!isOpen) return false;
+      if (generation === undefined) recordWorkspaceActivation(context, target);
+      recordSessionOpened(target, sessionID, target !== directory || Boolean(findListedSession(context, sessionID)));
+      return true;
+    } finally {
+      memory.runningNavigations.delete(intent);
+    }
+  };
+
+  const openCreated = async (sessionID: string) => {
+    context.expectedSessionID = sessionID;
+    const generation = publish(directory, sessionID);
+    if (await navigateToSession(directory, sessionID, generation)) return;
+    if (context.expectedSessionID === sessionID) context.expectedSessionID = undefined;
+    page.cancelSessionNavigation(generation);
+    throw new Error("session navigation failed");
+  };
+
+  const createSession = async (): Promise<string> => {
+    const { id } = await runtime.actions.createSession(directory);
+    markSessionActivity(directory, id);
+    // The view of the conversation loads it again and shows why it can't.
+    runtime.actions.hydrateSession(directory, id).catch(() => {});
+    return id;
+  };
+
+  const requireWorkspace = () => {
+    if (!state.getSnapshot().workspaceAvailable) throw new Error("workspace required");
+  };
+
+  const navigation: SessionNavigation = {
+    directory,
+    setView,
+    selectSession,
+    navigateToSession,
+    beginIntent,
+    publish,
+    moveTo,
+    stayHere,
+    goHome() {
+      beginIntent();
+      setView("home");
+    },
+    async openNewSession(target = directory) {
+      const { creatingSession, workspaceAvailable } = state.getSnapshot();
+      if (creatingSession || (!workspaceAvailable && target === directory)) return false;
+      const intent = beginIntent();
+      place += 1;
+      memory.markSwitch(target, mode(), intent);
+      context.expectedSessionID = undefined;
+      if (target !== directory) return moveTo(target, "work", intent);
+      selectSession(null);
+      setView("work");
+      stayHere();
+      return true;
+    },
+    async ensureSession() {
+      requireWorkspace();
+      return creations(JSON.stringify([directory, mode(), place]), async () => {
+        setView("work");
+        const sessionID = await createSession();
+        await openCreated(sessionID);
+        return sessionID;
+      });
+    },
+    async createSessionFor(prepare) {
+      requireWorkspace();
+      patch({ creatingSession: true });
+      try {
+        const sessionID = await createSession();
+        try {
+          await prepare?.(sessionID);
+        } catch (error) {
+          // The refusal is what the user has to know; an empty session that stays does no harm.
+          await runtime.actions.deleteSession(directory, sessionID).catch(() => {});
+          throw error;
+        }
+        await openCreated(sessionID);
+        return sessionID;
+      } finally {
+        patch({ creatingSession: false });
+      }
+    },
+    changeMode(next) {
+      const current = state.getSnapshot();
+      if (next === current.mode) return;
+      if (current.selectedSessionID === null && memory.isSwitchMarked(directory, current.mode)) {
+        memory.markSwitch(directory, next);
+      }
+      page.updateSessionNavigationMode(next);
+      showMode(next);
+    },
+    openSessionWindow(target, sessionID) {
+      const { bridge } = context;
+      const opening =
+        sessionID && bridge?.openSessionWindow
+          ? bridge.openSessionWindow({ directory: target, sessionID })
+          : bridge?.newWindow?.();
+      // The host tells the user itself when it can't open a window.
+      opening?.catch(() => {});
+    },
+    follow(next) {
+      if (next.directory === directory && next.sessionID === state.getSnapshot().selectedSessionID) return;
+      void navigateToSession(next.directory, next.sessionID, next.generation, next.mode);
+    },
+  };
+  return navigation;
+}

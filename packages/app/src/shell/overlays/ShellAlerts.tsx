@@ -1,0 +1,66 @@
+import type { MessageKey } from "../../i18n/catalogue";
+import { translate } from "../../i18n/translate";
+import { Button } from "../../ui/Button";
+import { Notice } from "../../ui/Notice";
+import type { Shell } from "../operations";
+import { useStoreValue } from "../useStoreValue";
+
+interface ShellAlert {
+  readonly testID: string;
+  readonly text: string | undefined;
+  readonly closeLabel: MessageKey;
+  readonly close: () => void;
+}
+
+/** What the shell couldn't do. Each line stays until the user closes it or tries again. */
+export function ShellAlerts({ shell }: { readonly shell: Shell }) {
+  const { overlays, workbench } = shell;
+  const { navigationFailed, forkError, knowledgeError } = useStoreValue(overlays);
+  const { previewError } = useStoreValue(workbench.state);
+  const alerts: readonly ShellAlert[] = [
+    {
+      testID: "workspace-preview-error",
+      text: previewError,
+      closeLabel: "preview.dismissError",
+      close: () => workbench.patch({ previewError: undefined }),
+    },
+    {
+      testID: "navigation-error",
+      text: navigationFailed ? translate("notifications.navigationFailed") : undefined,
+      closeLabel: "common.close",
+      close: () => overlays.patch({ navigationFailed: undefined }),
+    },
+    {
+      testID: "session-fork-error",
+      text: forkError,
+      closeLabel: "timeline.close",
+      close: () => overlays.patch({ forkError: undefined }),
+    },
+    {
+      testID: "knowledge-draft-error",
+      text: knowledgeError,
+      closeLabel: "shell.knowledgeDismiss",
+      close: () => overlays.patch({ knowledgeError: undefined }),
+    },
+  ];
+  return (
+    <div className="shell-alerts">
+      {alerts
+        .filter(({ text }) => text)
+        .map(({ testID, text, closeLabel, close }) => (
+          <Notice
+            key={testID}
+            tone="error"
+            data-testid={testID}
+            action={
+              <Button tone="quiet" size="s" aria-label={translate(closeLabel)} onClick={close}>
+                {translate("common.close")}
+              </Button>
+            }
+          >
+            {text}
+          </Notice>
+        ))}
+    </div>
+  );
+}

@@ -1,0 +1,81 @@
+import { Suspense, useEffect } from "react";
+import { translate } from "../../i18n/translate";
+import { useWorkspaceSwitch } from "../../runtime/provider/hooks";
+import { isWorkspacePinned } from "../../state/workspaces";
+import { DialogFrame } from "../../ui/Dialog";
+import {
+  EngineUnavailableDialog,
+  LoginPanel,
+  SessionRenameDialog,
+  WorkspaceContextMenu,
+  WorkspacePathDialog,
+} from "../lazyViews";
+import type { Shell } from "../operations";
+import { useStoreValue } from "../useStoreValue";
+
+/** Dialogs and menus above the workspace. */
+export function ShellOverlays({ shell }: { readonly shell: Shell }) {
+  const { overlays, operations, context } = shell;
+  const { bridge, storage } = context;
+  const { workspacePath, workspaceMenu, login, rename, engineState } = useStoreValue(overlays);
+  const { controller } = useWorkspaceSwitch();
+
+  useEffect(() => bridge?.onEngineState?.((state) => overlays.patch({ engineState: state })), [bridge, overlays]);
+
+  const closeMenu = () => overlays.patch({ workspaceMenu: undefined });
+  const closeLogin = () => overlays.patch({ login: undefined });
+  return (
+    <Suspense fallback={null}>
+      {workspacePath && (
+        <WorkspacePathDialog
+          returnFocus={workspacePath.returnFocus}
+          onClose={() => overlays.patch({ workspacePath: undefined })}
+          onOpen={operations.addWorkspace}
+        />
+      )}
+      {workspaceMenu && (
+        <WorkspaceContextMenu
+          state={workspaceMenu}
+          pinned={isWorkspacePinned(storage, workspaceMenu.directory)}
+          onPin={() => operations.togglePin(workspaceMenu.directory)}
+          onOpenInFileManager={
+            bridge?.openWorkspaceInFileManager && (() => operations.showInFileManager(workspaceMenu.directory))
+          }
+          onRemove={() => void operations.removeWorkspace(workspaceMenu.directory)}
+          onClose={closeMenu}
+        />
+      )}
+      {rename && (
+        <SessionRenameDialog
+          {...rename}
+          onCancel={() => overlays.patch({ rename: undefined })}
+          onRename={async (...change) => {
+            await operations.renameSession(...change);
+            overlays.patch({ rename: undefined });
+          }}
+        />
+      )}
+      {login?.directory && (
+        <DialogFrame aria-label={translate("shell.targetLogin")} className="target-login" onClose={closeLogin}>
+          <LoginPanel
+            directory={login.directory}
+            onClose={closeLogin}
+            onReady={() => {
+              closeLogin();
+              void controller?.retry();
+            }}
+          />
+        </DialogFrame>
+      )}
+      {engineState && (
+        <EngineUnavailableDialog
+          state={engineState}
+          onClose={() => overlays.patch({ engineState: undefined })}
+          onRestartEngine={bridge?.restartEngine && (async () => (await bridge.restartEngine?.())?.ok === true)}
+          onRestartApp={bridge?.restart && (async () => (await bridge.restart?.()) === true)}
+          onReconnect={() => location.reload()}
+        />
+      )}
+    </Suspense>
+  );
+}

@@ -1,0 +1,53 @@
+import type { EngineStateEvent } from "@ostrel/protocol/bridge";
+import type { SessionInfo } from "@ostrel/protocol/engine";
+import type { WorkspaceMenuState } from "../../navigation/side/WorkspaceContextMenu";
+import { createStore, type Store } from "../../util/store";
+
+export interface SessionRename {
+  readonly directory: string;
+  readonly session: Pick<SessionInfo, "id" | "title">;
+  readonly returnFocus: HTMLElement | null;
+}
+
+/** What stands above the workspace. Each field is nothing while its view is closed. */
+export interface OverlayState {
+  readonly workspacePath?: { readonly returnFocus: HTMLElement | null } | undefined;
+  readonly workspaceMenu?: WorkspaceMenuState | undefined;
+  /** The sign-in: for the whole window, or for a workspace that can't be used without it. */
+  readonly login?: { readonly directory?: string | undefined } | undefined;
+  /** The notification centre. */
+  readonly notifications?: boolean | undefined;
+  readonly rename?: SessionRename | undefined;
+  /** The conversation that is being searched. */
+  readonly find?: string | undefined;
+  readonly engineState?: EngineStateEvent | undefined;
+  /** What went wrong, until the user has read it. */
+  readonly navigationFailed?: boolean | undefined;
+  readonly forkError?: string | undefined;
+  readonly knowledgeError?: string | undefined;
+}
+
+export interface Overlays extends Store<OverlayState> {
+  patch(change: OverlayState): void;
+  askForPath(): void;
+}
+
+export function createOverlays(): Overlays {
+  const store = createStore<OverlayState>({});
+  const patch = (change: OverlayState) => store.update((current) => ({ ...current, ...change }));
+  return {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    patch,
+    askForPath() {
+      const { activeElement } = document;
+      patch({ workspacePath: { returnFocus: activeElement instanceof HTMLElement ? activeElement : null } });
+    },
+  };
+}
+
+/** Whether something has the keys. Menus and the notice of a stopped engine leave them to the shell. */
+export function isOverlayOpen(state: OverlayState): boolean {
+  const { workspacePath, login, notifications, rename, find } = state;
+  return Boolean(workspacePath || login || notifications || rename || find);
+}

@@ -1,0 +1,128 @@
+import type { FileMenuCommand } from "@ostrel/protocol/bridge";
+import { useEffect } from "react";
+import { getAuthSnapshot } from "../../runtime/account/authStatus";
+import { updateSettings } from "../../state/settings";
+import { useLatest } from "../../ui/layers";
+import { isShortcutOverlayOpen, type ShortcutId, shortcutDecision } from "../../ui/shortcuts";
+import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
+import type { Shell } from "../operations";
+import { createFileMenuLink, type FileMenuInputs } from "./fileMenu";
+import { isOverlayOpen } from "./overlays";
+import { type ShellCommand, shellCommandOf } from "./shellKeys";
+import { isModalPresent, watchOverlays } from "./watchOverlays";
+
+/** What the shell's keys do; a command that is missing does nothing yet. */
+export type ShortcutActions = Readonly<Partial<Record<ShortcutId, () => void>>>;
+
+const SIGNED_IN: ReadonlySet<string | undefined> = new Set([
+  "ready",
+  "expired",
+  "disabled",
+  "network_error",
+  "superseded",
+]);
+
+function readMenuInputs({ context, overlays }: Shell, logoutBusy: boolean): FileMenuInputs {
+  const { directory, state, bridge, page } = context;
+  const { view, workspaceAvailable, openProjects, workspaceBusy, creatingSession } = state.getSnapshot();
+  const home = view === "home";
+  return {
+    ready: !home || document.querySelector('.home-view,[data-testid="home-view"]') !== null,
+    blocked: isOverlayOpen(overlays.getSnapshot()) || isShortcutOverlayOpen() || isModalPresent(),
+    workspaceBusy,
+    creating: creatingSession || page.frame.getSnapshot().quickForkInFlight,
+    home,
+    workspaceAvailable,
+    currentProjectOpen: openProjects.includes(directory),
+    canPickDirectory: Boolean(bridge?.pickDirectory),
+    canClearCredentials: SIGNED_IN.has(getAuthSnapshot(directory)?.status),
+    logoutBusy,
+  };
+}
+
+/** The keys of the window and the commands of the host's File menu: both do the same things. */
+export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
+  const latestShortcuts = useLatest(shortcuts);
+  useEffect(() => {
+    const { context, operations, overlays } = shell;
+    const { state } = context;
+    let logoutBusy = false;
+
+    const newSession = () => latestShortcuts.current["new-session"]?.();
+    const runMenu = (command: FileMenuCommand) => {
+      if (command === "new-session") newSession();
+      else if (command === "open-folder") void operations.addWorkspace();
+      else if (command === "close-project") void operations.closeProject(context.directory);
+      else sendPageEvent("ostrel:file-menu-logout");
+    };
+    const menu = createFileMenuLink(context.bridge, () => readMenuInputs(shell, logoutBusy), runMenu);
+
+    const run = (command: ShellCommand) => {
+      switch (command.kind) {
+        case "open-folder":
+          if (menu.allows("open-folder")) void operations.addWorkspace();
+          return;
+        case "show-work":
+          return operations.setView("work");
+        case "go-home":
+          return operations.setView("home");
+        case "toggle-project-view":
+          return context.patch({ homeNav: state.getSnapshot().homeNav === "graph" ? "grid" : "graph" });
+        case "theme":
+          updateSettings(undefined, { theme: command.theme });
+          return sendPageEvent("ostrel:settings-changed");
+        case "pane":
+          return operations.openPane(command.pane);
+        case "shortcut":
+          return shortcutDecision(command.id, state.getSnapshot().selectedSessionID !== null).run
+            ? latestShortcuts.current[command.id]?.()
+            : undefined;
+        case "nothing":
+      }
+    };
+
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { target } = event;
+      const element = target instanceof HTMLElement ? target : undefined;
+      const { view, homeNav } = state.getSnapshot();
+      const { key, metaKey, ctrlKey, altKey, shiftKey, isComposing, defaultPrevented, repeat } = event;
+      const command = shellCommandOf(
+        {
+          key,
+          metaKey,
+          ctrlKey,
+          altKey,
+          shiftKey,
+          isComposing,
+          defaultPrevented,
+          repeat,
+          targetTagName: element?.tagName ?? "",
+          targetContentEditable: element?.isContentEditable ?? false,
+          overlayOpen: isOverlayOpen(overlays.getSnapshot()) || isShortcutOverlayOpen(),
+        },
+        view === "home" ? homeNav : undefined,
+      );
+      if (!command) return;
+      event.preventDefault();
+      run(command);
+    };
+
+    window.addEventListener("keydown", onKeyDown);
+    const stops = [
+      state.subscribe(menu.update),
+      overlays.subscribe(menu.update),
+      context.page.frame.subscribe(menu.update),
+      watchOverlays(document.body, menu.update),
+      onPageEvent("ostrel:file-menu-logout-busy", (detail) => {
+        logoutBusy = detail === true;
+        menu.update();
+      }),
+      menu.stop,
+    ];
+    menu.update();
+    return () => {
+      window.removeEventListener("keydown", onKeyDown);
+      for (const stop of stops) stop();
+    };
+  }, [shell, latestShortcuts]);
+}

@@ -1,0 +1,26 @@
+import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { getSessionCatalogLoader, type SessionCatalogSnapshot } from "../../session/lists/catalogue";
+import type { ShellContext } from "../navigation/shellContext";
+import { useStoreValue } from "../useStoreValue";
+
+/** The conversations of all of the user's projects. Loads them only while enabled. */
+export function useRecentCatalog(context: ShellContext, enabled: boolean): SessionCatalogSnapshot {
+  const { runtime } = context;
+  const loader = getSessionCatalogLoader(runtime);
+  const { workspaceHistoryRevision } = useStoreValue(context.state);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the stored list is read anew when it has changed
+  const directories = useMemo(() => context.readWorkspaces(), [context, workspaceHistoryRevision]);
+  useEffect(() => {
+    if (!enabled) return;
+    const release = loader.activate();
+    loader.setDirectories(directories);
+    const { instances } = runtime.store.get();
+    for (const directory of directories) {
+      const sessions = instances[directory]?.sessions;
+      if (sessions) loader.seed(directory, sessions);
+    }
+    void loader.ensureLoaded(directories);
+    return release;
+  }, [runtime, loader, directories, enabled]);
+  return useSyncExternalStore(loader.subscribe, loader.getSnapshot);
+}

@@ -1,0 +1,70 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
+import { StartupScreen } from "./StartupScreen";
+import { createStartupGate, type StartupGate } from "./startupGate";
+import "./startup.module.css";
+
+const StartupGateContext = createContext<StartupGate | null>(null);
+
+/** Covers the application with the start-up screen until everybody who needs time is done. It works underneath. */
+export function StartupOverlay({ children }: { readonly children: ReactNode }) {
+  const [gate] = useState(createStartupGate);
+  const shown = useSyncExternalStore(gate.subscribe, gate.getSnapshot);
+  // Effects of children run first: whoever wants to hold the screen has done so.
+  useLayoutEffect(() => gate.finishInitialCommit(), [gate]);
+  return (
+    <StartupGateContext value={gate}>
+      <div
+        className="startup-content"
+        data-covered={shown ? "" : undefined}
+        inert={Boolean(shown)}
+        aria-hidden={shown ? true : undefined}
+      >
+        {children}
+      </div>
+      {shown && (
+        <div className="startup-overlay">
+          <StartupScreen {...shown} />
+        </div>
+      )}
+    </StartupGateContext>
+  );
+}
+
+export interface StartupPlaceholderProps {
+  readonly failed?: boolean;
+  readonly reason?: string | undefined;
+  readonly onRetry?: (() => void) | undefined;
+  /** Never brings the start-up screen back once it has gone. */
+  readonly initialOnly?: boolean;
+  /** Stands in place when the start-up screen is gone. */
+  readonly warmFallback?: ReactNode;
+}
+
+/** Stands for a view that isn't ready, and keeps the start-up screen up meanwhile. */
+export function StartupPlaceholder({
+  failed = false,
+  reason,
+  onRetry,
+  initialOnly = false,
+  warmFallback,
+}: StartupPlaceholderProps) {
+  const gate = useContext(StartupGateContext);
+  const latestRetry = useRef(onRetry);
+  latestRetry.current = onRetry;
+  const canRetry = onRetry !== undefined;
+  useLayoutEffect(
+    () => gate?.acquire({ failed, reason, onRetry: canRetry ? () => latestRetry.current?.() : undefined }, initialOnly),
+    [gate, failed, reason, canRetry, initialOnly],
+  );
+  if (!gate) return <StartupScreen failed={failed} reason={reason} onRetry={onRetry} />;
+  if (!initialOnly) return null;
+  return warmFallback ?? <div className="view-loading" aria-hidden="true" />;
+}

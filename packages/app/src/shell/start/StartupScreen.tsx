@@ -1,0 +1,40 @@
+import { translate, translateDynamic } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { Button } from "../../ui/Button";
+import { BrandMark } from "../../ui/brand/BrandMark";
+import { LoginHeroBackdrop } from "./LoginHeroBackdrop";
+import { useLoginWindowMaterial } from "./loginMaterial";
+import type { StartupDescriptor } from "./startupGate";
+import "./startup.module.css";
+
+/** The whole window while the application starts, or why it doesn't. */
+export function StartupScreen({ failed, reason, onRetry }: StartupDescriptor) {
+  useLocale();
+  useLoginWindowMaterial();
+  const reasonText = reason && translateDynamic(`ws.startup.${reason}`);
+  return (
+    <main
+      className="login-startup startup-screen"
+      data-testid="startup-screen"
+      role="status"
+      aria-busy={!failed}
+      aria-label={translate(failed ? "ws.startup.failed" : "ws.startup.connecting")}
+    >
+      <LoginHeroBackdrop />
+      <div className="login-drag" aria-hidden="true" />
+      <BrandMark size={96} busy={!failed} />
+      <p>{failed ? reasonText || translate("ws.startup.failed") : translate("ws.startup.connecting")}</p>
+      {failed && (
+        <>
+          <Button tone="primary" data-testid="startup-retry" onClick={() => onRetry?.()}>
+            {translate("ws.startup.retry")}
+          </Button>
+          <details>
+            <summary>{translate("ws.startup.diagnostics")}</summary>
+            <p>{reasonText || translate("ws.startup.diagnosticHint")}</p>
+          </details>
+        </>
+      )}
+    </main>
+  );
+}

@@ -1,0 +1,179 @@
+import {
+  Archive,
+  Check,
+  Download,
+  Ellipsis,
+  GitFork,
+  History,
+  MessagesSquare,
+  Pencil,
+  PictureInPicture2,
+  Smartphone,
+  Trash2,
+} from "lucide-react";
+import { useRef, useState } from "react";
+import { translate } from "../../i18n/translate";
+import type { WorkspaceMode } from "../../state/activeSession";
+import { Button } from "../../ui/Button";
+import { Menu, MenuItem, MenuLine } from "../../ui/Menu";
+import { Notice } from "../../ui/Notice";
+
+export interface ConversationMenuProps {
+  readonly mode: WorkspaceMode;
+  /** The conversation on show. */
+  readonly sessionID: string | undefined;
+  readonly canExport: boolean;
+  readonly includeReasoning: boolean;
+  readonly onIncludeReasoningChange: (include: boolean) => void;
+  readonly onExportMarkdown: () => void;
+  readonly onContact?: ((returnFocus: HTMLElement | null) => void) | undefined;
+  /** Missing outside the desktop application. */
+  readonly onNewWindow?: (() => void) | undefined;
+  readonly onRename?: ((returnFocus: HTMLElement | null) => void) | undefined;
+  readonly onTimeline?: (() => void) | undefined;
+  readonly onFork?: (() => void) | undefined;
+  readonly onDelete?: (() => Promise<void>) | undefined;
+}
+
+/** What can be done with the conversation on show. */
+export function ConversationMenu(props: ConversationMenuProps) {
+  const { mode, sessionID, canExport, includeReasoning, onContact, onNewWindow, onRename, onTimeline, onFork } = props;
+  const trigger = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const [failedDelete, setFailedDelete] = useState<string>();
+  const needsSession = sessionID ? undefined : translate("vt.needSession");
+  const label = translate("vt.sessionMenu");
+
+  const remove = async () => {
+    setFailedDelete(undefined);
+    try {
+      await props.onDelete?.();
+    } catch {
+      setFailedDelete(sessionID);
+    }
+  };
+
+  return (
+    <>
+      <Button
+        ref={trigger}
+        tone="quiet"
+        icon
+        data-testid="session-menu"
+        aria-label={label}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        data-rail-tooltip={label}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <Ellipsis className="i" />
+      </Button>
+      {isOpen && (
+        <Menu
+          label={label}
+          triggerRef={trigger}
+          align="end"
+          data-ostrel-menu="conversation"
+          onClose={() => setOpen(false)}
+        >
+          {onContact && (
+            <>
+              <MenuItem
+                data-testid="peer-contact"
+                icon={<MessagesSquare className="i" />}
+                disabledReason={sessionID ? undefined : "请先打开一个本地对话"}
+                onSelect={() => onContact(trigger.current)}
+              >
+                联系其他对话
+              </MenuItem>
+              <MenuLine />
+            </>
+          )}
+          <MenuItem
+            data-testid="export-markdown"
+            icon={<Download className="i" />}
+            disabledReason={canExport ? undefined : translate("vt.needSession")}
+            onSelect={props.onExportMarkdown}
+          >
+            {translate("export.button")}
+          </MenuItem>
+          {mode === "code" && (
+            <button
+              type="button"
+              role="menuitemcheckbox"
+              tabIndex={-1}
+              className="item"
+              data-testid="export-reasoning"
+              aria-checked={includeReasoning}
+              onClick={() => props.onIncludeReasoningChange(!includeReasoning)}
+            >
+              <Check className="i" style={{ visibility: includeReasoning ? "visible" : "hidden" }} />
+              <span className="grow">{translate("export.reasoning")}</span>
+            </button>
+          )}
+          <MenuLine />
+          {onNewWindow && (
+            <MenuItem icon={<PictureInPicture2 className="i" />} onSelect={onNewWindow}>
+              {translate("tb.newWindow")}
+            </MenuItem>
+          )}
+          <MenuItem icon={<Smartphone className="i" />} disabledReason={translate("vt.iosWhy")}>
+            {translate("vt.ios")}
+          </MenuItem>
+          <MenuLine />
+          {onRename && (
+            <MenuItem
+              data-testid="session-rename-active"
+              icon={<Pencil className="i" />}
+              disabledReason={needsSession}
+              onSelect={() => onRename(trigger.current)}
+            >
+              {translate("vt.rename")}
+            </MenuItem>
+          )}
+          {onTimeline && (
+            <MenuItem
+              icon={<History className="i" />}
+              hint={translate("vt.timelineHint")}
+              disabledReason={needsSession}
+              onSelect={onTimeline}
+            >
+              {translate("vt.timeline")}
+            </MenuItem>
+          )}
+          {onFork && (
+            <MenuItem
+              icon={<GitFork className="i" />}
+              title={translate("fork.tooltip")}
+              keys="F"
+              disabledReason={needsSession}
+              onSelect={onFork}
+            >
+              {translate("vt.fork")}
+            </MenuItem>
+          )}
+          <MenuItem icon={<Archive className="i" />} disabledReason={translate("vt.archiveWhy")}>
+            {translate("vt.archive")}
+          </MenuItem>
+          {props.onDelete && (
+            <MenuItem
+              danger
+              icon={<Trash2 className="i" />}
+              keys="D"
+              disabledReason={needsSession}
+              // The menu has to be gone before the conversation goes.
+              onSelect={() => setTimeout(remove)}
+            >
+              {translate("vt.delete")}
+            </MenuItem>
+          )}
+        </Menu>
+      )}
+      {failedDelete && (
+        <Notice tone="error" data-testid="session-delete-error">
+          {translate("session.deleteFailed", { title: failedDelete })}
+        </Notice>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,117 @@
+import { Suspense, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { translate } from "../../i18n/translate";
+import type { WorkspaceMode } from "../../state/activeSession";
+import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
+import { Splitter } from "../../ui/Splitter";
+import { ContextPanel } from "../lazyViews";
+import type { ShellContext } from "../navigation/shellContext";
+import type { FilePreviews } from "./filePreviews";
+import { workbenchBounds } from "./panelLayout";
+import { type Workbench, workbenchWidth } from "./workbench";
+import "./workbench.module.css";
+
+export interface WorkbenchAsideProps {
+  readonly context: ShellContext;
+  readonly workbench: Workbench;
+  readonly previews: FilePreviews;
+  readonly sessionID: string | undefined;
+  readonly mode: WorkspaceMode;
+  /** Room beside the columns on the left. */
+  readonly available: number;
+  readonly onResizing: (resizing: boolean) => void;
+}
+
+/** The right-hand column. Once it was needed it stays, with no width while it is closed. */
+export function WorkbenchAside(props: WorkbenchAsideProps) {
+  const { context, workbench, previews, sessionID, mode, available, onResizing } = props;
+  const state = useSyncExternalStore(workbench.state.subscribe, workbench.state.getSnapshot);
+  const { rightOpen, previewExpanded, layoutMode } = state;
+  const isOpen = rightOpen;
+  const bounds = workbenchBounds(available, layoutMode);
+  const width = workbenchWidth(state, available, bounds);
+  const epoch = context.state.getSnapshot().ownerEpoch;
+  const [callbacks] = useState(() => ({
+    onReady: workbench.replay.ready,
+    onOccupancyChange: (occupancy: typeof state.occupancy) => workbench.patch({ occupancy }),
+    onSubagentActiveChange: (subagentActive: boolean) => workbench.patch({ subagentActive }),
+    onPreviewExpandedChange: (expanded: boolean) => workbench.patch({ previewExpanded: expanded }),
+    onSubagentRequestResolved: () => workbench.openRight(),
+  }));
+  const widthBefore = useRef(width);
+
+  // An expanded preview covers the conversation: the way back is the key that closes things.
+  useEffect(() => {
+    if (!previewExpanded) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key === "Escape" && !event.defaultPrevented) workbench.patch({ previewExpanded: false });
+    };
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, [previewExpanded, workbench]);
+
+  if (!state.isMounted && !isOpen) return null;
+  return (
+    <aside
+      className="sheet context-aside"
+      data-testid="context-aside"
+      data-layout-mode={layoutMode}
+      data-expanded={previewExpanded || undefined}
+      data-open={isOpen}
+      inert={!isOpen}
+      style={{ width: isOpen ? width : 0 }}
+    >
+      {isOpen && !previewExpanded && (
+        <Splitter
+          label={translate("layout.resizeRight")}
+          data-testid="right-panel-splitter"
+          column="right"
+          value={width}
+          min={bounds.min}
+          max={bounds.max}
+          onPointerDown={() => {
+            widthBefore.current = width;
+          }}
+          onChange={(next, isDone) => {
+            onResizing(!isDone);
+            workbench.setWidth(next, bounds);
+          }}
+          onCancel={() => {
+            onResizing(false);
+            workbench.setWidth(widthBefore.current, bounds);
+          }}
+        />
+      )}
+      <div className="context-content" style={{ width }}>
+        <FeatureErrorBoundary
+          name={translate("shell.workbench")}
+          resetKey={`${context.directory}\0${sessionID}`}
+          onDismiss={workbench.closeRight}
+        >
+          <Suspense fallback={null}>
+            <ContextPanel
+              active={isOpen}
+              sessionID={sessionID}
+              mode={mode}
+              ownerEpoch={epoch}
+              deferredPaneRequest={state.paneRequest}
+              deferredDetailRequest={state.detailRequest}
+              deferredWorkflowRequest={state.workflowRequest}
+              deferredSpecRequest={state.specRequest}
+              deferredSubagentRequest={state.subagentRequest}
+              browserUseRequest={state.browserUseRequest}
+              workspacePreview={state.preview}
+              workspacePreviewAttempt={state.previewAttempt}
+              previewExpanded={previewExpanded}
+              onBeginPreviewRequest={previews.beginPreviewRequest}
+              onUserInteraction={workbench.reportUserInteraction}
+              onLayoutModeChange={workbench.setLayoutMode}
+              onRequestClose={workbench.closeRight}
+              onSubagentRequestHandled={workbench.subagentHandled}
+              {...callbacks}
+            />
+          </Suspense>
+        </FeatureErrorBoundary>
+      </div>
+    </aside>
+  );
+}

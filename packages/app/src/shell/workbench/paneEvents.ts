@@ -1,0 +1,97 @@
+import { isPlainRecord } from "@ostrel/protocol/records";
+import type { WorkbenchPane } from "../../context-panel/panel/requests";
+import { translate } from "../../i18n/translate";
+import {
+  isOpenWorkflowDetail,
+  parseOpenChangesRequest,
+  readOpenDetailRequest,
+  validateSubagentTarget,
+} from "../../state/paneRequests";
+import { resolveSubagentTarget } from "../../thread/models/tasks/subagents";
+import { openExternalLink } from "../../util/bridge";
+import { onPageEvent, type PageEventName } from "../../util/pageEvents";
+import type { ShellContext } from "../navigation/shellContext";
+import type { Overlays } from "../overlays/overlays";
+import type { Workbench } from "./workbench";
+
+const PANE_EVENTS: readonly (readonly [PageEventName, WorkbenchPane])[] = [
+  ["ostrel:open-files", "files"],
+  ["ostrel:open-tasks", "tasks"],
+  ["ostrel:open-todos", "todos"],
+  ["ostrel:open-terminal", "terminal"],
+  ["ostrel:open-browser", "browser"],
+];
+
+const MAX_ADDRESS_LENGTH = 4096;
+
+/** An address without anything that could carry a secret along. */
+function isPlainWebAddress(value: unknown): value is string {
+  if (typeof value !== "string" || value.length > MAX_ADDRESS_LENGTH || !URL.canParse(value)) return false;
+  const { protocol, username, password, search, hash } = new URL(value);
+  return (protocol === "http:" || protocol === "https:") && !username && !password && !search && !hash;
+}
+
+/** Opens in the workbench what other views ask for. What they send may be anything: it is checked first. */
+export function startPaneEvents(context: ShellContext, workbench: Workbench, overlays: Overlays): () => void {
+  const { directory, state, runtime, bridge } = context;
+  const isShown = (place: { readonly directory?: unknown; readonly sessionID?: unknown }) =>
+    place.directory === directory &&
+    typeof place.sessionID === "string" &&
+    place.sessionID === state.getSnapshot().selectedSessionID;
+
+  const openSubagent = (detail: unknown) => {
+    const target = validateSubagentTarget(detail);
+    const { selectedSessionID } = state.getSnapshot();
+    const instance = runtime.store.get().instances[directory];
+    if (!target || !selectedSessionID || !instance) return;
+    const { kind } = resolveSubagentTarget({
+      directory,
+      hydrated: instance.hydrated[selectedSessionID] === true,
+      messages: instance.messages[selectedSessionID] ?? [],
+      partsByMessageID: instance.parts,
+      target,
+    });
+    if (kind !== "invalid") workbench.openSubagent(target, kind === "pending");
+  };
+
+  const stops = [
+    ...PANE_EVENTS.map(([name, pane]) => onPageEvent(name, () => workbench.openPane(pane))),
+    onPageEvent("ostrel:open-diff", (detail) => {
+      if (detail === undefined || detail === null) return workbench.openPane("diff");
+      const result = parseOpenChangesRequest(detail);
+      if (result.kind === "request") workbench.openPane("diff", result.request);
+    }),
+    onPageEvent("ostrel:open-detail", (detail) => {
+      const target = readOpenDetailRequest(detail);
+      if (!target) return;
+      workbench.patch({ previewError: undefined });
+      workbench.openDetail(target);
+    }),
+    onPageEvent("ostrel:open-subagent", openSubagent),
+    onPageEvent("ostrel:open-workflow", (detail) => {
+      if (isOpenWorkflowDetail(detail) && isShown(detail)) workbench.openWorkflow(detail);
+    }),
+    onPageEvent("ostrel:open-spec", (detail) => {
+      if (!isPlainRecord(detail) || !isShown(detail)) return;
+      const { sessionID, changePath } = detail;
+      if (typeof sessionID !== "string") return;
+      workbench.openSpec(directory, sessionID, typeof changePath === "string" ? changePath : undefined);
+    }),
+    onPageEvent("ostrel:open-knowledge-nexil", (detail) => {
+      const url = isPlainRecord(detail) ? detail["url"] : undefined;
+      if (!isPlainWebAddress(url)) return;
+      openExternalLink(url).catch(() => overlays.patch({ knowledgeError: translate("shell.nexilOpenFailed") }));
+    }),
+    bridge?.onBrowserUseOpenRequested?.(({ browserID, sessionID }) => {
+      const { view, selectedSessionID } = state.getSnapshot();
+      if (view === "work" && sessionID === selectedSessionID) workbench.openBrowserUse(browserID, sessionID);
+    }),
+    bridge?.onBrowserUseSessionCheck?.(({ sessionID }) => {
+      const { view, selectedSessionID } = state.getSnapshot();
+      return view === "work" && sessionID === selectedSessionID;
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop?.();
+  };
+}

@@ -1,0 +1,88 @@
+import type { WorkflowRunSummary } from "@ostrel/protocol/workflow";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isSameRightPanelOwner } from "../../state/paneRequests";
+import { storedSessionKey } from "../../util/ids";
+import { findListedSession, type ShellContext } from "../navigation/shellContext";
+import type { Workbench } from "./workbench";
+
+/** The run of the session that was started last and still runs; nothing while the list may lack one. */
+export function newestRunningRun(
+  activity: WorkspaceWorkflowActivity,
+  directory: string,
+  sessionID: string,
+): WorkflowRunSummary | undefined {
+  if (activity.status !== "ready" || activity.truncated) return undefined;
+  return activity.runs
+    .filter((run) => run.directory === directory && run.sessionID === sessionID && run.status === "running")
+    .sort((a, b) => b.createdAt - a.createdAt || b.updatedAt - a.updatedAt || (a.id < b.id ? -1 : 1))[0];
+}
+
+export interface WorkflowAutoOpenParts {
+  /** Something else has the user's attention. */
+  readonly isBlocked: () => boolean;
+  readonly preload: () => Promise<unknown>;
+}
+
+/** Shows a workflow that starts, once for each session, unless the user is busy with the workbench. */
+export function startWorkflowAutoOpen(
+  context: ShellContext,
+  workbench: Workbench,
+  { isBlocked, preload }: WorkflowAutoOpenParts,
+): () => void {
+  const { directory, state, page, runtime } = context;
+  const { workflows } = runtime;
+  const ledger = page.workflowAutoOpenLedger;
+  let isStopped = false;
+
+  const runningRun = () =>
+    newestRunningRun(workflows.getWorkspaceSnapshot(directory), directory, workbench.owner().sessionID);
+
+  const isEnabled = () => {
+    const { view, workspaceAvailable, selectedSessionID } = state.getSnapshot();
+    return workspaceAvailable && view === "work" && findListedSession(context, selectedSessionID) !== undefined;
+  };
+
+  const isWorkbenchFree = () => {
+    const { rightOpen, occupancy } = workbench.state.getSnapshot();
+    if (isBlocked()) return false;
+    if (!rightOpen) return true;
+    const isOwn = occupancy !== undefined && isSameRightPanelOwner(occupancy, workbench.owner());
+    return isOwn && !occupancy.occupied && occupancy.tab === null;
+  };
+
+  const decide = async () => {
+    const owner = workbench.owner();
+    const key = storedSessionKey(directory, owner.sessionID);
+    if (!owner.sessionID || ledger.has(key) || !isEnabled() || !runningRun()) return;
+    if (!isWorkbenchFree()) {
+      ledger.set(key, "consumed");
+      return;
+    }
+    ledger.set(key, "pending");
+    const isLoaded = await preload().then(
+      () => true,
+      () => false, // the user can still open it by hand
+    );
+    if (ledger.get(key) !== "pending") return;
+    ledger.set(key, "consumed");
+    const run = runningRun();
+    const isCurrent =
+      !isStopped && currentWorkspaceDirectory === directory && isSameRightPanelOwner(owner, workbench.owner());
+    if (!isLoaded || !run || !isCurrent || !isEnabled() || !isWorkbenchFree()) return;
+    workbench.openWorkflow({ directory, sessionID: owner.sessionID, runID: run.id });
+  };
+
+  const look = () => void decide();
+  const stops = [
+    workflows.acquireWorkspace(directory),
+    workflows.subscribeActivity(look),
+    context.onceSettled(look),
+    workbench.state.subscribe(look),
+  ];
+  look();
+  return () => {
+    isStopped = true;
+    for (const stop of stops) stop();
+  };
+}

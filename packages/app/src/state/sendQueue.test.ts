@@ -1,0 +1,268 @@
+import { describe, expect, it } from "vitest";
+import { settle } from "../../test/clock";
+import { testStorage } from "../../test/storage";
+import type { PageClaims } from "./pageClaims";
+import {
+  countQueuedWork,
+  createSendQueueStore,
+  hasQueueFailure,
+  SEND_QUEUE_STORAGE_KEY as KEY,
+  queuedEntryLabelKey,
+  type SendQueueStore,
+} from "./sendQueue";
+import { RESTART_UNCONFIRMED_ERROR } from "./sendQueueDocument";
+
+const DIRECTORY = "/work";
+const SESSION = "ses_1";
+
+function enqueue(queue: SendQueueStore, text = "hello", sessionID = SESSION) {
+  return queue.enqueue({ directory: DIRECTORY, sessionID, text, request: { parts: [{ type: "text", text }] } });
+}
+
+function states(queue: SendQueueStore) {
+  return queue.getSnapshot().map((entry) => `${entry.text} ${entry.state}`);
+}
+
+/** Several pages of one browser: a name is free again once its page has ended. */
+function browserClaims() {
+  const held = new Map<string, string>();
+  const waiting: (() => void)[] = [];
+  return {
+    open: (page: string): PageClaims => ({
+      async claim(name, waitMs) {
+        if (held.has(name) && waitMs !== undefined) await new Promise<void>((resolve) => waiting.push(resolve));
+        if (held.has(name)) return undefined;
+        held.set(name, page);
+        return () => held.delete(name);
+      },
+    }),
+    end(page: string) {
+      for (const [name, holder] of [...held]) if (holder === page) held.delete(name);
+      for (const wake of waiting.splice(0)) wake();
+    },
+  };
+}
+
+describe("a page that ended", () => {
+  it("brings back what was waiting, and marks what was being sent", () => {
+    const storage = testStorage();
+    const before = createSendQueueStore({ storage });
+    const sent = enqueue(before, "sent");
+    enqueue(before, "waiting");
+    const sending = before.markSending(sent.id, 1000);
+
+    const after = createSendQueueStore({ storage });
+    expect(states(after)).toEqual(["sent failed", "waiting queued"]);
+    const [recovered] = after.getSnapshot();
+    expect(recovered).toMatchObject({
+      messageID: sending?.messageID,
+      recoveredAfterRestart: true,
+      error: RESTART_UNCONFIRMED_ERROR,
+    });
+    // Written at once: a second crash must not find it as "sending" without a mark.
+    expect(JSON.parse(storage.content[KEY] ?? "").items[0].recoveredAfterRestart).toBe(true);
+
+    after.markRecoveryChecked(sent.id);
+    after.retry(sent.id);
+    expect(after.getSnapshot()[0]).toMatchObject({ state: "queued", retryGeneration: 1, messageID: undefined });
+    expect(after.getSnapshot()[0]?.request).not.toHaveProperty("messageID");
+  });
+
+  it.each<[name: string, stored: unknown, isKept: boolean]>([
+    ["an unknown state", { version: 1, items: [{ ...valid(), state: "done" }] }, false],
+    ["a send without its time", { version: 1, items: [valid(), { ...valid(), state: "sending" }] }, false],
+    ["invalid knowledge", { version: 1, items: [{ ...valid(), knowledge: { projectId: "x" } }] }, false],
+    ["another version", { version: 2, items: [] }, false],
+    ["text that is no JSON", "{", true],
+  ])("starts empty after %s", (_, stored, isKept) => {
+    const storage = testStorage({ [KEY]: stored });
+    const queue = createSendQueueStore({ storage });
+    expect([queue.getSnapshot().length, KEY in storage.content]).toEqual([0, isKept]);
+  });
+
+  function valid() {
+    return {
+      id: "a",
+      directory: "/w",
+      sessionID: "ses_1",
+      text: "",
+      request: { parts: [] },
+      createdAt: 1,
+      state: "queued",
+    };
+  }
+});
+
+describe("storage that is full", () => {
+  function fullStorage(maxLength: { value: number }) {
+    const storage = testStorage();
+    const setItem = (key: string, value: string) => {
+      if (value.length > maxLength.value) throw new DOMException("full", "QuotaExceededError");
+      storage.setItem(key, value);
+    };
+    return { ...storage, setItem, content: () => storage.content };
+  }
+
+  it("never leaves an outdated queue behind, which would be sent again", () => {
+    const limit = { value: 5000 };
+    const storage = fullStorage(limit);
+    const queue = createSendQueueStore({ storage });
+    const { id } = enqueue(queue);
+    limit.value = 0;
+    queue.markSending(id);
+    expect(storage.content()).toEqual({});
+    expect(states(queue)).toEqual(["hello sending"]);
+  });
+
+  it("keeps the light entries when a heavy one doesn't fit", () => {
+    const storage = fullStorage({ value: 5000 });
+    const queue = createSendQueueStore({ storage });
+    for (const text of ["light", "x".repeat(9000), "also light"]) enqueue(queue, text);
+    expect(queue.getSnapshot()).toHaveLength(3);
+    expect(states(createSendQueueStore({ storage }))).toEqual(["light queued", "also light queued"]);
+  });
+});
+
+describe("two windows", () => {
+  it("keep their entries apart: none is lost, none is sent by both", async () => {
+    const storage = testStorage();
+    const browser = browserClaims();
+    const one = createSendQueueStore({ storage, claims: browser.open("one") });
+    await settle();
+    enqueue(one, "from one");
+    const two = createSendQueueStore({ storage, claims: browser.open("two") });
+    await settle();
+    expect(states(two)).toEqual([]);
+    enqueue(two, "from two");
+    enqueue(one, "one again");
+
+    browser.end("one");
+    browser.end("two");
+    const next = createSendQueueStore({ storage, claims: browser.open("next") });
+    const other = createSendQueueStore({ storage, claims: browser.open("other") });
+    await settle();
+    const all = [...states(next), ...states(other)].sort();
+    expect(all).toEqual(["from one queued", "from two queued", "one again queued"]);
+    for (const queue of [next, other]) queue.reset();
+    expect(storage.content).toEqual({});
+  });
+
+  it("lets a reloaded page find its queue although its predecessor ends late", async () => {
+    const storage = testStorage();
+    const browser = browserClaims();
+    const before = createSendQueueStore({ storage, claims: browser.open("before") });
+    await settle();
+    before.markSending(enqueue(before, "interrupted").id);
+    const after = createSendQueueStore({ storage, claims: browser.open("after") });
+    await settle();
+    enqueue(after, "new");
+    browser.end("before");
+    await settle();
+    expect(states(after)).toEqual(["interrupted failed", "new queued"]);
+  });
+
+  it("stores what is queued before its document is claimed", async () => {
+    const storage = testStorage();
+    const queue = createSendQueueStore({ storage, claims: browserClaims().open("one") });
+    enqueue(queue, "early");
+    await settle();
+    expect(storage.content[KEY]).toContain("early");
+  });
+
+  it("still stores the queue where the browser refuses claims", async () => {
+    const storage = testStorage();
+    const queue = createSendQueueStore({ storage, claims: { claim: async () => undefined } });
+    await settle();
+    enqueue(queue);
+    expect(createSendQueueStore({ storage }).getSnapshot()).toHaveLength(1);
+  });
+});
+
+describe("an attempt", () => {
+  it("isn't harmed by the late result of an earlier one", () => {
+    const queue = createSendQueueStore();
+    const { id } = enqueue(queue);
+    const first = queue.markSending(id);
+    queue.markFailed(id, new Error("offline"), first?.messageID);
+    expect(queue.getSnapshot()[0]?.error).toBe("offline");
+    queue.retry(id);
+    const second = queue.markSending(id);
+    expect(second?.messageID).not.toBe(first?.messageID);
+    queue.markFailed(id, "late", first?.messageID);
+    queue.markDeliveryUnknown(id, first?.messageID ?? "");
+    expect(states(queue)).toEqual(["hello sending"]);
+    expect(queue.markSending(id)).toBeUndefined();
+  });
+
+  it("whose delivery is unknown can be neither removed nor retried", () => {
+    const queue = createSendQueueStore();
+    const { id } = enqueue(queue);
+    queue.markDeliveryUnknown(id, queue.markSending(id)?.messageID ?? "");
+    const { version } = queue;
+    queue.remove(id);
+    queue.retry(id);
+    expect([queue.version, states(queue)]).toEqual([version, ["hello failed"]]);
+    expect([countQueuedWork(queue.getSnapshot()), hasQueueFailure(queue.getSnapshot())]).toEqual([1, true]);
+    expect(queuedEntryLabelKey("queued", queue.getSnapshot()[0])).toBe("composer.queueConfirming");
+    queue.removeSession(DIRECTORY, SESSION);
+    expect(queue.getSnapshot()).toEqual([]);
+  });
+
+  it("keeps a copy of its own of the request", () => {
+    const queue = createSendQueueStore();
+    const request = { parts: [{ type: "text" as const, text: "before" }], messageID: "msg_old" };
+    const entry = queue.enqueue({ directory: DIRECTORY, sessionID: SESSION, text: "", request });
+    request.parts[0] = { type: "text", text: "after" };
+    expect(entry.request).toEqual({ parts: [{ type: "text", text: "before" }] });
+  });
+});
+
+describe("a paused session", () => {
+  it("needs an entry, and ends with its last one", () => {
+    const queue = createSendQueueStore();
+    queue.pauseSession(DIRECTORY, SESSION);
+    expect(queue.isSessionPaused(DIRECTORY, SESSION)).toBe(false);
+    const { id } = enqueue(queue);
+    enqueue(queue, "other", "ses_2");
+    queue.pauseSession(DIRECTORY, SESSION);
+    expect(queue.isSessionPaused(DIRECTORY, SESSION)).toBe(true);
+    expect(queue.isSessionPaused(DIRECTORY, "ses_2")).toBe(false);
+    queue.complete(id);
+    expect(queue.isSessionPaused(DIRECTORY, SESSION)).toBe(false);
+  });
+
+  it("isn't released by who paused it earlier", () => {
+    const queue = createSendQueueStore();
+    enqueue(queue);
+    const release = queue.pauseForOperation(DIRECTORY, SESSION);
+    queue.resumeSession(DIRECTORY, SESSION);
+    queue.pauseSession(DIRECTORY, SESSION);
+    release();
+    expect(queue.isSessionPaused(DIRECTORY, SESSION)).toBe(true);
+  });
+
+  it("goes on with its head: a failed one is queued again, an armed one set free", () => {
+    const queue = createSendQueueStore();
+    const { id } = enqueue(queue);
+    queue.arm(id, 10, "msg_parent");
+    queue.arm(id, 20, "msg_other");
+    expect(queue.getSnapshot()[0]).toMatchObject({ releaseAfter: 10, releaseAfterParentID: "msg_parent" });
+    queue.pauseSession(DIRECTORY, SESSION);
+    queue.resumeSession(DIRECTORY, SESSION);
+    expect(queue.getSnapshot()[0]?.releaseAfter).toBeUndefined();
+    queue.markFailed(id, "");
+    expect(queue.getSnapshot()[0]?.error).toBe("发送失败");
+    queue.pauseSession(DIRECTORY, SESSION);
+    queue.resumeSession(DIRECTORY, SESSION);
+    expect(queue.getSnapshot()[0]).toMatchObject({ state: "queued", retryGeneration: 1 });
+  });
+});
+
+it("tells of an entry before it stands in the queue", () => {
+  const heard: unknown[] = [];
+  const queue: SendQueueStore = createSendQueueStore({
+    onEnqueue: (directory, sessionID) => heard.push([directory, sessionID, queue.getSnapshot().length]),
+  });
+  enqueue(queue);
+  expect(heard).toEqual([[DIRECTORY, SESSION, 0]]);
+});

@@ -1,0 +1,357 @@
+import { createEmitter } from "@ostrel/protocol/collections";
+import type { PromptRequest } from "@ostrel/protocol/engine";
+import { useMemo, useSyncExternalStore } from "react";
+import type { MessageKey } from "../i18n/catalogue";
+import { errorMessageText } from "../i18n/requestFailures";
+import { createMessageID, directorySessionKey, randomBase62 } from "../util/ids";
+import { type KeyValueStorage, localPageStorage } from "../util/storage";
+import { createPageClaims, type PageClaims } from "./pageClaims";
+import { readSendQueue, recoverSendingEntries, type SendQueueEntry, writeSendQueue } from "./sendQueueDocument";
+
+/**
+ * Every prompt passes through this queue. It is stored with each change, so that a crash loses none; and an entry whose
+ * sending was cut short comes back marked, so that none is sent twice. When to send is the dispatcher's decision.
+ */
+
+export const SEND_QUEUE_STORAGE_KEY = "ostrel.composerQueue.v1";
+const QUEUE_DOCUMENTS_MAX = 32;
+/** A reloading page's claims end a moment after its successor has started. */
+const PREDECESSOR_WAIT_MS = 5_000;
+
+const SEND_FAILED = "发送失败";
+const DELIVERY_UNKNOWN = "发送结果待确认";
+
+export type SendQueueInput = Pick<SendQueueEntry, "directory" | "sessionID" | "text" | "request" | "knowledge">;
+
+export interface SendQueueStore {
+  /** Rises with each notification. */
+  readonly version: number;
+  subscribe(listener: () => void): () => void;
+  /** All sessions' entries, oldest first; a new list after every change. */
+  getSnapshot(): readonly SendQueueEntry[];
+  /** Tells whoever keeps the sessions' order that something is about to be queued. */
+  onEnqueue(listener: (directory: string, sessionID: string) => void): () => void;
+  isSessionPaused(directory: string, sessionID: string): boolean;
+  /** Pauses a session's queue; the returned function ends this pause, but no later one. */
+  pauseForOperation(directory: string, sessionID: string): () => void;
+  pauseSession(directory: string, sessionID: string): void;
+  /** Also queues a failed head again and lets an armed one go. */
+  resumeSession(directory: string, sessionID: string): void;
+  enqueue(input: SendQueueInput): SendQueueEntry;
+  markSending(id: string, now?: number): SendQueueEntry | undefined;
+  arm(id: string, at?: number, parentID?: string): void;
+  markFailed(id: string, error: unknown, messageID?: string): void;
+  markDeliveryUnknown(id: string, messageID: string): void;
+  markRecoveryChecked(id: string): void;
+  complete(id: string): void;
+  remove(id: string): void;
+  removeSession(directory: string, sessionID: string): void;
+  retry(id: string): void;
+  reset(): void;
+}
+
+export interface SendQueueParts {
+  readonly storage?: KeyValueStorage | undefined;
+  /** Tells apart the stored queues of several windows. Without it the store owns the only one. */
+  readonly claims?: PageClaims | undefined;
+  readonly now?: () => number;
+  readonly onEnqueue?: (directory: string, sessionID: string) => void;
+}
+
+// Rules
+
+function requeueEntry(entry: SendQueueEntry): SendQueueEntry {
+  return {
+    ...entry,
+    retryGeneration: (entry.retryGeneration ?? 0) + 1,
+    state: "queued",
+    request: withoutMessageID(entry.request),
+    messageID: undefined,
+    sentAt: undefined,
+    releaseAfter: undefined,
+    releaseAfterParentID: undefined,
+    error: undefined,
+    recoveredAfterRestart: undefined,
+  };
+}
+
+function withoutMessageID({ messageID: _, ...request }: PromptRequest): PromptRequest {
+  return request;
+}
+
+export function sendErrorText(error: unknown): string {
+  const message = errorMessageText(error);
+  return message.trim() !== "" ? message : String(error ?? "") || SEND_FAILED;
+}
+
+function isRetryable(entry: SendQueueEntry): boolean {
+  return entry.state === "failed" && !entry.deliveryUnknown;
+}
+
+let entryCounter = 0;
+
+function createQueueEntryID(now: number): string {
+  entryCounter += 1;
+  return `queue_${now.toString(36)}_${entryCounter.toString(36)}_${randomBase62(6)}`;
+}
+
+export function createSendQueueStore({
+  storage,
+  claims,
+  now = Date.now,
+  onEnqueue,
+}: SendQueueParts = {}): SendQueueStore {
+  const changes = createEmitter();
+  const enqueued = createEmitter<readonly [directory: string, sessionID: string]>();
+  const pauses = new Map<string, symbol>();
+  let entries: readonly SendQueueEntry[] = [];
+  let version = 0;
+  /** The stored document that belongs to this page; none until it is claimed. */
+  let documentKey: string | undefined;
+
+  function notify(): void {
+    version += 1;
+    changes.emit();
+  }
+
+  function persist(): void {
+    if (storage && documentKey) writeSendQueue(storage, documentKey, entries);
+  }
+
+  function commit(next: readonly SendQueueEntry[]): void {
+    if (next === entries) return;
+    entries = next;
+    const sessions = new Set(entries.map((entry) => directorySessionKey(entry.directory, entry.sessionID)));
+    for (const key of [...pauses.keys()]) if (!sessions.has(key)) pauses.delete(key);
+    persist();
+    notify();
+  }
+
+  /** Replaces one entry by what the rule makes of it; the same entry changes nothing. */
+  function change(id: string, rule: (entry: SendQueueEntry) => SendQueueEntry): SendQueueEntry | undefined {
+    const entry = entries.find((other) => other.id === id);
+    const next = entry && rule(entry);
+    if (!next || next === entry) return undefined;
+    commit(entries.map((other) => (other === entry ? next : other)));
+    return next;
+  }
+
+  function headOf(directory: string, sessionID: string): SendQueueEntry | undefined {
+    return entries.find((entry) => entry.directory === directory && entry.sessionID === sessionID);
+  }
+
+  /** Takes over a stored queue that no living page owns. */
+  function adopt(key: string): void {
+    if (!storage) return;
+    const known = new Set(entries.map((entry) => entry.id));
+    const stored = readSendQueue(storage, key).filter((entry) => !known.has(entry.id));
+    const recovered = recoverSendingEntries(stored);
+    const isOwn = documentKey === undefined;
+    documentKey ??= key;
+    if (recovered.length > 0) entries = [...recovered, ...entries];
+    // An untouched document needs no second writing; another page's is emptied once its entries are safe here.
+    if (!isOwn || recovered !== stored || entries.length > recovered.length) persist();
+    if (!isOwn) {
+      storage.removeItem(key);
+      // What didn't fit beside the other document fits now.
+      persist();
+    }
+    if (recovered.length > 0) notify();
+  }
+
+  /** Each window keeps a document of its own: windows can't write to one without losing each other's entries. */
+  async function claimDocuments(owner: PageClaims): Promise<void> {
+    const keys = Array.from({ length: QUEUE_DOCUMENTS_MAX }, (_, index) =>
+      index === 0 ? SEND_QUEUE_STORAGE_KEY : `${SEND_QUEUE_STORAGE_KEY}.${index + 1}`,
+    );
+    const others: string[] = [];
+    for (const key of keys) {
+      if (documentKey === undefined && (await owner.claim(key))) adopt(key);
+      else others.push(key);
+    }
+    // A browser that refuses claims: then all windows write to one document, which is still better than to none.
+    if (documentKey === undefined) return adopt(SEND_QUEUE_STORAGE_KEY);
+    await Promise.all(
+      others.map(async (key) => {
+        if (!storage || storage.getItem(key) === null) return;
+        const release = await owner.claim(key, PREDECESSOR_WAIT_MS);
+        if (!release) return;
+        adopt(key);
+        release();
+      }),
+    );
+  }
+
+  if (onEnqueue) enqueued.on((session) => onEnqueue(...session));
+  if (storage && claims) {
+    // Refused claims or storage leave the queue in memory.
+    claimDocuments(claims).catch(() => {});
+  } else {
+    adopt(SEND_QUEUE_STORAGE_KEY);
+  }
+
+  const store: SendQueueStore = {
+    get version() {
+      return version;
+    },
+    subscribe: changes.on,
+    getSnapshot: () => entries,
+    onEnqueue: (listener) => enqueued.on((session) => listener(...session)),
+
+    isSessionPaused: (directory, sessionID) => pauses.has(directorySessionKey(directory, sessionID)),
+
+    pauseForOperation(directory, sessionID) {
+      const key = directorySessionKey(directory, sessionID);
+      if (pauses.has(key) || !headOf(directory, sessionID)) return () => {};
+      const token = Symbol(key);
+      pauses.set(key, token);
+      notify();
+      return () => {
+        if (pauses.get(key) !== token) return;
+        pauses.delete(key);
+        notify();
+      };
+    },
+
+    pauseSession(directory, sessionID) {
+      store.pauseForOperation(directory, sessionID);
+    },
+
+    resumeSession(directory, sessionID) {
+      if (!pauses.delete(directorySessionKey(directory, sessionID))) return;
+      const head = headOf(directory, sessionID);
+      if (head && isRetryable(head)) {
+        change(head.id, requeueEntry);
+      } else if (head?.state === "queued" && head.releaseAfter !== undefined) {
+        change(head.id, (entry) => ({ ...entry, releaseAfter: undefined, releaseAfterParentID: undefined }));
+      } else {
+        notify();
+      }
+    },
+
+    enqueue({ directory, sessionID, text, request, knowledge }) {
+      enqueued.emit([directory, sessionID]);
+      const createdAt = now();
+      const entry: SendQueueEntry = {
+        id: createQueueEntryID(createdAt),
+        directory,
+        sessionID,
+        text,
+        request: withoutMessageID(structuredClone(request)),
+        ...(knowledge && { knowledge: structuredClone(knowledge) }),
+        createdAt,
+        state: "queued",
+      };
+      commit([...entries, entry]);
+      return entry;
+    },
+
+    markSending: (id, at = now()) =>
+      change(id, (entry) => {
+        if (entry.state !== "queued") return entry;
+        const messageID = createMessageID(at);
+        const request = { ...entry.request, messageID };
+        return { ...entry, messageID, request, state: "sending", sentAt: at, error: undefined };
+      }),
+
+    arm(id, at = now(), parentID) {
+      change(id, (entry) =>
+        entry.state === "queued" && entry.releaseAfter === undefined
+          ? { ...entry, releaseAfter: at, releaseAfterParentID: parentID }
+          : entry,
+      );
+    },
+
+    markFailed(id, error, messageID) {
+      change(id, (entry) =>
+        messageID === undefined || messageID === entry.messageID
+          ? { ...entry, state: "failed", error: sendErrorText(error), deliveryUnknown: undefined }
+          : entry,
+      );
+    },
+
+    markDeliveryUnknown(id, messageID) {
+      change(id, (entry) =>
+        entry.messageID === messageID
+          ? { ...entry, state: "failed", deliveryUnknown: true, error: DELIVERY_UNKNOWN }
+          : entry,
+      );
+    },
+
+    markRecoveryChecked(id) {
+      change(id, (entry) => (entry.recoveredAfterRestart ? { ...entry, recoveredAfterRestart: undefined } : entry));
+    },
+
+    complete(id) {
+      const next = entries.filter((entry) => entry.id !== id);
+      if (next.length < entries.length) commit(next);
+    },
+
+    remove(id) {
+      const next = entries.filter((entry) => entry.id !== id || entry.deliveryUnknown);
+      if (next.length < entries.length) commit(next);
+    },
+
+    removeSession(directory, sessionID) {
+      const next = entries.filter((entry) => entry.directory !== directory || entry.sessionID !== sessionID);
+      if (next.length < entries.length) commit(next);
+    },
+
+    retry(id) {
+      change(id, (entry) => (isRetryable(entry) ? requeueEntry(entry) : entry));
+    },
+
+    reset() {
+      pauses.clear();
+      commit([]);
+      persist();
+    },
+  };
+  return store;
+}
+
+/** The page's queue. */
+export const sendQueue = createSendQueueStore({ storage: localPageStorage(), claims: createPageClaims() });
+
+// Reading the queue
+
+export function countQueuedWork(entries: readonly SendQueueEntry[]): number {
+  return entries.filter((entry) => entry.state !== "failed" || entry.recoveredAfterRestart || entry.deliveryUnknown)
+    .length;
+}
+
+export function hasQueuedWork(entries: readonly SendQueueEntry[]): boolean {
+  return countQueuedWork(entries) > 0;
+}
+
+export function hasQueueFailure(entries: readonly SendQueueEntry[]): boolean {
+  return entries.some((entry) => entry.state === "failed" && !entry.recoveredAfterRestart);
+}
+
+/** A prompt with project knowledge is only sent from the window that shows its workspace. */
+export function isEntryDispatchableIn(entry: SendQueueEntry, directory: string): boolean {
+  return !entry.knowledge || entry.directory === directory;
+}
+
+/** What a queued session shows while its first entry is more than waiting. */
+export function queuedEntryLabelKey(state: string, head: SendQueueEntry | undefined): MessageKey | undefined {
+  if (state !== "queued" || !head || head.state === "queued") return undefined;
+  if (head.deliveryUnknown || head.recoveredAfterRestart) return "composer.queueConfirming";
+  return head.state === "sending" ? "composer.queueSending" : undefined;
+}
+
+export function useSendQueueSnapshot(): readonly SendQueueEntry[] {
+  return useSyncExternalStore(sendQueue.subscribe, sendQueue.getSnapshot);
+}
+
+export function useSessionQueue(directory: string, sessionID: string): readonly SendQueueEntry[] {
+  const entries = useSendQueueSnapshot();
+  return useMemo(
+    () => entries.filter((entry) => entry.directory === directory && entry.sessionID === sessionID),
+    [entries, directory, sessionID],
+  );
+}
+
+export function useSessionQueuePaused(directory: string, sessionID: string): boolean {
+  return useSyncExternalStore(sendQueue.subscribe, () => sendQueue.isSessionPaused(directory, sessionID));
+}

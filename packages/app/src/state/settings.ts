@@ -1,0 +1,224 @@
+import {
+  cloneDelegationPreferences,
+  type DelegationPreferences,
+  isValidDelegationPreferences,
+} from "@ostrel/protocol/delegation";
+import {
+  asDarkTheme,
+  asLightTheme,
+  clampFontSizePx,
+  conversationFontSizePx,
+  type DarkThemeName,
+  type FontSizeName,
+  hasSettingsCore,
+  type LightThemeName,
+  type PermissionLevel,
+  type ThemeSetting,
+} from "../util/autoTheme";
+import { onPageEvent, type PageEventName } from "../util/pageEvents";
+import { type KeyValueStorage, localPageStorage, onStorageChange } from "../util/storage";
+import {
+  type KnowledgeServiceTarget,
+  normalizeKnowledgeServiceTarget,
+  normalizeWorkspaceKnowledgeBindings,
+  type WorkspaceKnowledgeBinding,
+} from "./knowledgeBindings";
+import { normalizeProjectGalaxy, type ProjectGalaxyDocument } from "./projectGroups";
+import { readStoredJson } from "./storedJson";
+
+export const SETTINGS_STORAGE_KEY = "ostrel.settings";
+
+/**
+ * The user's preferences: one document that all windows share. Views read it with `loadSettings`. Who changes it sends
+ * `ostrel:settings-changed` afterwards. Keys that aren't named here are carried along.
+ */
+export interface SettingsDocument {
+  readonly version: 1;
+  readonly theme: ThemeSetting;
+  readonly fontSize: FontSizeName;
+  /** The conversation follows the streaming answer. */
+  readonly autoScroll: boolean;
+  readonly notifications: boolean;
+  readonly composerModel?: string | undefined;
+  readonly composerVariant?: string | undefined;
+  readonly composerPermissionLevel?: PermissionLevel | undefined;
+  readonly showSidebarQuota?: boolean | undefined;
+  readonly galaxyStyle?: "custom" | "classic" | undefined;
+  readonly preferredLightTheme?: LightThemeName | undefined;
+  readonly preferredDarkTheme?: DarkThemeName | undefined;
+  /** Pixels; takes precedence over `fontSize`. */
+  readonly customFontSize?: number | undefined;
+  readonly conversationFontSize?: number | undefined;
+  readonly homeProjectView?: "grid" | "graph" | undefined;
+  readonly delegationPreferences?: DelegationPreferences | undefined;
+  readonly projectGalaxy?: ProjectGalaxyDocument | undefined;
+  readonly workspaceKnowledge?: Readonly<Record<string, WorkspaceKnowledgeBinding>> | undefined;
+  readonly knowledgeNexilTarget?: KnowledgeServiceTarget | undefined;
+  readonly cloudRailCollapsed?: unknown;
+}
+
+export type SettingsPatch = Partial<Omit<SettingsDocument, "version">>;
+
+export const DEFAULT_SETTINGS: SettingsDocument = Object.freeze({
+  version: 1,
+  theme: "white",
+  fontSize: "medium",
+  autoScroll: true,
+  notifications: true,
+  showSidebarQuota: false,
+  galaxyStyle: "custom",
+  composerPermissionLevel: "manual",
+});
+
+/** Only the fields that make the whole document invalid; the others are repaired one by one. */
+export function isSettingsDocument(value: unknown): value is SettingsDocument {
+  return hasSettingsCore(value);
+}
+
+export function homeProjectViewOf(settings: { readonly homeProjectView?: unknown }): "grid" | "graph" {
+  return settings.homeProjectView === "grid" ? "grid" : "graph";
+}
+
+function galaxyStyleOf(settings: { readonly galaxyStyle?: unknown }): "custom" | "classic" {
+  return settings.galaxyStyle === "classic" ? "classic" : "custom";
+}
+
+/** Whether the view moves along with an answer that streams in. */
+export function autoScrollAllowed(settings: SettingsDocument, following: boolean, streaming: boolean): boolean {
+  return settings.autoScroll && following && streaming;
+}
+
+export function resolveSettingsStorage(storage?: KeyValueStorage): KeyValueStorage | undefined {
+  return storage ?? localPageStorage();
+}
+
+/** Calls back when this window sends the page event, or when another one changes the settings. */
+export function onSettingsChange(listener: () => void, event: PageEventName = "ostrel:settings-changed"): () => void {
+  const stopEvent = onPageEvent(event, listener);
+  const stopStorage = onStorageChange((key) => {
+    if (key === null || key === SETTINGS_STORAGE_KEY) listener();
+  });
+  return () => {
+    stopEvent();
+    stopStorage();
+  };
+}
+
+/** The stored settings with everything invalid repaired; the defaults when there are none. Never fails. */
+export function loadSettings(storage?: KeyValueStorage): SettingsDocument {
+  const stored = readStoredJson(SETTINGS_STORAGE_KEY, storage);
+  return isSettingsDocument(stored) ? repairSettings(stored) : { ...DEFAULT_SETTINGS };
+}
+
+function repairSettings(stored: SettingsDocument): SettingsDocument {
+  const { workspaceKnowledge, knowledgeNexilTarget, preferredLightTheme, preferredDarkTheme, ...carried } = stored;
+  const light = asLightTheme(preferredLightTheme);
+  const dark = asDarkTheme(preferredDarkTheme);
+  const bindings = normalizeWorkspaceKnowledgeBindings(workspaceKnowledge);
+  const target = normalizeKnowledgeServiceTarget(knowledgeNexilTarget);
+  const { delegationPreferences } = stored;
+  return {
+    ...DEFAULT_SETTINGS,
+    ...carried,
+    showSidebarQuota: stored.showSidebarQuota === true,
+    galaxyStyle: galaxyStyleOf(stored),
+    ...(light && { preferredLightTheme: light }),
+    ...(dark && { preferredDarkTheme: dark }),
+    customFontSize: clampFontSizePx(stored.customFontSize),
+    conversationFontSize: clampFontSizePx(stored.conversationFontSize),
+    delegationPreferences: isValidDelegationPreferences(delegationPreferences)
+      ? cloneDelegationPreferences(delegationPreferences)
+      : undefined,
+    ...(stored.homeProjectView !== undefined && { homeProjectView: homeProjectViewOf(stored) }),
+    ...(stored.projectGalaxy !== undefined && { projectGalaxy: normalizeProjectGalaxy(stored.projectGalaxy) }),
+    ...(bindings && { workspaceKnowledge: bindings }),
+    ...(target && { knowledgeNexilTarget: target }),
+  };
+}
+
+/**
+ * Writes a whole document. A field that the caller left out keeps its stored value, so that two windows don't undo each
+ * other's changes. Giving a field without a value removes it, except for the project groups, the home view and the
+ * delegation preferences: these can only be replaced. False when the document is invalid or can't be written.
+ */
+export function saveSettings(storage: KeyValueStorage | undefined, document: SettingsDocument): boolean {
+  const { delegationPreferences } = document;
+  if (!storage || !isSettingsDocument(document)) return false;
+  if (delegationPreferences !== undefined && !isValidDelegationPreferences(delegationPreferences)) return false;
+  try {
+    const stored = loadSettings(storage);
+    const given = <K extends keyof SettingsDocument>(key: K): SettingsDocument[K] =>
+      Object.hasOwn(document, key) ? document[key] : stored[key];
+    const galaxy = document.projectGalaxy ?? stored.projectGalaxy;
+    const homeProjectView = document.homeProjectView ?? stored.homeProjectView;
+    const next: SettingsDocument = {
+      ...document,
+      version: 1,
+      showSidebarQuota: given("showSidebarQuota") === true,
+      galaxyStyle: galaxyStyleOf({ galaxyStyle: given("galaxyStyle") }),
+      preferredLightTheme: asLightTheme(given("preferredLightTheme")),
+      preferredDarkTheme: asDarkTheme(given("preferredDarkTheme")),
+      customFontSize: clampFontSizePx(given("customFontSize")),
+      conversationFontSize: clampFontSizePx(given("conversationFontSize")),
+      cloudRailCollapsed: given("cloudRailCollapsed"),
+      workspaceKnowledge: normalizeWorkspaceKnowledgeBindings(given("workspaceKnowledge")),
+      knowledgeNexilTarget: normalizeKnowledgeServiceTarget(document.knowledgeNexilTarget),
+      delegationPreferences: delegationPreferences ?? stored.delegationPreferences,
+      projectGalaxy: galaxy && normalizeProjectGalaxy(galaxy),
+      homeProjectView: homeProjectView && homeProjectViewOf({ homeProjectView }),
+    };
+    storage.setItem(SETTINGS_STORAGE_KEY, JSON.stringify(next));
+    return true;
+  } catch {
+    // Full or refused: the stored text is as it was.
+    return false;
+  }
+}
+
+/** Changes some fields and gives the result, also when it couldn't be stored: then it holds for the view on show. */
+export function updateSettings(storage: KeyValueStorage | undefined, patch: SettingsPatch): SettingsDocument {
+  const target = resolveSettingsStorage(storage);
+  const current = loadSettings(target);
+  const merged: SettingsDocument = { ...current, ...patch, version: 1 };
+  const galaxy = merged.projectGalaxy;
+  const next: SettingsDocument = {
+    ...merged,
+    showSidebarQuota: merged.showSidebarQuota === true,
+    galaxyStyle: galaxyStyleOf(merged),
+    preferredLightTheme: asLightTheme(merged.preferredLightTheme),
+    preferredDarkTheme: asDarkTheme(merged.preferredDarkTheme),
+    customFontSize: clampFontSizePx(merged.customFontSize),
+    // Fixed at the size in effect, so that a later change of the interface's size leaves the conversation alone.
+    conversationFontSize: Object.hasOwn(patch, "conversationFontSize")
+      ? clampFontSizePx(patch.conversationFontSize)
+      : conversationFontSizePx(current),
+    ...(galaxy && { projectGalaxy: normalizeProjectGalaxy(galaxy) }),
+    knowledgeNexilTarget: normalizeKnowledgeServiceTarget(patch.knowledgeNexilTarget) ?? current.knowledgeNexilTarget,
+  };
+  const result = isSettingsDocument(next) ? next : { ...DEFAULT_SETTINGS };
+  saveSettings(target, result);
+  return result;
+}
+
+/** Whether a patch would change what the user sees; the settings dialog writes only then. */
+export function settingsPatchChanges(current: SettingsDocument, patch: SettingsPatch): boolean {
+  const before = new Map<string, unknown>(Object.entries(current));
+  return Object.entries(patch).some(([key, value]) => {
+    const known = before.get(key);
+    if (key === "customFontSize" || key === "conversationFontSize") {
+      return clampFontSizePx(value) !== clampFontSizePx(known);
+    }
+    if (key === "homeProjectView") return homeProjectViewOf(patch) !== homeProjectViewOf(current);
+    return value !== known;
+  });
+}
+
+/** True only when the stored copy reads back as it was written. */
+export function saveDelegationPreferences(preferences: DelegationPreferences, storage?: KeyValueStorage): boolean {
+  const target = resolveSettingsStorage(storage);
+  if (!target || !isValidDelegationPreferences(preferences)) return false;
+  const delegationPreferences = cloneDelegationPreferences(preferences);
+  if (!saveSettings(target, { ...loadSettings(target), delegationPreferences })) return false;
+  const stored = loadSettings(target).delegationPreferences;
+  return stored !== undefined && JSON.stringify(stored) === JSON.stringify(delegationPreferences);
+}

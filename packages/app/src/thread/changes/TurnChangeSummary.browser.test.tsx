@@ -1,0 +1,145 @@
+import type { MessageInfo } from "@ostrel/protocol/engine";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { testClock } from "../../../test/clock";
+import { type TestEngine, testEngine, testStream } from "../../../test/engine";
+import { answerMessage, textPart, userMessage } from "../../../test/records";
+import { createOstrelRuntime } from "../../runtime/core/createOstrelRuntime";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { IDLE_SERVICES } from "../../runtime/core/idleServices";
+import { EMPTY_ENGINE } from "../../runtime/core/testRuntime";
+import { RuntimeContext } from "../../runtime/provider/hooks";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { onPageEvent } from "../../util/pageEvents";
+import { RollingDigits } from "./RollingDigits";
+import { TurnChangeSummary } from "./TurnChangeSummary";
+import { WorkingChangesChip } from "./WorkingChangesChip";
+
+let host: HTMLElement;
+let root: Root;
+let engine: TestEngine;
+let runtime: EngineRuntime;
+
+const find = (id: string) => host.querySelector<HTMLElement>(`[data-testid="${id}"]`);
+const files = (...names: string[]) => names.map((file) => ({ file, additions: 2, deletions: 1 }));
+
+beforeEach(() => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  engine = testEngine([{ get: "/global/event", stream: testStream() }, ...EMPTY_ENGINE], testClock());
+  vi.stubGlobal("fetch", engine.fetch);
+  runtime = createOstrelRuntime({
+    baseUrl: engine.baseUrl,
+    localEngine: true,
+    workspaceEnabled: () => true,
+    isWorkspaceActive: () => true,
+    onEvent: () => {},
+    onState: () => {},
+    storage: localStorage,
+    timers: engine.timers,
+    services: IDLE_SERVICES,
+  });
+  host = document.createElement("div");
+  document.body.append(host);
+  root = createRoot(host);
+});
+
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  runtime.dispose();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+function hold(messages: MessageInfo[]): void {
+  runtime.actions.ensureInstance(currentWorkspaceDirectory);
+  runtime.store.update(({ instances }) => {
+    const instance = instances[currentWorkspaceDirectory];
+    if (instance) instance.messages["ses_1"] = messages;
+  });
+}
+
+async function showCard(names: string[]): Promise<void> {
+  root.render(
+    <RuntimeContext value={runtime}>
+      <TurnChangeSummary diffs={files(...names)} turnID="msg_u" />
+    </RuntimeContext>,
+  );
+  await expect.poll(() => find("turn-change-summary")).not.toBeNull();
+}
+
+test("only the latest turn can be taken back from its card", async () => {
+  hold([userMessage("msg_u", 1), answerMessage("msg_a", 2)]);
+  engine.answer({ post: "/session/ses_1/revert", status: 500, times: 1 });
+  await showCard(["a.ts"]);
+  find("turn-change-summary-undo")?.click();
+  await expect.poll(() => host.querySelector('[role="alert"]')).not.toBeNull();
+  const sent = engine.requests.find(({ path }) => path.startsWith("/session/ses_1/revert"));
+  expect(sent?.body).toEqual({ messageID: "msg_u" });
+
+  // A message that the system adds belongs to the turn; a prompt begins another one.
+  const report = { ...userMessage("msg_v", 3), turn: "continuation" } as const;
+  hold([userMessage("msg_u", 1), answerMessage("msg_a", 2), report]);
+  await new Promise(requestAnimationFrame);
+  expect(find("turn-change-summary-undo")).not.toBeNull();
+  hold([userMessage("msg_u", 1), answerMessage("msg_a", 2), userMessage("msg_w", 4)]);
+  runtime.store.update(({ instances }) => {
+    const instance = instances[currentWorkspaceDirectory];
+    if (instance) instance.parts["msg_w"] = [textPart("next", { messageID: "msg_w" })];
+  });
+  await expect.poll(() => find("turn-change-summary-undo")).toBeNull();
+});
+
+test("three files are listed at first, and each leads to its review", async () => {
+  const asked: unknown[] = [];
+  onTestFinished(onPageEvent("ostrel:open-diff", (detail) => asked.push(detail)));
+  await showCard(["a.ts", "b.ts", "src/c.ts", "d.ts"]);
+  const rows = () => [...host.querySelectorAll<HTMLElement>("[data-path-tooltip]")];
+  expect(rows()).toHaveLength(3);
+  find("turn-change-summary-more")?.click();
+  await expect.poll(() => rows().length).toBe(4);
+  rows()
+    .find((row) => row.dataset["pathTooltip"] === "src/c.ts")
+    ?.click();
+  find("turn-change-summary-review")?.click();
+  expect(asked).toEqual([
+    { scope: "lastTurn", turnID: "msg_u", path: "src/c.ts" },
+    { scope: "lastTurn", turnID: "msg_u" },
+  ]);
+});
+
+test("the chip counts while the turn runs", async () => {
+  root.render(<WorkingChangesChip running diffs={files("a.ts", "b.ts")} turnID="msg_u" />);
+  await expect.poll(() => find("composer-working-changes")?.dataset["changeCount"]).toBe("2");
+  root.render(<WorkingChangesChip running={false} diffs={files("a.ts")} />);
+  await expect.poll(() => find("composer-working-changes")).toBeNull();
+});
+
+test.each([
+  [12.9, "12"],
+  [-3, "0"],
+  [Number.NaN, "0"],
+  [907, "907"],
+])("rolling digits show %d as %s", async (value, shown) => {
+  root.render(
+    <div style={{ whiteSpace: "nowrap" }}>
+      <RollingDigits value={value} />
+    </div>,
+  );
+  await expect.poll(() => host.querySelector(".rolling-number")).not.toBeNull();
+  // What really stands in the window of each column, once it has rolled there.
+  const readDigit = (viewport: Element): string => {
+    const { top, height } = viewport.getBoundingClientRect();
+    const text = viewport.querySelector(".rolling-number-stack")?.firstChild;
+    if (!text) return "?";
+    const range = document.createRange();
+    const index = [..."0123456789"].findIndex((_, at) => {
+      range.setStart(text, at);
+      range.setEnd(text, at + 1);
+      const digit = range.getBoundingClientRect();
+      return Math.abs(digit.top + digit.height / 2 - (top + height / 2)) < height / 4;
+    });
+    return String(index);
+  };
+  await expect.poll(() => [...host.querySelectorAll(".rolling-number-viewport")].map(readDigit).join("")).toBe(shown);
+});

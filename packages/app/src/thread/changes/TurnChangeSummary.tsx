@@ -1,0 +1,24 @@
+import type { TurnFileDiff } from "@ostrel/protocol/engine";
+import { useMemo } from "react";
+import { summarizeFileChanges } from "../models/fileChanges";
+import { TurnChangeCard } from "./TurnChangeCard";
+import { useTurnUndo } from "./useTurnUndo";
+
+export interface TurnChangeSummaryProps {
+  diffs: readonly TurnFileDiff[];
+  /** The user message that began the turn. */
+  turnID: string;
+}
+
+/** Stands under the answer of a turn that has changed files. */
+export function TurnChangeSummary({ diffs, turnID }: TurnChangeSummaryProps) {
+  const undo = useTurnUndo(turnID);
+  const summary = useMemo(
+    () =>
+      summarizeFileChanges(
+        diffs.map(({ file: path, additions = 0, deletions = 0 }) => ({ path, additions, deletions })),
+      ),
+    [diffs],
+  );
+  return summary.changeCount > 0 ? <TurnChangeCard summary={summary} turnID={turnID} undo={undo} /> : null;
+}

@@ -1,0 +1,54 @@
+import type { MessageInfo } from "@ostrel/protocol/engine";
+import { useCallback, useState } from "react";
+import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import type { EngineState } from "../../runtime/store/engineStore";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isInternalSyntheticTextPart } from "../models/attachments";
+import { type PartsByMessage, partsOf } from "../models/records";
+import type { TurnUndo } from "./TurnChangeCard";
+
+/**
+ * Taking a turn back also drops everything after it. So only a session's latest turn can be taken back from its card;
+ * for an earlier one the user goes to its message, where that is said.
+ */
+export function useTurnUndo(turnID: string): TurnUndo | undefined {
+  const runtime = useRuntime();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string>();
+  const findSession = useCallback((state: EngineState) => findSessionOfLatestTurn(state, turnID), [turnID]);
+  const sessionID = useRuntimeSelector(findSession);
+  if (sessionID === undefined) return undefined;
+  const revert = async () => {
+    setBusy(true);
+    setError(undefined);
+    try {
+      await runtime.actions.revertToMessage(currentWorkspaceDirectory, sessionID, turnID);
+    } catch (reason) {
+      setError(reason instanceof Error ? reason.message : "撤销改动失败");
+    } finally {
+      setBusy(false);
+    }
+  };
+  return { busy, error, run: () => void (busy || revert()) };
+}
+
+function findSessionOfLatestTurn(state: EngineState, turnID: string): string | undefined {
+  const instance = state.instances[currentWorkspaceDirectory];
+  if (!instance) return undefined;
+  for (const [sessionID, messages = []] of Object.entries(instance.messages)) {
+    if (isLatestTurn(messages, instance.parts, turnID)) return sessionID;
+  }
+  return undefined;
+}
+
+/** From the end, since a later turn is found at once. Messages that the system adds begin no turn. */
+export function isLatestTurn(messages: readonly MessageInfo[], parts: PartsByMessage, turnID: string): boolean {
+  for (let index = messages.length - 1; index >= 0; index -= 1) {
+    const message = messages[index];
+    if (message?.id === turnID) return true;
+    if (message?.role !== "user" || message.turn === "continuation") continue;
+    const ownParts = partsOf(parts, message.id);
+    if (ownParts.length === 0 || !ownParts.every(isInternalSyntheticTextPart)) return false;
+  }
+  return false;
+}

@@ -1,0 +1,11 @@
+import { createContext } from "react";
+import type { BackgroundState } from "../models/errorPresentation";
+
+export interface BackgroundTurns {
+  /** The turns whose background work is followed. */
+  readonly turnIDs: ReadonlySet<string>;
+  readonly state?: BackgroundState;
+}
+
+/** The conversation view says here what its background tasks do, so that errors can tell it. */
+export const BackgroundTurnContext = createContext<BackgroundTurns>({ turnIDs: new Set() });

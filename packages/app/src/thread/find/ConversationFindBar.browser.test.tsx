@@ -1,0 +1,141 @@
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { ConversationFindBar } from "./ConversationFindBar";
+import type { FindMessage } from "./findText";
+
+let host: HTMLElement;
+let root: Root;
+
+const find = (id: string) => host.querySelector<HTMLElement>(`[data-testid="${id}"]`);
+const marks = () =>
+  [...host.querySelectorAll<HTMLElement>('[data-testid="conversation-find-highlight"]')].map((mark) =>
+    mark.classList.contains("current") ? `[${mark.textContent}]` : mark.textContent,
+  );
+const count = () => find("conversation-find-count")?.textContent;
+
+interface PageProps {
+  prompt?: string;
+  answer?: string;
+  streaming?: boolean;
+  onClose?: () => void;
+  revealMessage?: (messageID: string) => Promise<void>;
+  isOpen?: boolean;
+}
+
+const revealNothing = async () => {};
+
+function Page(props: PageProps) {
+  const { prompt = "foo bar", answer = "foo and bar, then foo", streaming, isOpen = true } = props;
+  const messages: FindMessage[] = [
+    { id: "m1", role: "user", text: prompt },
+    { id: "m2", role: "assistant", text: answer },
+  ];
+  return (
+    <>
+      <div data-testid="transcript">
+        <div className="thread-message" data-message-id="m1">
+          <p data-testid="msg-user">{prompt}</p>
+        </div>
+        <div className="thread-message" data-message-id="m2">
+          <div data-testid="msg-assistant" data-streaming={streaming}>
+            <span aria-hidden="true">foo</span>
+            {answer}
+          </div>
+        </div>
+      </div>
+      {isOpen && (
+        <ConversationFindBar
+          messages={messages}
+          messageFingerprint={prompt + answer}
+          revealMessage={props.revealMessage ?? revealNothing}
+          onClose={props.onClose ?? (() => {})}
+        />
+      )}
+    </>
+  );
+}
+
+async function search(text: string): Promise<void> {
+  await expect.poll(() => find("conversation-find-input")).not.toBeNull();
+  const input = find("conversation-find-input");
+  if (input) await userEvent.fill(input, text);
+}
+
+beforeEach(() => {
+  host = document.createElement("div");
+  document.body.append(host);
+  root = createRoot(host);
+});
+
+afterEach(() => {
+  root.unmount();
+  host.remove();
+});
+
+test("matches are counted, marked and stepped through", async () => {
+  root.render(<Page />);
+  await search("foo");
+  await expect.poll(marks).toEqual(["[foo]", "foo", "foo"]);
+  expect(count()).toBe("1/3");
+  await userEvent.keyboard("{Shift>}{Enter}{/Shift}");
+  await expect.poll(marks).toEqual(["foo", "foo", "[foo]"]);
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(count).toBe("1/3");
+  await search("nowhere");
+  await expect.poll(count).toBe("0/0");
+  expect(marks()).toEqual([]);
+});
+
+test("new text is searched at once, and closing leaves the page as it was", async () => {
+  root.render(<Page />);
+  await search("bar");
+  await expect.poll(marks).toHaveLength(2);
+  root.render(<Page answer="bar bar" />);
+  await expect.poll(count).toBe("1/3");
+  root.render(<Page answer="bar bar" isOpen={false} />);
+  await expect.poll(marks).toEqual([]);
+  expect(find("msg-assistant")?.lastChild?.textContent).toBe("bar bar");
+});
+
+test("a row that is still written stays unmarked, so that no text is doubled", async () => {
+  root.render(<Page streaming answer="foo" />);
+  await search("foo");
+  await expect.poll(count).toBe("1/2");
+  expect(marks()).toEqual(["[foo]"]);
+  root.render(<Page streaming answer="foo and more foo" />);
+  await expect.poll(count).toBe("1/3");
+  expect(find("msg-assistant")?.textContent).toBe("foofoo and more foo");
+});
+
+test("the newest query wins over a slow reveal", async () => {
+  let finish = () => {};
+  const slow = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const revealMessage = vi.fn((id: string) => (id === "m1" ? slow : Promise.resolve()));
+  root.render(<Page prompt="foo" answer="bar" revealMessage={revealMessage} />);
+  await search("foo");
+  await expect.poll(() => revealMessage.mock.calls.length).toBeGreaterThan(0);
+  await search("bar");
+  await expect.poll(marks).toEqual(["[bar]"]);
+  finish();
+  await new Promise(requestAnimationFrame);
+  expect(marks()).toEqual(["[bar]"]);
+});
+
+test("Escape closes, except from another field", async () => {
+  const onClose = vi.fn();
+  root.render(<Page onClose={onClose} />);
+  await expect.poll(() => document.activeElement?.getAttribute("type")).toBe("search");
+  await userEvent.keyboard("{Escape}");
+  expect(onClose).toHaveBeenCalledTimes(1);
+  const other = document.createElement("textarea");
+  host.append(other);
+  other.focus();
+  await userEvent.keyboard("{Escape}");
+  expect(onClose).toHaveBeenCalledTimes(1);
+  other.blur();
+  await userEvent.keyboard("{Escape}");
+  expect(onClose).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,166 @@
+import { type FindMatch, findTextMatches } from "./findText";
+
+/**
+ * Marks matches in the conversation as it is drawn. The text belongs to React: its nodes stay where they are and only
+ * lend their words to the marks beside them. Rows that are still written into are left alone, since words would stand
+ * there twice until the marks are made anew.
+ */
+
+interface TextSegment {
+  readonly node: Text;
+  readonly start: number;
+  readonly end: number;
+}
+
+const HIGHLIGHT = 'mark[data-conversation-find-highlight="true"]';
+const PEER_MESSAGE = '[data-testid="peer-message"]';
+const NOT_SEARCHED = `${HIGHLIGHT}, [aria-hidden="true"], [hidden]`;
+const STREAMING = '[data-streaming="true"], [data-live-activity-row="true"]';
+
+function listMatching(root: Element, selector: string): Element[] {
+  return [...(root.matches(selector) ? [root] : []), ...root.querySelectorAll(selector)];
+}
+
+/** The elements that hold the text of a message, in the order of the find index. */
+function listTextSources(element: Element): Element[] {
+  const answers = [...element.querySelectorAll('[data-testid="msg-assistant"]')];
+  if (answers.length > 0) return answers;
+  const prompt = element.querySelector('[data-testid="msg-user"]');
+  if (prompt) return [prompt];
+  const letters = listMatching(element, PEER_MESSAGE).flatMap((letter) => [
+    ...letter.querySelectorAll('[data-conversation-find-text="peer"]'),
+  ]);
+  if (letters.length > 0) return letters;
+  return [...element.querySelectorAll('[data-conversation-find-text="compaction"]')];
+}
+
+export function collectFindText(element: Element): { readonly text: string; readonly segments: TextSegment[] } {
+  const segments: TextSegment[] = [];
+  let text = "";
+  for (const [index, source] of listTextSources(element).entries()) {
+    if (index > 0) text += "\n";
+    for (const node of listTextNodes(source)) {
+      if (node.data === "") continue;
+      segments.push({ node, start: text.length, end: text.length + node.data.length });
+      text += node.data;
+    }
+  }
+  return { text, segments };
+}
+
+function listTextNodes(source: Element): Text[] {
+  if (source.matches('[data-testid="msg-user"]')) {
+    return [...source.childNodes].filter((node) => node instanceof Text);
+  }
+  const nodes: Text[] = [];
+  const walker = source.ownerDocument.createTreeWalker(source, NodeFilter.SHOW_TEXT);
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    if (node instanceof Text && !node.parentElement?.closest(NOT_SEARCHED)) nodes.push(node);
+  }
+  return nodes;
+}
+
+function findMessageElement(root: Element, messageID: string): Element | undefined {
+  const id = CSS.escape(messageID);
+  const sources = listMatching(root, `[data-source-message-id="${id}"]`);
+  const visible = sources.find((element) => !element.matches("[hidden]"));
+  return visible ?? listMatching(root, `.thread-message[data-message-id="${id}"]`)[0];
+}
+
+/** What a text node has lent to the marks after it. */
+interface LentText {
+  readonly node: Text;
+  readonly text: string;
+  /** What the node has kept. */
+  readonly head: string;
+  readonly added: readonly ChildNode[];
+}
+
+const lentTexts = new WeakMap<Element, LentText>();
+
+export function clearFindHighlights(root: Element): void {
+  for (const letter of listMatching(root, "[data-find-expanded]")) letter.removeAttribute("data-find-expanded");
+  for (const mark of root.querySelectorAll(HIGHLIGHT)) {
+    const lent = lentTexts.get(mark);
+    if (!lent) continue;
+    for (const node of lent.added) node.remove();
+    // Anything else is new text that React has written meanwhile.
+    if (lent.node.data === lent.head) lent.node.data = lent.text;
+  }
+}
+
+interface MarkedPiece {
+  readonly start: number;
+  readonly end: number;
+  readonly index: number;
+}
+
+/** Matches that the page doesn't show stay without a mark; the count still names them. */
+export function applyFindHighlights(
+  root: Element,
+  query: string,
+  matches: readonly FindMatch[],
+  currentIndex: number,
+): void {
+  clearFindHighlights(root);
+  if (query.trim() === "") return;
+  const byMessage = new Map<string, number[]>();
+  for (const [index, { messageID }] of matches.entries()) {
+    const indices = byMessage.get(messageID);
+    if (indices) indices.push(index);
+    else byMessage.set(messageID, [index]);
+  }
+  for (const [messageID, indices] of byMessage) {
+    const element = findMessageElement(root, messageID);
+    if (!element || element.closest(STREAMING) || element.querySelector(STREAMING)) continue;
+    listMatching(element, PEER_MESSAGE)[0]?.setAttribute("data-find-expanded", "true");
+    markMessage(element, query, indices, currentIndex);
+  }
+  const current = root.querySelector('[data-conversation-find-current="true"]');
+  current?.scrollIntoView({ block: "center", inline: "nearest" });
+}
+
+function markMessage(element: Element, query: string, indices: readonly number[], currentIndex: number): void {
+  const { text, segments } = collectFindText(element);
+  const pieces = new Map<Text, MarkedPiece[]>();
+  for (const [order, range] of findTextMatches(text, query).entries()) {
+    const index = indices[order];
+    if (index === undefined) break;
+    for (const { node, start, end } of segments) {
+      if (start >= range.end || end <= range.start) continue;
+      const piece = { start: Math.max(range.start, start) - start, end: Math.min(range.end, end) - start, index };
+      pieces.set(node, [...(pieces.get(node) ?? []), piece]);
+    }
+  }
+  for (const [node, nodePieces] of pieces) markText(node, nodePieces, currentIndex);
+}
+
+/** The pieces come in their order and don't overlap. */
+function markText(node: Text, pieces: readonly MarkedPiece[], currentIndex: number): void {
+  const text = node.data;
+  const page = node.ownerDocument;
+  const added: ChildNode[] = [];
+  let at = pieces[0]?.start ?? text.length;
+  const lent: LentText = { node, text, head: text.slice(0, at), added };
+  for (const { start, end, index } of pieces) {
+    if (start > at) added.push(page.createTextNode(text.slice(at, start)));
+    const mark = createMark(page, index, index === currentIndex);
+    mark.textContent = text.slice(start, end);
+    lentTexts.set(mark, lent);
+    added.push(mark);
+    at = end;
+  }
+  if (at < text.length) added.push(page.createTextNode(text.slice(at)));
+  node.data = lent.head;
+  node.after(...added);
+}
+
+function createMark(page: Document, index: number, isCurrent: boolean): HTMLElement {
+  const mark = page.createElement("mark");
+  mark.className = isCurrent ? "conversation-find-highlight current" : "conversation-find-highlight";
+  mark.dataset["conversationFindHighlight"] = "true";
+  mark.dataset["conversationFindIndex"] = String(index);
+  mark.dataset["testid"] = "conversation-find-highlight";
+  if (isCurrent) mark.dataset["conversationFindCurrent"] = "true";
+  return mark;
+}

@@ -1,0 +1,102 @@
+import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
+import { useEffect, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { joinTextParts } from "../models/displayItems";
+import { formatPeerMessageText } from "../models/peerMessages";
+import { questionAnswerSummaryText } from "../models/questionAnswers";
+import {
+  isCompactionRequestMessage,
+  isCompactionSummaryMessage,
+  type PartsByMessage,
+  partsOf,
+} from "../models/records";
+import { backgroundTaskLaunchFromToolPart } from "../models/tasks/launches";
+import { collectTaskReminderMessages } from "../models/tasks/reminders";
+
+/** The text of a message as the find bar searches it. */
+export interface FindRow {
+  readonly id: string;
+  readonly role: MessageInfo["role"];
+  readonly text: string;
+}
+
+/** Markdown as HTML. */
+export type RenderMarkdown = (markdown: string) => string;
+
+/** Rows that the conversation has drawn already come in as `cached`: they needn't be rendered again. */
+export function conversationFindRows(
+  messages: readonly MessageInfo[],
+  parts: PartsByMessage,
+  cached: readonly FindRow[],
+  render: RenderMarkdown,
+): FindRow[] {
+  const launches = messages.flatMap(({ id }) => partsOf(parts, id).flatMap((part) => taskLaunchedBy(part) ?? []));
+  const { hiddenMessageIDs } = collectTaskReminderMessages(messages, parts, new Set(launches));
+  const known = new Map(cached.map((row) => [row.id, row]));
+  return messages
+    .filter(({ id }) => !hiddenMessageIDs.has(id))
+    .flatMap((message) => {
+      const { id, role } = message;
+      const row = known.get(id);
+      if (row) return row;
+      if (isCompactionSummaryMessage(message) || isCompactionRequestMessage(message, parts)) return [];
+      const ownParts = partsOf(parts, id);
+      const text = role === "user" ? promptText(ownParts) : answerText(ownParts, render);
+      return text.trim() === "" ? [] : { id, role, text };
+    });
+}
+
+function taskLaunchedBy(part: MessagePart): string | undefined {
+  return backgroundTaskLaunchFromToolPart(part)?.taskId;
+}
+
+function promptText(parts: readonly MessagePart[]): string {
+  return formatPeerMessageText(parts) ?? questionAnswerSummaryText(parts) ?? joinTextParts(parts);
+}
+
+function answerText(parts: readonly MessagePart[], render: RenderMarkdown): string {
+  return parts
+    .flatMap((part) => (part.type === "text" ? plainText(render(part.text)) : []))
+    .filter((text) => text !== "")
+    .join("\n");
+}
+
+function plainText(html: string): string {
+  // A parsed document loads no pictures and runs no scripts.
+  return new DOMParser().parseFromString(html, "text/html").body.textContent ?? "";
+}
+
+/** For `useMemo`: rows with the same texts give the same one. */
+export function findRowsFingerprint(rows: readonly FindRow[]): string {
+  return rows.map(({ id, role, text }) => `${id.length}:${id}:${role}:${text.length}:${text}`).join("\u0001");
+}
+
+export interface FindMarkdownRenderer {
+  readonly renderer?: RenderMarkdown;
+  readonly error?: string;
+}
+
+/** Loads the renderer once somebody searches. `key` names the conversation: another one tries again. Keep `load` the same. */
+export function useFindMarkdownRenderer(
+  load: () => Promise<RenderMarkdown>,
+  enabled: boolean,
+  key: string,
+): FindMarkdownRenderer {
+  const [renderer, setRenderer] = useState<RenderMarkdown>();
+  const [failedKey, setFailedKey] = useState<string>();
+  const isWanted = enabled && renderer === undefined;
+  useEffect(() => {
+    if (!isWanted) return;
+    let isCurrent = true;
+    setFailedKey(undefined);
+    load().then(
+      (loaded) => isCurrent && setRenderer(() => loaded),
+      () => isCurrent && setFailedKey(key),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [isWanted, key, load]);
+  if (renderer) return { renderer };
+  return failedKey === key ? { error: translate("wb.find.failed") } : {};
+}

@@ -1,0 +1,225 @@
+import { fileUrlToPath, resolveFileLinkUrl } from "../../util/fileLinks";
+import { decodeReferenceText, pathBaseName, trimTrailingSeparators, workspaceRelativePath } from "../../util/paths";
+import { stripAnsi } from "../../util/text";
+import type { ArtifactEvidence, OfficeArtifactCheck, OfficeFormat } from "./officeChecks";
+import { isFileLikeReference } from "./references";
+
+/** Finds the files that the agent delivered, in what it says and in what its commands print. */
+
+/** A file that a session has changed, delivered or exported. */
+export interface SessionArtifact {
+  /** Relative to the workspace, absolute outside of it. */
+  readonly path: string;
+  readonly source: "session";
+  readonly origin?: ArtifactOrigin;
+  readonly scope?: "external";
+  readonly added?: number;
+  readonly removed?: number;
+  readonly evidence?: ArtifactEvidence;
+  readonly format?: OfficeFormat;
+  readonly relativeSpecPath?: string;
+}
+
+export type ArtifactOrigin = "change" | "tool" | "assistant" | "export";
+
+const DOCUMENT_PATH =
+  /\.(?:docx?|xlsx?|pptx?|pdf|md|markdown|mdown|mdx|mkd|txt|rtf|csv|tsv|odt|ods|odp|html?|xhtml|png|jpe?g|gif|webp|avif)$/i;
+
+export function isDocumentPath(path: string): boolean {
+  return DOCUMENT_PATH.test(path.trim());
+}
+
+// Paths in text
+
+/** How far from its beginning a path is looked for. */
+const MAX_PATH_CHARS = 4096;
+const BEFORE_PATH = /[\s"'`([{<>=:：，。；、|]/;
+const PATH_ENDING = /\.[A-Za-z][A-Za-z0-9]{0,11}(?=$|[\s"'`)\]},;:!?，。；：！？、])/g;
+
+/** The workspace's documents that the texts name by their absolute paths. A path may contain blanks. */
+export function findWorkspacePathsInText(directory: string, texts: readonly unknown[]): string[] {
+  const root = trimTrailingSeparators(directory);
+  const isWindows = /^(?:[A-Za-z]:|\\\\)/.test(root);
+  const spellings = isWindows ? [root, root.replaceAll("\\", "/"), root.replaceAll("/", "\\")] : [root];
+  const isRoot = root === "/" || /^[A-Za-z]:[/\\]$/.test(root);
+  const found = new Set<string>();
+  for (const text of texts) {
+    if (typeof text !== "string" || text === "") continue;
+    for (const line of stripAnsi(text).split(/\r\n|\r|\n/)) {
+      const searched = isWindows ? foldCase(line) : line;
+      for (const spelling of new Set(spellings)) {
+        const wanted = isWindows ? foldCase(spelling) : spelling;
+        for (let at = searched.indexOf(wanted); at !== -1; at = searched.indexOf(wanted, at + 1)) {
+          const end = at + spelling.length;
+          if (!isPathStart(line, at, isWindows) || !(isRoot || /[/\\]/.test(line.charAt(end)))) continue;
+          const path = readDocumentPath(line, at, end + 1, directory);
+          if (path !== undefined) found.add(path);
+        }
+      }
+    }
+  }
+  return [...found];
+}
+
+/** Lower case that keeps each character's place. */
+function foldCase(text: string): string {
+  return text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
+}
+
+function isPathStart(line: string, at: number, isWindows: boolean): boolean {
+  if (at === 0 || BEFORE_PATH.test(line.charAt(at - 1))) return true;
+  return isWindows && /sandbox:\/$/i.test(line.slice(Math.max(0, at - 9), at));
+}
+
+/** Grows the path from ending to ending until it names a document of the workspace. */
+function readDocumentPath(line: string, start: number, from: number, directory: string): string | undefined {
+  const reach = line.slice(start, start + MAX_PATH_CHARS);
+  PATH_ENDING.lastIndex = from - start;
+  for (let ending = PATH_ENDING.exec(reach); ending; ending = PATH_ENDING.exec(reach)) {
+    if (!isDocumentPath(ending[0])) continue;
+    const path = workspaceRelativePath(directory, reach.slice(0, PATH_ENDING.lastIndex));
+    if (path !== undefined && isDocumentPath(path)) return path;
+  }
+  return undefined;
+}
+
+const DELIVERY_LINE =
+  /sandbox:|下载|生成|导出|保存|创建|输出|产物|generated|export|saved|created|download|output|artifact/i;
+const ADDRESS = /(?:https?|file|ftp|sandbox):\/\/[^\s<>"'`)}\]]*/gi;
+
+/** The same, only in the lines of an answer that speak of results. */
+export function findDeliverablePathsInAnswer(directory: string, texts: readonly string[]): string[] {
+  return findWorkspacePathsInText(directory, texts.flatMap(findDeliveryPathLines));
+}
+
+/** The lines that can hold such a path, whatever the workspace. */
+export function findDeliveryPathLines(text: string): string[] {
+  return text
+    .split(/\r\n|\r|\n/)
+    .filter((line) => DELIVERY_LINE.test(line))
+    .map((line) => line.replace(ADDRESS, ""))
+    .filter((line) => /[/\\].*\./.test(line));
+}
+
+// Links in an answer
+
+const VERB = "(?:导出|保存|生成|创建|输出)";
+const CLAIM = new RegExp(
+  `已经?[^。！？;；]{0,100}${VERB}|${VERB}(?:完成|成功|了)|下载|\\b(?:exported|saved|generated|created|download)\\b`,
+  "i",
+);
+const NEGATED_CLAIM = new RegExp(
+  `(?:尚未|没有|未能|无法|可以|应该|需要|将要|准备|计划)[^。！？;；]{0,16}(?:${VERB}|下载)|` +
+    "\\b(?:not|should|could|will|can)\\b[^.]{0,20}\\b(?:export|save|generate|create|download)\\b",
+  "i",
+);
+/** Labels are short: without the limit a line of brackets would take quadratic time. */
+const MARKDOWN_LINK = /(?<!!)\[[^\]]{0,1000}\]\(\s*(?:<([^>]*)>|([^\s)]*))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
+
+/** Targets of the links with which an answer hands over a document, as written. */
+export function findDeliveryLinks(text: string): string[] {
+  const targets = new Set<string>();
+  if (!text.includes("](")) return [];
+  let fence: string | undefined;
+  for (const line of text.split(/\r\n|\r|\n/)) {
+    const mark = /^ {0,3}(`{3,}|~{3,})/.exec(line)?.[1];
+    if (mark) {
+      if (!fence) fence = mark;
+      else if (mark[0] === fence[0] && mark.length >= fence.length) fence = undefined;
+      continue;
+    }
+    if (fence || /^(?: {4}|\t)/.test(line)) continue;
+    const words = line.replace(/(`+).*?\1/g, "");
+    if (!CLAIM.test(words) || NEGATED_CLAIM.test(words)) continue;
+    for (const [, bracketed, plain] of words.matchAll(MARKDOWN_LINK)) {
+      const target = bracketed ?? plain ?? "";
+      if (isDeliverableTarget(target)) targets.add(target);
+    }
+  }
+  return [...targets];
+}
+
+function isDeliverableTarget(target: string): boolean {
+  const url = resolveFileLinkUrl(target);
+  const localPath = url === undefined ? undefined : fileUrlToPath(url);
+  if (localPath === undefined && /^[A-Za-z][A-Za-z0-9+.-]*:/.test(target)) return false;
+  const path = localPath ?? (isFileLikeReference(target) ? decodeReferenceText(target) : undefined);
+  return path !== undefined && (isDocumentPath(path) || /\.json$/i.test(path));
+}
+
+// Which artifacts are results
+
+export function isDocumentArtifact(artifact: SessionArtifact): boolean {
+  return isDocumentPath(artifact.path) || (artifact.origin === "assistant" && /\.json$/i.test(artifact.path));
+}
+
+const FORMAT_EXTENSIONS: readonly (readonly [OfficeFormat, RegExp])[] = [
+  ["presentation", /\.(?:pptx?|odp)$/i],
+  ["document", /\.(?:docx?|odt)$/i],
+  ["spreadsheet", /\.(?:xlsx?|ods)$/i],
+  ["pdf", /\.pdf$/i],
+];
+const AGENT_FOLDER = /(?:^|\/)\.(?:superpowers|orvane|codex|claude)(?:\/|$)/i;
+const RENDER_FOLDER = /(?:^|\/)(?:work|tmp|temp)\/(?:shots?|renders?|previews?|thumbnails?)(?:\/|$)/i;
+const STYLE_PAGE = /^(?:visual|slide|deck)[-_ ]?style\.html?$/i;
+const PAGE_IMAGE =
+  /^(slide|page|document|sheet|worksheet|tab)[-_ ]?\d{1,4}(?:[-_ ]?(?:thumb|preview))?\.(?:png|jpe?g|webp|avif|svg)$/i;
+const PREVIEW_WORD = /预览|preview|renders?|shots?|thumbnails?/i;
+/** The formats whose pages bear such a name when they are drawn as images. */
+const PAGE_WORDS: Readonly<Record<string, readonly OfficeFormat[]>> = {
+  slide: ["presentation"],
+  page: ["presentation", "document", "pdf"],
+  document: ["document", "pdf"],
+  sheet: ["spreadsheet"],
+  worksheet: ["spreadsheet"],
+  tab: ["spreadsheet"],
+};
+
+/** The documents that the user wanted, without the agent's working files. */
+export function filterDeliverableArtifacts(outputs: {
+  readonly artifacts: readonly SessionArtifact[];
+  readonly officePreviews: readonly OfficeArtifactCheck[];
+  readonly artifactChecks: readonly OfficeArtifactCheck[];
+}): SessionArtifact[] {
+  const { artifacts, officePreviews, artifactChecks } = outputs;
+  const specFolders = [...officePreviews, ...artifactChecks, ...artifacts].flatMap(
+    ({ relativeSpecPath }) => parentFolder(relativeSpecPath) ?? [],
+  );
+  const formats = new Set(
+    artifacts.flatMap(({ format, path }) => [
+      ...(format ? [format] : []),
+      ...FORMAT_EXTENSIONS.filter(([, extension]) => extension.test(path)).map(([each]) => each),
+    ]),
+  );
+  const isWorkingFile = (path: string) => {
+    const folded = path.toLowerCase();
+    return (
+      AGENT_FOLDER.test(path) ||
+      RENDER_FOLDER.test(path) ||
+      specFolders.some((folder) => folded.startsWith(`${folder}/`)) ||
+      STYLE_PAGE.test(pathBaseName(path)) ||
+      isPageImage(path, formats)
+    );
+  };
+  return artifacts.filter(
+    (artifact) =>
+      isDocumentArtifact(artifact) &&
+      (artifact.format !== undefined || artifact.origin === "export" || !isWorkingFile(normalizePath(artifact.path))),
+  );
+}
+
+function normalizePath(path: string): string {
+  return path.replaceAll("\\", "/").replace(/^\.\//, "").replace(/\/+$/, "");
+}
+
+function parentFolder(path: string | undefined): string | undefined {
+  const normalized = normalizePath(path ?? "").toLowerCase();
+  const end = normalized.lastIndexOf("/");
+  return end > 0 ? normalized.slice(0, end) : undefined;
+}
+
+function isPageImage(path: string, formats: ReadonlySet<OfficeFormat>): boolean {
+  const word = PAGE_IMAGE.exec(pathBaseName(path))?.[1]?.toLowerCase();
+  if (word === undefined) return false;
+  return PREVIEW_WORD.test(path) || (PAGE_WORDS[word] ?? []).some((format) => formats.has(format));
+}

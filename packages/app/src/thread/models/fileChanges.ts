@@ -1,0 +1,159 @@
+import type { FileStatusEntry, TurnFileDiff } from "@ostrel/protocol/engine";
+import { normalizeChangedFilePath } from "../../util/paths";
+
+/** Change records of many sources as one list of files, or as a tree. */
+export interface FileChangeEntry {
+  readonly path: string;
+  readonly additions?: number;
+  readonly deletions?: number;
+  /** git couldn't count, as with binary files. */
+  readonly countsUnavailable?: true;
+  readonly status?: string;
+}
+
+export interface FileChangeSummary {
+  /** Each file once, sorted by path. */
+  readonly files: readonly FileChangeEntry[];
+  readonly changeCount: number;
+  readonly additions: number;
+  readonly deletions: number;
+  readonly countsUnavailable?: true;
+}
+
+/** The order in which people look for names. One collator for all: `localeCompare` makes a new one for each call. */
+export const { compare: compareNames } = new Intl.Collator();
+
+/** A count from outside as a whole number, 0 at least. */
+export function cleanCount(value: number | undefined): number {
+  return value !== undefined && value > 0 && Number.isFinite(value) ? Math.trunc(value) : 0;
+}
+
+/** A file that is reported twice counts once, with the larger numbers: both reports tell of the same change. */
+export function summarizeFileChanges(changes: readonly FileChangeEntry[]): FileChangeSummary {
+  const byPath = new Map<string, FileChangeEntry>();
+  for (const change of changes) {
+    const path = normalizeChangedFilePath(change.path);
+    if (path !== "") byPath.set(path, mergeChange(path, byPath.get(path), change));
+  }
+  const files = [...byPath.values()].sort((a, b) => compareNames(a.path, b.path));
+  let additions = 0;
+  let deletions = 0;
+  for (const file of files) {
+    additions += file.additions ?? 0;
+    deletions += file.deletions ?? 0;
+  }
+  const countsUnavailable = files.some((file) => file.countsUnavailable);
+  return {
+    files,
+    changeCount: files.length,
+    additions,
+    deletions,
+    ...(countsUnavailable && { countsUnavailable }),
+  };
+}
+
+function mergeChange(path: string, known: FileChangeEntry | undefined, change: FileChangeEntry): FileChangeEntry {
+  const status = mergeStatus(known?.status, change.status);
+  const countsUnavailable = known?.countsUnavailable ?? change.countsUnavailable;
+  return {
+    path,
+    additions: Math.max(cleanCount(known?.additions), cleanCount(change.additions)),
+    deletions: Math.max(cleanCount(known?.deletions), cleanCount(change.deletions)),
+    ...(countsUnavailable && { countsUnavailable }),
+    ...(status !== undefined && { status }),
+  };
+}
+
+function mergeStatus(older: string | undefined, newer: string | undefined): string | undefined {
+  return ["deleted", "added"].find((status) => older === status || newer === status) ?? newer ?? older;
+}
+
+export function summarizeFileDiffs(diffs: readonly TurnFileDiff[]): FileChangeSummary {
+  return summarizeFileChanges(
+    diffs.map(({ file, additions, deletions, before, after }) => ({
+      path: file,
+      status: statusOfTexts(before, after),
+      ...(additions !== undefined && { additions }),
+      ...(deletions !== undefined && { deletions }),
+    })),
+  );
+}
+
+function statusOfTexts(before: string | undefined, after: string | undefined): string {
+  if (before === undefined || after === undefined || (before === "") === (after === "")) return "modified";
+  return before === "" ? "added" : "deleted";
+}
+
+/** From the list of git. */
+export function fileStatusToChange({ path, status, added, removed }: FileStatusEntry): FileChangeEntry {
+  return {
+    path: normalizeChangedFilePath(path),
+    status,
+    ...(added !== null && { additions: added }),
+    ...(removed !== null && { deletions: removed }),
+    ...((added === null || removed === null) && { countsUnavailable: true }),
+  };
+}
+
+export function filterChangedFiles(files: readonly FileChangeEntry[], query: string): FileChangeEntry[] {
+  const wanted = query.trim().toLocaleLowerCase();
+  return files.filter(({ path }) => normalizeChangedFilePath(path).toLocaleLowerCase().includes(wanted));
+}
+
+// As a tree
+
+export type ChangedFileTreeNode = ChangedDirectoryNode | ChangedFileNode;
+
+export interface ChangedDirectoryNode {
+  readonly type: "directory";
+  readonly name: string;
+  readonly path: string;
+  /** Of all files below, when they agree; "modified" when they don't. */
+  readonly status?: string;
+  readonly children: readonly ChangedFileTreeNode[];
+}
+
+export interface ChangedFileNode {
+  readonly type: "file";
+  readonly name: string;
+  readonly path: string;
+  readonly status?: string;
+  readonly file: FileChangeEntry;
+}
+
+interface Folder {
+  readonly folders: Map<string, Folder>;
+  readonly files: ChangedFileNode[];
+}
+
+export function buildChangedFileTree(changes: readonly FileChangeEntry[]): ChangedFileTreeNode[] {
+  const root: Folder = { folders: new Map(), files: [] };
+  for (const file of summarizeFileChanges(changes).files) {
+    const segments = file.path.split("/").filter((segment) => segment !== "");
+    const name = segments.pop();
+    if (name === undefined) continue;
+    let folder = root;
+    for (const segment of segments) {
+      const next: Folder = folder.folders.get(segment) ?? { folders: new Map(), files: [] };
+      folder.folders.set(segment, next);
+      folder = next;
+    }
+    const { path, status } = file;
+    folder.files.push({ type: "file", name, path, file, ...(status !== undefined && { status }) });
+  }
+  return listNodes(root, "");
+}
+
+/** Folders first. */
+function listNodes({ folders, files }: Folder, prefix: string): ChangedFileTreeNode[] {
+  const directories = [...folders]
+    .sort(([a], [b]) => compareNames(a, b))
+    .map(([name, folder]): ChangedDirectoryNode => {
+      const path = prefix + name;
+      const children = listNodes(folder, `${path}/`);
+      const statuses = new Set(children.flatMap((child) => child.status ?? []));
+      const status = statuses.size > 1 ? "modified" : [...statuses][0];
+      return { type: "directory", name, path, children, ...(status !== undefined && { status }) };
+    });
+  return [...directories, ...files];
+}

@@ -1,0 +1,32 @@
+import type { MessagePart } from "@ostrel/protocol/engine";
+
+/** A web page that an answer names. */
+export interface AnswerLink {
+  readonly url: string;
+  /** Host and path. */
+  readonly label: string;
+}
+
+export function extractAnswerLinks(parts: Iterable<MessagePart>, limit = 6): AnswerLink[] {
+  const links = new Map<string, AnswerLink>();
+  for (const part of parts) {
+    if (part.type !== "text") continue;
+    for (const [run] of part.text.matchAll(/https?:\/\/[^\s<>"']+/g)) {
+      if (links.size >= limit) return [...links.values()];
+      // In running text an address ends where Chinese words or a code mark begin.
+      const url = (run.split(/[`，。；：！？、\p{Script=Han}]/u)[0] ?? "").replace(/[),.;!?\]}>]+$/, "");
+      if (URL.canParse(url) && !links.has(url)) links.set(url, { url, label: linkLabel(url) });
+    }
+  }
+  return [...links.values()];
+}
+
+function linkLabel(url: string): string {
+  const { hostname, pathname } = new URL(url);
+  return hostname + pathname.replace(/\/$/, "");
+}
+
+/** One spelling for each address. */
+export function normalizeLink(url: string): string {
+  return URL.canParse(url) ? new URL(url).href : url;
+}

@@ -1,0 +1,278 @@
+import type { MessagePart } from "@ostrel/protocol/engine";
+import { asPlainRecord, type PlainRecord, sanitizeDisplayName, stringOrEmpty } from "@ostrel/protocol/records";
+import { isSessionId } from "../../util/ids";
+import { toolFields } from "./records";
+
+/** Letters between conversations, and what the engine reports of them to the sender. */
+export type PeerMessageView = PeerMessage | PeerNotice;
+
+export interface PeerMessage {
+  readonly kind: "message";
+  readonly title: string;
+  readonly body: string;
+  readonly summary?: string;
+  /** The conversation that sent it. */
+  readonly sourceID?: string;
+  readonly sourceName: string;
+  /** Six hexadecimal digits that tell conversations of the same name apart. */
+  readonly ref?: string;
+  readonly messageID?: string;
+}
+
+export interface PeerNotice {
+  readonly kind: "notice";
+  readonly title: string;
+  readonly body: string;
+}
+
+// A letter or notice in the conversation
+
+/** Nothing when the parts of a user message are something else. */
+export function parsePeerMessage(parts: readonly MessagePart[]): PeerMessageView | undefined {
+  const [part, ...others] = parts;
+  if (part?.type !== "text" || others.length > 0 || part.synthetic !== true || part.ignored) return undefined;
+  const metadata = asPlainRecord(part.metadata);
+  if (metadata?.["kind"] === "peer-notice") return readNotice(stringOrEmpty(metadata["display"]) || part.text);
+  if (metadata?.["kind"] === "peer-message" || !metadata) return readLetter(metadata, part.text);
+  return undefined;
+}
+
+function readLetter(metadata: PlainRecord | undefined, text: string): PeerMessage | undefined {
+  const origin = asPlainRecord(metadata?.["origin"]);
+  const hasOrigin = metadata?.["origin"] !== undefined;
+  const from = isSessionId(origin?.["from"]) ? origin["from"] : undefined;
+  if (hasOrigin && (origin?.["kind"] !== "peer" || !from)) return undefined;
+  const tag = parseCrossSessionMessageTag(text);
+  const body = stringOrEmpty(metadata?.["body"]) || tag?.body;
+  if (!body) return undefined;
+  const sourceID = from ?? tag?.sourceID;
+  const sourceName = sanitizeDisplayName(origin?.["fromName"]) || tag?.sourceName || "其他对话";
+  const ref = stringOrEmpty(origin?.["fromRef"]) || tag?.ref;
+  const summary = stringOrEmpty(metadata?.["summary"]).trim();
+  const messageID = stringOrEmpty(origin?.["msgID"]);
+  return {
+    kind: "message",
+    title: `来自「${sourceName}」的消息`,
+    body,
+    sourceName,
+    ...(summary && { summary }),
+    ...(sourceID && { sourceID }),
+    ...(ref && /^[0-9a-f]{6}$/i.test(ref) && { ref }),
+    ...(messageID && { messageID }),
+  };
+}
+
+export interface CrossSessionMessageTag {
+  readonly body: string;
+  readonly sourceID?: string;
+  readonly sourceName?: string;
+  readonly ref?: string;
+}
+
+/** Letters of older engines stand as a tag in the text. */
+export function parseCrossSessionMessageTag(text: string): CrossSessionMessageTag | undefined {
+  const opening = /<cross-session-message\b([^>]*)>/i.exec(text);
+  if (!opening) return undefined;
+  const rest = text.slice(opening.index + opening[0].length);
+  const end = rest.search(/<\/cross-session-message>/i);
+  const body = rest
+    .slice(0, Math.max(0, end))
+    .replace(/<\\\/(cross-session-message)>/gi, "</$1>")
+    .trim();
+  if (body === "") return undefined;
+  const attribute = (name: string) => new RegExp(`(?<![\\w-])${name}="([^"]*)"`, "i").exec(opening[1] ?? "")?.[1] ?? "";
+  const from = attribute("from");
+  const ref = /\[([0-9a-f]{6})\]\s*$/i.exec(from);
+  const sourceName = sanitizeDisplayName(attribute("from-name") || (ref ? from.slice(0, ref.index) : from));
+  const sourceID = [attribute("from-session"), from].find(isSessionId);
+  return { body, ...(sourceID && { sourceID }), ...(sourceName && { sourceName }), ...(ref?.[1] && { ref: ref[1] }) };
+}
+
+const AUTOMATED_REMARK = /\s*This is an automated notice[\s\S]*$/i;
+const TIME = "(\\d{1,2}:\\d{2}(?::\\d{2})?)";
+const ANY_TIME = new RegExp(`\\bat ${TIME}`, "i");
+const TURN_END_TIME = new RegExp(`finished a turn at ${TIME}`, "i");
+
+function readNotice(text: string): PeerNotice | undefined {
+  if (text === "") return undefined;
+  const notice = (title: string, body: string): PeerNotice => ({ kind: "notice", title, body });
+  const presence = readPresenceNotice(text.replace(AUTOMATED_REMARK, "").trim());
+  if (presence) return notice(presence.title, presence.body);
+  const approved = readAddressee(text, "was approved and released");
+  if (approved !== undefined) {
+    const subject = approved ? `发给「${approved}」的消息` : "跨会话消息";
+    return notice("跨会话消息已放行", `${subject}已获接收方确认并投递。`);
+  }
+  const denied = readAddressee(text, "was denied by the recipient");
+  if (denied !== undefined) {
+    const subject = denied ? `发给「${denied}」的消息` : "该跨会话消息";
+    return notice("跨会话消息已被拒绝", `接收方拒绝了${subject}，未投递给对方对话。`);
+  }
+  if (/\bdropped\b|\bnot delivered\b/i.test(text)) return notice("跨会话消息未投递", describeUndelivered(text));
+  return notice("跨会话投递通知", cleanPeerNoticeText(text) || "收到一条跨会话投递通知。");
+}
+
+/** The conversation that was watched is idle or gone. */
+function readPresenceNotice(text: string): { title: string; body: string } | undefined {
+  const [, quotedName, line = ""] = /^\[Cross-session idle notice\] "([^"]*)"(.*)/i.exec(text) ?? [];
+  const hasExited = /\bhas exited\b/i.test(line);
+  if (quotedName === undefined || !(hasExited || /\bis idle now\b/i.test(line))) return undefined;
+  const title = `「${sanitizeDisplayName(quotedName)}」${hasExited ? "已退出" : "已空闲"}`;
+  const time = ((!hasExited && TURN_END_TIME.exec(text)) || ANY_TIME.exec(text))?.[1];
+  const report = /Its harness reports:\s*«([\s\S]*)»(?:\.(?:\s|$)|\s*$)/i.exec(text)?.[1];
+  if (report !== undefined) return { title, body: time ? `（${time}）${report}` : report };
+  const when = time ? `于 ${time} ` : "";
+  return {
+    title,
+    body: hasExited ? `该对话已${when}退出，无法继续接收消息。` : `你订阅的对话已${when}结束这一轮。`,
+  };
+}
+
+/** Nothing when the notice doesn't say this of a message; an empty name when it names nobody. */
+function readAddressee(text: string, outcome: string): string | undefined {
+  const pattern = new RegExp(`Your message to (.*?)\\s*(?:\\(msg_id:[^)]*\\)\\s*)?${outcome}`, "i");
+  const name = pattern.exec(text)?.[1];
+  return name === undefined ? undefined : sanitizeDisplayName(name);
+}
+
+function describeUndelivered(text: string): string {
+  const name = sanitizeDisplayName(
+    /another session\s*\(([^)]*)\)/i.exec(text)?.[1] ?? readAddressee(text, "was (?:refused|dropped|held)"),
+  );
+  const isHeld = /was held\b[\s\S]*approval/i.test(text);
+  const reason = describePeerDeliveryFailure(
+    /not delivered\s*\(([^)]*)\)/i.exec(text)?.[1] ??
+      /\bdropped\b[^(\r\n]*\(([^)]*)\)/i.exec(text)?.[1] ??
+      /was refused:\s*([^.\r\n]*)/i.exec(text)?.[1] ??
+      (isHeld ? "正等待接收方确认" : ""),
+  );
+  if (!name && !reason) return cleanPeerNoticeText(text) || "跨会话消息未能投递。";
+  return `${name ? `发给「${name}」的消息` : "跨会话消息"}未投递${reason && `（${reason}）`}。`;
+}
+
+/** What the engine adds for the agent, and no reader needs. Removed in this order. */
+const NOTICE_BOILERPLATE: readonly RegExp[] = [
+  /^\[Cross-session (?:delivery|idle) notice\]\s*/i,
+  /^Do not resend now:\s*/i,
+  AUTOMATED_REMARK,
+  /\s*Not delivered to that session's agent\.?/gi,
+  /\s*NOT delivered yet: its agent has not seen it\.?/gi,
+  /\s*Do not (?:report it as delivered|wait for a reply|resend)[^.\r\n]*\.?/gi,
+  /\s*Treat it as unsent\.?/gi,
+  /\s*If the content still matters[^.\r\n]*\.?/gi,
+  /;?\s*never retry in a loop\.?/gi,
+  /\s*Use list_agents to see everyone you can message\.?/gi,
+];
+
+export function cleanPeerNoticeText(text: string): string {
+  return NOTICE_BOILERPLATE.reduce((rest, pattern) => rest.replace(pattern, ""), text)
+    .replace(/\s{2,}/g, " ")
+    .trim();
+}
+
+const FAILURE_REASONS: readonly (readonly [RegExp, string])[] = [
+  [/faster than.*accepts|rate-limited/i, "发送频率过快"],
+  [/repeated.*previous|duplicate/i, "与上一条消息重复"],
+  [/relay loop|hop-loop|hop-runaway/i, "触发跨会话循环转发保护"],
+  [/queue.*full/i, "对方待收消息队列已满"],
+  [/not accepting cross-session messages|refused/i, "对方当前不接受跨会话消息"],
+];
+
+/** The engine's reason in a few words. */
+export function describePeerDeliveryFailure(reason: string): string {
+  const text = reason.trim();
+  return FAILURE_REASONS.find(([pattern]) => pattern.test(text))?.[1] ?? cleanPeerNoticeText(text);
+}
+
+export function peerMessageHeading(view: PeerMessageView): string {
+  return view.kind === "message" && view.ref ? `${view.title} [${view.ref}]` : view.title;
+}
+
+/** The letter as plain text, for export and search. */
+export function formatPeerMessageText(parts: readonly MessagePart[]): string | undefined {
+  const view = parsePeerMessage(parts);
+  return view && `${peerMessageHeading(view)}\n${view.body}`;
+}
+
+// The tools that write letters
+
+export interface PeerDelivery {
+  readonly label: string;
+  readonly detail: string;
+  readonly tone: "good" | "normal" | "attention" | "bad";
+}
+
+export const PEER_DELIVERY_STATUSES = {
+  delivered: { label: "已投递", detail: "消息已交给目标对话，尚不代表对方已回复。", tone: "good" },
+  queued: { label: "排队中", detail: "对方正在工作，将在下一次工具轮次接收。", tone: "normal" },
+  held: { label: "待接收方确认", detail: "对方 Agent 尚未收到消息，请等待接收方处理。", tone: "attention" },
+  refused: { label: "已拒绝", detail: "目标对话当前不接受跨会话消息。", tone: "bad" },
+  dropped: { label: "未投递", detail: "消息被接收端拦下，请查看详情。", tone: "bad" },
+  subscribed: { label: "已订阅空闲通知", detail: "对方下一次空闲或退出时，会通知当前对话。", tone: "good" },
+  error: { label: "发送失败", detail: "消息未成功发送，请查看详情。", tone: "bad" },
+  unknown: { label: "结果待确认", detail: "尚未收到明确投递结果，可打开目标对话核对。", tone: "attention" },
+  running: { label: "正在发送", detail: "", tone: "normal" },
+  pending: { label: "等待发送", detail: "", tone: "normal" },
+} as const satisfies Record<string, PeerDelivery>;
+
+export type PeerDeliveryStatus = keyof typeof PEER_DELIVERY_STATUSES;
+
+const HOPEFUL_STATUSES: ReadonlySet<PeerDeliveryStatus> = new Set([
+  "delivered",
+  "queued",
+  "held",
+  "subscribed",
+  "unknown",
+]);
+
+function isPeerDeliveryStatus(value: unknown): value is PeerDeliveryStatus {
+  return typeof value === "string" && Object.hasOwn(PEER_DELIVERY_STATUSES, value);
+}
+
+export function normalizePeerDeliveryStatus(status: unknown, success?: unknown): PeerDeliveryStatus {
+  const known = isPeerDeliveryStatus(status) ? status : "unknown";
+  return success === false && HOPEFUL_STATUSES.has(known) ? "error" : known;
+}
+
+export interface PeerToolView {
+  readonly type: "send_message" | "list_agents";
+  /** Name of the addressee. */
+  readonly target: string;
+  readonly summary: string;
+  readonly body: string;
+  /** What a list was searched for. */
+  readonly query: string;
+  readonly targetID?: string;
+  readonly delivery: PeerDeliveryStatus;
+  readonly output: string;
+  readonly counts?: { readonly subagents: number; readonly peers: number };
+  /** The sender wants to hear when the addressee is idle. */
+  readonly subscribe: boolean;
+}
+
+export function buildPeerToolView(part: MessagePart): PeerToolView | undefined {
+  if (part.type !== "tool" || (part.tool !== "send_message" && part.tool !== "list_agents")) return undefined;
+  const { status, input, metadata } = toolFields(part);
+  const state = asPlainRecord(part.state) ?? {};
+  const { targetSessionID, subagentCount, peerCount } = metadata;
+  const delivery =
+    status === "completed"
+      ? normalizePeerDeliveryStatus(metadata["status"], metadata["success"])
+      : normalizePeerDeliveryStatus(status);
+  return {
+    type: part.tool,
+    target: sanitizeDisplayName(input["to"]),
+    summary: stringOrEmpty(input["summary"]),
+    body: stringOrEmpty(input["message"]),
+    query: stringOrEmpty(input["q"]),
+    delivery,
+    output: stringOrEmpty("output" in state ? state["output"] : state["error"]),
+    subscribe: input["notify_when_idle"] === true,
+    ...(isSessionId(targetSessionID) && { targetID: targetSessionID }),
+    ...(isCount(subagentCount) && isCount(peerCount) && { counts: { subagents: subagentCount, peers: peerCount } }),
+  };
+}
+
+function isCount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
+}

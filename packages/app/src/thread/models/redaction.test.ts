@@ -1,0 +1,105 @@
+import { expect, test } from "vitest";
+import {
+  createRedactionBudget,
+  formatRedactedInput,
+  isSensitiveKeyName,
+  redactAndTruncateText,
+  redactCommandSecrets,
+  redactKeyValueSecrets,
+  redactSecretText,
+  redactStructuredValue,
+  redactUrlSecrets,
+} from "./redaction";
+
+const HEX_40 = "0123456789abcdef0123456789abcdef01234567";
+
+test("a key is sensitive by its whole name or its end", () => {
+  const sensitive = ["accessToken", "access-token", "ACCESS_TOKEN", "db_password", "x-api-key", "csrf_token"];
+  expect(sensitive.filter((key) => !isSensitiveKeyName(key))).toEqual([]);
+  expect(["max_tokens", "tokenizer", "author"].filter(isSensitiveKeyName)).toEqual([]);
+});
+
+test.each([
+  ["db_password=x max_tokens=5", "db_password=[REDACTED] max_tokens=5"],
+  ["error: password=hunter2", "error: password=[REDACTED]"],
+  ['{"token": "a b", "n": 1}', '{"token": [REDACTED], "n": 1}'],
+  ['{\\"secret\\":\\"a b\\"}', '{"secret":[REDACTED]}'],
+  ["run --api-key abc --verbose", "run --api-key [REDACTED] --verbose"],
+  ["GET /x?token=abc&page=2", "GET /x?token=[REDACTED]&page=2"],
+  ["Authorization: Bearer abc.def", "Authorization:[REDACTED]"],
+  ["Set-Cookie: a=1; b=2\nok", "Set-Cookie:[REDACTED]\nok"],
+  ["a -----BEGIN RSA PRIVATE KEY-----\nxx\n-----END RSA PRIVATE KEY----- b", "a [REDACTED] b"],
+  ["a -----BEGIN PRIVATE KEY-----\nxx and the rest", "a [REDACTED]"],
+  ['password="cut in the middle of', "password=[REDACTED]"],
+])("keys and values: %s", (text, redacted) => {
+  expect(redactKeyValueSecrets(text)).toBe(redacted);
+});
+
+test.each([
+  [HEX_40, "[REDACTED]"],
+  [`/objects/${HEX_40}`, `/objects/${HEX_40}`],
+  [`${HEX_40}.json`, `${HEX_40}.json`],
+  ["basic dXNlcjpwYXNz ok", "[REDACTED] ok"],
+  ["key sk-abcdefgh12345678 ok", "key [REDACTED] ok"],
+  ["see https://me:pw@host.test/a?token=x&b=1", "see https://[REDACTED]@host.test/a?token=[REDACTED]&b=1"],
+  ["password='it\\'s me' next", "password=[REDACTED] next"],
+  ["\u0007 line\n", "line"],
+])("texts on show: %s", (text, redacted) => {
+  expect(redactSecretText(text)).toBe(redacted);
+});
+
+test("a link without secrets stays as it was written", () => {
+  expect(redactUrlSecrets("HTTPS://Host.test/%7Ea?b=1")).toBe("HTTPS://Host.test/%7Ea?b=1");
+  expect(redactUrlSecrets("bad host://u:p@x")).toBe("bad host://[REDACTED]@x");
+});
+
+test.each([
+  ["MY_API_KEY=abc ./run --password 'a b' -v", "MY_API_KEY=[REDACTED] ./run --password=[REDACTED] -v"],
+  ['curl -H "Authorization: Bearer abc" x', 'curl -H "Authorization: [REDACTED]" x'],
+  ["echo tokenizer=on", "echo tokenizer=on"],
+])("commands: %s", (command, redacted) => {
+  expect(redactCommandSecrets(command)).toBe(redacted);
+});
+
+test("a copy of any value is bounded and calls no getter", () => {
+  const cyclic: Record<string, unknown> = { list: Array.from({ length: 45 }, (_, index) => index), password: "x" };
+  cyclic["self"] = cyclic;
+  Object.defineProperty(cyclic, "trap", { enumerable: true, get: () => expect.unreachable() });
+  const copy = redactStructuredValue(cyclic, new Set(), createRedactionBudget());
+  expect(copy).toMatchObject({ password: "[REDACTED]", self: "[Circular]", trap: "[Accessor omitted]" });
+  expect(copy).toHaveProperty("list.40", "[5 more items]");
+  const deep = Array.from({ length: 10 }).reduce<unknown>((inner) => ({ inner }), "end");
+  expect(formatRedactedInput(deep, createRedactionBudget())).toContain("[Depth limited]");
+});
+
+test("values of one digest share their budget", () => {
+  const budget = createRedactionBudget();
+  const long = "a b ".repeat(1000);
+  for (let round = 0; round < 5; round += 1) formatRedactedInput({ long }, budget);
+  expect(formatRedactedInput({ long }, budget)).toContain("budget exceeded");
+});
+
+test("an excerpt has exactly its length and says that it was cut", () => {
+  const cut = redactAndTruncateText("a b ".repeat(1250));
+  expect(cut.text).toHaveLength(600);
+  expect(cut).toMatchObject({ text: expect.stringMatching(/… \[truncated\]$/), truncated: true });
+  const whole = "a b ".repeat(150);
+  expect(redactAndTruncateText(whole)).toEqual({ text: whole, truncated: false });
+});
+
+test("megabytes without a secret are no burden", () => {
+  const texts = [
+    "x".repeat(1e6),
+    "a-".repeat(5e5),
+    "a_".repeat(5e5),
+    "ab ".repeat(3e5),
+    `${" ".repeat(1e6)}=`,
+    "a:".repeat(5e5),
+  ];
+  for (const text of texts) {
+    const start = performance.now();
+    redactSecretText(text);
+    redactCommandSecrets(text);
+    expect(performance.now() - start, text.slice(0, 9)).toBeLessThan(2000);
+  }
+});

@@ -1,0 +1,112 @@
+import { Pencil } from "lucide-react";
+import { type KeyboardEvent, useRef, useState } from "react";
+import { buildHistoricalDraft } from "../../composer/drafts/historicalDraft";
+import { HistoricalDraftError, historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
+import { translate, translatePhrase } from "../../i18n/translate";
+import { joinTextParts } from "../../thread/models/displayItems";
+import { Button } from "../../ui/Button";
+import { isComposingKey } from "../../ui/layers";
+import "./LastMessageEditor.module.css";
+import type { EditSnapshot } from "./resend";
+import { resendPrompt } from "./resendPrompt";
+import type { PromptPlace } from "./takeBack";
+import { useCanEdit } from "./useEditMode";
+
+export function EditButton({ place, onOpen }: { readonly place: PromptPlace; readonly onOpen: () => void }) {
+  const canEdit = useCanEdit(place);
+  return (
+    <Button
+      tone="quiet"
+      size="s"
+      icon
+      className="last-message-edit-action"
+      data-testid="last-message-edit"
+      aria-label={translate("conversation.editMessage")}
+      tip={translate(canEdit ? "conversation.editMessage" : "conversation.editWait")}
+      disabled={!canEdit}
+      onClick={onOpen}
+    >
+      <Pencil className="i i-s" />
+    </Button>
+  );
+}
+
+const RETAINED = "原消息已撤回，修改后的输入已保留。请从输入框上方恢复后发送。";
+const UNCONFIRMED = "未能确认编辑结果，修改内容已保留，请勿重复发送";
+
+export interface LastMessageEditorProps {
+  readonly place: PromptPlace;
+  /** The message when editing began. */
+  readonly snapshot: EditSnapshot;
+  readonly onClose: () => void;
+  readonly onError: (text: string) => void;
+  /** Tells what is left to say when the message is gone. */
+  readonly onNotice: (text: string) => void;
+}
+
+/** Stands in the place of the last prompt's text while the user changes it. */
+export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice }: LastMessageEditorProps) {
+  const { runtime, directory, sessionID, messageID } = place;
+  const [text, setText] = useState(() => joinTextParts(snapshot.parts));
+  const [isSubmitting, setSubmitting] = useState(false);
+  const runs = useRef(false);
+  const canEdit = useCanEdit(place);
+  const canSend = canEdit && !isSubmitting && text.trim() !== "";
+  const close = () => {
+    onError("");
+    onClose();
+  };
+  const submit = async () => {
+    if (runs.current || !canSend) return;
+    runs.current = true;
+    setSubmitting(true);
+    onError("");
+    try {
+      const draft = { ...buildHistoricalDraft(directory, sessionID, messageID, snapshot.parts), text };
+      const { state, notice } = await resendPrompt(place, snapshot, draft);
+      if (notice) onNotice(translate(notice));
+      if (state === "retained") onNotice(translatePhrase(RETAINED));
+      onClose();
+    } catch (error) {
+      const isDraftError = error instanceof HistoricalDraftError;
+      const message = error instanceof Error ? error.message : UNCONFIRMED;
+      onError(isDraftError ? historicalDraftErrorMessage(error) : translatePhrase(message));
+    }
+    runs.current = false;
+    setSubmitting(false);
+    // Shows what the engine has now.
+    runtime.actions.hydrateSession(directory, sessionID).catch(() => {});
+  };
+  const handleKey = (event: KeyboardEvent) => {
+    if (isComposingKey(event.nativeEvent) || isSubmitting) return;
+    const isSend = event.key === "Enter" && (event.ctrlKey || event.metaKey);
+    if (event.key !== "Escape" && !isSend) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (isSend) void submit();
+    else close();
+  };
+  return (
+    <div className="last-message-editor" data-testid="last-message-editor">
+      <textarea
+        // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
+        autoFocus
+        rows={1}
+        data-testid="last-message-edit-input"
+        aria-label={translate("conversation.editLast")}
+        value={text}
+        disabled={isSubmitting}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={handleKey}
+      />
+      <div className="last-message-editor-actions">
+        <Button size="s" data-testid="last-message-edit-cancel" disabled={isSubmitting} onClick={close}>
+          {translate("conversation.cancelEdit")}
+        </Button>
+        <Button size="s" tone="primary" data-testid="last-message-edit-send" disabled={!canSend} onClick={submit}>
+          {translate(isSubmitting ? "conversation.submitting" : "conversation.resend")}
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,81 @@
+import { Undo2 } from "lucide-react";
+import { useRef, useState } from "react";
+import { isHistoricalDraftBusy } from "../../composer/drafts/draftLock";
+import { historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
+import { translate } from "../../i18n/translate";
+import { Button } from "../../ui/Button";
+import { Popover } from "../../ui/Popover";
+import "./RevertButton.module.css";
+import { isPromptLocked, type PromptPlace, revertToPrompt } from "./takeBack";
+
+export interface RevertButtonProps {
+  readonly place: PromptPlace;
+  /** The text to show below the prompt; empty once it is out of date. */
+  readonly onError: (text: string) => void;
+  /** Tells what is left to say when the prompt is gone. */
+  readonly onNotice: (text: string) => void;
+}
+
+/** Takes the conversation back to before this prompt, after asking. */
+export function RevertButton({ place, onError, onNotice }: RevertButtonProps) {
+  const { directory, sessionID } = place;
+  const triggerRef = useRef<HTMLButtonElement>(null);
+  const cancelRef = useRef<HTMLButtonElement>(null);
+  const runs = useRef(false);
+  const [isAsking, setAsking] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const revert = async () => {
+    if (runs.current || isPromptLocked(place) || isHistoricalDraftBusy(directory, sessionID)) return;
+    runs.current = true;
+    setBusy(true);
+    onError("");
+    try {
+      const notice = await revertToPrompt(place);
+      if (notice) onNotice(translate(notice));
+    } catch (error) {
+      onError(historicalDraftErrorMessage(error));
+    }
+    runs.current = false;
+    setBusy(false);
+    setAsking(false);
+  };
+  return (
+    <>
+      <Button
+        ref={triggerRef}
+        tone="quiet"
+        size="s"
+        icon
+        className="revert-btn"
+        data-testid="revert-btn"
+        aria-label={translate("revert.title")}
+        tip={translate("revert.title")}
+        aria-expanded={isAsking}
+        disabled={isBusy}
+        onClick={() => setAsking(!isAsking)}
+      >
+        <Undo2 className="i i-s" />
+      </Button>
+      {isAsking && (
+        <Popover
+          label={translate("revert.title")}
+          className="revert-pop"
+          data-testid="revert-pop"
+          triggerRef={triggerRef}
+          initialFocusRef={cancelRef}
+          onClose={() => setAsking(false)}
+        >
+          <p>{translate("revert.confirm")}</p>
+          <div className="revert-pop-actions">
+            <Button ref={cancelRef} size="s" onClick={() => setAsking(false)}>
+              {translate("revert.no")}
+            </Button>
+            <Button size="s" tone="danger" data-testid="revert-yes" busy={isBusy} onClick={revert}>
+              {translate("revert.yes")}
+            </Button>
+          </div>
+        </Popover>
+      )}
+    </>
+  );
+}

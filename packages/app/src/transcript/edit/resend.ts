@@ -1,0 +1,124 @@
+import type { MessageInfo, MessagePart, PromptPart, PromptRequest } from "@ostrel/protocol/engine";
+import { withHistoricalDraftLock } from "../../composer/drafts/draftLock";
+import {
+  type HistoricalDraft,
+  type HistoricalDraftStore,
+  historicalDraftStore,
+} from "../../composer/drafts/draftStore";
+import { findRetractableUserMessage } from "../../composer/drafts/historicalDraft";
+import { HistoricalDraftError, PromptRetractError } from "../../composer/drafts/historicalDraftError";
+import { createAttachmentPart } from "../../thread/models/attachments";
+import { orderMessagesByCreated } from "../../thread/models/displayItems";
+import { type PartsByMessage, partsOf } from "../../thread/models/records";
+import { sendPageEvent } from "../../util/pageEvents";
+
+/** The last prompt can be changed and sent again: taken out of the engine's queue, or by going back to before it. */
+export type LastMessageEditMode = "revert" | "retract";
+
+export interface LastMessageFacts {
+  readonly messageID: string;
+  readonly sessionID: string;
+  readonly messages: readonly MessageInfo[];
+  readonly parts: PartsByMessage;
+  readonly status: string;
+  /** The session is loaded, and the engine in reach. */
+  readonly ready: boolean;
+  /** Something else waits, or must not be disturbed. */
+  readonly blocked: boolean;
+}
+
+export function lastMessageEditMode(facts: LastMessageFacts): LastMessageEditMode | undefined {
+  const { messageID, sessionID, parts, status, ready, blocked } = facts;
+  if (!ready || blocked) return undefined;
+  const messages = orderMessagesByCreated(facts.messages);
+  const last = messages.findLast(({ role }) => role === "user");
+  const isPlain = last?.id === messageID && Object.keys(last.tools ?? {}).length === 0;
+  const find = (candidates: readonly MessageInfo[]) =>
+    findRetractableUserMessage({ busy: true, blocked: false, messages: candidates, parts, sessionID });
+  if (!isPlain || !find([last])) return undefined;
+  if (status === "idle") return "revert";
+  return find(messages) ? "retract" : undefined;
+}
+
+/** The prompt as it was sent, with the new text. */
+export function buildEditedRequest(message: MessageInfo, draft: HistoricalDraft): PromptRequest {
+  const isBlank = draft.text.trim() === "";
+  if (isBlank && draft.attachments.length === 0) throw new Error("消息不能为空");
+  if (draft.messageID !== message.id || draft.sessionID !== message.sessionID) {
+    throw new Error("消息归属已变化，请重新打开编辑");
+  }
+  const attachments = draft.attachments.map((attachment): PromptPart => {
+    const part = createAttachmentPart(attachment);
+    if (!part) throw new Error("原消息附件无法完整恢复，未修改会话");
+    return part;
+  });
+  const { model, agent, variant, system, delegationPreferences } = message;
+  return structuredClone({
+    ...(model && { model }),
+    ...(agent !== undefined && { agent }),
+    ...(variant !== undefined && { variant }),
+    ...(system !== undefined && { system }),
+    ...(delegationPreferences && { delegationPreferences }),
+    parts: isBlank ? attachments : [...attachments, { type: "text", text: draft.text }],
+  });
+}
+
+export interface SaveDraftAndMutateOptions {
+  readonly draft: HistoricalDraft;
+  /** Throws when the message isn't as it was. */
+  readonly validate: () => void;
+  /** Takes the message back. */
+  readonly mutate: () => Promise<void>;
+  /** False when nothing may be sent now. */
+  readonly enqueue: () => boolean;
+  readonly store?: HistoricalDraftStore;
+}
+
+/** The new text is stored before anything changes, and stays stored until it is on its way. */
+export function saveDraftAndMutate(options: SaveDraftAndMutateOptions): Promise<"queued" | "retained"> {
+  const { draft, validate, mutate, enqueue, store = historicalDraftStore } = options;
+  const { directory, sessionID } = draft;
+  const discard = () => store.remove(directory, sessionID).catch(() => {});
+  return withHistoricalDraftLock(directory, sessionID, async () => {
+    sendPageEvent("ostrel:historical-draft", { directory, sessionID });
+    validate();
+    if (await store.read(directory, sessionID)) throw new HistoricalDraftError("pending");
+    await store.save(draft);
+    try {
+      validate();
+    } catch (error) {
+      await discard();
+      throw error;
+    }
+    try {
+      await mutate();
+    } catch (error) {
+      // Only then is it sure that the message still stands.
+      if (error instanceof PromptRetractError && ["conflict", "not_found"].includes(error.reason)) await discard();
+      throw error;
+    }
+    try {
+      if (!enqueue()) return "retained";
+    } catch {
+      return "retained";
+    }
+    await discard();
+    return "queued";
+  });
+}
+
+/** What must not have changed since the editor was opened. */
+export interface EditSnapshot {
+  readonly message: MessageInfo;
+  readonly parts: readonly MessagePart[];
+}
+
+export function isSameMessage(
+  snapshot: EditSnapshot,
+  messages: readonly MessageInfo[],
+  parts: PartsByMessage,
+): boolean {
+  const { message } = snapshot;
+  const current = { message: messages.find(({ id }) => id === message.id), parts: partsOf(parts, message.id) };
+  return JSON.stringify(current) === JSON.stringify(snapshot);
+}

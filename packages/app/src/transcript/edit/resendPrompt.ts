@@ -1,0 +1,66 @@
+import type { HistoricalDraft } from "../../composer/drafts/draftStore";
+import { PromptRetractError } from "../../composer/drafts/historicalDraftError";
+import { retractPrompt } from "../../composer/drafts/retract";
+import { writeRetractedMessageID } from "../../composer/drafts/retractRecord";
+import { assertParentModelUnchanged, checkDelegationSupport, reconcileRequestModel } from "../../composer/rules/models";
+import type { MessageKey } from "../../i18n/catalogue";
+import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
+import { sendQueue } from "../../state/sendQueue";
+import { buildEditedRequest, type EditSnapshot, isSameMessage, saveDraftAndMutate } from "./resend";
+import { hideTasksOfTurn, isPromptLocked, type PromptPlace, revertPointOf } from "./takeBack";
+import { canSendTo, readEditMode } from "./useEditMode";
+
+export interface ResendResult {
+  /** "retained": the message is gone, and its new text waits above the composer. */
+  readonly state: "queued" | "retained";
+  readonly notice?: MessageKey | undefined;
+}
+
+/** Puts a changed prompt in the place of the last one. Errors carry the text to show. */
+export async function resendPrompt(
+  place: PromptPlace,
+  snapshot: EditSnapshot,
+  draft: HistoricalDraft,
+): Promise<ResendResult> {
+  const { runtime, directory, sessionID, messageID } = place;
+  const { actions, api, store, transport } = runtime;
+  const request = buildEditedRequest(snapshot.message, draft);
+  await actions.hydrateSession(directory, sessionID);
+
+  const validate = () => {
+    const instance = store.get().instances[directory];
+    const isUnchanged = instance && isSameMessage(snapshot, instance.messages[sessionID] ?? [], instance.parts);
+    if (!isUnchanged || !readEditMode(place)) throw new Error("消息状态已变化，请关闭编辑并重新确认");
+    if (!isModelInventoryTrusted(directory)) throw new Error("模型列表尚未就绪，未修改会话");
+    const resolved = reconcileRequestModel(request, instance.providers);
+    // It is the same request when the model can still be used as it was.
+    if (resolved !== request) throw new Error("原模型或推理设置不可用，未修改会话");
+    assertParentModelUnchanged(request, resolved);
+  };
+  validate();
+  await checkDelegationSupport(api, request);
+
+  let notice: MessageKey | undefined;
+  const mutate = async () => {
+    if (readEditMode(place) === "retract") {
+      const returned = await retractPrompt(transport, { directory, sessionID, messageID });
+      const isSame = JSON.stringify({ ...returned, text: draft.text }) === JSON.stringify(draft);
+      if (!isSame) throw new PromptRetractError("unknown");
+      return;
+    }
+    try {
+      await actions.revertToMessage(directory, sessionID, messageID);
+    } catch (error) {
+      if (revertPointOf(place) !== messageID) throw error;
+    }
+    writeRetractedMessageID(directory, sessionID, messageID);
+    notice = hideTasksOfTurn(place);
+  };
+  const enqueue = () => {
+    if (isPromptLocked(place) || !canSendTo(place)) return false;
+    sendQueue.enqueue({ directory, sessionID, text: draft.text, request });
+    return true;
+  };
+  const state = await saveDraftAndMutate({ draft, validate, mutate, enqueue });
+  return { state, notice };
+}

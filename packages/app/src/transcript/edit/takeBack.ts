@@ -1,0 +1,147 @@
+import { abortableWait } from "@ostrel/protocol/async";
+
+import {
+  captureComposerSnapshot,
+  composerSnapshotMatches,
+  fillComposerDraft,
+} from "../../composer/drafts/composerDraft";
+import { withHistoricalDraftLock } from "../../composer/drafts/draftLock";
+import { historicalDraftStore } from "../../composer/drafts/draftStore";
+import { buildHistoricalDraft, revertWithDraftSaved } from "../../composer/drafts/historicalDraft";
+import {
+  clearRetractedMessageID,
+  readRetractedMessageID,
+  writeRetractedMessageID,
+} from "../../composer/drafts/retractRecord";
+import { isSessionOwnershipBlocked } from "../../composer/queue/ownership";
+import type { MessageKey } from "../../i18n/catalogue";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { isHistoryIncompleteForMessage } from "../../runtime/history/historyWindows";
+import {
+  backgroundTasksForTurn,
+  clearBackgroundTaskPresentations,
+  markBackgroundTasksPresented,
+} from "../../session/lifecycle/presentation";
+import { findSession } from "../../session/lists/metadataIndex";
+import { partsOf } from "../../thread/models/records";
+import { getRevertMessageID } from "../../thread/models/revertPoint";
+import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
+import { toErrorMessage } from "../../util/engineHttp";
+
+/** Taking a conversation back to an earlier prompt, whose text returns to the composer, and forward again. */
+
+export interface SessionPlace {
+  readonly runtime: EngineRuntime;
+  readonly directory: string;
+  readonly sessionID: string;
+}
+
+export interface PromptPlace extends SessionPlace {
+  readonly messageID: string;
+  /** The session's subagents in the background. */
+  readonly childTasks: () => readonly BackgroundTaskRecord[];
+}
+
+const BUSY_RETRIES = 4;
+const BUSY_RETRY_DELAY_MS = 1500;
+
+/** While the engine still works it refuses to change the past: a moment later it may not. */
+async function retryWhileBusy(run: () => Promise<void>, isDone: () => boolean): Promise<void> {
+  for (let retry = 0; ; retry += 1) {
+    try {
+      await run();
+      return;
+    } catch (error) {
+      if (isDone()) return;
+      if (retry >= BUSY_RETRIES || !/409|Busy/.test(toErrorMessage(error))) throw error;
+    }
+    await abortableWait(BUSY_RETRY_DELAY_MS);
+  }
+}
+
+export function revertPointOf({ runtime, directory, sessionID }: SessionPlace): string | undefined {
+  const instance = runtime.store.get().instances[directory];
+  return getRevertMessageID(instance && findSession(instance, sessionID));
+}
+
+/** Whether nothing of the session may be changed now. */
+export function isPromptLocked({ runtime, directory, sessionID, messageID }: PromptPlace): boolean {
+  return (
+    isSessionOwnershipBlocked(runtime, directory, sessionID) ||
+    isHistoryIncompleteForMessage(directory, sessionID, messageID)
+  );
+}
+
+/** Their results would come up again without the prompt. Returns what to tell when that can't be prevented. */
+export function hideTasksOfTurn(place: PromptPlace): MessageKey | undefined {
+  const { runtime, directory, sessionID, messageID, childTasks } = place;
+  const instance = runtime.store.get().instances[directory];
+  const messages = instance?.messages[sessionID] ?? [];
+  const parts = instance?.parts ?? {};
+  const tasks = backgroundTasksForTurn({ messages, messageID, sessionID, directory, parts, tasks: childTasks() });
+  const isHidden = tasks.length === 0 || markBackgroundTasksPresented(directory, sessionID, tasks);
+  return isHidden ? undefined : "taskNavigation.withdrawalNotSaved";
+}
+
+/** Returns what to tell besides. */
+export async function revertToPrompt(place: PromptPlace): Promise<MessageKey | undefined> {
+  const { runtime, directory, sessionID, messageID } = place;
+  const parts = runtime.store.get().instances[directory]?.parts ?? {};
+  const draft = buildHistoricalDraft(directory, sessionID, messageID, partsOf(parts, messageID));
+  const previous = readRetractedMessageID(directory, sessionID);
+  let notice: MessageKey | undefined;
+  const attempt = async () => {
+    if (isPromptLocked(place)) throw new Error("The message can't be changed now");
+    await runtime.actions.revertToMessage(directory, sessionID, messageID);
+  };
+  const revert = async () => {
+    // Before the engine tells: the prompt must not show for a moment when its text is in the composer already.
+    writeRetractedMessageID(directory, sessionID, messageID);
+    try {
+      await retryWhileBusy(attempt, () => revertPointOf(place) === messageID);
+    } catch (error) {
+      writeRetractedMessageID(directory, sessionID, previous ?? "");
+      throw error;
+    }
+    notice = hideTasksOfTurn(place);
+  };
+  await revertWithDraftSaved({ draft, revert });
+  return notice;
+}
+
+/** Brings everything back, and takes the prompt's text out of the composer when it is untouched. */
+export async function undoRevert(place: SessionPlace): Promise<MessageKey | undefined> {
+  const { runtime, directory, sessionID } = place;
+  const messageID = readRetractedMessageID(directory, sessionID);
+  const before = captureComposerSnapshot(directory, sessionID);
+  const draft = messageID === undefined ? undefined : draftOf(place, messageID);
+  return withHistoricalDraftLock(directory, sessionID, async () => {
+    const undo = () => runtime.actions.unrevertSession(directory, sessionID);
+    await retryWhileBusy(undo, () => revertPointOf(place) === undefined);
+    const isShown = clearBackgroundTaskPresentations(directory, sessionID);
+    const now = captureComposerSnapshot(directory, sessionID);
+    if (draft && composerSnapshotMatches(before, draft) && composerSnapshotMatches(now, draft)) {
+      fillComposerDraft(directory, sessionID, "", []);
+    }
+    if (messageID !== undefined) {
+      if (readRetractedMessageID(directory, sessionID) === messageID) clearRetractedMessageID(directory, sessionID);
+      await removeStoredDraft(place, messageID).catch(() => {});
+    }
+    return isShown ? undefined : "taskNavigation.withdrawalUndoNotSaved";
+  });
+}
+
+function draftOf({ runtime, directory, sessionID }: SessionPlace, messageID: string) {
+  const parts = runtime.store.get().instances[directory]?.parts ?? {};
+  try {
+    return buildHistoricalDraft(directory, sessionID, messageID, partsOf(parts, messageID));
+  } catch {
+    // It can't have been put into the composer.
+    return undefined;
+  }
+}
+
+async function removeStoredDraft({ directory, sessionID }: SessionPlace, messageID: string): Promise<void> {
+  const stored = await historicalDraftStore.read(directory, sessionID);
+  if (stored?.messageID === messageID) await historicalDraftStore.remove(directory, sessionID);
+}

@@ -1,0 +1,55 @@
+import { useEffect, useReducer } from "react";
+import { isHistoricalDraftBusy } from "../../composer/drafts/draftLock";
+import { useBatchedRuntimeState, useSseState } from "../../runtime/provider/hooks";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { getWorkspaceSwitchController } from "../../runtime/workspace/switchController";
+import { sendQueue, useSendQueueSnapshot } from "../../state/sendQueue";
+import { isQuestionWaiting } from "../../thread/models/questions";
+import { onPageEvent } from "../../util/pageEvents";
+import { type LastMessageEditMode, lastMessageEditMode } from "./resend";
+import { isPromptLocked, type PromptPlace, revertPointOf } from "./takeBack";
+
+/** Whether a prompt may go to the session at once. */
+export function canSendTo({ runtime, directory, sessionID }: PromptPlace): boolean {
+  const isQueueEmpty = !sendQueue
+    .getSnapshot()
+    .some((entry) => entry.directory === directory && entry.sessionID === sessionID);
+  return (
+    isQueueEmpty &&
+    directory === currentWorkspaceDirectory &&
+    runtime.sseState.get().state === "connected" &&
+    getWorkspaceSwitchController(runtime)?.canDispatch(directory) !== false
+  );
+}
+
+export function readEditMode(place: PromptPlace): LastMessageEditMode | undefined {
+  const { runtime, directory, sessionID, messageID } = place;
+  const instance = runtime.store.get().instances[directory];
+  if (!instance || isPromptLocked(place)) return undefined;
+  const isWaiting =
+    (instance.permissions[sessionID] ?? []).length > 0 || (instance.questions[sessionID] ?? []).some(isQuestionWaiting);
+  return lastMessageEditMode({
+    messageID,
+    sessionID,
+    messages: instance.messages[sessionID] ?? [],
+    parts: instance.parts,
+    status: instance.statuses[sessionID]?.type ?? "idle",
+    ready: instance.hydrated[sessionID] === true && !instance.hydrationErrors[sessionID],
+    blocked:
+      isWaiting ||
+      !canSendTo(place) ||
+      instance.deleting[sessionID] === true ||
+      instance.goals[sessionID]?.status === "active" ||
+      revertPointOf(place) !== undefined,
+  });
+}
+
+export function useCanEdit(place: PromptPlace): boolean {
+  const { directory, sessionID } = place;
+  const [, lookAgain] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => onPageEvent("ostrel:historical-draft", lookAgain), []);
+  useSseState();
+  useSendQueueSnapshot();
+  const mode = useBatchedRuntimeState(() => readEditMode(place));
+  return mode !== undefined && !isHistoricalDraftBusy(directory, sessionID);
+}

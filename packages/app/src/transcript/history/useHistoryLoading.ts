@@ -1,0 +1,120 @@
+import { systemTimers } from "@ostrel/protocol/async";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { preloadMarkdownPresentation } from "../../markdown/html/mathRenderer";
+import { type HistoryWindowState, visibleHistoryMessageIds } from "../../runtime/history/historyWindows";
+import { useRuntime } from "../../runtime/provider/hooks";
+import { httpStatusOfError } from "../../util/engineHttp";
+import type { TranscriptRow } from "../timeline/rows";
+
+const HYDRATE_RETRY_DELAYS_MS = [3000, 6000];
+const FINAL_STATUSES: ReadonlySet<number | undefined> = new Set([401, 403, 404, 405, 501]);
+const FINAL_ERRORS = /session history request timed out|TimeoutError|AbortError|superseded/i;
+
+/** Trying again by itself may help. */
+export function isRetryableHydrateError(error: unknown): boolean {
+  const text = error instanceof Error ? `${error.name} ${error.message}` : String(error);
+  return !FINAL_ERRORS.test(text) && !FINAL_STATUSES.has(httpStatusOfError(error));
+}
+
+// The state of the store tells what became of it.
+const ignored = () => {};
+
+export interface HistoryLoading {
+  readonly loadOlder: () => void;
+  readonly retryHydration: () => void;
+  readonly retryHistory: () => void;
+}
+
+/** Loads the session's newest messages, and older ones when they are wanted. */
+export function useHistoryLoading(input: {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly workbench: boolean;
+  readonly hydrated: boolean;
+  readonly window: HistoryWindowState;
+}): HistoryLoading {
+  const { directory, sessionID, workbench, hydrated, window } = input;
+  const { actions, store } = useRuntime();
+  const [retries, setRetries] = useState(0);
+
+  useLayoutEffect(() => {
+    if (!workbench) return;
+    void preloadMarkdownPresentation().catch(ignored);
+    actions.selectSessionHistory(directory, sessionID);
+  }, [actions, directory, sessionID, workbench]);
+
+  // A conversation that is still held may have missed something meanwhile.
+  const wasHydrated = useRef(hydrated);
+  useEffect(() => {
+    if (workbench && wasHydrated.current) void actions.hydrateSession(directory, sessionID).catch(ignored);
+  }, [actions, directory, sessionID, workbench]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each press of the retry button begins anew
+  useEffect(() => {
+    if (hydrated) return;
+    let stop: (() => void) | undefined;
+    let isOver = false;
+    const attempt = async (count: number) => {
+      const mayRetry = await actions.hydrateSession(directory, sessionID).then(() => true, isRetryableHydrateError);
+      const delay = HYDRATE_RETRY_DELAYS_MS[count];
+      const isLoaded = store.get().instances[directory]?.hydrated[sessionID] === true;
+      if (isOver || !mayRetry || isLoaded || delay === undefined) return;
+      stop = systemTimers.after(delay, () => void attempt(count + 1));
+    };
+    void attempt(0);
+    return () => {
+      isOver = true;
+      stop?.();
+    };
+  }, [actions, store, directory, sessionID, hydrated, retries]);
+
+  useEffect(() => () => actions.cancelSessionHistory(directory, sessionID), [actions, directory, sessionID]);
+
+  const canLoadOlder = hydrated && window.hasOlder && !window.loading && window.error === undefined;
+  const loadOlder = useCallback(() => {
+    if (canLoadOlder) void actions.loadOlderSessionMessages(directory, sessionID).catch(ignored);
+  }, [actions, directory, sessionID, canLoadOlder]);
+
+  const { loading, failedRequest, hasOlder } = window;
+  const retryHistory = useCallback(() => {
+    if (loading) return;
+    const isOlder = (failedRequest ?? (hasOlder ? "older" : "latest")) === "older";
+    const load = isOlder ? actions.loadOlderSessionMessages : actions.hydrateSession;
+    void load(directory, sessionID).catch(ignored);
+  }, [actions, directory, sessionID, loading, failedRequest, hasOlder]);
+
+  return { loadOlder, retryHistory, retryHydration: useCallback(() => setRetries((count) => count + 1), []) };
+}
+
+/** Loads the large records of what is drawn, and only those. Returns the messages that this is about. */
+export function useVisibleHistory(input: {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly hydrated: boolean;
+  readonly status: string;
+  readonly window: HistoryWindowState;
+  readonly rows: readonly TranscriptRow[];
+  readonly atStart: boolean;
+  readonly atEnd: boolean;
+}): readonly string[] {
+  const { directory, sessionID, hydrated, status, window, rows, atStart, atEnd } = input;
+  const { actions } = useRuntime();
+  const { deferred, nativeErrors } = window;
+  const hasDeferred = deferred !== undefined && deferred.length > 0;
+  const messageIDs = hasDeferred ? visibleHistoryMessageIds(rows.map(messagesOf), deferred, atStart, atEnd) : [];
+  const request = hasDeferred ? JSON.stringify([messageIDs, deferred, [...(nativeErrors ?? [])], status]) : "";
+  const wanted = useRef(messageIDs);
+  wanted.current = messageIDs;
+  useEffect(() => {
+    if (!hydrated || request === "") return;
+    const abort = new AbortController();
+    void actions.hydrateVisibleHistory(directory, sessionID, wanted.current, abort.signal).catch(ignored);
+    return () => abort.abort();
+  }, [actions, directory, sessionID, hydrated, request]);
+  return messageIDs;
+}
+
+function messagesOf(row: TranscriptRow) {
+  const messages = row.kind === "message" ? [row.message] : row.messages;
+  return { messages: messages.map(({ id, time }) => ({ id, created: time.created })) };
+}

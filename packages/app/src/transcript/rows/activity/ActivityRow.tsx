@@ -1,0 +1,283 @@
+import type { TurnFileDiff } from "@ostrel/protocol/engine";
+import { memo } from "react";
+import type { ActivityItem, TurnClock } from "../../../activity/model/items";
+import {
+  buildActivityItems,
+  type DisclosurePolicy,
+  routineScopeByMessage,
+  splitPublicNarration,
+} from "../../../activity/model/items";
+import {
+  formatProgressStatus,
+  latestActiveActionLabel,
+  type ProgressModel,
+  summarizeTurnActions,
+} from "../../../activity/model/wording";
+import { ContinuousTurnActivity } from "../../../activity/rows/ContinuousTurnActivity";
+import { useLocale } from "../../../i18n/useLocale";
+import type { TurnBackgroundOutcome } from "../../../prompts/background/activity";
+import { HistoricalQuestionGate } from "../../../prompts/question-dock/HistoricalQuestions";
+import type { PlacedError } from "../../../session/turns/placement";
+import { TurnChangeSummary } from "../../../thread/changes/TurnChangeSummary";
+import { TranscriptErrorList } from "../../../thread/errors/TranscriptErrorList";
+import { groupTerminalActivity, separateInBandReasoning } from "../../../thread/models/displayItems";
+import { type PartsByMessage, partsOf } from "../../../thread/models/records";
+import { isGenericProgressText, looksLikeToolActivityText } from "../../../thread/models/toolFamilies";
+import { lastMeaningfulLine } from "../../../util/text";
+import type { ActivityTurnRow } from "../../timeline/rows";
+import {
+  buildActivityViews,
+  collectTurnArtifacts,
+  type LiveTodoProjection,
+  PUBLIC_PROGRESS_PREFIX,
+  readToolImageArtifacts,
+  withoutLiveTodoViews,
+} from "../../timeline/turnProjections";
+import { MessageArtifacts } from "../base/artifacts";
+import { changedProp } from "../base/changedProp";
+import { HistoryPartialNotice } from "../base/HistoryPartialNotice";
+import { isStreamingPart, ProcessItem, ProcessItems, type ProcessScope, ViewContent } from "../base/ProcessItems";
+import { countRowRender, type RowSurroundings } from "../base/surroundings";
+import { describeTurn } from "./activityRowModel";
+import { DocItem } from "./DocItems";
+
+export interface ActivityRowProps {
+  readonly surroundings: RowSurroundings;
+  readonly row: ActivityTurnRow;
+  readonly partsByMessageID: PartsByMessage;
+  /** Stands for the row, its messages and their parts. */
+  readonly fingerprint: string;
+  /** Of the session; only on the last row of a turn. */
+  readonly status?: string | undefined;
+  /** The running turn; only on the last row of a turn. */
+  readonly activeTurnID?: string | undefined;
+  readonly turnClock?: TurnClock | undefined;
+  readonly showLiveDuration: boolean;
+  readonly progressModel?: ProgressModel | undefined;
+  readonly disclosurePolicy: DisclosurePolicy;
+  readonly disclosurePolicyKey: string;
+  readonly turnHasFinalAnswer: boolean;
+  readonly answerStarted: boolean;
+  readonly foregroundReplyEnded: boolean;
+  readonly taskOutcome?: TurnBackgroundOutcome | undefined;
+  readonly taskSummarizing: boolean;
+  /** The status under the last message tells it already. */
+  readonly currentStatusElsewhere: boolean;
+  /** Goes on with the row above. */
+  readonly continuation: boolean;
+  readonly consolidated: boolean;
+  /** One sentence for each message that shows none of its own. */
+  readonly compactPublicNarration: boolean;
+  readonly historyPartial: boolean;
+  readonly errors: readonly PlacedError[];
+  readonly errorFingerprint: string;
+  readonly sessionError: boolean;
+  readonly liveTodos?: LiveTodoProjection | undefined;
+  readonly turnDiffs: readonly TurnFileDiff[];
+  readonly turnDiffFingerprint: string;
+  /** JSON list; tells which outcomes the reader sees here. */
+  readonly outcomeKeys?: string | undefined;
+}
+
+const CARRIED: ReadonlySet<keyof ActivityRowProps> = new Set([
+  "row",
+  "partsByMessageID",
+  "errors",
+  "liveTodos",
+  "turnDiffs",
+] as const);
+
+/** The work of one turn: a live line with its steps, folded once the turn is over. */
+export const ActivityRow = memo(ActivityTurn, (previous, next) => changedProp(previous, next, CARRIED) === undefined);
+
+function ActivityTurn(props: ActivityRowProps) {
+  const { surroundings, row, status, activeTurnID, liveTodos, errors, historyPartial, continuation } = props;
+  const { directory, sessionID, mode, readOnly, waitingToolReferences, actions } = surroundings;
+  useLocale();
+  countRowRender(sessionID, row.id);
+
+  const processPartIDs = new Set(row.nodes.map((node) => node.part.id));
+  const parts: PartsByMessage = Object.fromEntries(
+    row.messages.map(({ id }) => [
+      id,
+      partsOf(props.partsByMessageID, id).filter((part) => processPartIDs.has(part.id)),
+    ]),
+  );
+  const { views: rawViews, sourceMessageIDByPartID } = buildActivityViews(row.messages, parts, directory, {
+    stableToolLayout: true,
+    publicNarration: props.compactPublicNarration ? summarizeTurnActions : undefined,
+  });
+  const allViews = separateInBandReasoning(rawViews);
+  const grouped =
+    mode === "code" ? allViews.flatMap((view) => groupTerminalActivity([view])) : groupTerminalActivity(allViews);
+  const views = withoutLiveTodoViews(grouped, liveTodos);
+  const { publicNarration, process } = splitPublicNarration(views, {
+    workAlreadyStarted: continuation || row.id.includes(":after-"),
+  });
+  const images = readToolImageArtifacts(process);
+  const shownImages = new Set(images.map((image) => image.sourcePartID));
+  const artifacts = collectTurnArtifacts(allViews, directory).filter((each) => !shownImages.has(each.sourcePartID));
+  const { items } = buildActivityItems(process, {
+    waitingToolReferences,
+    stableToolLayout: true,
+    compactRoutineTools: mode === "code",
+    routineScopeByMessageID: routineScopeByMessage(row.messages),
+  });
+
+  const activeLabel = latestActiveActionLabel(process);
+  const turn = describeTurn(
+    row,
+    {
+      isLive: activeTurnID !== undefined && row.turnID === activeTurnID,
+      hasFinalAnswer: props.turnHasFinalAnswer,
+      sessionError: props.sessionError,
+      hasErrorNotices: errors.length > 0,
+      taskOutcome: props.taskOutcome,
+      taskSummarizing: props.taskSummarizing,
+      foregroundReplyEnded: props.foregroundReplyEnded,
+      sessionStatus: status,
+    },
+    activeLabel,
+  );
+  const { isSettled } = turn;
+  const openMessages = new Set(row.messages.filter(({ time }) => time.completed === undefined).map(({ id }) => id));
+  const liveView = isSettled
+    ? undefined
+    : process.findLast(
+        (view) => "part" in view && openMessages.has(view.part.messageID) && isStreamingPart(view, status),
+      );
+  const thinkingLabel = liveView?.type === "reasoning" ? lastMeaningfulLine(liveView.part.text) : undefined;
+  const progressModel = isSettled ? undefined : props.progressModel;
+  const scope: ProcessScope = {
+    surroundings,
+    turnID: row.messages[0]?.parentID ?? row.turnID,
+    active: !isSettled,
+    status,
+    liveView,
+    thinkingLabel,
+    sourceMessageIDByPartID,
+    fallbackSourceID: row.sourceMessageIDs[0],
+    liveTodos,
+    images,
+  };
+
+  const isPlainlyRunning =
+    mode !== "doc" && props.currentStatusElsewhere && !turn.needsAttention && turn.status !== "waiting-approval";
+  const showsActivity =
+    publicNarration.length > 0 || items.length > 0 || (!isSettled && !isPlainlyRunning) || turn.needsAttention;
+  const showsDiffs = !readOnly && isSettled && props.turnDiffs.length > 0;
+  const isEmpty = !historyPartial && !showsActivity && errors.length === 0 && artifacts.length === 0 && !showsDiffs;
+  const classes = [
+    "thread-message",
+    "thread-message-activity",
+    continuation && "thread-message-continuation",
+    isEmpty && "thread-message-plan-source-only",
+  ];
+  const [onlySource] = row.sourceMessageIDs.length === 1 ? row.sourceMessageIDs : [];
+  const clock = props.turnClock ?? row;
+
+  const activity = (
+    <ContinuousTurnActivity
+      status={turn.status}
+      completed={isSettled}
+      answerStarted={props.answerStarted}
+      consolidated={props.consolidated}
+      taskLabel={turn.taskLabel}
+      start={clock.start}
+      end={clock.end}
+      disclosurePolicy={props.disclosurePolicy}
+      onDisclosurePolicyChange={(policy) => actions.setDisclosurePolicy(props.disclosurePolicyKey, policy)}
+      liveStatus={mode === "doc" ? undefined : liveStatusText(progressModel)}
+      progressModel={progressModel}
+      progressScope={sessionID}
+      showLiveFallback={false}
+      currentStatusElsewhere={props.currentStatusElsewhere}
+      activeToolLabel={isSettled ? undefined : activeLabel}
+      thinkingLabel={thinkingLabel}
+      showLiveDuration={props.showLiveDuration}
+      publicSummary={
+        publicNarration.length > 0 &&
+        publicNarration.map((view) => {
+          const isSummary = view.id.startsWith(PUBLIC_PROGRESS_PREFIX);
+          return (
+            <div
+              key={`public:${view.id}`}
+              className={isSummary ? "turn-activity-synthetic-narration" : undefined}
+              data-testid={isSummary ? "subagent-public-progress" : undefined}
+              data-source-message-id={"part" in view ? view.part.messageID : undefined}
+            >
+              <ViewContent view={view} scope={scope} />
+            </div>
+          );
+        })
+      }
+    >
+      {items.length > 0 && (
+        <ProcessItems items={items} scope={scope} renderItem={mode === "doc" ? renderDocItem(scope) : undefined} />
+      )}
+    </ContinuousTurnActivity>
+  );
+
+  return (
+    <article
+      className={classes.filter(Boolean).join(" ")}
+      data-testid="thread-message"
+      data-live-activity-row={isSettled ? undefined : "true"}
+      data-message-id={onlySource ?? row.id}
+      data-presentation-row-id={row.id}
+      data-rendered-session-outcomes={props.outcomeKeys}
+      data-source-message-ids={row.sourceMessageIDs.join(" ")}
+    >
+      {historyPartial && (
+        <HistoryPartialNotice directory={directory} sessionID={sessionID} messageIDs={row.sourceMessageIDs} />
+      )}
+      {row.sourceMessageIDs.map((id) => (
+        <span key={id} hidden data-source-message-id={id} />
+      ))}
+      <div className="assistant-block" data-message-id={row.id}>
+        {showsActivity &&
+          (mode === "doc" ? (
+            <div
+              className={isSettled ? "doc-activity-summary-disclosure" : "doc-activity-live"}
+              data-testid={isSettled ? "doc-activity-summary" : "doc-activity-live"}
+            >
+              {activity}
+            </div>
+          ) : (
+            activity
+          ))}
+        <TranscriptErrorList errors={errors} mode={mode} />
+        <MessageArtifacts
+          artifacts={artifacts}
+          directory={directory}
+          onWorkspacePreview={(rawTarget) => actions.previewWorkspaceTarget({ rawTarget })}
+        />
+      </div>
+      {row.sourceMessageIDs.map((id) => (
+        <HistoricalQuestionGate
+          key={id}
+          directory={directory}
+          sessionID={sessionID}
+          messageID={id}
+          rowID={row.id}
+          readOnly={readOnly}
+        />
+      ))}
+      {showsDiffs && <TurnChangeSummary diffs={props.turnDiffs} turnID={row.turnID} />}
+    </article>
+  );
+}
+
+const renderDocItem = (scope: ProcessScope) => (item: ActivityItem) =>
+  item.kind === "internal-process" || item.kind === "background-output" ? (
+    <ProcessItem key={item.id} item={item} scope={scope} />
+  ) : (
+    <DocItem key={item.id} item={item} scope={scope} />
+  );
+
+/** What the engine says it does, unless it only says that it does something. */
+function liveStatusText(progress: ProgressModel | undefined): string | undefined {
+  if (!progress) return undefined;
+  const text = formatProgressStatus(progress, progress.signalAt);
+  return isGenericProgressText(text) && !looksLikeToolActivityText(text) ? undefined : text;
+}

@@ -1,0 +1,101 @@
+import { memo } from "react";
+import { useLocale } from "../../../i18n/useLocale";
+import { TranscriptErrorList } from "../../../thread/errors/TranscriptErrorList";
+import { parsePeerMessage } from "../../../thread/models/peerMessages";
+import { parseQuestionAnswerMessage } from "../../../thread/models/questionAnswers";
+import { isCompactionSummaryWithoutError } from "../../../thread/models/records";
+import { hasCompactionPart } from "../../timeline/rows";
+import { HistoryPartialNotice } from "../base/HistoryPartialNotice";
+import { countRowRender } from "../base/surroundings";
+import { AnswerRow } from "./AnswerRow";
+import { CompactionNoticeRow, CompactionProgressRow, CompactionRule } from "./CompactionRows";
+import { compareMessageRowProps, type MessageRowProps } from "./messageRowProps";
+import { PeerMessageRow } from "./PeerMessageRow";
+import { QuestionReplyRecord } from "./RecordRow";
+import { UserBubble } from "./UserBubble";
+
+/** One message of the conversation: a prompt, an answer, or a mark between them. */
+export const MessageRow = memo(
+  function MessageRow(props: MessageRowProps) {
+    const { surroundings, message, compactionPhase = "pending", compactionNotice, errors, turnFailed } = props;
+    useLocale();
+    countRowRender(surroundings.sessionID, message.id);
+    if (message.role === "user") return <UserRow {...props} />;
+    if (!isCompactionSummaryWithoutError(message)) return <AnswerRow {...props} />;
+    const shared = { messageID: message.id, phase: compactionPhase, errors, mode: surroundings.mode };
+    return compactionPhase === "working" ? (
+      <CompactionProgressRow {...shared} turnFailed={turnFailed} />
+    ) : (
+      <CompactionNoticeRow {...shared} notice={compactionNotice} />
+    );
+  },
+  (previous, next) => compareMessageRowProps(previous, next) === undefined,
+);
+
+function UserRow(props: MessageRowProps) {
+  const { surroundings, rowID, message, parts, errors, continuation, historyPartial, compactionPhase } = props;
+  const { directory, sessionID, mode } = surroundings;
+  const isCompaction = hasCompactionPart(parts);
+  const letter = isCompaction ? undefined : parsePeerMessage(parts);
+  const isSilent = continuation && !letter && !isCompaction;
+  const classes = ["thread-message", "thread-message-user", isSilent && "thread-message-synthetic-continuation"];
+  return (
+    <article
+      className={classes.filter(Boolean).join(" ")}
+      inert={isSilent}
+      data-testid="thread-message"
+      data-message-id={rowID}
+      data-source-message-ids={message.id}
+    >
+      <span hidden data-source-message-id={message.id} />
+      {isCompaction && <CompactionRule phase={compactionPhase ?? "pending"} />}
+      {letter && (
+        <PeerMessageRow value={letter} directory={directory} messageID={message.id} timestamp={message.time.created} />
+      )}
+      {!isCompaction && !letter && !isSilent && <UserContent {...props} />}
+      {historyPartial && !isCompaction && (
+        <HistoryPartialNotice directory={directory} sessionID={sessionID} messageIDs={[message.id]} />
+      )}
+      <TranscriptErrorList errors={errors} mode={mode} />
+    </article>
+  );
+}
+
+function UserContent({
+  surroundings,
+  message,
+  parts,
+  historyPartial,
+  editableLast,
+  copied,
+  copyError,
+}: MessageRowProps) {
+  const { directory, sessionID, readOnly, actions } = surroundings;
+  const reply = parseQuestionAnswerMessage(parts);
+  if (reply) {
+    return (
+      <QuestionReplyRecord
+        reply={reply}
+        messageID={message.id}
+        timestamp={message.time.created}
+        copied={copied}
+        copyError={copyError}
+        onCopy={actions.copyUserMessage}
+      />
+    );
+  }
+  return (
+    <UserBubble
+      directory={directory}
+      sessionID={sessionID}
+      message={message}
+      parts={parts}
+      readOnly={readOnly}
+      editableLast={editableLast}
+      historyPartial={historyPartial}
+      copied={copied}
+      copyError={copyError}
+      actions={actions}
+    />
+  );
+}

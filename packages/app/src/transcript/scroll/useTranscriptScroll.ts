@@ -1,0 +1,84 @@
+import {
+  type RefCallback,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
+import { loadSettings, onSettingsChange } from "../../state/settings";
+import { useLatest } from "../../ui/layers";
+import type { ReadingPosition } from "../rows/base/geometry";
+import {
+  createTranscriptScroller,
+  type DrawnRows,
+  type ScrollFacts,
+  type ScrollView,
+  type TranscriptScroller,
+} from "./following";
+
+export interface TranscriptScrollOptions extends ScrollFacts {
+  readonly sessionID: string;
+  readonly sequenceKey: string;
+  readonly restore: Extract<ReadingPosition, { kind: "anchor" }> | undefined;
+  readonly anchorsByBlock: boolean;
+  readonly loadOlder: () => void;
+  /** Called when the view goes. */
+  readonly onLeave: (scroller: TranscriptScroller) => void;
+}
+
+export interface TranscriptScroll extends ScrollView {
+  readonly containerRef: RefObject<HTMLDivElement | null>;
+  /** The `ref` of the element that scrolls. */
+  readonly attach: RefCallback<HTMLDivElement>;
+  readonly scroller: TranscriptScroller;
+  readonly drawn: DrawnRows;
+}
+
+export function useTranscriptScroll(options: TranscriptScrollOptions): TranscriptScroll {
+  const containerRef = useRef<HTMLDivElement>(null);
+  const latest = useLatest(options);
+  const [settings] = useState(() => ({ autoScroll: loadSettings().autoScroll }));
+  const [scroller] = useState(() =>
+    createTranscriptScroller({
+      sessionID: options.sessionID,
+      restore: options.restore,
+      anchorsByBlock: options.anchorsByBlock,
+      autoScroll: () => settings.autoScroll,
+      loadOlder: () => latest.current.loadOlder(),
+    }),
+  );
+  const view = useSyncExternalStore(scroller.view.subscribe, scroller.view.getSnapshot);
+  const drawn = scroller.drawnRows(options.rows, options.sequenceKey);
+
+  const attach = useCallback(
+    (container: HTMLDivElement | null) => {
+      if (!container) return;
+      containerRef.current = container;
+      const detach = scroller.attach(container);
+      return () => {
+        latest.current.onLeave(scroller);
+        detach();
+        containerRef.current = null;
+      };
+    },
+    [scroller, latest],
+  );
+
+  useLayoutEffect(() => {
+    scroller.commit(options, drawn);
+  });
+
+  useEffect(
+    () =>
+      onSettingsChange(() => {
+        const { autoScroll } = loadSettings();
+        if (settings.autoScroll && !autoScroll) scroller.stopFollowing();
+        settings.autoScroll = autoScroll;
+      }),
+    [scroller, settings],
+  );
+  return { ...view, containerRef, attach, scroller, drawn };
+}

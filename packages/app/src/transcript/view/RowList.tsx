@@ -1,0 +1,210 @@
+import type { TurnFileDiff } from "@ostrel/protocol/engine";
+import type { DisclosurePolicy } from "../../activity/model/items";
+import { hasSettledClock } from "../../activity/model/items";
+import { PendingUserMessage } from "../../prompts/queued/PendingUserMessage";
+import type { PendingItem } from "../../prompts/queued/queuedMessages";
+import type { CompletedGoalMarker } from "../../runtime/session-clients/completedGoals";
+import { renderedOutcomeMarker } from "../../session/lifecycle/readReceipt";
+import { sessionDiffFingerprint } from "../../session/titles/threadFrame";
+import type { PlacedError } from "../../session/turns/placement";
+import type { SendQueueEntry } from "../../state/sendQueueDocument";
+import { isCompactionSummaryWithoutError, isFinalAnswerMessage, partsOf } from "../../thread/models/records";
+import { perOwner } from "../../util/store";
+import { ActivityRow } from "../rows/activity/ActivityRow";
+import type { RowSurroundings } from "../rows/base/surroundings";
+import { MessageRow } from "../rows/message/MessageRow";
+import { type ActivityTurnRow, hasCompactionPart, type MessageRowRecord, type TranscriptRow } from "../timeline/rows";
+import type { ThreadModel } from "./useThreadModel";
+
+const NO_ERRORS: readonly PlacedError[] = [];
+const NO_DIFFS: readonly TurnFileDiff[] = [];
+const NO_GOALS: readonly CompletedGoalMarker[] = [];
+
+export interface RowListProps {
+  readonly model: ThreadModel;
+  readonly surroundings: RowSurroundings;
+  readonly workbench: boolean;
+  readonly rows: readonly TranscriptRow[];
+  /** The row whose actions stay in view. */
+  readonly pinnedRowID: string | undefined;
+  /** Sent prompts by message: they stand in its place until the engine shows it. */
+  readonly pendingByMessageID: ReadonlyMap<string, PendingItem>;
+  readonly onDismissPending: (item: SendQueueEntry) => void;
+  readonly policies: ReadonlyMap<string, DisclosurePolicy>;
+  /** Messages of which something isn't loaded. */
+  readonly isPartial: (messageID: string) => boolean;
+  readonly goalsByFooter: ReadonlyMap<string, readonly CompletedGoalMarker[]>;
+  readonly marks: {
+    readonly copiedMessageID: string | undefined;
+    readonly copyErrorMessageID: string | undefined;
+    readonly forkErrorMessageID: string | undefined;
+  };
+}
+
+/** Gives each row in the window just what it shows, so that a change elsewhere leaves it alone. */
+export function RowList(props: RowListProps) {
+  const { rows, pendingByMessageID, surroundings, onDismissPending } = props;
+  return rows.map((row) => {
+    if (row.kind === "activity-turn") return <TurnRow key={row.id} {...props} row={row} />;
+    const pending = row.message.role === "user" ? pendingByMessageID.get(row.message.id) : undefined;
+    if (!pending) return <SingleRow key={row.id} {...props} row={row} />;
+    return (
+      <PendingUserMessage
+        key={pendingKey(surroundings, pending)}
+        pending={pending}
+        rowID={row.id}
+        onDismiss={onDismissPending}
+      />
+    );
+  });
+}
+
+/** The same for a prompt before and after it has its place among the rows. */
+export function pendingKey({ directory, sessionID }: RowSurroundings, { item }: PendingItem): string {
+  return `${directory}:${sessionID}:${item.id}`;
+}
+
+const errorsFingerprint = perOwner((errors: readonly PlacedError[]) => JSON.stringify(errors));
+const diffsFingerprint = perOwner((diffs: readonly TurnFileDiff[]) => sessionDiffFingerprint(diffs));
+
+/** Which parts the row shows; its words come in through the revisions of its messages. */
+const shapeOfActivityRow = perOwner((row: ActivityTurnRow) =>
+  JSON.stringify([row.id, row.status, row.start, row.end, row.nodes.map((node) => node.part.id)]),
+);
+
+export function activityDisclosureKey(sessionID: string, row: ActivityTurnRow): string {
+  const key = `${sessionID}:${row.turnID}`;
+  return row.continuationID === undefined ? key : `${key}:${row.continuationID}`;
+}
+
+function TurnRow({
+  row,
+  model,
+  surroundings,
+  workbench,
+  policies,
+  isPartial,
+}: RowListProps & { row: ActivityTurnRow }) {
+  const { turnID, sourceMessageIDs } = row;
+  const { background, errors, timeline, activeTurnID, running } = model;
+  const { backgroundTurnContext: context, logicalActiveTurnID, taskOutcomes } = background;
+  const isLast = model.lastActivityRowByTurn.get(turnID) === row.id;
+  const isAfterBoundary = row.id.includes(":after-");
+  const isProgressRow = model.progressRowID === row.id;
+  const isGrouped = timeline.groupedTurnIDs.has(turnID);
+  const taskOutcome = isLast ? taskOutcomes.get(turnID) : undefined;
+  const placedErrors = errors.byRow.get(row.id) ?? NO_ERRORS;
+  const turnDiffs = (isLast && model.turnDiffsByTurn.get(turnID)) || NO_DIFFS;
+  const policyKey = activityDisclosureKey(surroundings.sessionID, row);
+  const { liveTodos } = model;
+  const ownTodos = liveTodos && sourceMessageIDs.includes(liveTodos.messageID) ? liveTodos : undefined;
+  const revisions = sourceMessageIDs.map(model.messageRevision);
+  const outcomes = row.messages.flatMap(
+    (message) => renderedOutcomeMarker(message, model.messageRevision(message.id)) ?? [],
+  );
+  const continuesWork =
+    isLast &&
+    running &&
+    context.continuationTurnID === turnID &&
+    (context.workflowContinuation || context.taskContinuations.size > 0);
+  return (
+    <ActivityRow
+      surroundings={surroundings}
+      row={row}
+      partsByMessageID={model.viewParts}
+      fingerprint={[shapeOfActivityRow(row), ownTodos?.fingerprint, ...revisions].join("\n")}
+      status={isLast ? model.rowStatus : undefined}
+      activeTurnID={isLast ? logicalActiveTurnID : undefined}
+      turnClock={!isLast || isAfterBoundary || isGrouped ? undefined : model.turnClocks.get(turnID)}
+      showLiveDuration={isLast && !running && (turnID !== activeTurnID || isProgressRow)}
+      progressModel={isProgressRow ? model.progressModel : undefined}
+      disclosurePolicy={policies.get(policyKey) ?? "auto"}
+      disclosurePolicyKey={policyKey}
+      turnHasFinalAnswer={errors.successfulTurnIDs.has(turnID)}
+      answerStarted={model.answerStartedTurnIDs.has(turnID) && !(turnID === logicalActiveTurnID && isProgressRow)}
+      foregroundReplyEnded={
+        background.backgroundActivity.state !== undefined && context.intentID === turnID && !taskOutcome?.pending
+      }
+      taskOutcome={taskOutcome}
+      taskSummarizing={continuesWork}
+      currentStatusElsewhere={running && turnID === logicalActiveTurnID}
+      continuation={isAfterBoundary || model.continuationTurnIDs.has(turnID)}
+      consolidated={isGrouped}
+      compactPublicNarration={!workbench}
+      historyPartial={sourceMessageIDs.some(isPartial)}
+      errors={placedErrors}
+      errorFingerprint={errorsFingerprint(placedErrors)}
+      sessionError={isLast && errors.failedTurnIDs.has(turnID)}
+      liveTodos={ownTodos}
+      turnDiffs={turnDiffs}
+      turnDiffFingerprint={diffsFingerprint(turnDiffs)}
+      outcomeKeys={outcomes.length > 0 ? JSON.stringify(outcomes) : undefined}
+    />
+  );
+}
+
+function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
+  const { row, model, surroundings, policies, marks, goalsByFooter } = props;
+  const { id: rowID, message } = row;
+  const { id } = message;
+  const { errors, footers, running, activeTurnID, liveTodos, turnClocks } = model;
+  const { sessionID } = surroundings;
+  const isUser = message.role === "user";
+  const turnID = isUser ? id : (message.parentID ?? id);
+  const isActive = !isUser && message.parentID !== undefined && message.parentID === activeTurnID;
+  const shownIDs = new Set(row.parts.map((part) => part.id));
+  const parts = partsOf(model.viewParts, id).filter((part) => shownIDs.has(part.id));
+  const isCompaction = hasCompactionPart(row.parts) || isCompactionSummaryWithoutError(message);
+  const phase = isCompaction ? (model.compaction.phases.get(id) ?? "pending") : undefined;
+  const ownTodos = liveTodos?.messageID === id ? liveTodos : undefined;
+  const placedErrors = errors.byRow.get(rowID) ?? NO_ERRORS;
+  const turnDiffs = model.turnDiffsByMessage.get(id) ?? NO_DIFFS;
+  const policyKey = `${sessionID}:${turnID}`;
+  const revision = model.messageRevision(id);
+  const isProgressRow = model.progressRowID === rowID;
+  const hasFullFooter = footers.footerMessageIDs.has(id);
+  return (
+    <MessageRow
+      surroundings={surroundings}
+      rowID={rowID}
+      message={message}
+      parts={parts}
+      fingerprint={[revision, parts.length, ownTodos?.fingerprint].join("\n")}
+      status={isActive ? model.rowStatus : undefined}
+      errors={placedErrors}
+      errorFingerprint={errorsFingerprint(placedErrors)}
+      turnFailed={errors.failedTurnIDs.has(turnID)}
+      historyPartial={props.isPartial(id)}
+      continuation={model.continuationTurnIDs.has(turnID)}
+      editableLast={isUser && id === model.latestTurnID}
+      tellsTurnTime={
+        hasFullFooter &&
+        hasSettledClock({
+          active: turnID === activeTurnID,
+          hasActivity: model.activityTurnIDs.has(turnID),
+          clock: turnClocks.get(turnID),
+        })
+      }
+      turnClock={turnClocks.get(turnID)}
+      compactionPhase={phase}
+      compactionNotice={model.notices.get(id)}
+      activeTurnID={isActive ? activeTurnID : undefined}
+      progressModel={isProgressRow ? model.progressModel : undefined}
+      showLiveDuration={!running && (isUser || !isActive || isProgressRow)}
+      footer={hasFullFooter ? "full" : isFinalAnswerMessage(message, parts) ? "copy" : undefined}
+      resultContinuation={footers.continuationMessageIDs.has(id)}
+      resultTurnID={footers.turnIDByMessageID.get(id)}
+      actionsPinned={rowID === props.pinnedRowID}
+      goalCompletions={goalsByFooter.get(id) ?? NO_GOALS}
+      outcomeKey={renderedOutcomeMarker(message, revision)}
+      liveTodos={ownTodos}
+      turnDiffs={turnDiffs}
+      turnDiffFingerprint={diffsFingerprint(turnDiffs)}
+      disclosurePolicy={policies.get(policyKey) ?? "auto"}
+      disclosurePolicyKey={policyKey}
+      copied={marks.copiedMessageID === id}
+      copyError={marks.copyErrorMessageID === id}
+      forkError={marks.forkErrorMessageID === id}
+    />
+  );
+}

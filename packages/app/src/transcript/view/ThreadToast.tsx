@@ -1,0 +1,19 @@
+import { useEffect } from "react";
+import { useLatest } from "../../ui/layers";
+import { Toast, ToastPlace } from "../../ui/Toast";
+
+const SHOWN_MS = 8000;
+
+/** Tells what can't stand at a message, since the message is gone. */
+export function ThreadToast({ text, onEnd }: { readonly text: string; readonly onEnd: () => void }) {
+  const end = useLatest(onEnd);
+  useEffect(() => {
+    const timer = setTimeout(() => end.current(), SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [end]);
+  return (
+    <ToastPlace>
+      <Toast error>{text}</Toast>
+    </ToastPlace>
+  );
+}

@@ -1,0 +1,214 @@
+import type { DisclosurePolicy } from "../../activity/model/items";
+import { translate, translateDynamic } from "../../i18n/translate";
+import { PendingPromptList } from "../../prompts/question-card/PendingPromptList";
+import { HistoricalQuestionGate } from "../../prompts/question-dock/HistoricalQuestions";
+import { PendingUserMessage } from "../../prompts/queued/PendingUserMessage";
+import { ResponseStatus } from "../../prompts/turn-status/ResponseStatus";
+import { RetryStatus } from "../../prompts/turn-status/RetryStatus";
+import { type ResponsePhase, resolveResponseStatus } from "../../prompts/turn-status/responsePhase";
+import {
+  type CompletedGoalMarker,
+  findCompletedGoalForMessage,
+  useCompletedGoals,
+} from "../../runtime/session-clients/completedGoals";
+import { TranscriptErrorList } from "../../thread/errors/TranscriptErrorList";
+import { Button } from "../../ui/Button";
+import { HistoryNotices, HydrationLoadingPlaceholder } from "../history/HistoryStates";
+import { useFirstVisiblePaint } from "../history/useFirstVisiblePaint";
+import { type HistoryLoading, useVisibleHistory } from "../history/useHistoryLoading";
+import { HistoryPartialNotice } from "../rows/base/HistoryPartialNotice";
+import type { RowSurroundings } from "../rows/base/surroundings";
+import type { TranscriptScroll } from "../scroll/useTranscriptScroll";
+import { pendingKey, RowList } from "./RowList";
+import type { MessageMarks } from "./useCopyAndFork";
+import type { HistoryGaps } from "./useHistoryGaps";
+import { useKeyed } from "./useKeyed";
+import type { PendingMessages } from "./usePendingMessages";
+import type { ThreadModel } from "./useThreadModel";
+
+const QUIET_PHASES: ReadonlySet<ResponsePhase> = new Set(["stopped", "completed", "ended"]);
+
+export interface TranscriptProps {
+  readonly model: ThreadModel;
+  readonly surroundings: RowSurroundings;
+  readonly workbench: boolean;
+  readonly workflowReadOnly: boolean;
+  readonly scroll: TranscriptScroll;
+  readonly history: HistoryLoading;
+  readonly gaps: HistoryGaps;
+  readonly pending: PendingMessages;
+  readonly policies: ReadonlyMap<string, DisclosurePolicy>;
+  readonly marks: MessageMarks;
+}
+
+/** The part of the view that scrolls: rows around the reader, room for the others, and what waits for the user. */
+export function Transcript(props: TranscriptProps) {
+  const { model, surroundings, workbench, workflowReadOnly, scroll, history, gaps, pending } = props;
+  const { directory, sessionID, mode } = surroundings;
+  const { hydrated, historyWindow, timeline, instance, running, errors, background } = model;
+  const { window, above, below } = scroll.drawn;
+  const rows = timeline.rows.slice(window.start, window.end);
+  const rowCount = timeline.rows.length + pending.trailing.length;
+  const visibleIDs = useVisibleHistory({
+    directory,
+    sessionID,
+    hydrated,
+    status: model.status,
+    window: historyWindow,
+    rows,
+    atStart: window.start === 0,
+    atEnd: window.end === timeline.rows.length,
+  });
+  const isPainted = useFirstVisiblePaint(scroll.containerRef, hydrated, rowCount);
+  const hydrationError = instance?.hydrationErrors[sessionID];
+  const goalsByFooter = useGoalCompletions(model, directory, sessionID);
+  const isWaiting = model.hasPendingPermissions || model.hasPendingQuestions;
+  const { backgroundActivity } = background;
+  const latestStart = model.turnClocks.get(background.logicalActiveTurnID ?? model.latestTurnID ?? "")?.start;
+  const hasUnknownHistory =
+    !hydrated || historyWindow.loading || historyWindow.hasOlder || historyWindow.incomplete === true;
+
+  const status = resolveResponseStatus({
+    busy: running,
+    retry: model.status === "retry",
+    stopping: model.stopping,
+    question: model.hasPendingQuestions,
+    approval: model.hasPendingPermissions,
+    outcome: model.outcome.outcome,
+    turnID: model.latestTurnID,
+    messages: model.viewMessages,
+    parts: model.viewParts,
+  });
+  // The line below the last answer has room for what one can do with it.
+  const isLineFree =
+    QUIET_PHASES.has(status.phase) &&
+    backgroundActivity.state === undefined &&
+    errors.currentUnbound.length === 0 &&
+    pending.trailing.length === 0;
+
+  return (
+    <div className="transcript-place">
+      {!isPainted && !(hydrationError && !hydrated) && <HydrationLoadingPlaceholder />}
+      <div
+        ref={scroll.attach}
+        className={running ? "transcript streaming-follow" : "transcript"}
+        data-testid="transcript"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: who reads with the keyboard must be able to scroll
+        tabIndex={0}
+      >
+        <div className="scroll-shadow" />
+        <HistoryNotices
+          hydrated={hydrated}
+          hydrationError={hydrationError}
+          window={historyWindow}
+          onRetryHydration={history.retryHydration}
+          onRetryHistory={history.retryHistory}
+        />
+        <div className="transcript-inner" hidden={!hydrated}>
+          <div
+            className="thread-spacer-top"
+            data-testid="thread-spacer-top"
+            aria-hidden="true"
+            style={{ height: above }}
+          />
+          {rows.length === 0 && (
+            <HistoryPartialNotice directory={directory} sessionID={sessionID} messageIDs={visibleIDs} />
+          )}
+          <RowList
+            model={model}
+            surroundings={surroundings}
+            workbench={workbench}
+            rows={rows}
+            pinnedRowID={isLineFree ? timeline.rows.at(-1)?.id : undefined}
+            pendingByMessageID={pending.inRows}
+            onDismissPending={pending.dismiss}
+            policies={props.policies}
+            isPartial={gaps.isPartial}
+            goalsByFooter={goalsByFooter}
+            marks={props.marks}
+          />
+          <div
+            className="thread-spacer-bottom"
+            data-testid="thread-spacer-bottom"
+            aria-hidden="true"
+            style={{ height: below }}
+            hidden={below === 0}
+          />
+          {pending.trailing.map((each) => (
+            <PendingUserMessage key={pendingKey(surroundings, each)} pending={each} onDismiss={pending.dismiss} />
+          ))}
+          <div className="thread-tail">
+            {!workbench && (
+              <RetryStatus directory={directory} sessionID={sessionID} recoveryNotice={errors.recoveryNotice} />
+            )}
+            {workflowReadOnly ? (
+              isWaiting && (
+                <p className="muted" role="status" data-testid="workflow-child-awaiting-approval">
+                  {translate("conversation.parentApproval")}
+                </p>
+              )
+            ) : (
+              <>
+                <HistoricalQuestionGate
+                  directory={directory}
+                  sessionID={sessionID}
+                  readOnly={surroundings.readOnly}
+                  deferUnloaded={hasUnknownHistory || gaps.hasDeferred}
+                />
+                <PendingPromptList sessionID={sessionID} mode={mode} directory={directory} dockQuestions={workbench} />
+              </>
+            )}
+            <div className="composer-notice-outlet" data-testid="composer-notice-outlet">
+              <TranscriptErrorList
+                errors={errors.currentUnbound}
+                mode={mode}
+                backgroundState={background.errorBackgroundState}
+              />
+            </div>
+            {!workbench && hydrated && rows.length === 0 && !gaps.hasDeferred && (
+              <p className="muted" data-testid="thread-compact-empty">
+                {translate("subagent.empty")}
+              </p>
+            )}
+            <ResponseStatus
+              {...status}
+              start={latestStart}
+              processVisible={running && model.activityTurnIDs.has(background.logicalActiveTurnID ?? "")}
+              backgroundState={backgroundActivity.state}
+              backgroundDetail={backgroundActivity.states
+                .map((state) => translateDynamic(`backgroundActivity.state.${state}`))
+                .join(" · ")}
+            />
+          </div>
+        </div>
+        {!scroll.pinned && (
+          <div className="jump-place">
+            <Button className="jump-latest" data-testid="jump-latest" onClick={scroll.scroller.jumpToLatest}>
+              ↓ {translate("thread.jumpToLatest")}
+            </Button>
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** A goal that is reached is marked at the answer that reached it. */
+function useGoalCompletions(
+  { structureKey, viewMessages, viewParts, footers }: ThreadModel,
+  directory: string,
+  sessionID: string,
+): ReadonlyMap<string, readonly CompletedGoalMarker[]> {
+  const goals = useCompletedGoals(directory, sessionID);
+  return useKeyed([structureKey, goals, footers], () => {
+    const footerOf = new Map([...footers.messageIDsByFooter].flatMap(([id, group]) => group.map((each) => [each, id])));
+    const byFooter = new Map<string, CompletedGoalMarker[]>();
+    for (const goal of goals) {
+      const marker = findCompletedGoalForMessage({ goal, messages: viewMessages, partsByMessageID: viewParts });
+      if (!marker) continue;
+      const id = footerOf.get(marker.messageID) ?? marker.messageID;
+      byFooter.set(id, [...(byFooter.get(id) ?? []), marker]);
+    }
+    return byFooter;
+  });
+}

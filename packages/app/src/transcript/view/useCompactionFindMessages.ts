@@ -1,0 +1,42 @@
+import { useLayoutEffect } from "react";
+import { translate } from "../../i18n/translate";
+import type { FindMessage } from "../../thread/find/findText";
+import { compactionNoticeText, compactionPhaseLabel } from "../../thread/models/compaction";
+import { isCompactionSummaryWithoutError } from "../../thread/models/records";
+import { hasCompactionPart } from "../timeline/rows";
+import type { ThreadModel } from "./useThreadModel";
+
+export type ReportFindMessages = (report: {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly messages: readonly FindMessage[];
+}) => void;
+
+/** Tells the host what the rows of compactions say, so that conversation find knows it too. */
+export function useCompactionFindMessages(
+  model: ThreadModel,
+  directory: string,
+  sessionID: string,
+  report: ReportFindMessages | undefined,
+): void {
+  const text = report ? JSON.stringify(findMessages(model)) : "[]";
+  useLayoutEffect(() => {
+    report?.({ directory, sessionID, messages: JSON.parse(text) });
+  }, [report, directory, sessionID, text]);
+  useLayoutEffect(() => () => report?.({ directory, sessionID, messages: [] }), [report, directory, sessionID]);
+}
+
+function findMessages({ timeline, compaction, notices, errors }: ThreadModel): FindMessage[] {
+  return timeline.rows.flatMap((row): FindMessage[] => {
+    if (row.kind !== "message") return [];
+    const { id, role, parentID = "" } = row.message;
+    const phase = compaction.phases.get(id) ?? "pending";
+    if (role === "user") return hasCompactionPart(row.parts) ? [{ id, role, text: compactionPhaseLabel(phase) }] : [];
+    if (!isCompactionSummaryWithoutError(row.message)) return [];
+    if (phase === "working") {
+      return errors.failedTurnIDs.has(parentID) ? [] : [{ id, role, text: translate("compaction.working") }];
+    }
+    const notice = notices.get(id) ?? { auto: false, noticeKey: "compaction.manualNotice" as const };
+    return [{ id, role, text: phase === "ready" ? compactionNoticeText(notice) : compactionPhaseLabel(phase) }];
+  });
+}

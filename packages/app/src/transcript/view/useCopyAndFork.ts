@@ -1,0 +1,103 @@
+import type { MessagePart } from "@ostrel/protocol/engine";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { footerCopyText } from "../../session/turns/footers";
+import { visibleTextOfParts } from "../../thread/models/revertPoint";
+import { useLatest } from "../../ui/layers";
+import type { ThreadModel } from "./useThreadModel";
+
+const COPIED_MARK_MS = 1400;
+
+export interface MessageMarks {
+  readonly copiedMessageID: string | undefined;
+  readonly copyErrorMessageID: string | undefined;
+  readonly forkErrorMessageID: string | undefined;
+}
+
+export interface CopyAndFork {
+  readonly marks: MessageMarks;
+  readonly isForking: boolean;
+  readonly copyUserMessage: (messageID: string, text: string) => void;
+  readonly copyAnswer: (messageID: string, parts: readonly MessagePart[]) => void;
+  readonly forkAnswer: (messageID: string) => void;
+}
+
+export function useCopyAndFork(input: {
+  readonly model: ThreadModel;
+  /** Something that would belong into the copy isn't loaded. */
+  readonly isPartial: (messageID: string) => boolean;
+  readonly onForkAnswer: ((messageID: string) => Promise<void>) | undefined;
+  readonly forkInFlight: boolean;
+}): CopyAndFork {
+  const latest = useLatest(input);
+  const [copied, setCopied] = useState<{ readonly id: string; readonly failed: boolean }>();
+  const [forkErrorMessageID, setForkError] = useState<string>();
+  const [isForking, setForking] = useState(false);
+  const copies = useRef(0);
+  const forks = useRef(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(
+    () => () => {
+      copies.current += 1;
+      clearTimeout(timer.current);
+    },
+    [],
+  );
+
+  const copyUserMessage = useCallback((id: string, text: string) => {
+    copies.current += 1;
+    const mine = copies.current;
+    setCopied(undefined);
+    const show = (failed: boolean) => {
+      // A later copy, or a view that is gone.
+      if (mine !== copies.current) return;
+      setCopied({ id, failed });
+      clearTimeout(timer.current);
+      if (!failed) timer.current = setTimeout(() => setCopied(undefined), COPIED_MARK_MS);
+    };
+    const writing = text === "" ? Promise.reject() : (navigator.clipboard?.writeText(text) ?? Promise.reject());
+    writing.then(
+      () => show(false),
+      () => show(true),
+    );
+  }, []);
+
+  const copyAnswer = useCallback(
+    (id: string, parts: readonly MessagePart[]) => {
+      const { model, isPartial } = latest.current;
+      const group = model.footers.messageIDsByFooter.get(id);
+      if ((group ?? [id]).some(isPartial)) return;
+      copyUserMessage(id, group ? footerCopyText(group, model.viewParts) : visibleTextOfParts(parts));
+    },
+    [latest, copyUserMessage],
+  );
+
+  const forkAnswer = useCallback(
+    async (id: string) => {
+      const { onForkAnswer, forkInFlight } = latest.current;
+      if (!onForkAnswer || forkInFlight || forks.current) return;
+      forks.current = true;
+      setForking(true);
+      setForkError(undefined);
+      try {
+        await onForkAnswer(id);
+      } catch {
+        setForkError(id);
+      }
+      forks.current = false;
+      setForking(false);
+    },
+    [latest],
+  );
+
+  return {
+    marks: {
+      copiedMessageID: copied?.failed === false ? copied.id : undefined,
+      copyErrorMessageID: copied?.failed ? copied.id : undefined,
+      forkErrorMessageID,
+    },
+    isForking,
+    copyUserMessage,
+    copyAnswer,
+    forkAnswer,
+  };
+}

@@ -1,0 +1,320 @@
+import type { MessageInfo, TodoItem } from "@ostrel/protocol/engine";
+import { useEffect, useReducer, useState, useSyncExternalStore } from "react";
+import { type TurnClock, turnClocksByUserMessage } from "../../activity/model/items";
+import type { ProgressModel } from "../../activity/model/wording";
+import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
+import { type BackgroundWork, useThreadBackgroundWork } from "../../prompts/background/useThreadBackgroundWork";
+import { requireRevisionTracker } from "../../runtime/core/services";
+import { type HistoryWindowState, useHistoryWindowState } from "../../runtime/history/historyWindows";
+import {
+  EMPTY_LIST,
+  EMPTY_RECORD,
+  useRuntime,
+  useSessionOutputsRevision,
+  useSessionStructureRevision,
+  useThreadContentRevision,
+} from "../../runtime/provider/hooks";
+import { useSessionActivity } from "../../runtime/session-clients/activityTracker";
+import type { EngineInstance } from "../../runtime/store/engineStore";
+import { useOwnedSessionQuestions } from "../../session/questions/ownership";
+import { errorHistoryVersion, readSessionErrorHistory, subscribeSessionErrorHistory } from "../../session/turns/errors";
+import { deriveTurnOutcome, type TurnOutcome } from "../../session/turns/outcome";
+import { buildTurnOwnership, type TurnOwnership } from "../../session/turns/ownership";
+import { useSessionQueue } from "../../state/sendQueue";
+import type { SendQueueEntry } from "../../state/sendQueueDocument";
+import { useStopRequestPending } from "../../state/stopRequests";
+import { type CompactionTurnPhases, compactionTurnPhases } from "../../thread/models/compaction";
+import { isDocumentArtifact } from "../../thread/models/deliverables";
+import { projectSessionOutputs } from "../../thread/models/outputs/outputs";
+import { isBlockingQuestion } from "../../thread/models/questions";
+import { latestUserMessageID, type PartsByMessage } from "../../thread/models/records";
+import {
+  getRevertMessageID,
+  messagesThroughRevertPoint,
+  visibleMessagesAtRevert,
+} from "../../thread/models/revertPoint";
+import { directorySessionKey, sessionToolCallKey } from "../../util/ids";
+import { useStickyTurnError } from "../timeline/errors";
+import { compactConversationMessages } from "../timeline/messages";
+import { PRESENTATION_GRACE_MS, type PresentationState, resolvePresentationRunning } from "../timeline/progress";
+import { type LiveTodoProjection, projectLiveTodos } from "../timeline/turnProjections";
+import { buildThreadRows, type ThreadRows } from "./threadRows";
+import { useKeyed } from "./useKeyed";
+
+export interface ThreadModelInput {
+  readonly directory: string;
+  readonly sessionID: string;
+  /** The window's main conversation: it alone has a composer, and may change things. */
+  readonly workbench: boolean;
+  readonly workflowReadOnly: boolean;
+  readonly fallbackUserPrompt: string | undefined;
+  /** Further texts of the host that tell of a change. */
+  readonly frameSnapshot: string | undefined;
+}
+
+export interface ThreadModel extends ThreadRows {
+  readonly instance: EngineInstance | undefined;
+  readonly hydrated: boolean;
+  readonly historyWindow: HistoryWindowState;
+  /** Changes with the messages, but not with streamed words. */
+  readonly structureKey: string;
+  messageRevision(messageID: string): string;
+  readonly revertMessageID: string | undefined;
+  readonly retractedMessageID: string | undefined;
+  /** In their order, up to the revert point. */
+  readonly visibleMessages: readonly MessageInfo[];
+  readonly viewMessages: readonly MessageInfo[];
+  readonly viewParts: PartsByMessage;
+  readonly ownership: TurnOwnership;
+  readonly turnClocks: ReadonlyMap<string, TurnClock>;
+  readonly latestTurnID: string | undefined;
+  readonly status: "idle" | "busy" | "retry";
+  readonly outcome: TurnOutcome;
+  /** The latest turn is shown as running; the engine may have been idle for a moment. */
+  readonly running: boolean;
+  readonly rowStatus: "idle" | "busy" | "retry";
+  readonly stopping: boolean;
+  readonly activeTurnID: string | undefined;
+  readonly progressModel: ProgressModel | undefined;
+  readonly background: BackgroundWork;
+  readonly compaction: CompactionTurnPhases;
+  readonly queuedItems: readonly SendQueueEntry[];
+  readonly hasPendingPermissions: boolean;
+  readonly hasPendingQuestions: boolean;
+  /** Tool calls that wait for the user. */
+  readonly waitingToolReferences: ReadonlySet<string>;
+  readonly liveTodos: LiveTodoProjection | undefined;
+  readonly planTodos: readonly TodoItem[];
+  readonly workspaceArtifacts: readonly string[];
+}
+
+/** All that the conversation shows, from the records of the engine. What hasn't changed stays the same object. */
+export function useThreadModel(input: ThreadModelInput): ThreadModel {
+  const { directory, sessionID, workbench, workflowReadOnly, fallbackUserPrompt, frameSnapshot } = input;
+  const runtime = useRuntime();
+  const contentRevision = useThreadContentRevision(directory, sessionID);
+  const structureRevision = useSessionStructureRevision(directory, sessionID);
+  const outputsRevision = useSessionOutputsRevision(directory, sessionID);
+  const tracker = requireRevisionTracker(runtime);
+  const epoch = tracker.contentCacheEpoch(runtime.store.version);
+  const contentKey = `${contentRevision}:${frameSnapshot}`;
+  const structureKey = `${structureRevision}:${epoch}`;
+
+  const instance = runtime.store.get().instances[directory];
+  const parts: PartsByMessage = instance?.parts ?? EMPTY_RECORD;
+  const sessionMessages: readonly MessageInfo[] = instance?.messages[sessionID] ?? EMPTY_LIST;
+  const revertMessageID = getRevertMessageID(instance?.sessions.find((session) => session.id === sessionID));
+  const retractedMessageID = useRetractedMessageID(directory, sessionID);
+  const historyWindow = useHistoryWindowState(directory, sessionID);
+  const queuedItems = useSessionQueue(directory, sessionID);
+  const stopping = useStopRequestPending(directory, sessionID);
+  const activity = useSessionActivity(directory, sessionID);
+
+  const messagesKey = [structureKey, sessionMessages, revertMessageID, retractedMessageID, fallbackUserPrompt];
+  const conversation = useKeyed(messagesKey, () => {
+    const visibleMessages = visibleMessagesAtRevert(sessionMessages, revertMessageID, retractedMessageID);
+    const compact = compactConversationMessages({
+      sessionID,
+      messages: visibleMessages,
+      partsByMessageID: parts,
+      fallbackUserPrompt: workbench ? undefined : fallbackUserPrompt,
+    });
+    return {
+      visibleMessages,
+      messagesThroughRevert: messagesThroughRevertPoint(sessionMessages, revertMessageID),
+      viewMessages: compact.messages,
+      viewParts: workflowPublicParts(compact.partsByMessageID, compact.messages, workflowReadOnly),
+      turnClocks: turnClocksByUserMessage(compact.messages),
+      ownership: buildTurnOwnership(compact.messages, compact.partsByMessageID),
+      latestTurnID: latestUserMessageID(compact.messages),
+    };
+  });
+  const { viewMessages, viewParts, ownership, latestTurnID } = conversation;
+
+  const status = instance?.statuses[sessionID]?.type ?? "idle";
+  const busy = status !== "idle";
+  const historyVersion = useSyncExternalStore(
+    (listener) => subscribeSessionErrorHistory(directory, sessionID, listener),
+    () => errorHistoryVersion(directory, sessionID),
+  );
+  const errorHistory = useKeyed([historyVersion], () => readSessionErrorHistory(directory, sessionID));
+  const derivedOutcome = useKeyed([contentKey, structureKey, latestTurnID, status, errorHistory], () =>
+    deriveTurnOutcome({
+      turnID: latestTurnID,
+      status,
+      messages: viewMessages,
+      parts: viewParts,
+      history: errorHistory,
+    }),
+  );
+  // Streamed words lead to the same outcome, and must not make the rows anew.
+  const outcome = useKeyed([JSON.stringify(derivedOutcome)], () => derivedOutcome);
+  const running = usePresentationRunning({ directory, sessionID, turnID: latestTurnID, busy, outcome });
+  const activeTurnID = running ? latestTurnID : undefined;
+  const recoveryInStatus = busy && activity.active && activity.retry?.recovery !== undefined;
+  const liveError = useStickyTurnError(directorySessionKey(directory, sessionID), instance?.errors[sessionID]);
+  const compaction = useKeyed([structureKey, status, stopping, outcome], () =>
+    compactionTurnPhases({
+      messages: viewMessages,
+      parts: viewParts,
+      status,
+      stopped: stopping,
+      failed: outcome.outcome === "failed",
+    }),
+  );
+
+  const permissions = instance?.permissions[sessionID] ?? EMPTY_LIST;
+  const ownedQuestions = useOwnedSessionQuestions(runtime, directory);
+  const questions = (ownedQuestions.get(sessionID) ?? EMPTY_LIST).filter(isBlockingQuestion);
+  const waitingCalls = [...permissions, ...questions].flatMap(({ sessionID: owner, tool }) =>
+    tool ? sessionToolCallKey({ sessionID: owner, ...tool }) : [],
+  );
+  const waitingToolReferences = useKeyed([waitingCalls.join("\n")], () => new Set(waitingCalls));
+
+  const background = useThreadBackgroundWork({
+    directory,
+    sessionID,
+    workbench,
+    messages: viewMessages,
+    parts: viewParts,
+    resultOwnership: ownership,
+    structureRevision: structureKey,
+    hydrated: instance?.hydrated[sessionID] === true,
+    status,
+    activeTurnID,
+    latestTurnID,
+    needsUserAction: permissions.length + questions.length > 0,
+  });
+
+  const storeTodos = instance?.todos[sessionID];
+  const liveTodos = useKeyed([structureKey, JSON.stringify(storeTodos)], () =>
+    projectLiveTodos({ sessionID, messages: viewMessages, parts: viewParts, liveTodos: storeTodos }),
+  );
+
+  const activityText = workflowReadOnly ? undefined : instance?.activity[sessionID];
+  // The moment of the last sign of life: silence after it is shown as waiting.
+  const signalAt = useKeyed([contentKey, activityText, status], () => Date.now());
+  const showsProgress = running && (!recoveryInStatus || stopping);
+  const progressModel = useKeyed([showsProgress, signalAt, activityText, status, stopping], () =>
+    showsProgress ? { signalAt, activity: activityText, retry: status === "retry", stopping } : undefined,
+  );
+
+  const rows = useKeyed(
+    [
+      conversation,
+      structureKey,
+      activeTurnID,
+      outcome,
+      errorHistory,
+      liveError,
+      recoveryInStatus,
+      busy,
+      background.pendingResultTurns,
+      background.verifiedFinalMessageIDs,
+    ],
+    () =>
+      buildThreadRows({
+        directory,
+        sessionID,
+        workbench,
+        messages: viewMessages,
+        parts: viewParts,
+        ownership,
+        turnClocks: conversation.turnClocks,
+        activeTurnID,
+        latestTurnID,
+        busy,
+        outcome,
+        errorHistory,
+        liveError,
+        recoveryInStatus,
+        pendingTurnIDs: background.pendingResultTurns,
+        verifiedFinalMessageIDs: background.verifiedFinalMessageIDs,
+      }),
+  );
+
+  const workspaceArtifacts = useKeyed([outputsRevision, structureRevision], () => {
+    if (!instance) return EMPTY_LIST;
+    const { summary } = projectSessionOutputs({
+      directory,
+      sessionID,
+      messages: conversation.messagesThroughRevert,
+      parts: instance.parts,
+      sessionDiff: revertMessageID ? EMPTY_LIST : (instance.sessionDiff[sessionID] ?? EMPTY_LIST),
+      shells: instance.shells,
+      revision: outputsRevision,
+    });
+    return summary.artifacts
+      .filter((artifact) => artifact.scope !== "external" && isDocumentArtifact(artifact))
+      .map(({ path }) => path);
+  });
+  const stableArtifacts = useKeyed([JSON.stringify(workspaceArtifacts)], () => workspaceArtifacts);
+
+  return {
+    ...rows,
+    ...conversation,
+    instance,
+    hydrated: instance?.hydrated[sessionID] === true,
+    historyWindow,
+    structureKey,
+    messageRevision: (id) => `${epoch}:${tracker.messageContentRevision(directory, sessionID, id)}`,
+    revertMessageID,
+    retractedMessageID,
+    status,
+    outcome,
+    running,
+    rowStatus: outcome.pausePresentation ? "idle" : running ? (status === "retry" ? "retry" : "busy") : status,
+    stopping,
+    activeTurnID,
+    progressModel,
+    background,
+    compaction,
+    queuedItems,
+    hasPendingPermissions: permissions.length > 0,
+    hasPendingQuestions: questions.length > 0,
+    waitingToolReferences,
+    liveTodos,
+    planTodos: liveTodos?.todos ?? EMPTY_LIST,
+    workspaceArtifacts: stableArtifacts,
+  };
+}
+
+/** In the transcript of a workflow's step, rows see nothing but what it shows. */
+export function workflowPublicParts(
+  parts: PartsByMessage,
+  messages: readonly MessageInfo[],
+  restricted: boolean,
+): PartsByMessage {
+  return restricted ? Object.fromEntries(messages.map(({ id }) => [id, parts[id]])) : parts;
+}
+
+/** Whether the turn counts as running: the engine may report idle for a moment between two steps. */
+function usePresentationRunning(input: {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly turnID: string | undefined;
+  readonly busy: boolean;
+  readonly outcome: TurnOutcome;
+}): boolean {
+  const { directory, sessionID, turnID, busy, outcome } = input;
+  const { hasLivePart, pausePresentation } = outcome;
+  const [memory] = useState<{ state?: PresentationState }>(() => ({}));
+  const [, renderAgain] = useReducer((count: number) => count + 1, 0);
+  const { running, state } = resolvePresentationRunning(memory.state, {
+    directory,
+    sessionID,
+    turnID,
+    busy,
+    hasLivePart,
+    pausePresentation,
+    error: outcome.outcome === "failed",
+  });
+  memory.state = state;
+  const { idleSince } = state;
+  useEffect(() => {
+    if (busy || hasLivePart || pausePresentation || idleSince === undefined) return;
+    const timer = setTimeout(renderAgain, Math.max(0, idleSince + PRESENTATION_GRACE_MS - Date.now()));
+    return () => clearTimeout(timer);
+  }, [busy, hasLivePart, pausePresentation, idleSince]);
+  return running;
+}

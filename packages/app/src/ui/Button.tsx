@@ -1,0 +1,43 @@
+import type { ComponentPropsWithRef } from "react";
+import "./Button.module.css";
+
+export interface ButtonProps extends ComponentPropsWithRef<"button"> {
+  tone?: "plain" | "primary" | "danger" | "quiet" | undefined;
+  size?: "s" | "m" | "l" | undefined;
+  /** A square button that holds nothing but an icon; it needs an `aria-label`. */
+  icon?: boolean | undefined;
+  pressed?: boolean | undefined;
+  /** Shows the ring and takes no more presses; the focus stays. */
+  busy?: boolean | undefined;
+  /** Why the button can't be pressed now. It stays in the tab order, so that everybody can learn the reason. */
+  disabledReason?: string | undefined;
+  /** Text of the tooltip, and the keys shown in it. */
+  tip?: string | undefined;
+  tipKeys?: string | undefined;
+}
+
+export function Button(props: ButtonProps) {
+  const { tone, size, icon, pressed, busy, disabledReason, tip, tipKeys, className, onClick, children, ...rest } =
+    props;
+  const blocked = busy === true || Boolean(disabledReason);
+  const classes = ["btn", tone !== "plain" && tone, size !== "m" && size, icon && "icon", className];
+  return (
+    <button
+      type="button"
+      {...rest}
+      className={classes.filter(Boolean).join(" ")}
+      aria-pressed={pressed ?? rest["aria-pressed"]}
+      aria-busy={busy || undefined}
+      aria-disabled={blocked || undefined}
+      data-tip={disabledReason || tip}
+      data-tip-keys={disabledReason ? undefined : tipKeys}
+      onClick={(event) => {
+        if (blocked) event.preventDefault();
+        else onClick?.(event);
+      }}
+    >
+      {busy && <span className="spin" aria-hidden="true" />}
+      {icon && busy ? null : children}
+    </button>
+  );
+}

@@ -1,0 +1,128 @@
+import { Check as CheckIcon } from "lucide-react";
+import type { ComponentPropsWithRef, ReactNode } from "react";
+import "./Choice.module.css";
+
+interface ToggleProps extends Omit<ComponentPropsWithRef<"button">, "onChange" | "children"> {
+  checked: boolean;
+  onChange: (checked: boolean) => void;
+  /** What is switched. Leave it out only with an `aria-labelledby`. */
+  label?: string | undefined;
+}
+
+export interface CheckProps extends ToggleProps {}
+export interface SwitchProps extends ToggleProps {}
+
+export interface RangeProps
+  extends Omit<ComponentPropsWithRef<"input">, "onChange" | "value" | "type" | "min" | "max" | "step"> {
+  value: number;
+  min: number;
+  max: number;
+  step?: number | undefined;
+  onChange: (value: number) => void;
+  label: string;
+  /** The value in words, for example "14 px". */
+  valueText?: string | undefined;
+}
+
+export interface SelectProps extends Omit<ComponentPropsWithRef<"select">, "onChange" | "value" | "multiple"> {
+  value: string;
+  onChange: (value: string) => void;
+  label: string;
+  options: readonly { value: string; label: string; disabled?: boolean | undefined; icon?: ReactNode }[];
+}
+
+/** A check box. */
+export function Check({ checked, onChange, label, className, ...rest }: CheckProps) {
+  return (
+    <button
+      type="button"
+      {...rest}
+      role="checkbox"
+      aria-checked={checked}
+      aria-label={label}
+      className={["check", className].filter(Boolean).join(" ")}
+      onClick={(event) => {
+        rest.onClick?.(event);
+        onChange(!checked);
+      }}
+    >
+      <CheckIcon className="i" />
+    </button>
+  );
+}
+
+/** A setting that is on or off at once. */
+export function Switch({ checked, onChange, label, className, ...rest }: SwitchProps) {
+  return (
+    <button
+      type="button"
+      {...rest}
+      role="switch"
+      aria-checked={checked}
+      aria-label={label}
+      className={["switch", className].filter(Boolean).join(" ")}
+      onClick={(event) => {
+        rest.onClick?.(event);
+        onChange(!checked);
+      }}
+    />
+  );
+}
+
+/** A slider. */
+export function Range({
+  value,
+  min,
+  max,
+  step = 1,
+  onChange,
+  label,
+  valueText,
+  className,
+  style,
+  ...rest
+}: RangeProps) {
+  const at = max > min ? ((value - min) / (max - min)) * 100 : 0;
+  return (
+    <input
+      {...rest}
+      type="range"
+      className={["range", className].filter(Boolean).join(" ")}
+      style={{ ...style, "--at": `${at}%` }}
+      value={value}
+      min={min}
+      max={max}
+      step={step}
+      aria-label={label}
+      aria-valuetext={valueText}
+      onChange={(event) => onChange(event.currentTarget.valueAsNumber)}
+    />
+  );
+}
+
+/** One of a few fixed values. */
+export function Select({ value, onChange, label, options, className, ...rest }: SelectProps) {
+  const chosen = options.find((option) => option.value === value);
+  return (
+    <select
+      {...rest}
+      className={["select", "field", className].filter(Boolean).join(" ")}
+      value={value}
+      aria-label={label}
+      onChange={(event) => onChange(event.currentTarget.value)}
+    >
+      {chosen?.icon !== undefined && (
+        // The browser copies the chosen row into it once; another text needs a new copy.
+        <button key={chosen.label} type="button">
+          <selectedcontent />
+        </button>
+      )}
+      {options.map((option) => (
+        <option key={option.value} value={option.value} disabled={option.disabled}>
+          {option.icon}
+          {option.label}
+        </option>
+      ))}
+    </select>
+  );
+}

@@ -1,0 +1,42 @@
+import { X } from "lucide-react";
+import { useRef } from "react";
+import { createPortal } from "react-dom";
+import { translate } from "../i18n/translate";
+import { useLocale } from "../i18n/useLocale";
+import { Button } from "./Button";
+import "./ImageLightbox.module.css";
+import { useFocusTrap } from "./layers";
+
+export interface ImageLightboxProps {
+  src: string;
+  name?: string | undefined;
+  onClose: () => void;
+}
+
+/** One image, large, above everything else. */
+export function ImageLightbox({ src, name, onClose }: ImageLightboxProps) {
+  useLocale();
+  const dialogRef = useRef<HTMLDivElement>(null);
+  const closeRef = useRef<HTMLButtonElement>(null);
+  useFocusTrap({ active: true, containerRef: dialogRef, initialFocusRef: closeRef, onClose });
+  const label = name || translate("message.imagePreviewFallback");
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes the dialog with Escape
+    <div
+      className="image-lightbox-backdrop"
+      data-shortcut-overlay="true"
+      onMouseDown={(event) => {
+        if (event.target === event.currentTarget) onClose();
+      }}
+    >
+      <div ref={dialogRef} className="image-lightbox" role="dialog" aria-modal="true" aria-label={label}>
+        <Button ref={closeRef} icon size="l" aria-label={translate("message.imagePreviewClose")} onClick={onClose}>
+          <X className="i" />
+        </Button>
+        <img src={src} alt={label} />
+        <p>{label}</p>
+      </div>
+    </div>,
+    document.body,
+  );
+}

@@ -1,0 +1,172 @@
+import {
+  type ComponentPropsWithRef,
+  createContext,
+  type KeyboardEvent,
+  type ReactNode,
+  use,
+  useEffect,
+  useRef,
+} from "react";
+import "./List.module.css";
+import "./Menu.module.css";
+import {
+  type ElementRef,
+  isComposingKey,
+  type LayerAlign,
+  type LayerSide,
+  useAnchoredLayer,
+  useDismissibleLayer,
+  useLatest,
+} from "./layers";
+
+export interface MenuProps extends Omit<ComponentPropsWithRef<"div">, "ref"> {
+  label: string;
+  onClose: () => void;
+  /** The button that opened the menu: it stands beside it and gets the focus back. */
+  triggerRef?: ElementRef | undefined;
+  /** Opens at a point instead, for context menus. */
+  point?: { x: number; y: number } | undefined;
+  side?: LayerSide | undefined;
+  align?: LayerAlign | undefined;
+}
+
+export interface MenuItemProps extends Omit<ComponentPropsWithRef<"button">, "onSelect" | "onClick"> {
+  icon?: ReactNode;
+  /** A second line, muted. */
+  hint?: ReactNode;
+  keys?: string | undefined;
+  danger?: boolean | undefined;
+  /** Why the row can't be chosen now; it stays in the menu and says so. */
+  disabledReason?: string | undefined;
+  /** Set for a row that is one of several choices. */
+  checked?: boolean | undefined;
+  onSelect?: (() => void) | undefined;
+}
+
+const MenuContext = createContext<(act?: () => void) => void>((act) => act?.());
+
+const ITEM_SELECTOR = '[role^="menuitem"]';
+
+function enabledItems(menu: HTMLElement): HTMLElement[] {
+  return [...menu.querySelectorAll<HTMLElement>(ITEM_SELECTOR)].filter(
+    (item) => item.getAttribute("aria-disabled") !== "true" && !item.hasAttribute("disabled"),
+  );
+}
+
+/** The keys inside a menu: arrows wrap, Home and End. Answers whether the key was taken. */
+export function moveMenuFocus(menu: HTMLElement, key: string): boolean {
+  if (!["ArrowDown", "ArrowUp", "Home", "End"].includes(key)) return false;
+  const items = enabledItems(menu);
+  const current = items.findIndex((item) => item.matches(":focus"));
+  const last = items.length - 1;
+  const next =
+    key === "Home"
+      ? 0
+      : key === "End"
+        ? last
+        : key === "ArrowDown"
+          ? (current + 1) % items.length
+          : current > 0
+            ? current - 1
+            : last;
+  items[next]?.focus();
+  return true;
+}
+
+/** An open menu. Mount it while it is open; it closes through `onClose`. */
+export function Menu(props: MenuProps) {
+  const { label, onClose, triggerRef, point, side, align, className, children, onKeyDown, ...rest } = props;
+  const menuRef = useRef<HTMLDivElement>(null);
+  const close = useLatest(onClose);
+  useAnchoredLayer({ open: true, layerRef: menuRef, anchorRef: triggerRef, point, side, align });
+  useDismissibleLayer({ open: true, layerRef: menuRef, triggerRef, onDismiss: onClose });
+
+  useEffect(() => {
+    const menu = menuRef.current;
+    if (!menu) return;
+    const previous = document.activeElement;
+    const items = enabledItems(menu);
+    const current = items.find((item) => item.getAttribute("aria-checked") === "true" || item.ariaCurrent === "true");
+    (current ?? items[0] ?? menu).focus({ preventScroll: true });
+    return () => {
+      // A context menu has no trigger: the focus goes back to where it was, unless somebody has taken it.
+      const lost = document.activeElement === document.body || menu.contains(document.activeElement);
+      if (lost && previous instanceof HTMLElement && previous.isConnected) previous.focus({ preventScroll: true });
+    };
+  }, []);
+
+  const choose = useRef((act?: () => void) => {
+    const trigger = triggerRef?.current;
+    close.current();
+    trigger?.focus();
+    act?.();
+  });
+
+  const handleKey = (event: KeyboardEvent<HTMLDivElement>): void => {
+    onKeyDown?.(event);
+    if (event.defaultPrevented || isComposingKey(event.nativeEvent)) return;
+    if (event.key === "Tab") {
+      // The focus moves on from the trigger.
+      triggerRef?.current?.focus();
+      onClose();
+    } else if (moveMenuFocus(event.currentTarget, event.key)) {
+      event.preventDefault();
+    }
+  };
+
+  return (
+    <MenuContext value={choose.current}>
+      <div
+        {...rest}
+        ref={menuRef}
+        popover="manual"
+        role="menu"
+        tabIndex={-1}
+        aria-label={label}
+        data-shortcut-overlay="true"
+        className={["menu", className].filter(Boolean).join(" ")}
+        onKeyDown={handleKey}
+        // A menu may stand inside a row that is a button itself.
+        onClick={(event) => event.stopPropagation()}
+      >
+        {children}
+      </div>
+    </MenuContext>
+  );
+}
+
+/** A row of a menu: closes the menu, gives the focus back, then acts. */
+export function MenuItem(props: MenuItemProps) {
+  const { icon, hint, keys, danger, disabledReason, checked, onSelect, disabled, className, children, ...rest } = props;
+  const choose = use(MenuContext);
+  const blocked = disabled === true || Boolean(disabledReason);
+  const note = disabledReason ?? hint;
+  return (
+    <button
+      type="button"
+      {...rest}
+      {...(checked === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": checked })}
+      tabIndex={-1}
+      aria-disabled={blocked || undefined}
+      className={["item", danger && "danger", className].filter(Boolean).join(" ")}
+      onClick={() => {
+        if (!blocked) choose(onSelect);
+      }}
+    >
+      {icon}
+      <span className="grow">
+        {children}
+        {note && <span className="hint">{note}</span>}
+      </span>
+      {keys && <kbd>{keys}</kbd>}
+    </button>
+  );
+}
+
+export function MenuHead({ children }: { children: ReactNode }) {
+  return <div className="head">{children}</div>;
+}
+
+export function MenuLine() {
+  return <hr />;
+}

@@ -1,0 +1,151 @@
+import { useId, useLayoutEffect, useRef } from "react";
+import "./brand.module.css";
+import markGlyph from "./mark-glyph.svg";
+import markStar from "./mark-star.svg";
+import { ORBIT_PERIOD_MS, SHEEN_GRADIENT_STOPS, SHEEN_TIMING } from "./orbit";
+import { createOrbitAnimationController, type OrbitAnimationController } from "./orbitController";
+import ringMaterial from "./ring-material.svg";
+import { RING_CARRIER } from "./ringCarrier";
+import { BRAND_MARK_VIEW_BOX, BRAND_RING_GEOMETRY, type GradientStop } from "./ringGeometry";
+import { IDENTITY_POSE, planeMatrixForPose, RING_PATHS } from "./ringPaths";
+
+export interface BrandMarkProps {
+  size: number;
+  /** Turns the ring around the star: the busy sign of a whole view. */
+  busy?: boolean | undefined;
+  /** Freezes the frame that is shown. */
+  paused?: boolean | undefined;
+  /** Plays the arrival once. */
+  intro?: boolean | undefined;
+  className?: string | undefined;
+  /** Its accessible name; without it the mark is hidden from screen readers. */
+  title?: string | undefined;
+}
+
+type Side = "far" | "near";
+
+const { palette, starTexture } = BRAND_RING_GEOMETRY;
+const [viewX = 0, viewY = 0, viewWidth = 0, viewHeight = 0] = BRAND_MARK_VIEW_BOX.split(" ").map(Number);
+const VIEW_RECT = { x: viewX, y: viewY, width: viewWidth, height: viewHeight };
+const SQUARE = { x: 0, y: 0, width: 1024, height: 1024 };
+const REST_MATRIX = `matrix(${planeMatrixForPose(IDENTITY_POSE).join(" ")})`;
+const WIDTH_PROBES = JSON.stringify(RING_PATHS.widthProbes);
+
+function GradientStops({ stops }: { stops: readonly GradientStop[] }) {
+  return stops.map(({ offset, color, opacity }) => (
+    <stop key={offset} offset={offset} stopColor={color} stopOpacity={opacity} />
+  ));
+}
+
+function DepthMask({ id, side }: { id: string; side: Side }) {
+  const [ground, clip] = side === "far" ? ["#fff", "#000"] : ["#000", "#fff"];
+  return (
+    <mask id={id} {...SQUARE} maskUnits="userSpaceOnUse" style={{ maskType: "luminance" }} colorInterpolation="sRGB">
+      <rect {...SQUARE} fill={ground} />
+      <path d={RING_PATHS.nearClip} fill={clip} data-orbit-depth-clip={side} />
+    </mask>
+  );
+}
+
+function RingLayers({ id, side }: { id: string; side: Side }) {
+  return (
+    <g clipPath={`url(#${id}-opening)`} data-orbit-moving-ring={side} data-orbit-base="continuous">
+      <path d={RING_PATHS.sidewall} fill={`url(#${id}-sidewall)`} data-orbit-layer={`${side}-sidewall`} />
+      <g clipPath={`url(#${id}-face)`} data-orbit-layer={`${side}-face`}>
+        <image {...SQUARE} href={ringMaterial} preserveAspectRatio="none" data-orbit-material-image="" />
+      </g>
+      <path d={RING_PATHS.edge} fill={`url(#${id}-edge)`} data-orbit-layer={`${side}-edge`} />
+      <g opacity="0" style={{ display: "none" }} data-orbit-sheen={side}>
+        <path d={RING_PATHS.face} fill={`url(#${id}-sheen)`} data-orbit-sheen-face="" />
+      </g>
+    </g>
+  );
+}
+
+/** The logo: a star in an open ring. While busy, the ring's visible part travels around the star. */
+export function BrandMark({ size, busy = false, paused = false, intro = false, className, title }: BrandMarkProps) {
+  const rootRef = useRef<SVGSVGElement>(null);
+  const controllerRef = useRef<OrbitAnimationController>(undefined);
+  const id = `brand-orbit-${useId().replace(/[^\w-]/g, "")}`;
+
+  useLayoutEffect(() => {
+    const root = rootRef.current;
+    if (!root) return;
+    const controller = createOrbitAnimationController(root);
+    controllerRef.current = controller;
+    return () => controller.dispose();
+  }, []);
+  useLayoutEffect(() => {
+    controllerRef.current?.setPaused(paused);
+    controllerRef.current?.setActive(busy);
+  }, [busy, paused]);
+
+  return (
+    // biome-ignore lint/a11y/noSvgWithoutTitle: without a title the mark is an ornament
+    <svg
+      ref={rootRef}
+      className={["brand-mark", intro && "brand-mark-intro", className].filter(Boolean).join(" ")}
+      width={size}
+      height={size}
+      viewBox={BRAND_MARK_VIEW_BOX}
+      role={title ? "img" : undefined}
+      aria-labelledby={title ? `${id}-title` : undefined}
+      aria-hidden={title ? undefined : true}
+      focusable="false"
+      data-orbit-state="idle"
+      data-orbit-busy={busy}
+      data-orbit-carrier-center={RING_CARRIER.projectedCenter.join(" ")}
+      data-orbit-carrier-basis={RING_CARRIER.projectedBasis.join(" ")}
+      data-orbit-carrier-period={ORBIT_PERIOD_MS}
+      data-orbit-sheen-period={SHEEN_TIMING.period}
+      data-orbit-near-width={RING_PATHS.nearWidth}
+      data-orbit-far-width={RING_PATHS.farWidth}
+      data-orbit-width-probes={WIDTH_PROBES}
+    >
+      {title && <title id={`${id}-title`}>{title}</title>}
+      <defs>
+        <linearGradient
+          id={`${id}-sheen`}
+          gradientUnits="userSpaceOnUse"
+          x1={-SHEEN_TIMING.halfWidth}
+          y1={0}
+          x2={SHEEN_TIMING.halfWidth}
+          y2={0}
+          gradientTransform="translate(-512 512) rotate(17)"
+          data-orbit-sheen-gradient=""
+        >
+          <GradientStops stops={SHEEN_GRADIENT_STOPS} />
+        </linearGradient>
+        <linearGradient id={`${id}-sidewall`} gradientUnits="userSpaceOnUse" {...palette.sidewallAttrs}>
+          <GradientStops stops={palette.sidewall} />
+        </linearGradient>
+        <linearGradient id={`${id}-edge`} gradientUnits="userSpaceOnUse" {...palette.edgeAttrs}>
+          <GradientStops stops={palette.edge} />
+        </linearGradient>
+        <clipPath id={`${id}-face`}>
+          <path d={RING_PATHS.face} data-orbit-face-shape="" />
+        </clipPath>
+        <clipPath id={`${id}-opening`}>
+          <path d={RING_PATHS.opening} transform={REST_MATRIX} data-orbit-plane="opening" data-orbit-opening-path="" />
+        </clipPath>
+        <DepthMask id={`${id}-far`} side="far" />
+        <DepthMask id={`${id}-near`} side="near" />
+      </defs>
+      <g data-orbit-composition="">
+        <image {...VIEW_RECT} href={markGlyph} preserveAspectRatio="xMidYMid meet" data-orbit-master="" />
+        <g className="brand-mark-live" style={{ display: "none" }} data-orbit-live="">
+          <g style={{ isolation: "isolate" }} data-orbit-depth-composition="premultiplied">
+            <g mask={`url(#${id}-far)`} data-orbit-depth-scene="far">
+              <RingLayers id={id} side="far" />
+              <image {...VIEW_RECT} {...starTexture} href={markStar} data-orbit-star="" />
+            </g>
+            <g mask={`url(#${id}-near)`} style={{ mixBlendMode: "plus-lighter" }} data-orbit-depth-scene="near">
+              <image {...VIEW_RECT} {...starTexture} href={markStar} data-orbit-star-counterpart="" />
+              <RingLayers id={id} side="near" />
+            </g>
+          </g>
+        </g>
+      </g>
+    </svg>
+  );
+}

@@ -1,0 +1,51 @@
+export type FrameCallback = (frameTime: number) => void;
+
+const callbacks = new Set<FrameCallback>();
+let pending: number | undefined;
+
+function runFrame(frameTime: number): void {
+  pending = undefined;
+  for (const callback of [...callbacks]) {
+    if (!callbacks.has(callback)) continue;
+    try {
+      callback(frameTime);
+    } catch (error) {
+      callbacks.delete(callback);
+      console.error("Orvane logo animation subscriber failed", error);
+    }
+  }
+  requestFrame();
+}
+
+function requestFrame(): void {
+  if (callbacks.size > 0 && pending === undefined) pending = requestAnimationFrame(runFrame);
+}
+
+/** One frame loop for all marks of a page; it stands still while nobody listens. */
+export function subscribeAnimationFrames(callback: FrameCallback): () => void {
+  callbacks.add(callback);
+  requestFrame();
+  return () => {
+    callbacks.delete(callback);
+    if (callbacks.size > 0 || pending === undefined) return;
+    cancelAnimationFrame(pending);
+    pending = undefined;
+  };
+}
+
+const pictures = new Map<string, Promise<void>>();
+
+/** Loads a picture of the mark once for the life of the page. */
+export function loadBrandPicture(address: string): Promise<void> {
+  let loaded = pictures.get(address);
+  if (!loaded) {
+    loaded = new Promise<void>((resolve, reject) => {
+      const picture = new Image();
+      picture.onload = () => resolve();
+      picture.onerror = () => reject(new Error("Could not load a brand motion asset"));
+      picture.src = address;
+    });
+    pictures.set(address, loaded);
+  }
+  return loaded;
+}

@@ -1,0 +1,108 @@
+import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+
+const MIN_SECOND_STEP_MS = 50;
+
+/** The time, once a second while enabled and the page is visible; the steps fall on whole seconds since `since`. */
+export function useSecondClock(enabled: boolean, since?: number): number {
+  const [now, setNow] = useState(() => Date.now());
+  useEffect(() => {
+    if (!enabled) return;
+    let timer: ReturnType<typeof setTimeout>;
+    const read = (): void => {
+      if (!document.hidden) setNow(Date.now());
+    };
+    read();
+    const elapsed = Math.max(0, Date.now() - (since ?? 0));
+    timer = setTimeout(
+      () => {
+        read();
+        timer = setInterval(read, 1000);
+      },
+      Math.max(MIN_SECOND_STEP_MS, 1000 - (elapsed % 1000)),
+    );
+    document.addEventListener("visibilitychange", read);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener("visibilitychange", read);
+    };
+  }, [enabled, since]);
+  return now;
+}
+
+export interface ElementSize {
+  width: number;
+  height: number;
+}
+
+/** Size of an element's content box; nothing before the first measurement. */
+export function useElementSize(ref: RefObject<Element | null>): ElementSize | undefined {
+  const [size, setSize] = useState<ElementSize>();
+  useEffect(() => {
+    const element = ref.current;
+    if (!element) return;
+    const sizes = new ResizeObserver(([entry]) => {
+      if (!entry) return;
+      const { width, height } = entry.contentRect;
+      setSize((last) => (last?.width === width && last.height === height ? last : { width, height }));
+    });
+    sizes.observe(element);
+    return () => sizes.disconnect();
+  }, [ref]);
+  return size;
+}
+
+/** Whether any part of an element is on screen; `margin` counts what is nearly there, such as "200px". */
+export function useIsVisible(ref: RefObject<Element | null>, margin = "0px"): boolean {
+  const [visible, setVisible] = useState(false);
+  useEffect(() => {
+    const element = ref.current;
+    if (!element) return;
+    const sights = new IntersectionObserver((entries) => setVisible(entries.at(-1)?.isIntersecting === true), {
+      rootMargin: margin,
+    });
+    sights.observe(element);
+    return () => sights.disconnect();
+  }, [ref, margin]);
+  return visible;
+}
+
+export type CopyState = "idle" | "copied" | "failed";
+
+export interface CopyMark {
+  state: CopyState;
+  copy: (text: string) => Promise<boolean>;
+}
+
+/** Copies texts and remembers for a moment that it worked. A failure stays until the next try. */
+export function useCopyMark(shownMs = 1400): CopyMark {
+  const [state, setState] = useState<CopyState>("idle");
+  const latest = useRef(0);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(
+    () => () => {
+      latest.current += 1;
+      clearTimeout(timer.current);
+    },
+    [],
+  );
+  const copy = useCallback(
+    async (text: string): Promise<boolean> => {
+      latest.current += 1;
+      const mine = latest.current;
+      let copied = true;
+      try {
+        await navigator.clipboard.writeText(text);
+      } catch {
+        // No permission, or the window has lost the focus: the caller shows it.
+        copied = false;
+      }
+      if (mine !== latest.current) return copied;
+      clearTimeout(timer.current);
+      setState(copied ? "copied" : "failed");
+      if (copied) timer.current = setTimeout(() => setState("idle"), shownMs);
+      return copied;
+    },
+    [shownMs],
+  );
+  return { state, copy };
+}

@@ -1,0 +1,253 @@
+import { type ReactNode, useState } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import "./tokens.css";
+import "./base.css";
+import Layers from "../../gallery/pages/Layers";
+import { Splitter } from "./Splitter";
+import { Tab, TabList } from "./Tabs";
+import { Tooltips } from "./Tooltip";
+
+let host: HTMLElement;
+let root: Root;
+
+beforeEach(() => {
+  host = document.createElement("div");
+  document.body.append(host);
+  root = createRoot(host);
+});
+
+afterEach(() => {
+  root.unmount();
+  host.remove();
+});
+
+async function show(view: ReactNode): Promise<void> {
+  root.render(view);
+  await expect.poll(() => host.childElementCount).toBeGreaterThan(0);
+}
+
+const find = (id: string): HTMLElement | null => document.querySelector(`[data-testid="${id}"]`);
+const get = (id: string): HTMLElement => {
+  const element = find(id);
+  if (!element) throw new Error(`nothing with the test id ${id}`);
+  return element;
+};
+const focused = (): string => {
+  const element = document.activeElement;
+  return element?.getAttribute("data-testid") ?? element?.getAttribute("aria-label") ?? element?.textContent ?? "";
+};
+const press = (keys: string): Promise<void> => userEvent.keyboard(keys);
+const pressWhileComposing = (key: string): void => {
+  document.activeElement?.dispatchEvent(
+    new KeyboardEvent("keydown", { key, isComposing: true, bubbles: true, cancelable: true }),
+  );
+};
+
+test("a menu takes the arrows, passes over disabled rows and gives the focus back before it acts", async () => {
+  await show(<Layers />);
+  get("menu-open").focus();
+  await press("{Enter}");
+  await expect.poll(focused).toBe("重命名");
+  await press("{ArrowDown}");
+  expect(focused()).toBe("删除");
+  await press("{ArrowDown}");
+  expect(focused()).toBe("重命名");
+  await press("{End}");
+  expect(focused()).toBe("删除");
+  pressWhileComposing("ArrowUp");
+  pressWhileComposing("Escape");
+  expect(focused()).toBe("删除");
+  await press("{Enter}");
+  expect(focused()).toBe("menu-open");
+  expect(get("last-action").textContent).toBe("delete");
+  expect(document.querySelector('[role="menu"]')).toBeNull();
+});
+
+test("Tab closes a menu and leads on from its button", async () => {
+  await show(<Layers />);
+  get("menu-open").focus();
+  await press("{Enter}");
+  await expect.poll(focused).toBe("重命名");
+  await press("{Tab}");
+  expect(document.querySelector('[role="menu"]')).toBeNull();
+  expect(focused()).toBe("dialog-open");
+});
+
+test("Escape closes nested layers one by one, and each gives the focus back", async () => {
+  await show(<Layers />);
+  get("dialog-open").focus();
+  await press("{Enter}");
+  await expect.poll(focused).toBe("名称");
+  // The menu inside the dialog first, then a dialog above it, then the dialog itself.
+  await press("{Tab}");
+  expect(focused()).toBe("menu-open");
+  await press("{Enter}");
+  await expect.poll(focused).toBe("重命名");
+  await press("{Escape}");
+  expect(focused()).toBe("menu-open");
+  await press("{Tab}");
+  expect(focused()).toBe("dialog-inner-open");
+  await press("{Enter}");
+  await expect.poll(focused).toBe("取消");
+  await press("{Tab}");
+  expect(focused()).toBe("取消");
+  await press("{Escape}");
+  expect(find("dialog-inner")).toBeNull();
+  expect(focused()).toBe("dialog-inner-open");
+  pressWhileComposing("Escape");
+  expect(find("dialog")).not.toBeNull();
+  await press("{Escape}");
+  expect(find("dialog")).toBeNull();
+  expect(focused()).toBe("dialog-open");
+});
+
+test("Tab never leaves a dialog; a press that started inside doesn't close it", async () => {
+  await show(<Layers />);
+  get("dialog-open").focus();
+  await press("{Enter}");
+  await expect.poll(focused).toBe("名称");
+  const seen = new Set<string>();
+  for (let step = 0; step < 6; step += 1) {
+    await press("{Tab}");
+    expect(get("dialog").contains(document.activeElement)).toBe(true);
+    seen.add(focused());
+  }
+  expect(seen.size).toBe(5);
+  const ground = get("dialog").parentElement;
+  get("dialog").dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  ground?.dispatchEvent(new MouseEvent("click", { bubbles: true }));
+  expect(find("dialog")).not.toBeNull();
+  ground?.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  ground?.dispatchEvent(new MouseEvent("click", { bubbles: true }));
+  await expect.poll(() => find("dialog")).toBeNull();
+});
+
+test("a list box moves its marked row while the focus stays in the field", async () => {
+  await show(<Layers />);
+  get("popover-open").focus();
+  await press("{Enter}");
+  await expect.poll(focused).toBe("筛选模型");
+  const marked = (): string | undefined => {
+    const id = document.activeElement?.getAttribute("aria-activedescendant");
+    return id ? (document.getElementById(id)?.textContent ?? undefined) : undefined;
+  };
+  expect(marked()).toBe("lyra-2");
+  await press("{ArrowDown}{ArrowDown}");
+  expect(marked()).toBe("altair-3");
+  await press("mini");
+  expect(marked()).toBe("lyra-2-mini");
+  await press("{Escape}");
+  expect(find("popover")).toBeNull();
+  expect(focused()).toBe("popover-open");
+});
+
+function SomeTabs({ kind, onClose }: { kind: "dock" | "project"; onClose: () => void }) {
+  const [value, setValue] = useState("b");
+  return (
+    <>
+      <TabList label="tabs" kind={kind} value={value} onChange={setValue} data-value={value} data-testid="tabs">
+        {["a", "b", "c"].map((name) => (
+          <Tab key={name} value={name} onClose={onClose} closeLabel={`close ${name}`} data-testid={`tab-${name}`}>
+            {name}
+          </Tab>
+        ))}
+      </TabList>
+      <button type="button">after</button>
+    </>
+  );
+}
+
+test("tabs of a panel are one stop of Tab and follow the arrows; project tabs are chosen", async () => {
+  const onClose = vi.fn();
+  const chosen = (): string | undefined => get("tabs").dataset["value"];
+  await show(<SomeTabs key="dock" kind="dock" onClose={onClose} />);
+  get("tab-b").focus();
+  await press("{ArrowRight}");
+  expect([focused(), chosen()]).toEqual(["tab-c", "c"]);
+  await press("{ArrowRight}");
+  expect([focused(), chosen()]).toEqual(["tab-a", "a"]);
+  await press("{Delete}");
+  expect(onClose).toHaveBeenCalledOnce();
+  await press("{Tab}");
+  expect(focused()).toBe("after");
+
+  root.render(<SomeTabs key="project" kind="project" onClose={onClose} />);
+  await expect.poll(chosen).toBe("b");
+  get("tab-b").focus();
+  await press("{Tab}");
+  expect([focused(), chosen()]).toEqual(["tab-c", "b"]);
+  await press(" ");
+  expect(chosen()).toBe("c");
+});
+
+function Column() {
+  const [width, setWidth] = useState(224);
+  return (
+    <div style={{ position: "relative", width }}>
+      <Splitter
+        label="width"
+        value={width}
+        min={200}
+        max={260}
+        onChange={setWidth}
+        onReset={() => setWidth(224)}
+        data-testid="splitter"
+      />
+    </div>
+  );
+}
+
+test("a splitter is sized by keys within its limits and reset by Enter", async () => {
+  await show(<Column />);
+  const width = (): number => Number(get("splitter").ariaValueNow);
+  get("splitter").focus();
+  await press("{ArrowRight}");
+  expect(width()).toBe(232);
+  await press("{Shift>}{ArrowRight}{ArrowRight}{/Shift}");
+  expect(width()).toBe(260);
+  await press("{Home}");
+  expect(width()).toBe(200);
+  await press("{Enter}");
+  expect(width()).toBe(224);
+});
+
+test("a tooltip shows at once for the keyboard, describes its button, and goes with Escape", async () => {
+  await show(
+    <>
+      <button type="button" data-tip="Workbench" data-tip-keys="Ctrl+J" title="native" data-testid="target">
+        x
+      </button>
+      <Tooltips />
+    </>,
+  );
+  const target = get("target");
+  await expect
+    .poll(async () => {
+      target.blur();
+      target.focus();
+      return document.querySelector('[role="tooltip"]')?.textContent;
+    })
+    .toBe("WorkbenchCtrl+J");
+  expect(target.title).toBe("");
+  expect(target.getAttribute("aria-describedby")).toBe(document.querySelector('[role="tooltip"]')?.id);
+  await press("{Escape}");
+  await expect.poll(() => document.querySelector('[role="tooltip"]')).toBeNull();
+  expect([target.title, target.getAttribute("aria-describedby")]).toEqual(["native", null]);
+});
+
+test("the image viewer starts at its close button and closes by the ground around it", async () => {
+  await show(<Layers />);
+  get("image-open").focus();
+  await press("{Enter}");
+  const viewer = () => document.querySelector(".image-lightbox");
+  await expect.poll(focused).toBe("Close image preview");
+  viewer()
+    ?.querySelector("img")
+    ?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
+  expect(viewer()).not.toBeNull();
+  viewer()?.parentElement?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
+  await expect.poll(viewer).toBeNull();
+  expect(focused()).toBe("image-open");
+});

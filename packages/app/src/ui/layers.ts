@@ -1,0 +1,281 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+
+const FOCUSABLE_SELECTOR = [
+  "a[href]",
+  "button:not([disabled])",
+  "input:not([disabled])",
+  "select:not([disabled])",
+  "textarea:not([disabled])",
+  '[tabindex]:not([tabindex="-1"])',
+].join(",");
+
+/** A ref to an element that may be absent. */
+export type ElementRef<T extends HTMLElement = HTMLElement> = RefObject<T | null>;
+
+export interface FocusTrapOptions {
+  active: boolean;
+  /** Leaves the keys alone, for example while a dialog of its own stands above this one. */
+  paused?: boolean | undefined;
+  containerRef: ElementRef;
+  initialFocusRef?: ElementRef | undefined;
+  returnFocusRef?: ElementRef | undefined;
+  onClose: () => void;
+}
+
+export interface DismissibleLayerOptions {
+  open: boolean;
+  layerRef: ElementRef;
+  triggerRef?: ElementRef | undefined;
+  onDismiss: () => void;
+}
+
+/** True while an input method still composes the text that a key belongs to. */
+export function isComposingKey(event: { isComposing?: boolean; keyCode?: number }): boolean {
+  return event.isComposing === true || event.keyCode === 229;
+}
+
+function isVisibleElement(element: HTMLElement): boolean {
+  if (element.hidden) return false;
+  if (element.offsetWidth === 0 && element.offsetHeight === 0 && element.getClientRects().length === 0) return false;
+  const style = getComputedStyle(element);
+  return style.visibility !== "hidden" && style.display !== "none";
+}
+
+export function listFocusableElements(container: HTMLElement): HTMLElement[] {
+  return [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(
+    (element) => element.getAttribute("aria-hidden") !== "true" && isVisibleElement(element),
+  );
+}
+
+export function nextFocusIndex(count: number, current: number, backwards: boolean): number | undefined {
+  if (count === 0) return undefined;
+  if (current < 0 || current >= count) return backwards ? count - 1 : 0;
+  return backwards ? (current + count - 1) % count : (current + 1) % count;
+}
+
+export function focusReturnTarget<T extends { isConnected: boolean }>(
+  preferred: T | null | undefined,
+  previous: T | null | undefined,
+): T | undefined {
+  if (preferred?.isConnected) return preferred;
+  return previous?.isConnected ? previous : undefined;
+}
+
+/** The newest value, for handlers that must not restart an effect when it changes. */
+export function useLatest<T>(value: T): RefObject<T> {
+  const latest = useRef(value);
+  useLayoutEffect(() => {
+    latest.current = value;
+  });
+  return latest;
+}
+
+// Open traps in opening order. Two dialogs may stand above each other: only the upper one takes the keys.
+const focusTraps: { isPaused: () => boolean }[] = [];
+
+/** Keeps Tab inside a dialog, closes it on Escape and gives the focus back when it ends. */
+export function useFocusTrap(options: FocusTrapOptions): void {
+  const { active, containerRef } = options;
+  const latest = useLatest(options);
+
+  useEffect(() => {
+    if (!active) return;
+    const previous = document.activeElement instanceof HTMLElement ? document.activeElement : null;
+    const trap = { isPaused: () => latest.current.paused === true };
+    focusTraps.push(trap);
+
+    const frame = requestAnimationFrame(() => {
+      const initial = latest.current.initialFocusRef?.current;
+      if (initial?.isConnected && isVisibleElement(initial) && !initial.hasAttribute("disabled")) {
+        initial.focus();
+        return;
+      }
+      const container = containerRef.current;
+      if (container) listFocusableElements(container)[0]?.focus();
+    });
+
+    const onKeyDown = (event: KeyboardEvent): void => {
+      const container = containerRef.current;
+      if (!container || event.defaultPrevented || isComposingKey(event)) return;
+      if (focusTraps.findLast((one) => !one.isPaused()) !== trap) return;
+      if (event.key === "Escape") {
+        event.preventDefault();
+        latest.current.onClose();
+      } else if (event.key === "Tab") {
+        event.preventDefault();
+        const elements = listFocusableElements(container);
+        const current = elements.findIndex((element) => element.matches(":focus"));
+        const next = nextFocusIndex(elements.length, current, event.shiftKey);
+        if (next !== undefined) elements[next]?.focus();
+      }
+    };
+    window.addEventListener("keydown", onKeyDown);
+
+    return () => {
+      cancelAnimationFrame(frame);
+      window.removeEventListener("keydown", onKeyDown);
+      focusTraps.splice(focusTraps.indexOf(trap), 1);
+      focusReturnTarget(latest.current.returnFocusRef?.current, previous)?.focus();
+    };
+  }, [active, containerRef, latest]);
+}
+
+// Open menus and popovers in opening order; only the last one reacts to Escape and outside presses.
+const dismissLayers: object[] = [];
+
+export function isTopDismissLayer(token: object): boolean {
+  return dismissLayers.length > 0 && dismissLayers.at(-1) === token;
+}
+
+/** Closes a menu, popover or panel on Escape or a press outside of it and its trigger. */
+export function useDismissibleLayer(options: DismissibleLayerOptions): void {
+  const { open } = options;
+  const latest = useLatest(options);
+
+  useEffect(() => {
+    if (!open) return;
+    const token = {};
+    dismissLayers.push(token);
+
+    const onPointerDown = (event: PointerEvent): void => {
+      const layer = latest.current.layerRef.current;
+      if (!layer || !isTopDismissLayer(token)) return;
+      const path = event.composedPath();
+      const trigger = latest.current.triggerRef?.current;
+      if (path.includes(layer) || (trigger && path.includes(trigger))) return;
+      latest.current.onDismiss();
+    };
+    const onKeyDown = (event: KeyboardEvent): void => {
+      if (event.key !== "Escape" || event.defaultPrevented || isComposingKey(event)) return;
+      if (!latest.current.layerRef.current || !isTopDismissLayer(token)) return;
+      event.preventDefault();
+      const trigger = latest.current.triggerRef?.current;
+      latest.current.onDismiss();
+      trigger?.focus();
+    };
+    document.addEventListener("pointerdown", onPointerDown, true);
+    document.addEventListener("keydown", onKeyDown);
+    return () => {
+      dismissLayers.splice(dismissLayers.indexOf(token), 1);
+      document.removeEventListener("pointerdown", onPointerDown, true);
+      document.removeEventListener("keydown", onKeyDown);
+    };
+  }, [open, latest]);
+}
+
+export type LayerSide = "below" | "above" | "right" | "left";
+export type LayerAlign = "start" | "center" | "end";
+
+interface Box {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export interface PlaceRequest {
+  anchor: Box;
+  layer: { width: number; height: number };
+  viewport: { width: number; height: number };
+  side?: LayerSide | undefined;
+  align?: LayerAlign | undefined;
+  /** Distance to the anchor. */
+  gap?: number | undefined;
+  /** Least distance to the edge of the window. */
+  margin?: number | undefined;
+}
+
+const OPPOSITE: Record<LayerSide, LayerSide> = { below: "above", above: "below", right: "left", left: "right" };
+
+/** Puts a layer beside its anchor, on the other side where there is more room, and always inside the window. */
+export function placeInWindow(request: PlaceRequest): { left: number; top: number; side: LayerSide } {
+  const { anchor, layer, viewport, side = "below", align = "start", gap = 4, margin = 8 } = request;
+  const room: Record<LayerSide, number> = {
+    below: viewport.height - anchor.top - anchor.height,
+    above: anchor.top,
+    right: viewport.width - anchor.left - anchor.width,
+    left: anchor.left,
+  };
+  const vertical = side === "below" || side === "above";
+  const needed = (vertical ? layer.height : layer.width) + gap + margin;
+  const other = OPPOSITE[side];
+  const chosen = room[side] >= needed || room[side] >= room[other] ? side : other;
+
+  const along = (start: number, length: number, own: number): number =>
+    align === "start" ? start : align === "end" ? start + length - own : start + (length - own) / 2;
+  const left = vertical
+    ? along(anchor.left, anchor.width, layer.width)
+    : chosen === "right"
+      ? anchor.left + anchor.width + gap
+      : anchor.left - gap - layer.width;
+  const top = !vertical
+    ? along(anchor.top, anchor.height, layer.height)
+    : chosen === "below"
+      ? anchor.top + anchor.height + gap
+      : anchor.top - gap - layer.height;
+  const keepInside = (value: number, own: number, whole: number): number =>
+    Math.max(margin, Math.min(value, whole - own - margin));
+  return {
+    left: keepInside(left, layer.width, viewport.width),
+    top: keepInside(top, layer.height, viewport.height),
+    side: chosen,
+  };
+}
+
+export interface AnchoredLayerOptions {
+  open: boolean;
+  layerRef: ElementRef;
+  anchorRef?: ElementRef | undefined;
+  /** A point of the page instead of an element, for context menus. */
+  point?: { x: number; y: number } | undefined;
+  side?: LayerSide | undefined;
+  align?: LayerAlign | undefined;
+  gap?: number | undefined;
+}
+
+/**
+ * Shows a `popover="manual"` element above everything else and keeps it beside its anchor. The element stays
+ * where it stands in the document, so a dialog's focus trap still reaches it, and no ancestor can cut it off.
+ */
+export function useAnchoredLayer(options: AnchoredLayerOptions): void {
+  const { open, layerRef } = options;
+  const latest = useLatest(options);
+
+  useLayoutEffect(() => {
+    const layer = layerRef.current;
+    if (!open || !layer) return;
+    if (layer.popover && !layer.matches(":popover-open")) layer.showPopover();
+
+    const place = (): void => {
+      const { anchorRef, point, side, align, gap } = latest.current;
+      const anchor = point
+        ? { left: point.x, top: point.y, width: 0, height: 0 }
+        : anchorRef?.current?.getBoundingClientRect();
+      if (!anchor) return;
+      const { left, top } = placeInWindow({
+        anchor,
+        layer: { width: layer.offsetWidth, height: layer.offsetHeight },
+        viewport: { width: document.documentElement.clientWidth, height: document.documentElement.clientHeight },
+        side,
+        align,
+        gap: point ? 0 : gap,
+      });
+      layer.style.left = `${left}px`;
+      layer.style.top = `${top}px`;
+    };
+    place();
+
+    const onScroll = (event: Event): void => {
+      if (!(event.target instanceof Node) || !layer.contains(event.target)) place();
+    };
+    const sizes = new ResizeObserver(place);
+    sizes.observe(layer);
+    window.addEventListener("resize", place);
+    window.addEventListener("scroll", onScroll, true);
+    return () => {
+      sizes.disconnect();
+      window.removeEventListener("resize", place);
+      window.removeEventListener("scroll", onScroll, true);
+    };
+  }, [open, layerRef, latest]);
+}

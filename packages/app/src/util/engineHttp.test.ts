@@ -1,0 +1,148 @@
+import { describe, expect, test } from "vitest";
+import { testStream } from "../../test/engine";
+import { testPage } from "../../test/page";
+import {
+  ApiResponseError,
+  detectSessionNotFound,
+  engineRequest,
+  findErrorMessage,
+  httpStatusOfError,
+  isRecoveryContinuing,
+  normalizeModelErrorMetadata,
+  readBoundedJson,
+  readEngineJson,
+  readEngineJsonStrict,
+  toErrorMessage,
+} from "./engineHttp";
+
+const long = JSON.stringify({ error: "x".repeat(500) });
+
+test.each([
+  ["a text in `error`", 500, '{"error":"Disk full"}', "Disk full", "HTTP 500: Disk full"],
+  ["a text in `message`", 409, '{"message":"Busy"}', "Busy", "HTTP 409: Busy"],
+  ["an object in `error`", 500, '{"error":{}}', "HTTP 500", 'HTTP 500: {"error":{}}'],
+  ["plain text", 502, " Bad gateway ", "HTTP 502:  Bad gateway ", "HTTP 502: Bad gateway"],
+  ["no body", 502, "", "HTTP 502: ", "HTTP 502"],
+  ["a body that is cut", 500, long, `HTTP 500: ${long.slice(0, 400)}`, `HTTP 500: ${long.slice(0, 400)}`],
+])("a failed answer with %s", async (_name, status, body, lenient, strict) => {
+  await expect(readEngineJson(new Response(body, { status }))).rejects.toThrow(new Error(lenient));
+  const error = await readEngineJsonStrict(new Response(body, { status })).catch((reason: unknown) => reason);
+  expect(error).toBeInstanceOf(ApiResponseError);
+  expect(error).toMatchObject({ status, message: strict });
+});
+
+test("an answer without content is nothing; one that isn't JSON fails", async () => {
+  expect(await readEngineJson(new Response(null, { status: 204 }))).toBeUndefined();
+  await expect(readEngineJson(new Response("<html>"))).rejects.toThrow(SyntaxError);
+});
+
+describe("requests", () => {
+  test("carry workspace and body, and only when there are any", async () => {
+    const { engine } = testPage({ engine: [{ post: "/a", reply: 1 }, { get: "/a" }] });
+    await engineRequest(engine, "/a", { directory: "/项目", method: "POST", body: { x: 1 } });
+    await engineRequest(engine, "/a", { directory: "" });
+    expect(engine.requests).toEqual([
+      {
+        method: "POST",
+        path: "/a",
+        headers: { "content-type": "application/json", "x-orvane-directory": "%2F%E9%A1%B9%E7%9B%AE" },
+        body: { x: 1 },
+      },
+      { method: "GET", path: "/a", headers: {}, body: undefined },
+    ]);
+  });
+
+  test("end with their time-out or with the caller's abort", async () => {
+    const { engine, clock } = testPage({ engine: [{ get: "/slow", delayMs: 5000 }] });
+    const timedOut = engineRequest(engine, "/slow", { timeoutMs: 1000 }).catch((error: Error) => error.name);
+    const controller = new AbortController();
+    const aborted = engineRequest(engine, "/slow", { timeoutMs: 1000, signal: controller.signal }).catch(String);
+    controller.abort("left");
+    await clock.advance(1000);
+    expect([await timedOut, await aborted]).toEqual(["TimeoutError", "left"]);
+  });
+});
+
+test("bounded reading stops at the limit, on abort and at broken text", async () => {
+  const { engine } = testPage({
+    engine: [
+      { get: "/a", reply: "é" },
+      { get: "/cut", reply: "long text", cut: 3 },
+    ],
+  });
+  const read = async (path: string, max: number, signal?: AbortSignal) =>
+    readBoundedJson(await engineRequest(engine, path), max, signal);
+  expect(await read("/a", 4)).toBe("é");
+  await expect(read("/a", 3)).rejects.toMatchObject({ name: "ResponseTooLargeError" });
+  await expect(read("/cut", 100)).rejects.toThrow("network error");
+  await expect(read("/a", 4, AbortSignal.abort("left"))).rejects.toBe("left");
+  await expect(readBoundedJson(new Response(new Uint8Array([34, 0xff, 34])), 100)).rejects.toThrow(TypeError);
+});
+
+test("an abort ends a read whose body never does, and closes the connection", async () => {
+  const stream = testStream();
+  const { engine } = testPage({ engine: [{ get: "/open", stream }] });
+  const controller = new AbortController();
+  const read = readBoundedJson(await engineRequest(engine, "/open"), 100, controller.signal);
+  stream.send('"begun');
+  controller.abort("left");
+  await expect(read).rejects.toBe("left");
+  expect(stream.connections).toBe(0);
+});
+
+test("error texts: each reader has its own order", () => {
+  const error = { data: { message: "precise" }, message: "general", name: "E" };
+  expect([toErrorMessage(error), findErrorMessage(error)]).toEqual(["precise", "general"]);
+  expect([toErrorMessage(""), toErrorMessage({ a: 1 }), toErrorMessage(1n)]).toEqual(["Unknown error", '{"a":1}', "1"]);
+  expect([findErrorMessage({ error: { message: "inner" }, name: "E" }), findErrorMessage(5)]).toEqual([
+    "inner",
+    undefined,
+  ]);
+});
+
+test.each([
+  [{ status: 404 }, 404],
+  [new Error("HTTP 503: busy"), 503],
+  [new Error("失败（HTTP（401））"), 401],
+  [new Error("HTTP 5030"), undefined],
+  [{ status: 200, message: "HTTP 302" }, undefined],
+])("HTTP status of %j", (error, status) => {
+  expect(httpStatusOfError(error)).toBe(status);
+});
+
+test.each([
+  ['{"message":"Session was not found"}', true],
+  ['{"data":{"message":"会话 ses_1 已不存在"}}', true],
+  ["session  NOT found", true],
+  ['{"code":"session_not_found"}', true],
+  ['{"message":"not found"}', false],
+  ['["session not found"]', false],
+])("%s says that the session is gone: %s", (body, gone) => {
+  expect(detectSessionNotFound(body)).toBe(gone ? "session_not_found" : undefined);
+});
+
+test.each([
+  [{ reason: "new_reason", action: "retry" }, { action: "stop" }],
+  [
+    { reason: "model_busy", action: "retry", recovery: "continuing" },
+    { reason: "model_busy", action: "retry", recovery: "continuing" },
+  ],
+  [
+    { reason: "content_policy_rejected", action: "retry", recovery: "continuing" },
+    { reason: "content_policy_rejected", action: "retry" },
+  ],
+  [
+    { action: "retry", recoveryAction: "fix_input", recovery: "continuing" },
+    { action: "retry", recoveryAction: "fix_input" },
+  ],
+  [{ requestID: "a b" }, undefined],
+  ["text", undefined],
+])("public metadata %j is read as %j", (metadata, expected) => {
+  expect(normalizeModelErrorMetadata(metadata)).toEqual(expected);
+});
+
+test("only errors of the model's API have public metadata", () => {
+  const data = { metadata: { recovery: "continuing" } };
+  expect(isRecoveryContinuing({ name: "APIError", data })).toBe(true);
+  expect(isRecoveryContinuing({ name: "OtherError", data })).toBe(false);
+});

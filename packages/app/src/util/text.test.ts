@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { formatTaskDuration, lastMeaningfulLine, stripAnsi } from "./text";
+
+test.each([
+  [950, "950ms"],
+  [1500, "2s"],
+  [59_400, "59s"],
+  [59_600, "1m 0s"],
+  [61_000, "1m 1s"],
+  [119_700, "2m 0s"],
+  [3_600_000, "60m 0s"],
+])("%d ms last %s", (ms, text) => {
+  expect(formatTaskDuration(ms)).toBe(text);
+});
+
+test("the last line worth showing", () => {
+  expect(lastMeaningfulLine("first\n **Look** here \n<!-- note -->\n\n")).toBe("Look here");
+  expect(lastMeaningfulLine("<!-- a -->")).toBe("");
+  expect(lastMeaningfulLine("x".repeat(2000))).toHaveLength(240);
+});
+
+test("terminal codes go, the text stays", () => {
+  expect(stripAnsi("\u001b[1;31mred\u001b[0m [1m] \u001b[?25l")).toBe("red [1m] ");
+});

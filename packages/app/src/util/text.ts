@@ -1,0 +1,33 @@
+/** Colours and cursor movements of terminal output. */
+const ANSI_SEQUENCE = /\u001b\[[0-?]*[ -/]*[@-~]/g;
+
+export function stripAnsi(text: string): string {
+  return text.replace(ANSI_SEQUENCE, "");
+}
+
+const TAIL_CHARS = 1024;
+const LINE_CHARS = 240;
+
+/** The last line of a text that is worth showing, without its bold marks; empty when there is none. */
+export function lastMeaningfulLine(text: string): string {
+  const line = text
+    .slice(-TAIL_CHARS)
+    .split(/\r\n|\r|\n/)
+    .map((each) => each.trim())
+    .findLast((each) => each !== "" && !/^<!--.*-->$/.test(each));
+  return (line ?? "").replaceAll("**", "").slice(-LINE_CHARS);
+}
+
+/** "950ms", "5s", "2m 0s": the same in every language. */
+export function formatTaskDuration(ms: number): string {
+  if (ms < 1000) return `${ms}ms`;
+  // Rounded first, so that there is never a 60th second.
+  const seconds = Math.round(ms / 1000);
+  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
+}
+
+/** Orders by code units: the order of ids, the same on every machine. */
+export function compareText(a: string, b: string): number {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
+}

@@ -1,0 +1,202 @@
+import { systemTimers, type Timers, waitWithAbort } from "@ostrel/protocol/async";
+import { asPlainRecord } from "@ostrel/protocol/records";
+import { createSseFrameSplitter, readFrameData } from "@ostrel/protocol/wire";
+import {
+  validateWorkflowActivitySummary,
+  validateWorkflowArtifact,
+  validateWorkflowRunSnapshot,
+  validateWorkflowSnapshotEvent,
+  validateWorkflowStreamEvent,
+  type WorkflowActivitySummary,
+  type WorkflowArtifact,
+  WorkflowClientError,
+  type WorkflowRun,
+  type WorkflowSnapshotEvent,
+  type WorkflowStreamEvent,
+  type WorkflowWireCommand,
+} from "@ostrel/protocol/workflow";
+import type { EngineTransport } from "../../runtime/wire/transport";
+import { type EngineRequestOptions, engineRequest, readBoundedJson } from "../../util/engineHttp";
+
+const REQUEST_TIMEOUT_MS = 15_000;
+const ACTIVITY_PAGE_SIZE = 256;
+const FRAME_MAX_BYTES = 4 * 1024 * 1024;
+const MESSAGE_MAX_CHARS = 240;
+
+/** Speaks the engine's workflow routes. What it returns is checked and frozen; nothing is tried again here. */
+export interface WorkflowHttpClient {
+  activity(directory: string, cursor?: string, signal?: AbortSignal): Promise<WorkflowActivitySummary>;
+  list(directory: string, sessionID: string, signal?: AbortSignal): Promise<readonly WorkflowRun[]>;
+  get(directory: string, runID: string, signal?: AbortSignal): Promise<WorkflowRun>;
+  history(
+    directory: string,
+    runID: string,
+    after?: number,
+    signal?: AbortSignal,
+  ): Promise<readonly WorkflowSnapshotEvent[]>;
+  artifact(directory: string, runID: string, artifactID: string, signal?: AbortSignal): Promise<WorkflowArtifact>;
+  command(directory: string, command: WorkflowWireCommand, signal?: AbortSignal): Promise<WorkflowRun>;
+  sessionExists(directory: string, sessionID: string, signal?: AbortSignal): Promise<boolean>;
+  /** Reads on only when the next event is asked for. */
+  events(directory: string, runID: string, after: number, signal?: AbortSignal): AsyncGenerator<WorkflowStreamEvent>;
+}
+
+export function workflowAbortError(): DOMException {
+  return new DOMException("Workflow request aborted", "AbortError");
+}
+
+export function invalidWorkflowResponse(message = "Invalid Workflow response."): WorkflowClientError {
+  return new WorkflowClientError({ kind: "invalid-response", message });
+}
+
+export function createWorkflowHttpClient(
+  transport: EngineTransport,
+  {
+    requestTimeoutMs = REQUEST_TIMEOUT_MS,
+    timers = systemTimers,
+  }: { readonly requestTimeoutMs?: number; readonly timers?: Timers } = {},
+): WorkflowHttpClient {
+  /** Runs until the caller or the clock aborts; `done` ends the clock, for an answer that goes on. */
+  async function limited<T>(
+    signal: AbortSignal | undefined,
+    run: (signal: AbortSignal, done: () => void) => Promise<T>,
+  ): Promise<T> {
+    if (signal?.aborted) throw workflowAbortError();
+    const controller = new AbortController();
+    const abort = () => controller.abort(workflowAbortError());
+    const stopTimer = timers.after(requestTimeoutMs, abort);
+    signal?.addEventListener("abort", abort, { once: true });
+    try {
+      return await waitWithAbort(run(controller.signal, stopTimer), controller.signal);
+    } finally {
+      stopTimer();
+      signal?.removeEventListener("abort", abort);
+    }
+  }
+
+  async function send(path: string, options: EngineRequestOptions): Promise<Response> {
+    const response = await engineRequest(transport, path, options);
+    if (response.ok) return response;
+    const { status } = response;
+    // An answer that can't be read says no more than its status.
+    const body: unknown = await response.json().catch(() => undefined);
+    const { message } = asPlainRecord(body) ?? {};
+    const text = typeof message === "string" ? message.slice(0, MESSAGE_MAX_CHARS) : "";
+    throw new WorkflowClientError({
+      kind: "http",
+      status,
+      message: text || `Workflow request returned HTTP ${status}.`,
+    });
+  }
+
+  function request(path: string, options: EngineRequestOptions): Promise<unknown> {
+    return limited(options.signal, async (signal) => {
+      const response = await send(path, { ...options, signal });
+      if (!response.body) throw invalidWorkflowResponse();
+      try {
+        return await readBoundedJson(response, Number.POSITIVE_INFINITY, signal);
+      } catch {
+        throw signal.aborted ? workflowAbortError() : invalidWorkflowResponse();
+      }
+    });
+  }
+
+  async function requestList<T>(
+    path: string,
+    key: string,
+    validate: (value: unknown) => T,
+    options: EngineRequestOptions,
+  ): Promise<readonly T[]> {
+    const list = asPlainRecord(await request(path, options))?.[key];
+    if (!Array.isArray(list)) throw invalidWorkflowResponse();
+    return Object.freeze(list.map(validate));
+  }
+
+  const run = (runID: string, route = "") => `/workflow/${encodeURIComponent(runID)}${route}`;
+
+  return {
+    async activity(directory, cursor, signal) {
+      const after = cursor === undefined ? "" : `&after=${encodeURIComponent(cursor)}`;
+      const path = `/workflow/activity?limit=${ACTIVITY_PAGE_SIZE}${after}`;
+      return validateWorkflowActivitySummary(await request(path, { directory, signal }), directory);
+    },
+    list: (directory, sessionID, signal) =>
+      requestList(`/workflow?sessionID=${encodeURIComponent(sessionID)}`, "runs", validateWorkflowRunSnapshot, {
+        directory,
+        signal,
+      }),
+    get: async (directory, runID, signal) =>
+      validateWorkflowRunSnapshot(await request(run(runID), { directory, signal })),
+    history: (directory, runID, after = 0, signal) =>
+      requestList(run(runID, `/history?after=${after}`), "events", validateWorkflowSnapshotEvent, {
+        directory,
+        signal,
+      }),
+    async artifact(directory, runID, artifactID, signal) {
+      const path = run(runID, `/artifact/${encodeURIComponent(artifactID)}`);
+      return validateWorkflowArtifact(await request(path, { directory, signal }), runID, artifactID);
+    },
+    async command(directory, command, signal) {
+      const options = { directory, signal, method: "POST", body: { command } } as const;
+      return validateWorkflowRunSnapshot(await request(run(command.runID, "/command"), options));
+    },
+    async sessionExists(directory, sessionID, signal) {
+      const path = `/session/${encodeURIComponent(sessionID)}`;
+      return asPlainRecord(await request(path, { directory, signal }))?.["id"] === sessionID;
+    },
+    async *events(directory, runID, after, signal) {
+      const ended = new AbortController();
+      const end = () => ended.abort(workflowAbortError());
+      signal?.addEventListener("abort", end, { once: true });
+      try {
+        const headers = { accept: "text/event-stream" };
+        // Only the connection is limited in time: the stream itself is given up when it falls silent.
+        const response = await limited(signal, async (limit) => {
+          const connecting = new AbortController();
+          limit.addEventListener("abort", () => connecting.abort(limit.reason), { once: true });
+          ended.signal.addEventListener("abort", () => connecting.abort(workflowAbortError()), { once: true });
+          const path = run(runID, `/events?after=${after}`);
+          return send(path, { directory, headers, signal: connecting.signal });
+        });
+        if (!response.body) throw invalidWorkflowResponse("Workflow event stream is unavailable.");
+        yield* readEvents(response.body, ended.signal);
+      } finally {
+        signal?.removeEventListener("abort", end);
+        end();
+      }
+    },
+  };
+}
+
+async function* readEvents(body: ReadableStream<Uint8Array>, signal: AbortSignal): AsyncGenerator<WorkflowStreamEvent> {
+  const reader = body.getReader();
+  const decoder = new TextDecoder();
+  let isTooLarge = false;
+  const splitter = createSseFrameSplitter(FRAME_MAX_BYTES, () => {
+    isTooLarge = true;
+  });
+  try {
+    for (;;) {
+      const { done, value } = await waitWithAbort(reader.read(), signal);
+      if (done) return;
+      const frames: string[] = [];
+      splitter.push(decoder.decode(value, { stream: true }), (frame) => frames.push(frame));
+      for (const frame of frames) {
+        const data = readFrameData(frame, "\n");
+        if (data !== "") yield validateWorkflowStreamEvent(parseEvent(data));
+      }
+      if (isTooLarge) throw invalidWorkflowResponse("Workflow event frame exceeds the client limit.");
+    }
+  } finally {
+    // Nobody wants the rest. That a broken stream can't be cancelled doesn't matter.
+    reader.cancel().catch(() => {});
+  }
+}
+
+function parseEvent(data: string): unknown {
+  try {
+    return JSON.parse(data);
+  } catch {
+    throw invalidWorkflowResponse("Invalid Workflow event JSON.");
+  }
+}

@@ -1,0 +1,44 @@
+/** For tests: a window that is connected to an engine, with all that follows its sessions. */
+import type { EngineEvent } from "@ostrel/protocol/engine";
+import { onTestFinished } from "vitest";
+import type { StandIn } from "../../engine/test/standin";
+import { createOstrelRuntime } from "../src/runtime/core/createOstrelRuntime";
+import type { EngineRuntime } from "../src/runtime/core/engineRuntime";
+import { getWorkspaceSessionSummaries } from "../src/session/lifecycle/summaries";
+import { RUNTIME_SERVICES } from "../src/shell/services";
+import { type BackgroundTaskRegistry, createBackgroundTaskRegistry } from "../src/thread/models/tasks/registry";
+import { localPageStorage } from "../src/util/storage";
+
+export interface TestWindow {
+  readonly runtime: EngineRuntime;
+  readonly registry: BackgroundTaskRegistry;
+}
+
+export function openTestWindow(engine: Pick<StandIn, "url" | "password">): TestWindow {
+  const registry = createBackgroundTaskRegistry();
+  const services = RUNTIME_SERVICES;
+  const onEvent = (event: EngineEvent) => {
+    registry.dispatch(event);
+    services.catalogue.routeSessionCatalogEvent(runtime, event);
+  };
+  const runtime = createOstrelRuntime({
+    baseUrl: engine.url,
+    password: engine.password,
+    localEngine: true,
+    workspaceEnabled: () => true,
+    isWorkspaceActive: () => true,
+    onEvent,
+    onState: () => {},
+    storage: localPageStorage(),
+    services,
+  });
+  const summaries = getWorkspaceSessionSummaries(runtime);
+  const stopWork = services.work.installSessionWorkSnapshots(runtime, registry, () => summaries.refreshAll());
+  summaries.bindWork(runtime);
+  onTestFinished(() => {
+    stopWork();
+    services.catalogue.disposeSessionCatalogLoader(runtime);
+    runtime.dispose();
+  });
+  return { runtime, registry };
+}

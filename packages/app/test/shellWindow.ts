@@ -1,0 +1,203 @@
+import type { OstrelBridge } from "@ostrel/protocol/bridge";
+import type { SessionInfo } from "@ostrel/protocol/engine";
+import { onTestFinished } from "vitest";
+import type { EngineRuntime } from "../src/runtime/core/engineRuntime";
+import { createEngineInstance } from "../src/runtime/store/engineStore";
+import { currentWorkspaceDirectory, setCurrentWorkspace } from "../src/runtime/workspace/currentWorkspace";
+import { startRouteSync } from "../src/shell/navigation/routeSync";
+import { createSessionActions, type SessionActions } from "../src/shell/navigation/sessionActions";
+import { startSessionKeeper } from "../src/shell/navigation/sessionKeeper";
+import { createSessionNavigation, type SessionNavigation } from "../src/shell/navigation/sessionNavigation";
+import { createShellContext, type ShellContext } from "../src/shell/navigation/shellContext";
+import { createShellPage } from "../src/shell/navigation/shellPage";
+import { createWorkspaceTabs, type WorkspaceTabs } from "../src/shell/navigation/workspaceTabs";
+import { ApiResponseError } from "../src/util/engineHttp";
+import { settle } from "./clock";
+import { testPage } from "./page";
+
+export interface TestWindowOptions {
+  /** Session ids by workspace. */
+  readonly sessions?: Readonly<Record<string, readonly string[]>>;
+  /** The workspace that the window starts in. */
+  readonly directory?: string;
+  readonly hash?: string;
+  readonly storage?: Readonly<Record<string, unknown>>;
+  readonly bridge?: OstrelBridge;
+  /** Workspaces that the host refuses. */
+  readonly refused?: readonly string[];
+}
+
+let created = 0;
+
+export function sessionRecord(directory: string, id: string, updated = ++created): SessionInfo {
+  return { id, directory, slug: id, projectID: "p", title: id, version: "1", time: { created: updated, updated } };
+}
+
+/** A window without a browser: each change of the workspace replaces its shell, as in the application. */
+export function testWindow(options: TestWindowOptions = {}) {
+  const { sessions = {}, directory = "/a", hash = "", storage = {}, bridge = {}, refused = [] } = options;
+  const page = testPage({ hash, storage, bridge });
+  const shellPage = createShellPage();
+  const listeners = new Set<() => void>();
+  const instances: ReturnType<EngineRuntime["store"]["get"]>["instances"] = {};
+  const gone = new Set<string>();
+  for (const [workspace, ids] of Object.entries(sessions)) {
+    const instance = createEngineInstance();
+    instance.hydration = "ready";
+    instance.sessions = ids.map((id) => sessionRecord(workspace, id));
+    instances[workspace] = instance;
+  }
+  const change = () => {
+    for (const listener of [...listeners]) listener();
+  };
+  const instanceOf = (workspace: string) => {
+    const instance = instances[workspace] ?? createEngineInstance();
+    instance.hydration = "ready";
+    instances[workspace] = instance;
+    return instance;
+  };
+
+  const location = { hash };
+  const steps: string[] = [];
+  const events = new EventTarget();
+  const routeWindow = {
+    location,
+    history: {
+      pushState: (_state: unknown, _title: string, url?: string | URL | null) => {
+        steps.push(String(url));
+        location.hash = String(url);
+      },
+      replaceState: (_state: unknown, _title: string, url?: string | URL | null) => {
+        steps.splice(-1, 1, String(url));
+        location.hash = String(url);
+      },
+    },
+    addEventListener: (type: string, listener: () => void) => events.addEventListener(type, listener),
+    removeEventListener: (type: string, listener: () => void) => events.removeEventListener(type, listener),
+  };
+
+  const deletions: { resolve: () => void; reject: (error: Error) => void }[] = [];
+  const runtime = {
+    store: { get: () => ({ instances }), subscribe: () => () => {}, version: 0 },
+    api: {
+      getSession: async (workspace: string, id: string) => {
+        if (gone.has(id)) throw new ApiResponseError(404);
+        return sessionRecord(workspace, id);
+      },
+    },
+    actions: {
+      selectSessionHistory: () => {},
+      hydrateSession: async () => {},
+      upsertSession(workspace: string, session: SessionInfo) {
+        instanceOf(workspace).sessions.push(session);
+        change();
+      },
+      async createSession(workspace: string) {
+        const session = sessionRecord(workspace, `ses_new${++created}`);
+        instanceOf(workspace).sessions.push(session);
+        return session;
+      },
+      deleteSession: (workspace: string, id: string) =>
+        new Promise<void>((resolve, reject) => {
+          deletions.push({
+            resolve() {
+              const instance = instanceOf(workspace);
+              instance.sessions = instance.sessions.filter((session) => session.id !== id);
+              resolve();
+              change();
+            },
+            reject,
+          });
+        }),
+    },
+    // Only what the shell uses is there.
+  } as unknown as EngineRuntime;
+
+  let switches = 0;
+  let unmount = () => {};
+  const changeDirectory = async (target?: string) => {
+    switches += 1;
+    const mine = switches;
+    await new Promise<void>((resolve) => {
+      page.clock.after(10, resolve);
+    });
+    if (mine !== switches || !target || refused.includes(target)) return false;
+    if (target !== currentWorkspaceDirectory) {
+      unmount();
+      setCurrentWorkspace(target, false);
+      instanceOf(target);
+      mount();
+    }
+    return true;
+  };
+
+  const mounted = {} as {
+    context: ShellContext;
+    navigation: SessionNavigation;
+    tabs: WorkspaceTabs;
+    actions: SessionActions;
+  };
+  const mount = () => {
+    const context = createShellContext({
+      page: shellPage,
+      runtime,
+      changes: {
+        subscribe(listener) {
+          listeners.add(listener);
+          return () => listeners.delete(listener);
+        },
+      },
+      changeDirectory,
+      cancelSwitch: () => {
+        switches += 1;
+      },
+      bridge,
+      timers: page.clock,
+      hash: location.hash,
+    });
+    const navigation = createSessionNavigation(context);
+    const tabs = createWorkspaceTabs(context, navigation, { askForPath: () => {}, closeWorkbench: () => {} });
+    Object.assign(mounted, { context, navigation, tabs, actions: createSessionActions(context, navigation) });
+    shellPage.shell = navigation;
+    shellPage.memory.clearPendingView();
+    shellPage.memory.rememberView(context.directory, context.state.getSnapshot().view);
+    tabs.start(location.hash);
+    const stops = [startRouteSync(context, navigation, routeWindow), startSessionKeeper(context, navigation)];
+    unmount = () => {
+      for (const stop of stops) stop();
+    };
+  };
+  setCurrentWorkspace(directory, false);
+  mount();
+  onTestFinished(() => unmount());
+
+  return {
+    page,
+    mounted,
+    steps,
+    deletions,
+    gone,
+    /** Lets all that is under way end. */
+    async settle(ms = 100) {
+      await page.clock.advance(ms);
+      await settle();
+    },
+    /** A step back or forward. */
+    async go(route: string) {
+      location.hash = route;
+      events.dispatchEvent(new Event("popstate"));
+      events.dispatchEvent(new Event("hashchange"));
+      await page.clock.advance(100);
+    },
+    /** What the user sees. */
+    get shown() {
+      const { view, selectedSessionID, openProjects } = mounted.context.state.getSnapshot();
+      return { directory: currentWorkspaceDirectory, view, session: selectedSessionID, tabs: openProjects };
+    },
+    changeList(workspace: string, edit: (sessions: SessionInfo[]) => SessionInfo[]) {
+      const instance = instanceOf(workspace);
+      instance.sessions = edit(instance.sessions);
+      change();
+    },
+  };
+}

@@ -1,0 +1,266 @@
+import type {
+  BrowserActionInput,
+  BrowserAnnotation,
+  BrowserAnnotationInput,
+  BrowserGuestHealth,
+  BrowserGuestRegistration,
+  BrowserUseActivity,
+  BrowserZoomInput,
+} from "@ostrel/protocol/bridge";
+import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import type { Guest, Stop } from "@ostrel/shell/port";
+import { isAllowedExternalURL } from "../util/http";
+import { clickAt, pressKey, scrollAt } from "./guest-input";
+import { describeElementAt, describePage, type ElementDescription, type PageSnapshot } from "./guest-page";
+import { runInGuest, takePicture } from "./guest-view";
+
+const NAVIGATION_LIMIT_MS = 30_000;
+const ANNOTATION_MARGIN = 24;
+const ANNOTATION_MAX_SIZE = { maxWidth: 1200, maxHeight: 1200 };
+
+export interface BrowserUseController {
+  attach(ownerID: number, guest: Guest): void;
+  /** Fails for a guest that isn't attached to this window. */
+  register(ownerID: number, input: BrowserGuestRegistration): { readonly browserID: string };
+  /** `removed` is false when the tab has another guest by now. */
+  unregister(ownerID: number, input: BrowserGuestRegistration): { readonly ok: true; readonly removed: boolean };
+  setActive(ownerID: number, browserID: string, active: boolean): void;
+  /** Performs one action. `isCurrent` is asked before and after each step that waits. */
+  use(ownerID: number, input: BrowserActionInput, isCurrent: () => boolean): Promise<PlainRecord>;
+  annotate(ownerID: number, input: BrowserAnnotationInput, isCurrent: () => boolean): Promise<BrowserAnnotation>;
+  zoom(ownerID: number, input: BrowserZoomInput, isCurrent: () => boolean): Promise<{ readonly factor: number }>;
+  detachOwner(ownerID: number): void;
+}
+
+interface GuestRecord {
+  readonly guest: Guest;
+  readonly ownerID: number;
+  readonly browserIDs: Set<string>;
+  readonly stop: Stop;
+}
+
+/** Drives guests with the debugging protocol of their pages. Who may drive which one is decided above. */
+export function createBrowserUseController(parts: {
+  readonly onActivity: (ownerID: number, activity: BrowserUseActivity) => void;
+  readonly onDetach: (ownerID: number, guestID: number, browserIDs: readonly string[]) => void;
+  readonly platform?: string;
+}): BrowserUseController {
+  const { onActivity, onDetach, platform = process.platform } = parts;
+  const guests = new Map<number, GuestRecord>();
+  /** The guest of each tab. */
+  const tabs = new Map<string, number>();
+  const tabKey = (ownerID: number, browserID: string) => `${ownerID}:${browserID}`;
+
+  function guestOf(ownerID: number, browserID: string): Guest {
+    const guest = guests.get(tabs.get(tabKey(ownerID, browserID)) ?? 0)?.guest;
+    if (!guest?.alive) throw new Error("browser guest is not registered");
+    return guest;
+  }
+
+  async function perform(guest: Guest, input: BrowserActionInput, step: Step): Promise<PlainRecord> {
+    switch (input.action) {
+      case "navigate": {
+        if (input.url !== "about:blank" && !isAllowedExternalURL(input.url)) throw new Error("invalid browser URL");
+        await step(() => loadPage(guest, input.url));
+        return pageFacts(guest);
+      }
+      case "click":
+        await step(() => clickAt(guest, input));
+        return { x: input.x, y: input.y, ...pageFacts(guest) };
+      case "type":
+        await step(() => guest.command("Input.insertText", { text: input.text }));
+        return { length: input.text.length };
+      case "key":
+        await step(() => pressKey(guest, input.key, input.modifiers ?? [], platform));
+        return pageFacts(guest);
+      case "scroll": {
+        const { x, y, ...distance } = input;
+        const page = await step(() => readPage(guest));
+        await step(() => scrollAt(guest, { ...distance, x: x ?? page.width / 2, y: y ?? page.height / 2 }));
+        return pageFacts(guest);
+      }
+      case "inspect":
+        return { ...(await step(() => readPage(guest))) };
+      case "screenshot":
+        return { ...(await step(() => takePicture(guest, input))), ...pageFacts(guest) };
+    }
+  }
+
+  return {
+    attach(ownerID, guest) {
+      const browserIDs = new Set<string>();
+      const stop = guest.on("destroyed", () => {
+        if (!guests.delete(guest.id)) return;
+        const lost = [...browserIDs].filter((browserID) => tabs.get(tabKey(ownerID, browserID)) === guest.id);
+        for (const browserID of lost) tabs.delete(tabKey(ownerID, browserID));
+        onDetach(ownerID, guest.id, lost);
+      });
+      guests.set(guest.id, { guest, ownerID, browserIDs, stop });
+    },
+
+    register(ownerID, { browserID, guestID }) {
+      const record = guests.get(guestID);
+      if (!record?.guest.alive || record.ownerID !== ownerID) throw new Error("browser guest is not attached");
+      for (const other of record.browserIDs) {
+        if (other !== browserID && tabs.get(tabKey(ownerID, other)) === guestID) {
+          throw new Error("browser guest belongs to another tab");
+        }
+      }
+      record.browserIDs.add(browserID);
+      tabs.set(tabKey(ownerID, browserID), guestID);
+      return { browserID };
+    },
+
+    unregister(ownerID, { browserID, guestID }) {
+      const key = tabKey(ownerID, browserID);
+      if (tabs.get(key) !== guestID) return { ok: true, removed: false };
+      tabs.delete(key);
+      guests.get(guestID)?.browserIDs.delete(browserID);
+      return { ok: true, removed: true };
+    },
+
+    setActive() {
+      // Guests draw only while their element is shown; the shell sees to that.
+    },
+
+    async use(ownerID, input, isCurrent) {
+      const guest = guestOf(ownerID, input.browserID);
+      const request = requestFacts(input);
+      onActivity(ownerID, { request, phase: "start" });
+      try {
+        const result = await perform(guest, input, currentSteps(guest, isCurrent));
+        const { data: _picture, elements: _elements, text: _text, ...facts } = result;
+        onActivity(ownerID, { request, phase: "finish", result: facts });
+        return result;
+      } catch (error) {
+        const message = error instanceof Error ? error.message : String(error);
+        onActivity(ownerID, { request, phase: "error", error: { message } });
+        throw error;
+      }
+    },
+
+    async annotate(ownerID, { browserID, url, x, y, preview }, isCurrent) {
+      const guest = guestOf(ownerID, browserID);
+      const step = currentSteps(guest, isCurrent);
+      if (!isSameAddress(guest.url, url)) throw new Error("browser page changed");
+      const element = await step(() => runInGuest(guest, describeElementAt, x, y));
+      if (!isElementDescription(element)) throw new Error("browser page has no element here");
+      const annotation: BrowserAnnotation = { url: guest.url, ...element };
+      if (preview === true || element.privateInput) return annotation;
+      const { data, bytes } = await step(() =>
+        takePicture(guest, { region: regionAround(element), ...ANNOTATION_MAX_SIZE }),
+      );
+      if (!isSameAddress(guest.url, url)) throw new Error("browser page changed");
+      return { ...annotation, screenshot: { dataURL: `data:image/jpeg;base64,${data}`, bytes } };
+    },
+
+    async zoom(ownerID, { browserID, factor }, isCurrent) {
+      const guest = guestOf(ownerID, browserID);
+      const step = currentSteps(guest, isCurrent);
+      if (factor !== undefined) await step(() => guest.setZoom(factor));
+      else await step(async () => {});
+      return { factor: factor ?? guest.zoom };
+    },
+
+    detachOwner(ownerID) {
+      for (const [guestID, record] of [...guests]) {
+        if (record.ownerID !== ownerID) continue;
+        record.stop();
+        guests.delete(guestID);
+        for (const browserID of record.browserIDs) tabs.delete(tabKey(ownerID, browserID));
+        onDetach(ownerID, guestID, [...record.browserIDs]);
+      }
+    },
+  };
+}
+
+type Step = <T>(work: () => Promise<T>) => Promise<T>;
+
+/** The tab must be the one on screen before each step and after it. */
+function currentSteps(guest: Guest, isCurrent: () => boolean): Step {
+  const check = () => {
+    if (!guest.alive || !isCurrent()) throw new Error("browser target is no longer active");
+  };
+  return async (work) => {
+    check();
+    const result = await work();
+    check();
+    return result;
+  };
+}
+
+/** What the pages are told of an action: not what was typed. */
+function requestFacts(input: BrowserActionInput): BrowserUseActivity["request"] {
+  const { browserID, action } = input;
+  if (action === "navigate") return { browserID, action, url: input.url };
+  if (action !== "click" && action !== "scroll") return { browserID, action };
+  const { x, y } = input;
+  return { browserID, action, ...(x === undefined ? {} : { x }), ...(y === undefined ? {} : { y }) };
+}
+
+function pageFacts(guest: Guest): { readonly url: string } {
+  return { url: guest.url };
+}
+
+/** A page that loads for long, or turns into a download, counts as opened as far as it got. */
+async function loadPage(guest: Guest, url: string): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const limit = new Promise<void>((resolve) => {
+    timer = setTimeout(resolve, NAVIGATION_LIMIT_MS);
+  });
+  const load = guest.load(url).catch((error: unknown) => {
+    if (isPlainRecord(error) && error["code"] === "ERR_ABORTED") return;
+    throw error;
+  });
+  try {
+    await Promise.race([load, limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function readPage(guest: Pick<Guest, "command">): Promise<PageSnapshot> {
+  const page = await runInGuest(guest, describePage);
+  if (!isPageSnapshot(page)) throw new Error("browser page can't be read");
+  return page;
+}
+
+function isPageSnapshot(value: unknown): value is PageSnapshot {
+  return isPlainRecord(value) && typeof value["url"] === "string" && Array.isArray(value["elements"]);
+}
+
+function isElementDescription(value: unknown): value is ElementDescription {
+  return isPlainRecord(value) && typeof value["selector"] === "string" && isPlainRecord(value["rect"]);
+}
+
+function regionAround({ rect, viewport }: ElementDescription) {
+  const left = Math.max(0, rect.x * viewport.width - ANNOTATION_MARGIN);
+  const top = Math.max(0, rect.y * viewport.height - ANNOTATION_MARGIN);
+  const right = Math.min(viewport.width, (rect.x + rect.width) * viewport.width + ANNOTATION_MARGIN);
+  const bottom = Math.min(viewport.height, (rect.y + rect.height) * viewport.height + ANNOTATION_MARGIN);
+  return { x: left, y: top, width: right - left, height: bottom - top };
+}
+
+function isSameAddress(shown: string, asked: string): boolean {
+  try {
+    return new URL(shown).href === new URL(asked).href;
+  } catch {
+    return shown === asked;
+  }
+}
+
+/** Tells a window when one of its guests stops answering, and when it answers again. */
+export function installBrowserGuestHealthRelay(parts: {
+  readonly guest: Guest;
+  readonly isTrustedOwner: () => boolean;
+  readonly onHealth: (health: BrowserGuestHealth) => void;
+}): Stop {
+  const { guest, isTrustedOwner, onHealth } = parts;
+  const report = (state: BrowserGuestHealth["state"]) => () => {
+    if (isTrustedOwner()) onHealth({ guestID: guest.id, state });
+  };
+  const stops = [guest.on("hung", report("unresponsive")), guest.on("responsive", report("responsive"))];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

@@ -1,0 +1,48 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { expect, it } from "vitest";
+import { isAlive } from "../util/process";
+import { createEmergencyEngineStop, createOwnedEngineShutdown } from "./engine-shutdown";
+
+/** A real process that says when it stands; `code` runs first. */
+async function startChild(code: string): Promise<ChildProcess> {
+  const child = spawn(process.execPath, ["-e", `${code}; console.log("up"); setInterval(() => {}, 1000)`]);
+  await new Promise((resolve) => child.stdout.once("data", resolve));
+  return child;
+}
+
+function shutdownOf(child: ChildProcess, owned = true) {
+  const cleared: unknown[] = [];
+  const ownership = { getEngine: () => child, isOwned: () => owned };
+  const shutdown = createOwnedEngineShutdown({
+    ...ownership,
+    clearOwnedEngine: (gone) => cleared.push(gone),
+    graceMs: 200,
+    killMs: 2_000,
+  });
+  return { ...shutdown, ...createEmergencyEngineStop(ownership), cleared };
+}
+
+it("asks first, kills what doesn't listen, and forgets it only then", async () => {
+  const stubborn = await startChild('process.on("SIGTERM", () => {})');
+  const { stopOwnedEngine, cleared } = shutdownOf(stubborn);
+  const first = stopOwnedEngine();
+  expect(stopOwnedEngine()).toBe(first);
+  expect(cleared).toEqual([]);
+  await first;
+  expect({ signal: stubborn.signalCode, cleared: cleared.length }).toEqual({ signal: "SIGKILL", cleared: 1 });
+
+  const polite = await startChild("");
+  await shutdownOf(polite).stopOwnedEngine();
+  expect(polite.signalCode).toBe("SIGTERM");
+});
+
+it("leaves an engine alone that isn't the host's", async () => {
+  const child = await startChild("");
+  const adopted = shutdownOf(child, false);
+  await adopted.stopOwnedEngine();
+  expect([adopted.emergencyStopSync(), isAlive(child)]).toEqual([false, true]);
+  const gone = new Promise((resolve) => child.once("exit", resolve));
+  expect(shutdownOf(child).emergencyStopSync()).toBe(true);
+  await gone;
+  expect(shutdownOf(child).emergencyStopSync()).toBe(false);
+});

@@ -1,0 +1,105 @@
+import { randomBytes } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import path from "node:path";
+import { pipeline } from "node:stream/promises";
+import { LimitedMap } from "@ostrel/protocol/collections";
+import { isPathInside, realPathOf } from "../util/paths";
+import { isAbsolutePathText } from "./doc-file-access";
+import { extensionOf, localAttachmentMime } from "./file-types";
+import { createLoopbackServer, refuse } from "./loopback-server";
+
+const MAX_WORKSPACES = 64;
+
+/** What a page loads beside itself and what the tables of previews give no type, or a tamer one. */
+const PAGE_MIMES: ReadonlyMap<string, string> = new Map([
+  [".js", "text/javascript"],
+  [".mjs", "text/javascript"],
+  [".css", "text/css"],
+  [".svg", "image/svg+xml"],
+  [".woff", "font/woff"],
+  [".woff2", "font/woff2"],
+  [".ttf", "font/ttf"],
+  [".otf", "font/otf"],
+  [".wasm", "application/wasm"],
+  [".webm", "video/webm"],
+]);
+
+export interface WorkspaceHtmlPreviewServer {
+  /** Address of a page of the workspace; its neighbours can be reached from there. Fails for any other file. */
+  urlFor(file: { readonly workspaceDirectory: string; readonly absolutePath: string }): Promise<string>;
+  isStarted(): boolean;
+  stop(): Promise<void>;
+}
+
+/** Serves the files of opened workspaces to the built-in browser, each below a random key of this run. */
+export function createWorkspaceHtmlPreviewServer(): WorkspaceHtmlPreviewServer {
+  /** Real path of a workspace by its key. */
+  const workspaces = new LimitedMap<string, string>(MAX_WORKSPACES);
+  const server = createLoopbackServer(serve);
+
+  function keyOf(workspace: string): string {
+    for (const [key, directory] of workspaces) {
+      if (directory === workspace) return key;
+    }
+    const key = randomBytes(24).toString("hex");
+    workspaces.set(key, workspace);
+    return key;
+  }
+
+  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (request.method !== "GET" && request.method !== "HEAD") return refuse(response, 405);
+    const file = await fileOf(request.url ?? "");
+    if (file === null) return refuse(response, 404);
+    const mime = PAGE_MIMES.get(extensionOf(file.path)) ?? localAttachmentMime(file.path);
+    response.writeHead(200, {
+      "content-type": /^text\/|json$|xml$/.test(mime) ? `${mime}; charset=utf-8` : mime,
+      "content-length": file.size,
+      "cache-control": "no-store",
+      "x-content-type-options": "nosniff",
+      // The address holds the key: other sites must neither learn it nor load what is below it.
+      "referrer-policy": "no-referrer",
+      "cross-origin-resource-policy": "same-origin",
+    });
+    if (request.method === "HEAD") {
+      response.end();
+      return;
+    }
+    await pipeline(createReadStream(file.path, { end: Math.max(0, file.size - 1) }), response);
+  }
+
+  async function fileOf(address: string): Promise<{ path: string; size: number } | null> {
+    const [, key = "", ...segments] = address.replace(/[?#].*$/s, "").split("/");
+    const workspace = workspaces.get(key);
+    if (workspace === undefined) return null;
+    let names: string[];
+    try {
+      names = segments.map(decodeURIComponent);
+    } catch {
+      return null;
+    }
+    // Hidden files hold keys and settings; a page has no business with them.
+    if (names.some((name) => name.startsWith(".") || /[/\\\0]/.test(name))) return null;
+    const real = await realPathOf(path.join(workspace, ...names));
+    if (!real.ok || !isPathInside(workspace, real.path)) return null;
+    const facts = await stat(real.path).catch(() => null);
+    return facts?.isFile() ? { path: real.path, size: facts.size } : null;
+  }
+
+  return {
+    async urlFor({ workspaceDirectory, absolutePath }) {
+      if (!isAbsolutePathText(absolutePath)) throw new TypeError("invalid workspace HTML preview path");
+      const [workspace, file] = await Promise.all([realPathOf(workspaceDirectory), realPathOf(absolutePath)]);
+      if (!workspace.ok || !file.ok) throw new Error("workspace HTML preview refused: missing");
+      if (!isPathInside(workspace.path, file.path) || file.path === workspace.path) {
+        throw new Error("workspace HTML preview refused: not-granted");
+      }
+      const origin = await server.start();
+      const segments = path.relative(workspace.path, file.path).split(path.sep);
+      return `${origin}/${keyOf(workspace.path)}/${segments.map(encodeURIComponent).join("/")}`;
+    },
+    isStarted: () => server.isStarted,
+    stop: () => server.stop(),
+  };
+}

@@ -1,0 +1,227 @@
+import { release } from "node:os";
+import path from "node:path";
+import { CHANNELS } from "@ostrel/protocol/bridge";
+import type { Window } from "@ostrel/shell/port";
+import { createBrowserGuests } from "../browser/browser-guests";
+import { createBrowserMcpIntegration } from "../browser/browser-mcp-readiness";
+import { createMemoryPressureWatch } from "../engine/memory-watch";
+import { maxRendererWorkingSetBytes } from "../engine/process-memory";
+import { createFileServices } from "../files/files";
+import { createApplicationMenu } from "../menus/application-menu";
+import { createContextMenuController } from "../menus/context-menus";
+import { createFileMenuController } from "../menus/file-menu";
+import { createShellActions } from "../menus/shell-actions";
+import { createWindowsTrayController } from "../menus/tray";
+import { createTaskNotifications } from "../notifications/task-notifications";
+import { createOpenWith } from "../open-with/open-with";
+import { createUpdateWiring } from "../update/update-wiring";
+import { forceOwnedEngineNextRun } from "../util/environment";
+import { errorCode } from "../util/paths";
+import { createApplicationWindows } from "../windows/application-windows";
+import { createEngineDetails } from "../windows/engine-details";
+import { createLoginMaterialController } from "../windows/login-material";
+import { createMacOSWindowControls, nativeWindowControls } from "../windows/macos-window-controls";
+import { createOnboardingStateStore, onboardingFile } from "../windows/onboarding-state";
+import { createProductAbout } from "../windows/product-about";
+import { createWindowChromeHandlers, windowsTitleBarOverlay } from "../windows/window-chrome";
+import { createHostEngine, createHostGround, type HostOptions } from "./core";
+import { createHostShutdown } from "./host-shutdown";
+
+export type Host = ReturnType<typeof createHost>;
+
+/** Makes the services and ties them together. Nothing here starts a process or opens a window. */
+export function createHost(options: HostOptions) {
+  const ground = createHostGround(options);
+  const { shell, dataFolder, hostFolder, flags, facts, locations, events, trust, bindings } = ground;
+  const { platform } = process;
+  const { version } = facts;
+  const icon = () => shell.system.image(locations.icon);
+  const quit = () => shell.app.quit();
+
+  const contextMenus = createContextMenuController({ shell, events, trust, bindings });
+  const guests = createBrowserGuests({ shell, events, trust, bindings, contextMenus });
+  const browserMcp = createBrowserMcpIntegration({
+    shell,
+    events,
+    trust,
+    bindings,
+    guests,
+    version,
+    ownedEngine() {
+      const { engineOwned, engineUrl: url, engineVersion, enginePassword: password } = engine.state;
+      // It has told its version, so it answers.
+      return engineOwned && url !== null && engineVersion !== null ? { url, password } : null;
+    },
+    isEngineOwned: () => engine.state.engineOwned,
+  });
+  const engineServices = createHostEngine(ground, browserMcp);
+  const { diagnostics, engine, updateToken } = engineServices;
+
+  const files = createFileServices({
+    shell,
+    events,
+    trust,
+    bindings,
+    engine() {
+      const { engineReady, engineUrl: url, enginePassword: password } = engine.state;
+      return engineReady && url !== null ? { url, password } : null;
+    },
+  });
+  const notifications = createTaskNotifications({ shell, events, trust, platform });
+  const macControls = createMacOSWindowControls({ platform, native: nativeWindowControls(hostFolder) });
+  const loginMaterial = createLoginMaterialController({
+    theme: shell.theme,
+    platform,
+    release,
+    trust,
+    overlay: windowsTitleBarOverlay,
+  });
+
+  /** What the bridge has to leave out is known once the channels are. */
+  const bridgeEnvironment: { readonly platform: string; absent: readonly string[] } = { platform, absent: [] };
+  const windows = createApplicationWindows({
+    shell,
+    trust,
+    bindings,
+    events,
+    platform,
+    assetDirectory: ground.assetDirectory,
+    bridge: { script: path.join(hostFolder, "bridge"), environment: bridgeEnvironment },
+    version,
+    icon,
+    ...(shell.app.packaged ? {} : { windowIcon: locations.icon }),
+    isQuitting: () => flags.isQuitting,
+    allowWindowClose: () => flags.allowWindowClose,
+    isBootComplete: () => flags.bootComplete,
+    isTrayAvailable: () => tray.isTrayAvailable(),
+    record: diagnostics.native,
+    guests: guests.isGuestAllowed,
+    attach(window) {
+      macControls.attachMacOSWindowControls(window);
+      macControls.attachInactiveWindowControls(window);
+      loginMaterial.attach(window);
+      contextMenus.install({ window, page: window.page, isCurrent: () => trust.isTrustedOstrelWindow(window) });
+      guests.installBrowserWebviewGuards(window);
+    },
+    loaded: () => notifications.applyTaskNotificationBadge(),
+  });
+  const { isApplicationWindow, preferredOstrelWindow } = windows;
+
+  /** None while a guest has the focus: its page isn't the window's own. */
+  const focusedWindow = (): Window | null => {
+    const focused = shell.windows.focusedPage();
+    return shell.windows.all().find((window) => window.page.id === focused?.id && isApplicationWindow(window)) ?? null;
+  };
+
+  const about = createProductAbout({
+    shell,
+    events,
+    platform,
+    version,
+    icon,
+    preferredOstrelWindow,
+    diagnosticID: async () => (await diagnostics.open().identity()).installationID,
+  });
+  const actions = createShellActions({
+    trust,
+    windows,
+    updateStatus: () => updates.status(),
+    showAbout: about.showOstrelAboutPanel,
+    quit,
+  });
+  const fileMenu = createFileMenuController({
+    platform,
+    events,
+    trust,
+    focusedWindow,
+    isApplicationWindow,
+    openWindow: windows.openWindowBeside,
+    quit,
+  });
+  const tray = createWindowsTrayController({ platform, shell, actions, iconFile: locations.icon });
+  const applicationMenu = createApplicationMenu({
+    platform,
+    shell,
+    fileMenu,
+    actions,
+    isApplicationWindow,
+    helpURL: facts.helpURL,
+  });
+
+  const shutdown = createHostShutdown({ shell, flags, diagnostics, engine, files, browserMcp });
+  const updates = createUpdateWiring({
+    logic: null,
+    updater: () => shell.updater,
+    app: shell.app,
+    platform,
+    arch: process.arch,
+    version,
+    dataFolder,
+    env: process.env,
+    trust,
+    engine,
+    updateToken,
+    installUpdate: shutdown.coordinator.installUpdate,
+    resetFailedInstall: shutdown.coordinator.resetFailedInstall,
+    onStateSent() {
+      tray.refreshWindowsTrayMenu();
+      applicationMenu.refreshApplicationUpdateMenu();
+    },
+  });
+
+  return {
+    ...ground,
+    ...engineServices,
+    guests,
+    browserMcp,
+    shutdown,
+    updates,
+    files,
+    windows,
+    contextMenus,
+    notifications,
+    loginMaterial,
+    about,
+    fileMenu,
+    tray,
+    bridgeEnvironment,
+    applicationMenu,
+    openWith: createOpenWith({ shell, events, trust, bindings, files, contextMenus }),
+    chrome: createWindowChromeHandlers({
+      platform,
+      theme: shell.theme,
+      loginMaterial,
+      isApplicationWindow,
+      hasCompactMacOSWindowControls: macControls.hasCompactMacOSWindowControls,
+    }),
+    engineDetails: createEngineDetails({
+      shell,
+      events,
+      version,
+      icon,
+      bridgeScript: path.join(hostFolder, "about-bridge"),
+      preferredOstrelWindow,
+      engine() {
+        const { engineVersion, engineOwned: owned, adoptionRefusal } = engine.state;
+        return { version: engineVersion, owned, adoptionRefusal };
+      },
+      forceOwnedEngineNextRun,
+    }),
+    onboarding: createOnboardingStateStore({
+      io: onboardingFile(path.join(dataFolder, "ostrel-onboarding.v1.json")),
+      publish: (state) => trust.broadcast(CHANNELS.onOnboardingChanged, state),
+      diagnose(stage, error) {
+        // Neither a path nor what is stored: the log may be passed on.
+        const reason = errorCode(error) || (error instanceof Error ? error.name : "unknown");
+        console.warn("Ostrel onboarding persistence failed:", stage, reason);
+      },
+    }),
+    memoryWatch: createMemoryPressureWatch({
+      sample: async () => ({
+        engineRSSBytes: await engine.sampleEngineRSSBytes(),
+        rendererBytes: maxRendererWorkingSetBytes(await shell.app.processes()),
+      }),
+      onChange: (pressure) => trust.broadcast(CHANNELS.onMemoryPressure, pressure),
+    }),
+  };
+}

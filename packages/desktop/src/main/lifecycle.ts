@@ -1,0 +1,68 @@
+import type { Host } from "./host";
+
+/** How the application reacts to the system, and how it ends. */
+export function installLifecycle(host: Host): void {
+  const { shell, diagnostics, engine, flags, notifications, shutdown, windows } = host;
+  const { app } = shell;
+  const { coordinator, emergencyStop } = shutdown;
+
+  app.on("activate", () => {
+    notifications.clearTaskNotificationBadge();
+    if (!flags.bootComplete || shell.windows.all().some((window) => window.alive && window.state.visible)) return;
+    windows.showPrimaryOstrelWindow().catch((error: unknown) => console.error("window activation failed:", error));
+  });
+
+  app.on("all-closed", () => {
+    host.browserMcp.lastWindowClosed();
+    if (process.platform !== "darwin") app.quit();
+  });
+
+  app.on("before-quit", (event) => {
+    flags.isQuitting = true;
+    flags.allowWindowClose = true;
+    void coordinator.handleBeforeQuit(event);
+  });
+
+  app.on("will-quit", () => {
+    host.pages.snapshot?.dispose();
+    engine.clearEngineRestartTimer();
+    host.memoryWatch.dispose();
+    notifications.clearTaskNotificationBadge();
+    host.tray.destroyWindowsTray();
+    host.updates.dispose();
+    diagnostics.current?.dispose().catch(() => {}); // the clean-up has written them already
+    // A quit that went round the coordinator: the signal leaves at once, nobody waits for the rest.
+    engine.stopOwnedEngine().catch(() => {});
+  });
+
+  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
+    process.on(signal, () => {
+      // In a terminal the engine gets the same signal: it must neither count as crashed nor come back.
+      flags.isQuitting = true;
+      engine.expectExit();
+      coordinator.handleSignal().catch((error: unknown) => {
+        console.error(`shutdown after ${signal} failed:`, error);
+        emergencyStop();
+        process.exit(1);
+      });
+    });
+  }
+
+  // Whoever read the output has gone, as a closed terminal: logging must not end the application.
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
+
+  process.on("uncaughtException", (error) => {
+    console.error("uncaught exception:", error);
+    emergencyStop();
+    process.exit(1);
+  });
+
+  // A forgotten promise is a fault, but no reason to take the user's windows away.
+  process.on("unhandledRejection", (reason) => console.error("unhandled rejection:", reason));
+
+  process.on("exit", () => {
+    emergencyStop();
+    engine.releaseAllEngineCli();
+    host.pages.snapshot?.dispose();
+  });
+}

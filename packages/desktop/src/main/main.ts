@@ -1,0 +1,58 @@
+/**
+ * The host's entry. It does only what must come before anything else: the option that answers at once, the data folder
+ * and the instance lock. Everything else is loaded afterwards, so that no import runs too early.
+ */
+import { writeSync } from "node:fs";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { openShell } from "@ostrel/shell/open";
+import type { Shell } from "@ostrel/shell/port";
+import { readHostSettings } from "../util/environment";
+import { failStart } from "./start-failure";
+
+/** The folder's name differs from the application's own: profiles of earlier versions stay in use. */
+const LEGACY_USER_DATA_NAME = "Orvane Ostrel";
+
+async function start(): Promise<void> {
+  const settings = readHostSettings();
+  const shell = await openShell();
+  const { app } = shell;
+  const dataFolder = path.join(settings.testDataRoot ?? app.folders.appData, LEGACY_USER_DATA_NAME);
+  app.setDataFolder(dataFolder);
+  app.setName(app.packaged ? "Orvane" : "Orvane Ostrel Dev");
+
+  // A second launch may come at any moment from here on; until the host stands it is only remembered.
+  const launches = { pending: false, serve: null as (() => void) | null };
+  const onSecondLaunch = () => {
+    if (launches.serve) launches.serve();
+    else launches.pending = true;
+  };
+  if (app.packaged && !(await app.lock(onSecondLaunch))) {
+    app.exit(0);
+    return;
+  }
+  await load(shell, async () => {
+    const { startHost } = await import("./boot");
+    startHost({ shell, settings, dataFolder, launches, hostFolder: path.dirname(fileURLToPath(import.meta.url)) });
+  });
+}
+
+/** A part that can't be loaded ends the start where the user sees it. */
+async function load(shell: Shell, run: () => Promise<void>): Promise<void> {
+  try {
+    await run();
+  } catch (error) {
+    await failStart(shell, error, { report: async () => null, cleanUp: async () => {} });
+  }
+}
+
+if (process.argv.includes("--configure-knowledge-stdin")) {
+  const message = "请在设置中管理全局 Knowledge 凭据";
+  writeSync(1, `${JSON.stringify({ knowledgeSetup: { ok: false, code: "unsupported", message } })}\n`);
+  process.exit(1);
+}
+
+start().catch((error: unknown) => {
+  console.error("boot failed:", error);
+  process.exit(1);
+});

@@ -1,0 +1,63 @@
+import { CHANNELS } from "@ostrel/protocol/bridge";
+import {
+  type BetaUpdateState,
+  sanitizeBetaState,
+  sanitizeUpdateState,
+  type UpdateState,
+} from "@ostrel/protocol/update";
+import type { PageRequest } from "../ipc/router";
+import type { TrustedSenders } from "../ipc/trusted-senders";
+
+/** Who looks after the application's update at the moment. */
+export interface UpdateOwner {
+  getState(): unknown;
+  checkForUpdates(): Promise<unknown>;
+  downloadUpdate(): Promise<unknown>;
+  cancelDownload(): Promise<unknown>;
+  installUpdate(): Promise<unknown>;
+  scheduleAutomaticCheck(): void;
+  dispose(): void;
+  getBetaState?(): unknown;
+  setBetaEnabled?(enabled: boolean): Promise<unknown>;
+}
+
+/** The update channels. Nothing of the updater's own, no address and no account, gets through them. */
+export function createUpdaterIpc(parts: {
+  readonly trust: Pick<TrustedSenders, "broadcast">;
+  readonly getController: () => UpdateOwner | null;
+}) {
+  const { trust, getController } = parts;
+  const owner = () => {
+    const controller = getController();
+    if (!controller) throw new Error("Updater is unavailable");
+    return controller;
+  };
+  return {
+    broadcast: (state: unknown) => trust.broadcast(CHANNELS.onUpdateState, sanitizeUpdateState(state)),
+    broadcastBeta: (state: unknown) => trust.broadcast(CHANNELS.onUpdateBetaState, sanitizeBetaState(state)),
+    /** All behind the window gate. */
+    handlers: {
+      getUpdateState: (): UpdateState => sanitizeUpdateState(owner().getState()),
+      async checkForUpdate(): Promise<void> {
+        await owner().checkForUpdates();
+      },
+      async downloadUpdate(): Promise<void> {
+        await owner().downloadUpdate();
+      },
+      async cancelUpdateDownload(): Promise<void> {
+        await owner().cancelDownload();
+      },
+      async installUpdate(): Promise<void> {
+        await owner().installUpdate();
+      },
+      getUpdateBetaState: (): BetaUpdateState => sanitizeBetaState(owner().getBetaState?.()),
+      async setUpdateBetaEnabled(_request: PageRequest, enabled: unknown): Promise<BetaUpdateState> {
+        const controller = owner();
+        if (typeof enabled !== "boolean" || !controller.setBetaEnabled) throw new Error("Beta updates unavailable");
+        return sanitizeBetaState(await controller.setBetaEnabled(enabled));
+      },
+      /** An update needs no confirmation of its first start. */
+      confirmUpdateBoot: () => false,
+    },
+  };
+}

@@ -1,0 +1,115 @@
+import { createHash } from "node:crypto";
+import { rmSync } from "node:fs";
+import { chmod, lstat, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+
+const MAX_FILES = 20_000;
+const MAX_TOTAL_BYTES = 268_435_456;
+/** The document that every window loads. */
+export const ENTRY_DOCUMENT = "index.html";
+
+const CHANGED = "Renderer assets changed during startup";
+
+export interface RendererAssetSnapshot {
+  /** From here all windows of this run load their pages. */
+  readonly directory: string;
+  readonly files: number;
+  readonly bytes: number;
+  /** Removes the snapshot. What is still held open stays behind for the system to clean up. */
+  dispose(): void;
+}
+
+/**
+ * Copies the page files into a private folder and checks the copy. So an installer or a build that replaces them while
+ * the application runs can't mix two generations in one window.
+ */
+export async function pinRendererAssets(
+  source: string,
+  options: { readonly tempRoot?: string } = {},
+): Promise<RendererAssetSnapshot> {
+  const root = await mkdtemp(path.join(options.tempRoot ?? tmpdir(), "orvane-renderer-"));
+  try {
+    await chmod(root, 0o700);
+    const directory = path.join(root, "renderer");
+    const { digests, bytes } = await copyAssets(source, directory);
+    if (!digests.has(ENTRY_DOCUMENT)) throw new Error("Renderer entry is missing");
+    await verifyAssets(source, digests);
+    let disposed = false;
+    return {
+      directory,
+      files: digests.size,
+      bytes,
+      dispose() {
+        if (disposed) return;
+        disposed = true;
+        try {
+          rmSync(root, { recursive: true, force: true });
+        } catch {
+          // The system may still hold a font or a script while the application shuts down.
+        }
+      },
+    };
+  } catch (error) {
+    await rm(root, { recursive: true, force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+async function copyAssets(source: string, target: string) {
+  const digests = new Map<string, string>();
+  let bytes = 0;
+
+  async function copyFolder(folder: string): Promise<void> {
+    await mkdir(path.join(target, folder), { recursive: true, mode: 0o700 });
+    for (const entry of await readdir(path.join(source, folder), { withFileTypes: true })) {
+      const relative = path.join(folder, entry.name);
+      if (entry.isSymbolicLink()) throw new Error("Renderer assets must not contain symbolic links");
+      if (entry.isDirectory()) {
+        await copyFolder(relative);
+        continue;
+      }
+      if (!entry.isFile()) throw new Error("Unsupported renderer asset");
+      const content = await readFile(path.join(source, relative));
+      bytes += content.length;
+      if (digests.size >= MAX_FILES || bytes > MAX_TOTAL_BYTES) {
+        throw new Error("Renderer assets exceed the snapshot limit");
+      }
+      digests.set(relative, digestOf(content));
+      await writeFile(path.join(target, relative), content, { flag: "wx", mode: 0o600 });
+    }
+  }
+
+  await copyFolder("");
+  return { digests, bytes };
+}
+
+async function verifyAssets(source: string, digests: ReadonlyMap<string, string>): Promise<void> {
+  let count = 0;
+
+  async function verifyFolder(folder: string): Promise<void> {
+    for (const entry of await readdir(path.join(source, folder), { withFileTypes: true })) {
+      const relative = path.join(folder, entry.name);
+      if (entry.isDirectory()) {
+        await verifyFolder(relative);
+      } else {
+        if (!(await isUnchanged(path.join(source, relative), digests.get(relative)))) {
+          throw new Error(`${CHANGED}; restart Ostrel after the update completes`);
+        }
+        count += 1;
+      }
+    }
+  }
+
+  await verifyFolder("");
+  if (count !== digests.size) throw new Error(CHANGED);
+}
+
+async function isUnchanged(file: string, digest: string | undefined): Promise<boolean> {
+  if (digest === undefined || !(await lstat(file)).isFile()) return false;
+  return digestOf(await readFile(file)) === digest;
+}
+
+function digestOf(content: Uint8Array): string {
+  return createHash("sha256").update(content).digest("hex");
+}

@@ -1,0 +1,28 @@
+// Bundles the stand-in engine to one executable script.
+import { chmod } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+
+const PACKAGE = dirname(dirname(fileURLToPath(import.meta.url)));
+
+export async function buildEngine(outFile = join(PACKAGE, "dist", "orvane-engine.mjs")) {
+  await build({
+    entryPoints: [join(PACKAGE, "src", "main.ts")],
+    outfile: outFile,
+    bundle: true,
+    platform: "node",
+    target: "node20",
+    format: "esm",
+    logLevel: "warning",
+    // `ws` asks for these with `require`; it works without them.
+    external: ["bufferutil", "utf-8-validate"],
+    banner: {
+      js: '#!/usr/bin/env node\nimport { createRequire } from "node:module";\nconst require = createRequire(import.meta.url);',
+    },
+  });
+  await chmod(outFile, 0o755);
+  return outFile;
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) console.log(await buildEngine(process.argv[2]));

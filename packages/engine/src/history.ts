@@ -1,0 +1,171 @@
+import type { MessageEntry, MessagePart } from "@ostrel/protocol/engine";
+import { type Call, HttpError, queryNumber, type Routes, requiredText } from "./http";
+import type { EventHub } from "./hub";
+import { createID } from "./ids";
+import { pathInside, relativeTo } from "./paths";
+import { emptySession, type Session, type Store } from "./store";
+import { readText, replaceText } from "./texts";
+import type { Turns } from "./turns";
+
+const MAX_PREVIEW_CHARACTERS = 2_048;
+const MAX_TIMELINE = 200;
+
+type ForkCode = "fork_unresolved_tools" | "fork_no_boundary" | "fork_busy";
+
+function forkError(code: ForkCode, message: string): HttpError {
+  return new HttpError(409, message, { name: "SessionForkError", data: { message, code } });
+}
+
+/** The messages before the boundary, with ids of their own and everything else unchanged. */
+function copyMessages(
+  messages: MessageEntry[],
+  sessionID: string,
+): { messages: MessageEntry[]; ids: Map<string, string> } {
+  const ids = new Map(messages.map((message) => [message.info.id, createID("msg")]));
+  const copied = structuredClone(messages).map(({ info, parts }): MessageEntry => {
+    const id = ids.get(info.id) ?? info.id;
+    const parentID = ids.get(info.parentID ?? "");
+    return {
+      info: { ...info, id, sessionID, ...(parentID === undefined ? {} : { parentID }) },
+      parts: parts.map((part) => ({ ...part, id: createID("prt"), sessionID, messageID: id })),
+    };
+  });
+  return { messages: copied, ids };
+}
+
+function fork(store: Store, session: Session, boundary: string | undefined): object {
+  const end = boundary === undefined ? session.messages.length : indexOf(session, boundary);
+  if (end < 0) throw forkError("fork_no_boundary", "The message to fork at isn't in this session");
+  const source = session.messages.slice(0, end);
+  const isOpen = (part: MessagePart) =>
+    part.type === "tool" && (part.state.status === "running" || part.state.status === "pending");
+  if (source.some((message) => message.parts.some(isOpen))) {
+    throw forkError("fork_unresolved_tools", "A tool is still running");
+  }
+  if (source.some(({ info }) => info.role === "assistant" && info.time.completed === undefined)) {
+    throw forkError("fork_busy", "The session is still answering");
+  }
+  const now = Date.now();
+  const { revert: _, parentID: __, ...info } = session.info;
+  const id = createID("ses");
+  const { messages, ids } = copyMessages(source, id);
+  const title = info.title.startsWith("New session - ") ? info.title : `${info.title} (fork)`;
+  const copy: Session = {
+    ...emptySession({ ...info, id, title, slug: `${info.slug}-fork`, time: { created: now, updated: now } }),
+    messages,
+    todos: structuredClone(session.todos),
+    changes: session.changes.flatMap((change) => {
+      const messageID = ids.get(change.messageID);
+      return messageID === undefined ? [] : [{ ...change, messageID }];
+    }),
+  };
+  store.add(copy);
+  return {
+    ...copy.info,
+    copied: { messages: messages.length, parts: messages.reduce((sum, message) => sum + message.parts.length, 0) },
+    source: { sessionID: session.info.id, ...(boundary === undefined ? {} : { boundaryMessageID: boundary }) },
+  };
+}
+
+function indexOf(session: Session, messageID: string): number {
+  return session.messages.findIndex((message) => message.info.id === messageID);
+}
+
+export function historyRoutes(store: Store, hub: EventHub, turns: Turns): Routes {
+  const sessionOf = (call: Call) => store.get(call.params.id ?? "");
+
+  function refuseWhileBusy(session: Session): void {
+    if (turns.isBusy(session)) throw new HttpError(409, "Session is busy");
+  }
+
+  /** Gives files another text, unless they now lead out of the workspace. */
+  async function restore(session: Session, files: Map<string, string | null>): Promise<void> {
+    const { directory } = session.info;
+    for (const [path, text] of files) {
+      await replaceText(await pathInside(directory, path), text);
+      hub.publish(directory, "file.edited", { file: relativeTo(directory, path) });
+    }
+  }
+
+  async function unrevert(session: Session): Promise<void> {
+    await restore(session, new Map(session.reverted.map((change) => [change.path, change.before])));
+    session.reverted = [];
+    delete session.info.revert;
+  }
+
+  async function revert(session: Session, messageID: string): Promise<void> {
+    const from = indexOf(session, messageID);
+    if (from < 0) throw new HttpError(404, "Message not found");
+    if (session.info.revert) await unrevert(session);
+    const later = new Set(session.messages.slice(from).map((message) => message.info.id));
+    const files = new Map<string, string | null>();
+    for (const change of session.changes) {
+      if (later.has(change.messageID) && !files.has(change.path)) files.set(change.path, change.before);
+    }
+    // What stands there now may hold the user's own work, so taking the revert back brings exactly that.
+    session.reverted = await Promise.all(
+      [...files].map(async ([path, after]) => ({ messageID, path, before: await readText(path), after })),
+    );
+    session.info.revert = { messageID };
+    await store.save(session);
+    await restore(session, files);
+  }
+
+  return {
+    "POST /session/:id/fork": async (call) => {
+      const { messageID } = call.body;
+      const session = sessionOf(call);
+      const copy = fork(store, session, typeof messageID === "string" ? messageID : undefined);
+      await store.flush();
+      return copy;
+    },
+    "POST /session/:id/revert": async (call) => {
+      const session = sessionOf(call);
+      refuseWhileBusy(session);
+      await revert(session, requiredText(call.body, "messageID"));
+      store.touch(session);
+      return session.info;
+    },
+    "POST /session/:id/unrevert": async (call) => {
+      const session = sessionOf(call);
+      refuseWhileBusy(session);
+      await unrevert(session);
+      store.touch(session);
+      return session.info;
+    },
+    "POST /session/:id/queue/retract": (call) => {
+      const session = sessionOf(call);
+      const messageID = requiredText(call.body, "messageID");
+      const found = session.messages[indexOf(session, messageID)];
+      const refuse = (status: number, reason: string, message: string) =>
+        new HttpError(status, message, {
+          name: "SessionPromptRetractError",
+          data: { sessionID: session.info.id, messageID, reason },
+        });
+      if (found?.info.role !== "user") throw refuse(404, "not_found", "The prompt isn't in this session");
+      if (!turns.withdraw(session, messageID)) throw refuse(409, "conflict", "The answer has begun");
+      store.removeMessage(session, messageID);
+      return found;
+    },
+    "GET /session/:id/timeline": (call) => {
+      const limit = queryNumber(call, "limit", 100, 1, MAX_TIMELINE);
+      const before = queryNumber(call, "cursor", Number.POSITIVE_INFINITY, 0, Number.MAX_SAFE_INTEGER);
+      const wanted = (call.query.get("query") ?? "").trim().toLowerCase();
+      const found = sessionOf(call)
+        .messages.filter(({ info }) => info.role === "user" && info.time.created < before)
+        .map(({ info, parts }) => ({
+          id: info.id,
+          time: { created: info.time.created },
+          preview: parts.flatMap((part) => (part.type === "text" && !part.synthetic ? [part.text] : [])).join("\n"),
+          attachments: parts.filter((part) => part.type === "file").length,
+        }))
+        .filter((item) => (item.preview !== "" || item.attachments > 0) && item.preview.toLowerCase().includes(wanted))
+        .reverse();
+      const items = found
+        .slice(0, limit)
+        .map((item) => ({ ...item, preview: item.preview.slice(0, MAX_PREVIEW_CHARACTERS) }));
+      const hasMore = found.length > items.length;
+      return { items, hasMore, nextCursor: hasMore ? String(items.at(-1)?.time.created) : null };
+    },
+  };
+}

@@ -1,0 +1,116 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { text } from "node:stream/consumers";
+import { asPlainRecord, type PlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
+
+const ENDPOINT = "http://127.0.0.1/knowledge";
+const ACTOR = { id: "user-1", name: "Robin Example", username: "robin" };
+const PROJECTS = ["Handbook", "Product"].map((name, index) => ({
+  id: `prj_${String(index + 1).padStart(36, "0")}`,
+  name,
+  role: "editor",
+  description: `Made-up pages of the ${name.toLowerCase()}`,
+}));
+const PAGES = [
+  { path: "welcome.md", title: "Welcome", content: "# Welcome\n\nThese pages are made up.\n" },
+  { path: "guides/start.md", title: "First steps", content: "# First steps\n\nType `help` to see what works.\n" },
+];
+
+/** A failure with one of the codes that the host knows. */
+class KnowledgeFailure extends Error {}
+
+/** The made-up knowledge service behind `orvane knowledge`. Its token and links stay on this machine. */
+function answer(home: string, request: PlainRecord): unknown {
+  const folder = join(home, ".local", "share", "orvane", "standin");
+  const tokenPath = join(folder, "knowledge-token");
+  const linksPath = join(folder, "knowledge-links.json");
+  const read = (path: string) => {
+    try {
+      return readFileSync(path, "utf8");
+    } catch {
+      return ""; // nothing is stored yet
+    }
+  };
+  const write = (path: string, content: string) => {
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    writeFileSync(path, content, { mode: 0o600 });
+  };
+  const token = read(tokenPath);
+  const links = asPlainRecord(JSON.parse(read(linksPath) || "{}")) ?? {};
+  const directory = stringOrEmpty(request.directory);
+
+  function credential(): object {
+    const given = stringOrEmpty(request.token).trim();
+    const action = stringOrEmpty(request.action);
+    if (action === "save") {
+      if (given === "") throw new KnowledgeFailure("credential_invalid");
+      write(tokenPath, given);
+    } else if (action === "delete") rmSync(tokenPath, { force: true });
+    else if (action === "test" && given === "" && token === "") throw new KnowledgeFailure("credential_missing");
+    const stored = action === "save" || (action !== "delete" && token !== "");
+    return {
+      version: 1,
+      target: { endpoint: ENDPOINT, tokenEnv: "ORVANE_KNOWLEDGE_TOKEN" },
+      binding: null,
+      credential: {
+        source: stored ? "store" : "none",
+        state: stored ? "configured" : "missing",
+        stored,
+        environmentPresent: false,
+      },
+      ...(action === "test" || action === "save" ? { verification: { actor: ACTOR } } : {}),
+      ...(action === "save" ? { saved: true } : {}),
+      ...(action === "delete" ? { deleted: true } : {}),
+      ...(action === "authorize" ? { authorized: true } : {}),
+    };
+  }
+
+  function workspace(projectId: unknown): object {
+    const connection = typeof projectId === "string" ? "configured" : "none";
+    return { connection, verified: token !== "", workspace: directory, endpoint: ENDPOINT, projectId, tokenEnv: "" };
+  }
+
+  if (request.op === "credential") return credential();
+  if (request.op === "workspaceStatus") return workspace(links[directory]);
+  if (token === "") throw new KnowledgeFailure("credential_missing");
+  switch (request.op) {
+    case "projects":
+      return { endpoint: ENDPOINT, actor: ACTOR, projects: PROJECTS };
+    case "projectAccess":
+      return { endpoint: ENDPOINT, actor: ACTOR, project: findProject(request.projectId) };
+    case "browse": {
+      findProject(request.projectId);
+      const page = PAGES.find(({ path }) => path === request.path);
+      if (request.path !== undefined && !page) throw new KnowledgeFailure("invalid_request");
+      const wanted = stringOrEmpty(request.query).toLowerCase();
+      return page ?? { pages: PAGES.filter(({ content }) => content.toLowerCase().includes(wanted)) };
+    }
+    case "publication":
+      return { projectId: findProject(request.projectId).id, state: "none" };
+    case "connect": {
+      const { id } = findProject(request.projectId);
+      write(linksPath, JSON.stringify({ ...links, [directory]: id }));
+      return { ...workspace(id), connected: true };
+    }
+    default:
+      throw new KnowledgeFailure("unsupported");
+  }
+}
+
+function findProject(id: unknown): (typeof PROJECTS)[number] {
+  const project = PROJECTS.find((each) => each.id === id);
+  if (!project) throw new KnowledgeFailure("nexil_forbidden");
+  return project;
+}
+
+/** Reads one request from standard input and prints one reply. */
+export async function runKnowledge(home: string): Promise<void> {
+  let reply: object;
+  try {
+    reply = { ok: true, result: answer(home, asPlainRecord(JSON.parse(await text(process.stdin))) ?? {}) };
+  } catch (error) {
+    const code = error instanceof KnowledgeFailure ? error.message : "invalid_request";
+    reply = { ok: false, error: { code } };
+  }
+  console.log(JSON.stringify(reply));
+}

@@ -1,0 +1,80 @@
+import { createHash } from "node:crypto";
+import { realpath } from "node:fs/promises";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ProjectInfo } from "@ostrel/protocol/engine";
+import { HttpError, type Routes, requiredText } from "./http";
+import type { Store } from "./store";
+import { git, readBranch, repositoryRoot } from "./workspace";
+
+type OversizedReason = "root" | "home" | "desktop" | "temp";
+
+/** Folders that are no project: their files are too many to look through. */
+async function oversizedReason(directory: string): Promise<OversizedReason | undefined> {
+  const real = (path: string) => realpath(path).catch(() => path);
+  const path = await real(directory);
+  const places: [OversizedReason, string][] = [
+    ["root", "/"],
+    ["home", homedir()],
+    ["desktop", join(homedir(), "Desktop")],
+    ["temp", tmpdir()],
+  ];
+  for (const [reason, place] of places) if (path === (await real(place))) return reason;
+  return undefined;
+}
+
+/** Linked working trees of the repository, without the main one. */
+async function listWorktrees(directory: string): Promise<string[]> {
+  const output = await git(directory, ["worktree", "list", "--porcelain", "-z"]);
+  const paths = output.split("\0").flatMap((line) => (line.startsWith("worktree ") ? [line.slice(9)] : []));
+  return paths.slice(1);
+}
+
+export async function describeProject(directory: string): Promise<ProjectInfo> {
+  const reason = await oversizedReason(directory);
+  const workspaceScope = { directory, oversized: reason !== undefined, ...(reason === undefined ? {} : { reason }) };
+  const root = await repositoryRoot(directory);
+  if (root === undefined) return { id: "global", worktree: directory, sandboxes: [], workspaceScope };
+  const shared = await git(directory, ["rev-parse", "--path-format=absolute", "--git-common-dir"]);
+  const id = createHash("sha256").update(shared.trim()).digest("hex").slice(0, 40);
+  return { id, worktree: root, vcs: "git", sandboxes: await listWorktrees(directory), workspaceScope };
+}
+
+export function projectRoutes(store: Store): Routes {
+  return {
+    "GET /project/current": ({ directory }) => describeProject(directory),
+    "GET /project": async () => {
+      const directories = new Set([...store.sessions.values()].map((session) => session.info.directory));
+      const projects = await Promise.all([...directories].map(describeProject));
+      return [...new Map(projects.map((project) => [`${project.id} ${project.worktree}`, project])).values()];
+    },
+    "GET /vcs": async ({ directory }) => {
+      const branch = await readBranch(directory);
+      return branch === undefined ? {} : { branch };
+    },
+    "GET /experimental/worktree": async ({ directory }) => {
+      await requireRepository(directory);
+      return listWorktrees(directory);
+    },
+    "POST /experimental/worktree": async ({ directory, body }) => {
+      const root = await requireRepository(directory);
+      const name = typeof body.name === "string" && body.name !== "" ? requiredText(body, "name") : freeName();
+      if (!/^[\w][\w.-]{0,60}$/.test(name)) throw new HttpError(400, "The name may hold letters, digits, . _ and -");
+      const branch = `ostrel/${name}`;
+      const path = `${root}-${name}`;
+      await git(directory, ["worktree", "add", "-b", branch, "--", path]);
+      return { name, branch, directory: path };
+    },
+  };
+}
+
+function freeName(): string {
+  return `work-${Date.now().toString(36)}`;
+}
+
+async function requireRepository(directory: string): Promise<string> {
+  const root = await repositoryRoot(directory);
+  if (root !== undefined) return root;
+  const message = "Worktrees need a git repository";
+  throw new HttpError(400, message, { name: "WorktreeNotGitError", message, data: { message } });
+}

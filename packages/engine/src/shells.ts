@@ -1,0 +1,144 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { setTimeout as wait } from "node:timers/promises";
+import type { ShellRecord } from "@ostrel/protocol/engine";
+import { HttpError, type Routes } from "./http";
+import type { EventHub } from "./hub";
+import { createID } from "./ids";
+import type { Session, Store } from "./store";
+
+const KILL_DELAY_MS = 2_000;
+/** The program itself must end soon after it was told to. */
+const EXIT_LIMIT_MS = 1_500;
+/** What commands of the agent and the user's terminals never see. */
+const PRIVATE_VARIABLES = [
+  "ORVANE_SERVER_PASSWORD",
+  "ORVANE_BROWSER_MCP",
+  "ORVANE_OSTREL_UPDATE_TOKEN",
+  "ORVANE_STANDIN_TEST",
+  "ORVANE_RUNTIME_DEFAULTS",
+];
+
+/** The environment for the user's commands: without this program's secrets and runtime settings. */
+export function commandEnvironment(): NodeJS.ProcessEnv {
+  const environment = { ...process.env };
+  const defaults = (process.env.ORVANE_RUNTIME_DEFAULTS ?? "").split(",").map((name) => name.trim());
+  for (const name of [...PRIVATE_VARIABLES, ...defaults]) delete environment[name];
+  return environment;
+}
+
+/** Signals a command and everything that it started. */
+function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
+  if (child.pid === undefined) return;
+  try {
+    process.kill(-child.pid, signal);
+  } catch {
+    // The group has ended by itself.
+  }
+}
+
+interface Shell {
+  record: ShellRecord;
+  directory: string;
+  child: ChildProcess;
+}
+
+export interface Shells {
+  /** Runs a command line in a process group of its own; its output comes as text, whole characters only. */
+  run(command: string, directory: string, onText: (text: string) => void): ChildProcess;
+  /** Ends a command and everything that it started, by force if it doesn't listen. */
+  end(child: ChildProcess): void;
+  /** Starts a command that outlives the turn. */
+  start(session: Session, command: string, description: string | undefined): Promise<ShellRecord & { pid: number }>;
+  /** Ends the background commands of a session. */
+  endOf(sessionID: string): void;
+  endAll(): Promise<void>;
+  routes: Routes;
+}
+
+export function createShells(store: Store, hub: EventHub): Shells {
+  const shells = new Map<string, Shell>();
+
+  /** Everything that runs now, in front or behind. */
+  const running = new Set<ChildProcess>();
+
+  function run(command: string, directory: string, onText: (text: string) => void): ChildProcess {
+    const child = spawn(process.env.SHELL ?? "/bin/sh", ["-c", command], {
+      cwd: directory,
+      env: commandEnvironment(),
+      stdio: ["ignore", "pipe", "pipe"],
+      detached: true,
+    });
+    running.add(child);
+    child.once("close", () => running.delete(child)).once("error", () => running.delete(child));
+    for (const stream of [child.stdout, child.stderr]) stream?.setEncoding("utf8").on("data", onText);
+    return child;
+  }
+
+  function end(child: ChildProcess): void {
+    signalGroup(child, "SIGTERM");
+    setTimeout(() => running.has(child) && signalGroup(child, "SIGKILL"), KILL_DELAY_MS).unref();
+  }
+
+  function stop({ record, child }: Shell, termination: "user" | "session"): void {
+    if (record.status !== "running") return;
+    record.status = "killed";
+    record.termination = termination;
+    end(child);
+  }
+
+  return {
+    run,
+    end,
+    async start(session, command, description) {
+      const { id: sessionID, directory } = session.info;
+      const id = createID("sh");
+      const child = run(command, directory, (delta) => hub.publish(directory, "shell.output", { id, delta }));
+      await new Promise((resolve, reject) => child.once("spawn", resolve).once("error", reject));
+      const record: ShellRecord = {
+        id,
+        sessionID,
+        type: "shell",
+        command,
+        status: "running",
+        startedAt: Date.now(),
+        ...(description === undefined ? {} : { description }),
+      };
+      shells.set(id, { record, directory, child });
+      hub.publish(directory, "shell.started", { info: record });
+      child.once("close", (code) => {
+        if (record.status === "running") record.status = "exited";
+        if (code !== null) record.exitCode = code;
+        record.exitedAt = Date.now();
+        const { status, exitCode, termination } = record;
+        hub.publish(directory, "shell.exited", {
+          id,
+          sessionID,
+          status,
+          ...(exitCode === undefined ? {} : { exitCode }),
+          ...(termination === undefined ? {} : { termination }),
+        });
+        hub.publish(directory, "file.edited", {});
+      });
+      return { ...record, pid: child.pid ?? 0 };
+    },
+    endOf(sessionID) {
+      for (const shell of shells.values()) if (shell.record.sessionID === sessionID) stop(shell, "session");
+    },
+    async endAll() {
+      for (const child of running) signalGroup(child, "SIGTERM");
+      const limit = Date.now() + EXIT_LIMIT_MS;
+      while (running.size > 0 && Date.now() < limit) await wait(20);
+      for (const child of running) signalGroup(child, "SIGKILL");
+    },
+    routes: {
+      "GET /shell": ({ directory }) =>
+        [...shells.values()].filter((shell) => shell.directory === directory).map((shell) => shell.record),
+      "DELETE /shell/:id": ({ params }) => {
+        const shell = shells.get(params.id ?? "");
+        if (!shell || !store.sessions.has(shell.record.sessionID)) throw new HttpError(404, "Command not found");
+        stop(shell, "user");
+        return true;
+      },
+    },
+  };
+}

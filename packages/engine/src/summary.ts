@@ -1,0 +1,41 @@
+import type { MessagePart, TurnFileDiff } from "@ostrel/protocol/engine";
+import { countChanges } from "./diff";
+import { relativeTo } from "./paths";
+import type { Session } from "./store";
+
+const CHARACTERS_PER_TOKEN = 4;
+
+/** About how many tokens a message takes. */
+export function tokensOf(parts: MessagePart[]): number {
+  let characters = 0;
+  for (const part of parts) {
+    if (part.type === "text" || part.type === "reasoning") characters += part.text.length;
+    else if (part.type === "tool") characters += JSON.stringify(part.state).length;
+  }
+  return Math.ceil(characters / CHARACTERS_PER_TOKEN);
+}
+
+/** What tools changed in the files while this message was answered: one entry a file. */
+export function turnDiffs(session: Session, messageID?: string): TurnFileDiff[] {
+  const files = new Map<string, { before: string | null; after: string | null }>();
+  for (const change of session.changes) {
+    if (messageID !== undefined && change.messageID !== messageID) continue;
+    const first = files.get(change.path) ?? change;
+    files.set(change.path, { before: first.before, after: change.after });
+  }
+  return [...files]
+    .filter(([, { before, after }]) => before !== after)
+    .map(([path, { before, after }]) => ({
+      file: relativeTo(session.info.directory, path),
+      before: before ?? "",
+      after: after ?? "",
+      ...countChanges(before ?? "", after ?? ""),
+      status: before === null ? "added" : after === null ? "deleted" : "modified",
+    }));
+}
+
+export function sumOfChanges(session: Session): { files: number; additions: number; deletions: number } {
+  const diffs = turnDiffs(session);
+  const sum = (field: "additions" | "deletions") => diffs.reduce((total, diff) => total + (diff[field] ?? 0), 0);
+  return { files: diffs.length, additions: sum("additions"), deletions: sum("deletions") };
+}

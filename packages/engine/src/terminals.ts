@@ -1,0 +1,168 @@
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import type { IncomingMessage } from "node:http";
+import type { Duplex } from "node:stream";
+import type { Pty } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
+import { type WebSocket, WebSocketServer } from "ws";
+import { type Guard, HttpError, parseAddress, type Routes } from "./http";
+import type { EventHub } from "./hub";
+import { createID } from "./ids";
+import { commandEnvironment } from "./shells";
+
+/** What a window sees of the time before it connected. */
+const KEPT_OUTPUT_BYTES = 64 * 1024;
+const MAX_WAITING_BYTES = 16 * 1024 * 1024;
+const MAX_INPUT_BYTES = 4 * 1024 * 1024;
+/** Comes with the system and gives a command a real terminal. */
+const PROGRAM = "script";
+/** The first line names the terminal's device, which resizing needs; it is never shown. */
+const COMMAND = 'tty; exec "$SHELL" -i';
+
+interface Terminal {
+  record: Pty;
+  directory: string;
+  child: ChildProcess;
+  device: string | undefined;
+  size: { rows: number; cols: number };
+  output: Buffer;
+  sockets: Set<WebSocket>;
+}
+
+export interface Terminals {
+  routes: Routes;
+  /** Answers a WebSocket request. */
+  connect(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+  endAll(): void;
+}
+
+function setSize({ device, size }: Terminal): void {
+  if (device === undefined) return;
+  const option = process.platform === "darwin" ? "-f" : "-F";
+  execFile("stty", [option, device, "rows", String(size.rows), "cols", String(size.cols)], (error) => {
+    if (error) console.error("A terminal could not be resized:", error.message);
+  });
+}
+
+/** Real shells in real terminals, without native code of our own. */
+export function createTerminals(hub: EventHub, guard: Guard): Terminals {
+  const terminals = new Map<string, Terminal>();
+  const server = new WebSocketServer({ noServer: true, maxPayload: MAX_INPUT_BYTES });
+
+  function show(terminal: Terminal, data: Buffer): void {
+    terminal.output = Buffer.concat([terminal.output, data]).subarray(-KEPT_OUTPUT_BYTES);
+    for (const socket of terminal.sockets) {
+      if (socket.bufferedAmount > MAX_WAITING_BYTES) socket.terminate();
+      else socket.send(data);
+    }
+  }
+
+  function start(directory: string, title: string | undefined): Pty {
+    const id = createID("pty");
+    const record: Pty = { id, status: "running", ...(title === undefined ? {} : { title }) };
+    const args =
+      process.platform === "darwin" ? ["-q", "/dev/null", "sh", "-c", COMMAND] : ["-qefc", COMMAND, "/dev/null"];
+    const child = spawn(PROGRAM, args, {
+      cwd: directory,
+      env: { SHELL: "/bin/sh", ...commandEnvironment(), TERM: "xterm-256color", COLORTERM: "truecolor" },
+      stdio: ["pipe", "pipe", "pipe"],
+    });
+    const size = { rows: 24, cols: 80 };
+    const terminal: Terminal = {
+      record,
+      directory,
+      child,
+      device: undefined,
+      size,
+      output: Buffer.alloc(0),
+      sockets: new Set(),
+    };
+    let head = Buffer.alloc(0);
+    child.stdout?.on("data", (data: Buffer) => {
+      if (terminal.device !== undefined) return show(terminal, data);
+      head = Buffer.concat([head, data]);
+      const end = head.indexOf("\n");
+      if (end < 0) return;
+      terminal.device = head.subarray(0, end).toString().trim();
+      setSize(terminal);
+      if (end + 1 < head.length) show(terminal, head.subarray(end + 1));
+    });
+    child.stderr?.on("data", (data: Buffer) => show(terminal, data));
+    // The shell may end while its input is still being written.
+    child.stdin?.on("error", () => {});
+    child.once("error", (error) => show(terminal, Buffer.from(`No terminal: ${error.message}\r\n`)));
+    child.once("close", () => {
+      record.status = "exited";
+      for (const socket of terminal.sockets) socket.close(1000);
+      hub.publish(directory, "pty.exited", { id });
+    });
+    terminals.set(id, terminal);
+    hub.publish(directory, "pty.created", { info: record });
+    return record;
+  }
+
+  function find(id: string | undefined): Terminal {
+    const terminal = terminals.get(id ?? "");
+    if (!terminal) throw new HttpError(404, "Terminal not found");
+    return terminal;
+  }
+
+  function follow(terminal: Terminal, socket: WebSocket): void {
+    if (terminal.output.length > 0) {
+      // The kept output may begin inside a character.
+      const start = terminal.output.findIndex((byte) => (byte & 0xc0) !== 0x80);
+      socket.send(terminal.output.subarray(Math.max(0, start)));
+    }
+    if (terminal.record.status === "exited") {
+      socket.close(1000);
+      return;
+    }
+    terminal.sockets.add(socket);
+    socket.on("message", (data) => terminal.child.stdin?.write(data.toString()));
+    socket.on("close", () => terminal.sockets.delete(socket));
+    socket.on("error", () => socket.terminate());
+  }
+
+  return {
+    routes: {
+      "GET /pty": ({ directory }) =>
+        [...terminals.values()].filter((terminal) => terminal.directory === directory).map(({ record }) => record),
+      "POST /pty": ({ directory, body }) => start(directory, typeof body.title === "string" ? body.title : undefined),
+      "PUT /pty/:id": ({ params, body }) => {
+        const terminal = find(params.id);
+        const { rows, cols } = asPlainRecord(body.size) ?? {};
+        const fits = (value: unknown): value is number =>
+          Number.isInteger(value) && Number(value) > 0 && Number(value) < 10_000;
+        if (!fits(rows) || !fits(cols)) throw new HttpError(400, "size must hold rows and cols");
+        terminal.size = { rows, cols };
+        setSize(terminal);
+        return terminal.record;
+      },
+      "DELETE /pty/:id": ({ params }) => {
+        const terminal = find(params.id);
+        terminals.delete(terminal.record.id);
+        terminal.child.kill();
+        hub.publish(terminal.directory, "pty.deleted", { id: terminal.record.id });
+        return true;
+      },
+    },
+    connect(request, socket, head) {
+      const refuse = (status: string) => socket.end(`HTTP/1.1 ${status}\r\nconnection: close\r\n\r\n`);
+      socket.on("error", () => socket.destroy());
+      let url: URL;
+      try {
+        url = parseAddress(request.url);
+      } catch {
+        refuse("400 Bad Request");
+        return;
+      }
+      const refusal = guard.refusal(request, url, "socket");
+      const terminal = terminals.get(/^\/pty\/([^/]+)\/connect$/.exec(url.pathname)?.[1] ?? "");
+      if (refusal) refuse(`${refusal.status} Refused`);
+      else if (!terminal) refuse("404 Not Found");
+      else server.handleUpgrade(request, socket, head, (opened) => follow(terminal, opened));
+    },
+    endAll() {
+      for (const { child } of terminals.values()) child.kill();
+    },
+  };
+}

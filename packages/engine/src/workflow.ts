@@ -1,0 +1,440 @@
+import type { ServerResponse } from "node:http";
+import { asPlainRecord } from "@ostrel/protocol/records";
+import {
+  isTerminalWorkflowStatus,
+  normalizeWorkflowCommand,
+  WorkflowClientError,
+  type WorkflowCommand,
+  type WorkflowNode,
+  type WorkflowNodeSpec,
+  type WorkflowRun,
+  type WorkflowRunSummary,
+  type WorkflowSnapshotEvent,
+  type WorkflowStreamEvent,
+} from "@ostrel/protocol/workflow";
+import { describeDelegation } from "./delegation";
+import { type Call, HttpError, queryNumber, type Routes, STREAMED } from "./http";
+import type { EventHub } from "./hub";
+import { createID } from "./ids";
+import type { Step, WorkflowStep } from "./steps";
+import type { Session, Store, StoredRun } from "./store";
+import { lastResult } from "./tasks";
+import type { PreparedCall } from "./tools";
+import type { Turn, Turns } from "./turns";
+
+const HEARTBEAT_MS = 5_000;
+const MAX_SUMMARIES = 512;
+
+export interface Workflows {
+  /** Starts a run whose nodes play one after the other. */
+  start(turn: Turn, step: WorkflowStep): Promise<PreparedCall>;
+  routes: Routes;
+}
+
+export interface WorkflowParts {
+  store: Store;
+  hub: EventHub;
+  turns: Turns;
+  /** What a node plays whose prompt came with a command. */
+  readPrompt(prompt: string): Step[];
+}
+
+interface Owned {
+  session: Session;
+  stored: StoredRun;
+}
+
+export function createWorkflows({ store, hub, turns, readPrompt }: WorkflowParts): Workflows {
+  const readers = new Map<ServerResponse, string>();
+
+  function send(response: ServerResponse, event: WorkflowStreamEvent): void {
+    response.write(`data: ${JSON.stringify(event)}\n\n`);
+  }
+
+  const heartbeat = setInterval(() => {
+    for (const [response, runID] of readers) {
+      const headRevision = find(runID)?.stored.run.revision ?? 0;
+      send(response, { protocolVersion: 1, type: "workflow.heartbeat", headRevision });
+    }
+  }, HEARTBEAT_MS);
+  heartbeat.unref();
+
+  function find(runID: string | undefined): Owned | undefined {
+    for (const session of store.sessions.values()) {
+      const stored = session.runs.find((each) => each.run.id === runID);
+      if (stored) return { session, stored };
+    }
+    return undefined;
+  }
+
+  function ownedBy(call: Call): Owned {
+    const owned = find(call.params.id);
+    if (!owned) throw new HttpError(404, "This workflow run doesn't exist");
+    return owned;
+  }
+
+  /** Every change gives a new snapshot with the next revision. */
+  function update({ session, stored }: Owned, kind: string, change: Partial<WorkflowRun>, nodeID?: string): void {
+    const now = Date.now();
+    stored.run = { ...stored.run, ...change, revision: stored.run.revision + 1, updatedAt: now };
+    const { id: runID, revision, planVersion, reason } = stored.run;
+    const event: WorkflowSnapshotEvent = {
+      protocolVersion: 1,
+      runID,
+      revision,
+      planVersion,
+      kind,
+      reason,
+      createdAt: now,
+      ...(nodeID === undefined ? {} : { nodeID }),
+      snapshot: stored.run,
+    };
+    stored.history.push(event);
+    for (const [response, wanted] of readers) if (wanted === runID) send(response, event);
+    const type = revision === 1 ? "workflow.started" : "workflow.updated";
+    hub.publish(session.info.directory, type, { sessionID: session.info.id, runID });
+    store.changed(session);
+  }
+
+  function updateNode(owned: Owned, kind: string, nodeID: string, change: Partial<WorkflowNode>): void {
+    const nodes = owned.stored.run.nodes.map((node) => (node.id === nodeID ? { ...node, ...change } : node));
+    update(owned, kind, { nodes }, nodeID);
+  }
+
+  /** Starts the next node, or ends the run when nothing is left. */
+  function advance(owned: Owned): void {
+    const { status, nodes } = owned.stored.run;
+    if (nodes.some((node) => node.status === "running")) return;
+    if (status === "pausing") update(owned, "run.paused", { status: "paused" });
+    if (status !== "running") return;
+    if (nodes.some((node) => node.status === "failed")) {
+      update(owned, "run.failed", { status: "failed", reason: "A step has failed. Retry it to go on." });
+      return;
+    }
+    const isDone = (id: string) =>
+      nodes.every((node) => node.id !== id || node.status === "succeeded" || node.status === "superseded");
+    const next = nodes.find((node) => node.status === "pending" && (node.spec.dependencies ?? []).every(isDone));
+    if (next) void runNode(owned, next);
+    else finish(owned);
+  }
+
+  async function runNode(owned: Owned, node: WorkflowNode): Promise<void> {
+    const { session, stored } = owned;
+    const { directory, projectID } = session.info;
+    const child = store.create({
+      id: `ses_workflow_${createID("ses").slice(4)}`,
+      directory,
+      projectID,
+      parentID: session.info.id,
+      title: node.spec.title,
+    });
+    const number = node.attempts.length + 1;
+    const { requirementsVersion, originMessageID } = stored.run;
+    const origin = session.messages.find((message) => message.info.id === originMessageID)?.info;
+    const attempt = {
+      id: createID("wf"),
+      number,
+      status: "running" as const,
+      startedAt: Date.now(),
+      requirementsVersion,
+      childSessionID: child.info.id,
+      ...(origin ? describeDelegation(origin, { kind: "workflow", profile: "build" }) : {}),
+    };
+    const activity = { text: node.spec.title, updatedAt: Date.now(), attemptID: attempt.id, phase: "working" as const };
+    updateNode(owned, "node.started", node.id, { status: "running", attempts: [...node.attempts, attempt], activity });
+
+    const prompt = node.spec.kind === "agent" ? node.spec.prompt : node.spec.title;
+    const steps = stored.steps[node.id] ?? readPrompt(prompt);
+    await turns.accept(child, {
+      parts: [{ type: "text", text: prompt }],
+      info: { turn: "intent" },
+      // A retry is there to show how a failed step goes on.
+      steps: number === 1 ? steps : steps.filter((step) => !("fail" in step)),
+    });
+    await turns.settled(child);
+    endNode(owned, node.id, attempt.id, child);
+  }
+
+  function endNode(owned: Owned, nodeID: string, attemptID: string, child: Session): void {
+    const { stored } = owned;
+    const node = stored.run.nodes.find((each) => each.id === nodeID);
+    if (!node || !store.sessions.has(owned.session.info.id)) return;
+    const { text, error } = lastResult(child);
+    const cancelled = stored.run.status === "cancelling";
+    const status: "cancelled" | "succeeded" | "failed" = cancelled
+      ? "cancelled"
+      : error === undefined
+        ? "succeeded"
+        : "failed";
+    const finishedAt = Date.now();
+    const artifactID = status === "succeeded" ? createID("wf") : undefined;
+    if (artifactID !== undefined) {
+      const { id: runID } = stored.run;
+      const artifact = { id: artifactID, runID, nodeID, attemptID, format: "text", createdAt: finishedAt } as const;
+      stored.artifacts.push({ ...artifact, content: text });
+    }
+    const result = {
+      ...(error === undefined ? {} : { error }),
+      ...(artifactID === undefined ? {} : { artifactID }),
+    };
+    const attempts = node.attempts.map((attempt) =>
+      attempt.id === attemptID
+        ? { ...attempt, ...result, status, finishedAt, retryable: status === "failed" }
+        : attempt,
+    );
+    updateNode(owned, `node.${status}`, nodeID, { status, attempts, ...result });
+    if (cancelled) update(owned, "run.cancelled", { status: "cancelled", nodes: withoutPending(stored.run) });
+    else advance(owned);
+  }
+
+  /** Hands the results to the session, which answers with a summary. */
+  function finish(owned: Owned): void {
+    const { session, stored } = owned;
+    const last = stored.run.nodes.findLast((node) => node.artifactID !== undefined);
+    const { planVersion, deliveries } = stored.run;
+    const delivery = last?.artifactID && {
+      id: createID("wf"),
+      nodeID: last.id,
+      artifactID: last.artifactID,
+      title: last.spec.title,
+      planVersion,
+      createdAt: Date.now(),
+      kind: "final" as const,
+    };
+    const all = delivery ? [...deliveries, delivery] : deliveries;
+    update(owned, "run.succeeded", { status: "succeeded", reason: "", deliveries: all });
+    const { id, revision, title, originMessageID } = stored.run;
+    const results = stored.artifacts.map((artifact) => artifact.content).join("\n\n");
+    const owner = originMessageID === undefined ? {} : { turnOwner: { messageID: originMessageID } };
+    stored.reportID = createID("msg");
+    turns.post(session, {
+      messageID: stored.reportID,
+      parts: [{ type: "text", synthetic: true, text: `<!-- orvane-workflow-report:${id}:${revision} -->\n${results}` }],
+      info: { turn: "continuation", ...owner },
+      steps: [{ say: `The workflow “${title}” is done.\n\n${lastResultOf(stored)}` }],
+    });
+  }
+
+  async function command(owned: Owned, wanted: WorkflowCommand): Promise<void> {
+    const { stored } = owned;
+    const { run } = stored;
+    const refuse = (message: string) => new HttpError(400, message);
+    const resume = () => {
+      update(owned, "run.resumed", { status: "running", reason: "", nodes: run.nodes.map(retried) });
+      advance(owned);
+    };
+    switch (wanted.type) {
+      case "pause":
+        if (run.status !== "running") throw refuse("The workflow isn't running");
+        update(owned, "run.pausing", { status: "pausing", reason: "Paused by the user" });
+        return advance(owned);
+      case "resume":
+      case "continue":
+        if (run.status === "running" || run.status === "succeeded" || run.status === "cancelled") {
+          throw refuse("The workflow can't be resumed");
+        }
+        return resume();
+      case "retry": {
+        const node = run.nodes.find((each) => each.id === wanted.nodeID);
+        if (node?.status !== "failed" && node?.status !== "interrupted") throw refuse("This step needs no retry");
+        return resume();
+      }
+      case "cancel":
+        if (isTerminalWorkflowStatus(run.status) && run.status !== "failed") throw refuse("The workflow has ended");
+        return cancel(owned);
+      case "requirements.append": {
+        const requirements = [...run.requirements, wanted.text];
+        return update(owned, "requirements.appended", {
+          requirements,
+          requirementsVersion: run.requirementsVersion + 1,
+        });
+      }
+      case "plan.revise":
+        update(owned, "plan.revised", revisePlan(run, wanted));
+        return advance(owned);
+    }
+  }
+
+  async function cancel(owned: Owned): Promise<void> {
+    const { run } = owned.stored;
+    const running = run.nodes.find((node) => node.status === "running")?.attempts.at(-1)?.childSessionID;
+    const child = store.sessions.get(running ?? "");
+    const reason = "Cancelled by the user";
+    if (!child) return update(owned, "run.cancelled", { status: "cancelled", reason, nodes: withoutPending(run) });
+    update(owned, "run.cancelling", { status: "cancelling", reason });
+    await turns.abort(child);
+  }
+
+  // What ran when the program died waits to be resumed.
+  for (const session of store.sessions.values()) {
+    for (const stored of session.runs) {
+      const { run } = stored;
+      if (run.status !== "running" && run.status !== "pausing" && run.status !== "cancelling") continue;
+      const reason = "The engine was restarted";
+      update({ session, stored }, "run.interrupted", {
+        status: "interrupted",
+        reason,
+        nodes: run.nodes.map(interrupted),
+      });
+    }
+  }
+
+  return {
+    async start({ session, user }, { workflow: { title, nodes: wanted } }) {
+      return {
+        title,
+        async run() {
+          const runID = createID("wf");
+          const now = Date.now();
+          const specs = wanted.map(
+            (node, index): WorkflowNodeSpec => ({
+              id: `step-${index + 1}`,
+              title: node.title,
+              kind: "agent",
+              prompt: node.title,
+              ...(index === 0 ? {} : { dependencies: [`step-${index}`] }),
+              ...(index === wanted.length - 1 ? { deliver: true } : {}),
+            }),
+          );
+          const run: WorkflowRun = {
+            protocolVersion: 1,
+            id: runID,
+            sessionID: session.info.id,
+            directory: session.info.directory,
+            title,
+            revision: 0,
+            planVersion: 1,
+            status: "running",
+            plan: { nodes: specs, concurrency: 1, maxAttempts: 5 },
+            nodes: specs.map((spec) => ({ id: spec.id, spec, status: "pending", planVersion: 1, attempts: [] })),
+            deliveries: [],
+            requirements: [],
+            requirementsVersion: 1,
+            createdAt: now,
+            updatedAt: now,
+            originMessageID: user.id,
+            reason: "",
+          };
+          const steps = Object.fromEntries(wanted.map((node, index) => [`step-${index + 1}`, node.steps]));
+          const stored: StoredRun = { run, history: [], artifacts: [], commands: [], steps };
+          session.runs.push(stored);
+          update({ session, stored }, "run.started", {});
+          advance({ session, stored });
+          return { output: { runID, ok: true }, metadata: { workflowID: runID } };
+        },
+      };
+    },
+
+    routes: {
+      "GET /workflow/activity": (call) => {
+        const limit = queryNumber(call, "limit", 256, 1, MAX_SUMMARIES);
+        const skip = queryNumber(call, "after", 0, 0, Number.MAX_SAFE_INTEGER);
+        const all = [...store.sessions.values()]
+          .filter((session) => session.info.directory === call.directory)
+          .flatMap((session) => session.runs.map((stored) => summarize(session, stored)));
+        const next = skip + limit < all.length ? { next: String(skip + limit) } : {};
+        return { protocolVersion: 1, runs: all.slice(skip, skip + limit), ...next };
+      },
+      "GET /workflow": ({ query }) => ({
+        runs: store.get(query.get("sessionID") ?? "").runs.map((stored) => stored.run),
+      }),
+      "GET /workflow/:id": (call) => ownedBy(call).stored.run,
+      "GET /workflow/:id/history": (call) => {
+        const after = queryNumber(call, "after", 0, 0, Number.MAX_SAFE_INTEGER);
+        return { events: ownedBy(call).stored.history.filter((event) => event.revision > after) };
+      },
+      "GET /workflow/:id/artifact/:artifactID": (call) => {
+        const found = ownedBy(call).stored.artifacts.find((artifact) => artifact.id === call.params.artifactID);
+        if (!found) throw new HttpError(404, "This result doesn't exist");
+        return found;
+      },
+      "POST /workflow/:id/command": async (call) => {
+        const owned = ownedBy(call);
+        const { commandID, expectedRevision, ...body } = asPlainRecord(call.body.command) ?? {};
+        if (typeof commandID !== "string") throw new HttpError(400, "The command needs a commandID");
+        if (owned.stored.commands.includes(commandID)) return owned.stored.run;
+        if (expectedRevision !== owned.stored.run.revision) throw new HttpError(409, "The workflow has moved on");
+        await command(owned, readCommand(body));
+        owned.stored.commands.push(commandID);
+        return owned.stored.run;
+      },
+      "GET /workflow/:id/events": (call) => {
+        const { stored } = ownedBy(call);
+        const { response } = call;
+        const after = queryNumber(call, "after", 0, 0, Number.MAX_SAFE_INTEGER);
+        response.writeHead(200, { "content-type": "text/event-stream" });
+        response.write(": open\n\n");
+        for (const event of stored.history) if (event.revision > after) send(response, event);
+        readers.set(response, stored.run.id);
+        response.on("close", () => readers.delete(response));
+        return STREAMED;
+      },
+    },
+  };
+}
+
+function readCommand(body: object): WorkflowCommand {
+  try {
+    return normalizeWorkflowCommand(body);
+  } catch (error) {
+    if (error instanceof WorkflowClientError) throw new HttpError(400, error.message);
+    throw error;
+  }
+}
+
+function summarize(session: Session, { run, reportID }: StoredRun): WorkflowRunSummary {
+  const { id, sessionID, directory, status, revision, createdAt, updatedAt, originMessageID, reason } = run;
+  const origin = originMessageID === undefined ? {} : { originMessageID };
+  // The report waits while the session is busy with something else.
+  const report = session.messages.findIndex((message) => message.info.id === reportID);
+  const pendingDelivery =
+    report >= 0 && !session.messages.slice(report).some((message) => message.info.parentID === reportID);
+  return { id, sessionID, directory, status, revision, createdAt, updatedAt, ...origin, pendingDelivery, reason };
+}
+
+function lastResultOf(stored: StoredRun): string {
+  return stored.artifacts.at(-1)?.content ?? "";
+}
+
+function retried(node: WorkflowNode): WorkflowNode {
+  if (node.status !== "failed" && node.status !== "interrupted") return node;
+  const { error: _, ...rest } = node;
+  return { ...rest, status: "pending" };
+}
+
+function interrupted(node: WorkflowNode): WorkflowNode {
+  if (node.status !== "running") return node;
+  const finishedAt = Date.now();
+  const attempts = node.attempts.map((attempt) =>
+    attempt.status === "running" ? { ...attempt, status: "interrupted" as const, finishedAt } : attempt,
+  );
+  return { ...node, status: "interrupted", attempts };
+}
+
+function withoutPending(run: WorkflowRun): WorkflowNode[] {
+  return run.nodes.map((node) => (node.status === "pending" ? { ...node, status: "cancelled" } : node));
+}
+
+function revisePlan(
+  run: WorkflowRun,
+  { reason, remove = [], add = [], requirements }: Extract<WorkflowCommand, { type: "plan.revise" }>,
+): Partial<WorkflowRun> {
+  const planVersion = run.planVersion + 1;
+  if (add.some((spec) => run.nodes.some((node) => node.id === spec.id))) {
+    throw new HttpError(400, "A new step has the id of another one");
+  }
+  const nodes = run.nodes.map(
+    (node): WorkflowNode =>
+      remove.includes(node.id) && node.status !== "running" ? { ...node, status: "superseded" } : node,
+  );
+  const added = add.map((spec): WorkflowNode => ({ id: spec.id, spec, status: "pending", planVersion, attempts: [] }));
+  return {
+    planVersion,
+    reason,
+    nodes: [...nodes, ...added],
+    plan: { ...run.plan, nodes: [...run.plan.nodes.filter((spec) => !remove.includes(spec.id)), ...add] },
+    ...(requirements === undefined
+      ? {}
+      : { requirements: [...run.requirements, requirements], requirementsVersion: run.requirementsVersion + 1 }),
+  };
+}

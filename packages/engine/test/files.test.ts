@@ -1,0 +1,140 @@
+import { existsSync, lstatSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { FileEntry, FileStatusEntry } from "@ostrel/protocol/engine";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type StandIn, startEngine } from "./standin";
+import { makeFolder, makeRepository, runGit } from "./workspace";
+
+let engine: StandIn;
+
+beforeAll(async () => {
+  engine = await startEngine();
+});
+afterAll(() => engine.stop());
+
+const ODD_NAMES = [
+  'with "quotes" and spaces.txt',
+  "中文 文件.txt",
+  "-option.txt",
+  "*.txt",
+  "line\nbreak.txt",
+  "tab\t.txt",
+];
+
+test("odd file names are shown, committed and discarded as they are", async () => {
+  const directory = makeRepository(Object.fromEntries(ODD_NAMES.map((name) => [name, "one\ntwo\n"])));
+  const status = () => engine.request<FileStatusEntry[]>("GET", "/file/status", { directory });
+  for (const name of ODD_NAMES) writeFileSync(join(directory, name), "one\nzwei\ndrei\n");
+  writeFileSync(join(directory, "plain.txt"), "new");
+  expect(await status()).toHaveLength(ODD_NAMES.length + 1);
+  for (const path of ODD_NAMES) {
+    expect(await status()).toContainEqual({ path, status: "modified", added: 2, removed: 1 });
+    const diff = await engine.request("GET", `/file/diff?path=${encodeURIComponent(path)}`, { directory });
+    expect(diff).toMatchObject({
+      file: path,
+      truncated: false,
+      newLineCount: 3,
+      hunks: [{ oldLines: 2, newLines: 3 }],
+    });
+  }
+
+  const [committed = "", ...others] = ODD_NAMES;
+  const { hash } = await engine.request<{ hash: string }>("POST", "/experimental/git/commit", {
+    directory,
+    body: { message: "--amend isn't an option here", paths: [committed] },
+  });
+  expect(runGit(directory, "show", "--name-only", "--format=%s", "-z", hash)).toBe(
+    `--amend isn't an option here\0\n${committed}\0`,
+  );
+  await engine.request("POST", "/experimental/git/discard", { directory, body: { paths: ["*.txt"] } });
+  expect(await status()).toHaveLength(others.length);
+  await engine.request("POST", "/experimental/git/discard", { directory, body: { paths: [...others, "plain.txt"] } });
+  expect(await status()).toEqual([]);
+  expect(existsSync(join(directory, "plain.txt"))).toBe(false);
+  expect(readFileSync(join(directory, committed), "utf8")).toBe("one\nzwei\ndrei\n");
+});
+
+test("a workspace inside a repository sees and commits only its own files", async () => {
+  const root = makeRepository({ "app/a.txt": "1\n", "app/gone.txt": "1\n", "other.txt": "1\n" });
+  const directory = join(root, "app");
+  writeFileSync(join(directory, "a.txt"), "2\n");
+  writeFileSync(join(directory, "new.txt"), "1\n2\n");
+  rmSync(join(directory, "gone.txt"));
+  writeFileSync(join(root, "other.txt"), "2\n");
+  expect(await engine.request("GET", "/file/status", { directory })).toEqual([
+    { path: "a.txt", status: "modified", added: 1, removed: 1 },
+    { path: "gone.txt", status: "deleted", added: 0, removed: 1 },
+    { path: "new.txt", status: "added", added: 2, removed: 0 },
+  ]);
+  await engine.request("POST", "/experimental/git/commit", { directory, body: { message: "all" } });
+  expect(runGit(root, "status", "--porcelain")).toBe(" M other.txt\n");
+});
+
+test("before the first commit everything is new", async () => {
+  const directory = makeFolder({ "a.txt": "1\n", "staged.bin": "\0" });
+  runGit(directory, "init", "--quiet");
+  runGit(directory, "add", "staged.bin");
+  expect(await engine.request("GET", "/file/status", { directory })).toEqual([
+    { path: "a.txt", status: "added", added: 1, removed: 0 },
+    { path: "staged.bin", status: "added", added: null, removed: null },
+  ]);
+  await engine.request("POST", "/experimental/git/discard", { directory, body: { paths: ["staged.bin"] } });
+  expect(existsSync(join(directory, "staged.bin"))).toBe(false);
+});
+
+test("no path leads out of the workspace, not through links either", async () => {
+  const outside = makeRepository({ "secret.txt": "secret\n", "sub/b.txt": "b\n" });
+  const directory = makeRepository({ "a.txt": "a\n" });
+  symlinkSync(outside, join(directory, "folder"));
+  symlinkSync(join(outside, "secret.txt"), join(directory, "file"));
+  symlinkSync(join(outside, "made-later.txt"), join(directory, "dangling"));
+  const refused = (path: string) => engine.request("GET", path, { directory });
+  for (const path of ["../x", "/etc/passwd", "folder/secret.txt", "file", "dangling", "folder/sub/../secret.txt"]) {
+    await expect(refused(`/file/content?path=${encodeURIComponent(path)}`), path).rejects.toThrow(/^403/);
+  }
+  await expect(refused("/file?path=folder")).rejects.toThrow(/^403/);
+  writeFileSync(join(outside, "secret.txt"), "changed\n");
+  for (const path of ["folder/secret.txt", "..", ".", `${outside}/secret.txt`]) {
+    for (const action of ["discard", "commit"]) {
+      const body = { paths: [path], message: "x" };
+      const asked = engine.request("POST", `/experimental/git/${action}`, { directory, body });
+      await expect(asked, `${action} ${path}`).rejects.toThrow(/^403/);
+    }
+  }
+  expect(readFileSync(join(outside, "secret.txt"), "utf8")).toBe("changed\n");
+
+  // The link itself is a new file of the workspace: discarding it removes the link only.
+  await engine.request("POST", "/experimental/git/discard", { directory, body: { paths: ["file"] } });
+  expect(() => lstatSync(join(directory, "file"))).toThrow();
+  expect(existsSync(join(outside, "secret.txt"))).toBe(true);
+
+  const { id } = await engine.request<{ id: string }>("POST", "/session", { directory, body: {} });
+  const events = await engine.events();
+  await engine.request("POST", `/session/${id}/trust-mode`, { body: { active: true } });
+  await engine.request("POST", `/session/${id}/prompt_async`, {
+    body: { parts: [{ type: "text", text: "write dangling: x\nwrite folder/new.txt: x\nfind secret" }] },
+  });
+  await events.next("session.idle");
+  events.close();
+  expect(existsSync(join(outside, "made-later.txt"))).toBe(false);
+  expect(existsSync(join(outside, "new.txt"))).toBe(false);
+});
+
+test("folders and files are told as the pages read them", async () => {
+  const directory = makeRepository({ ".gitignore": "out\n", "empty.txt": "", "out/x": "1", "src/picture.png": "\0" });
+  const entries = await engine.request<FileEntry[]>("GET", "/file?path=", { directory });
+  expect(entries.map(({ name, type, ignored }) => [name, type, ignored])).toEqual([
+    ["out", "directory", true],
+    ["src", "directory", undefined],
+    [".gitignore", "file", undefined],
+    ["empty.txt", "file", undefined],
+  ]);
+  expect(await engine.request("GET", "/file?path=missing", { directory })).toEqual([]);
+  expect(await engine.request("GET", "/file/content?path=src/picture.png", { directory })).toEqual({
+    content: "AA==",
+    encoding: "base64",
+    mimeType: "image/png",
+  });
+  await expect(engine.request("GET", "/file/content?path=src", { directory })).rejects.toThrow("File not found");
+  expect(await engine.request("GET", "/find/file?query=PICT", { directory })).toEqual(["src/picture.png"]);
+});

@@ -1,0 +1,65 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocket } from "ws";
+import { type StandIn, startEngine } from "./standin";
+import { makeFolder, PATIENCE } from "./workspace";
+
+let engine: StandIn;
+
+beforeAll(async () => {
+  engine = await startEngine({ env: { SHELL: "/bin/sh", PS1: "\u001b[32mready\u001b[0m " } });
+});
+afterAll(() => engine.stop());
+
+function connect(id: string, password = engine.password) {
+  const query = new URLSearchParams({ directory: "/", password });
+  const socket = new WebSocket(`${engine.url.replace("http", "ws")}/pty/${id}/connect?${query}`);
+  let output = "";
+  socket.on("message", (data) => {
+    output += data.toString();
+  });
+  const closed = new Promise<number>((resolve) => socket.once("close", resolve));
+  return {
+    socket,
+    closed,
+    output: () => output,
+    shows: (text: string | RegExp) => expect.poll(() => output, PATIENCE).toMatch(text),
+  };
+}
+
+test("a terminal has a prompt with colours, a size, Ctrl+C and an end", async () => {
+  const directory = makeFolder();
+  const { id } = await engine.request<{ id: string }>("POST", "/pty", { directory, body: { title: "Work" } });
+  const events = await engine.events();
+  const terminal = connect(id);
+  await terminal.shows("\u001b[32mready");
+  expect(terminal.output()).not.toContain("/dev/");
+  const type = (text: string) => terminal.socket.send(text);
+
+  await engine.request("PUT", `/pty/${id}`, { directory, body: { size: { rows: 40, cols: 123 } } });
+  await expect
+    .poll(() => {
+      type("stty size; pwd; env | grep -c ORVANE_SERVER_PASSWORD\r");
+      return terminal.output();
+    }, PATIENCE)
+    .toMatch(new RegExp(`40 123\\r\\n${directory}\\r\\n0\\r\\n`));
+
+  type("sleep 100\r");
+  await terminal.shows("sleep 100\r\n");
+  type("\u0003echo after-$((40 + 2))\r");
+  await terminal.shows("after-42");
+
+  const second = connect(id);
+  await second.shows("after-42");
+  type("exit\r");
+  expect(await terminal.closed).toBe(1000);
+  await second.closed;
+  await events.next("pty.exited", (properties) => properties.id === id);
+  expect(await engine.request("GET", "/pty", { directory })).toEqual([{ id, title: "Work", status: "exited" }]);
+});
+
+test("a terminal needs the password", async () => {
+  const { id } = await engine.request<{ id: string }>("POST", "/pty", { directory: makeFolder(), body: {} });
+  const { socket } = connect(id, "wrong");
+  const error = await new Promise<Error>((resolve) => socket.once("error", resolve));
+  expect(error.message).toContain("401");
+});

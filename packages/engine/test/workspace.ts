@@ -1,0 +1,34 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { onTestFinished } from "vitest";
+
+/** For `expect.poll`, on a busy machine. */
+export const PATIENCE = { timeout: 10_000 };
+
+/** A fresh folder with these files; it goes with the test. */
+export function makeFolder(files: Record<string, string> = {}): string {
+  const folder = mkdtempSync(join(tmpdir(), "ostrel-workspace-"));
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), text);
+  }
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+export function runGit(folder: string, ...args: string[]): string {
+  return execFileSync("git", args, { cwd: folder, encoding: "utf8" });
+}
+
+/** The same, with everything in it committed. */
+export function makeRepository(files: Record<string, string> = {}): string {
+  const folder = makeFolder(files);
+  runGit(folder, "init", "--quiet", "--initial-branch=main");
+  runGit(folder, "config", "user.name", "Test");
+  runGit(folder, "config", "user.email", "test@example.com");
+  runGit(folder, "add", "--all");
+  runGit(folder, "commit", "--quiet", "--allow-empty", "--message=start");
+  return folder;
+}

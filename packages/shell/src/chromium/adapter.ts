@@ -1,0 +1,168 @@
+import { readFileSync, realpathSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { Shell, Window } from "../port";
+import { createApp, downloadsFolder } from "./app";
+import {
+  createClipboard,
+  createDialogs,
+  createNotifications,
+  createSystem,
+  createTheme,
+  showErrorBox,
+} from "./desktop";
+import { findBrowser } from "./find";
+import { createGuests } from "./guests";
+import { createMenus } from "./menus";
+import { createMessageRouter } from "./messages";
+import type { DrivenPage, PageScripts } from "./pages";
+import { isTestRun, openTestChannel } from "./test-channel";
+import { createWindows, type DrivenWindow, type Machine } from "./windows";
+
+const NO_BROWSER =
+  "Ostrel needs Chromium, Google Chrome or Microsoft Edge. Install one, or set OSTREL_BROWSER to a browser's program.";
+
+export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): Promise<Shell> {
+  const entry = realpathSync(process.argv[1] ?? process.cwd());
+  const display = process.platform !== "linux" || Boolean(env["DISPLAY"] || env["WAYLAND_DISPLAY"]);
+  const testRun = isTestRun(env);
+  const found = findBrowser(env);
+  const machine: Machine = {
+    program: found ?? "",
+    headless: !display,
+    testRun,
+    root: process.getuid?.() === 0,
+  };
+
+  const scripts = pageScripts(dirname(entry));
+  const messages = createMessageRouter();
+  const menus = createMenus({
+    quit: () => app.quit(),
+    driven,
+    focusedIn: (window) => guests.focusedIn(window) ?? window.page,
+    elementOf: (page) => guests.elementOf(page),
+    shareShortcuts() {
+      for (const window of windows.all()) window.page.tell("shortcuts", menus.shortcuts);
+    },
+  });
+  const theme = createTheme((source) => {
+    for (const window of windows.all()) setColours(window.page, source);
+  });
+  // A guest's browser has no display to take its colours from.
+  const setGuestColours = (page: DrivenPage) => setColours(page, theme.dark ? "dark" : "light");
+  theme.on("change", () => guests.pages().forEach(setGuestColours));
+  const profile = () => join(app.dataFolder, "browser");
+  const windows = createWindows({
+    machine,
+    name: () => app.name,
+    profile,
+    downloads: downloadsFolder(env),
+    scripts,
+    messages,
+    heard(window, report) {
+      if (report[0] === "theme") theme.note(report[1]);
+      else if (report[0] === "chosen") menus.closed(report[1], report[2]);
+      else if (report[0] === "shortcut") menus.runShortcut(window, report[1]);
+      else if (report[0] === "guest") guests.take(window, report[1], report[2]);
+      else if (report[0] === "menu-bar") menus.openApplicationMenu(window);
+    },
+    ready(window) {
+      // Its elements have gone with the old document.
+      guests.clear(window);
+      window.page.tell("shortcuts", menus.shortcuts);
+    },
+    opened(window) {
+      window.on("closed", () => guests.clear(window));
+      if (theme.source) setColours(window.page, theme.source);
+    },
+    started: (browser) => void test?.reportAddress(browser, profile(), false),
+    allClosed() {
+      void guests.closeAll();
+      app.allClosed();
+    },
+  });
+  const clipboard = createClipboard(() => windows.all().at(-1)?.page);
+
+  const app = createApp({
+    entry,
+    env,
+    async prepare() {
+      if (!found) throw new Error(NO_BROWSER);
+    },
+    async closeWindows() {
+      await Promise.all([windows.closeAll(), guests.closeAll()]);
+    },
+    browsers: async () => [
+      ...[await windows.browser()].filter((browser) => browser !== null),
+      ...(await guests.browsers()),
+    ],
+    errorBox: (title, text) => showErrorBox(title, text, display && !testRun),
+    ...(testRun && { relaunch: () => test?.say({ shellTest: "relaunch" }) }),
+  });
+
+  function driven(window: Window): DrivenWindow {
+    const found = windows.all().find((candidate) => candidate === window);
+    if (!found) throw new Error("The window is gone");
+    return found;
+  }
+  const focusedWindow = () => windows.all().find(({ state }) => state.focused);
+  const windowOf = (page: number) => {
+    const window = windows.all().find((candidate) => candidate.page.id === page);
+    if (!window) throw new Error(`There is no window with the page ${page}`);
+    return window;
+  };
+  const test = testRun
+    ? openTestChannel({
+        focus: async (page) => windows.focus(page === null ? null : windowOf(page).page),
+        menu: async () => menus.labels(),
+        choose: async (...labels) => menus.choose(labels, focusedWindow() ?? windows.all().at(-1)),
+        close: async (page) => windowOf(page).close(),
+        crash: async (page) => (await windowOf(page).page.session).tell("Page.crash"),
+        launchAgain: app.launchAgain,
+        quit: app.quit,
+      })
+    : null;
+  const dialogs = test?.dialogs ?? (display ? createDialogs() : undefined);
+  const guests = createGuests({
+    machine,
+    folder: () => join(app.dataFolder, "guests"),
+    scripts,
+    messages,
+    clipboard,
+    dialogs,
+    mainBrowser: windows.browser,
+    opened: setGuestColours,
+    started: (browser, folder) => void test?.reportAddress(browser, folder, true),
+  });
+  const notifications = test?.notifications ?? (display ? await createNotifications(() => app.name) : undefined);
+
+  return {
+    app,
+    windows: {
+      create: windows.create,
+      all: windows.all,
+      focusedPage() {
+        const window = focusedWindow();
+        return window ? (guests.focusedIn(window) ?? window.page) : null;
+      },
+    },
+    messages,
+    menus,
+    guests,
+    clipboard,
+    theme,
+    system: createSystem(),
+    ...(dialogs && { dialogs }),
+    ...(notifications && { notifications }),
+  };
+}
+
+/** Both scripts are built beside the host's main file. */
+function pageScripts(folder: string): PageScripts {
+  const read = (name: string) => readFileSync(join(folder, `${name}.chromium.js`), "utf8");
+  return { own: read("own-world"), main: read("main-world") };
+}
+
+function setColours(page: DrivenPage, value: "light" | "dark" | null): void {
+  const features = [{ name: "prefers-color-scheme", value: value ?? "" }];
+  page.whenOpen((session) => session.tell("Emulation.setEmulatedMedia", { features }));
+}

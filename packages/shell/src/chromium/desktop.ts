@@ -1,0 +1,213 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { dirname } from "node:path";
+import type { Clipboard, Dialogs, Filter, Notifications, SaveQuestion, System, Theme, ThemeEvents } from "../port";
+import { createEmitter } from "./emitter";
+import { findOnPath } from "./find";
+import type { ThemeReport } from "./page/channel";
+import type { DrivenPage } from "./pages";
+import { runProgram } from "./programs";
+
+/** A program that still runs after this time has opened what it was given. */
+const OPENED_AFTER_MS = 3000;
+const PNG_START = Buffer.from([0x89, 0x50, 0x4e, 0x47]);
+
+// ---- clipboard
+
+/** The clipboard belongs to the browser, so a page has to reach it; without the focus it may not. */
+export function createClipboard(lastPage: () => DrivenPage | undefined): Clipboard {
+  async function inPage(expression: string): Promise<unknown> {
+    const page = lastPage();
+    if (!page) throw new Error("The clipboard needs a window");
+    const session = await page.session;
+    await session.send("Emulation.setFocusEmulationEnabled", { enabled: true });
+    try {
+      return await page.runInOwnWorld(expression);
+    } finally {
+      session.tell("Emulation.setFocusEmulationEnabled", { enabled: false });
+    }
+  }
+  return {
+    read: async () => String(await inPage("navigator.clipboard.readText()")),
+    write: async (text) => void (await inPage(`navigator.clipboard.writeText(${JSON.stringify(text)})`)),
+  };
+}
+
+// ---- theme
+
+export interface DrivenTheme extends Theme {
+  /** The look that pages are told to have; null: the system's */
+  readonly source: "light" | "dark" | null;
+  note(report: ThemeReport): void;
+}
+
+export function createTheme(apply: (source: DrivenTheme["source"]) => void): DrivenTheme {
+  const events = createEmitter<ThemeEvents>();
+  let source: DrivenTheme["source"] = null;
+  let last: ThemeReport | null = null;
+  return {
+    ...events,
+    get source() {
+      return source;
+    },
+    get dark() {
+      return source ? source === "dark" : (last?.dark ?? false);
+    },
+    get highContrast() {
+      return last?.highContrast ?? false;
+    },
+    get forcedColors() {
+      return last?.forcedColors ?? false;
+    },
+    get reducedTransparency() {
+      return last?.reducedTransparency ?? false;
+    },
+    setSource(next) {
+      const before = source;
+      source = next === "system" ? null : next;
+      if (source === before) return;
+      apply(source);
+      events.emit("change");
+    },
+    note(report) {
+      if (JSON.stringify(report) === JSON.stringify(last)) return;
+      last = report;
+      events.emit("change");
+    },
+  };
+}
+
+// ---- system
+
+function openerOf(target: string): [program: string, args: string[]] {
+  if (process.platform === "darwin") return ["open", [target]];
+  if (process.platform === "win32") return ["rundll32.exe", ["url.dll,FileProtocolHandler", target]];
+  return ["xdg-open", [target]];
+}
+
+/** Resolves with "" or why nothing opened it. */
+async function openWithDesktop(target: string): Promise<string> {
+  if (target.startsWith("-")) return "This is no address";
+  const [program, args] = openerOf(target);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const still = new Promise<{ status: number }>((resolve) => {
+    timer = setTimeout(() => resolve({ status: 0 }), OPENED_AFTER_MS);
+  });
+  const { status } = await Promise.race([runProgram(program, args), still]);
+  clearTimeout(timer);
+  if (status === 0) return "";
+  return status === null ? `${program} can't be run` : `No application opened it (${program} ended with ${status})`;
+}
+
+export function createSystem(): System {
+  return {
+    async openExternal(url) {
+      const error = await openWithDesktop(url);
+      if (error) throw new Error(error);
+    },
+    openPath: openWithDesktop,
+    reveal: (path) => void openWithDesktop(dirname(path)),
+    icon: async () => "",
+    image(file) {
+      try {
+        const data = readFileSync(file);
+        return data.subarray(0, 4).equals(PNG_START) ? `data:image/png;base64,${data.toString("base64")}` : "";
+      } catch {
+        return ""; // no such picture
+      }
+    },
+  };
+}
+
+// ---- dialogs
+
+const filterArgs = (filters: readonly Filter[] = []) =>
+  filters.map(({ name, extensions }) => `--file-filter=${name} | ${extensions.map((end) => `*.${end}`).join(" ")}`);
+
+/** Absent without zenity. */
+export function createDialogs(): Dialogs | undefined {
+  const zenity = findOnPath("zenity");
+  if (!zenity) return undefined;
+  /** Null: cancelled */
+  async function answer(args: readonly string[]): Promise<string | null> {
+    const { status, output } = await runProgram(zenity ?? "", args);
+    if (status === 0) return output.replace(/\n$/, "");
+    if (status === 1) return null;
+    throw new Error("The dialog couldn't be shown");
+  }
+  return {
+    async open(_window, { title, folder, many, from, filters }) {
+      // A name may hold any sign but "/", so no shorter text parts the paths safely.
+      const separator = "//";
+      const chosen = await answer([
+        "--file-selection",
+        ...(title ? [`--title=${title}`] : []),
+        ...(folder ? ["--directory"] : []),
+        ...(many ? ["--multiple", `--separator=${separator}`] : []),
+        ...(from ? [`--filename=${from.endsWith("/") ? from : `${from}/`}`] : []),
+        ...filterArgs(filters),
+      ]);
+      if (chosen === null) return [];
+      return many ? chosen.split(separator) : [chosen];
+    },
+    save: (_window, { title, path, filters }: SaveQuestion) =>
+      answer([
+        "--file-selection",
+        "--save",
+        "--confirm-overwrite",
+        `--filename=${path}`,
+        ...(title ? [`--title=${title}`] : []),
+        ...filterArgs(filters),
+      ]),
+    async ask(_window, { title, message, detail, yes, no }) {
+      const text = detail ? `${message}\n\n${detail}` : message;
+      const answered = await answer([
+        "--question",
+        "--no-markup",
+        "--default-cancel",
+        `--title=${title}`,
+        `--text=${text}`,
+        `--ok-label=${yes}`,
+        `--cancel-label=${no}`,
+      ]);
+      return answered !== null;
+    },
+  };
+}
+
+/** Blocks until it is closed. Without a display, or without zenity, it goes to standard error. */
+export function showErrorBox(title: string, text: string, display: boolean): void {
+  const zenity = display ? findOnPath("zenity") : null;
+  const shown = zenity
+    ? spawnSync(zenity, ["--error", "--no-markup", `--title=${title}`, `--text=${text}`], { stdio: "ignore" }).status
+    : null;
+  if (shown === null) console.error(`${title}\n${text}`);
+}
+
+// ---- notifications
+
+/** Absent when no service of the desktop would show them: the program would wait for it without end. */
+export async function createNotifications(applicationName: () => string): Promise<Notifications | undefined> {
+  const program = findOnPath("notify-send");
+  if (!program || !(await hasNotificationService())) return undefined;
+  return {
+    show({ title, body, clicked, ended }) {
+      const args = ["--wait", "--action=default=Open", `--app-name=${applicationName()}`, "--", title, body];
+      void runProgram(program, args).then(({ output }) => {
+        ended?.();
+        if (output.trim() === "default") clicked?.();
+      });
+    },
+  };
+}
+
+async function hasNotificationService(): Promise<boolean> {
+  const ask = (method: string, ...args: string[]) =>
+    runProgram("gdbus", [
+      ...["call", "--session", "--timeout=2", "--dest=org.freedesktop.DBus", "--object-path=/org/freedesktop/DBus"],
+      ...[`--method=org.freedesktop.DBus.${method}`, ...args],
+    ]);
+  const name = "org.freedesktop.Notifications";
+  if ((await ask("NameHasOwner", name)).output.includes("true")) return true;
+  return (await ask("ListActivatableNames")).output.includes(`'${name}'`);
+}

@@ -1,0 +1,49 @@
+import { accessSync, constants } from "node:fs";
+import { delimiter, join } from "node:path";
+
+const PROGRAMS = [
+  "chromium",
+  "chromium-browser",
+  "google-chrome",
+  "google-chrome-stable",
+  "microsoft-edge",
+  "microsoft-edge-stable",
+];
+
+/** Where macOS and Windows keep the same browsers. */
+const FOLDERS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+  darwin: [
+    "/Applications/Chromium.app/Contents/MacOS/Chromium",
+    "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+    "/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge",
+  ],
+  win32: [process.env["ProgramFiles"], process.env["ProgramFiles(x86)"], process.env["LocalAppData"]].flatMap(
+    (folder) =>
+      folder
+        ? [join(folder, "Google/Chrome/Application/chrome.exe"), join(folder, "Microsoft/Edge/Application/msedge.exe")]
+        : [],
+  ),
+};
+
+/** The browser to run in: `OSTREL_BROWSER`, else the first known one. */
+export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null {
+  const chosen = env["OSTREL_BROWSER"];
+  if (chosen) return isProgram(chosen) ? chosen : findOnPath(chosen, env);
+  return (
+    PROGRAMS.map((name) => findOnPath(name, env)).find(Boolean) ?? FOLDERS[process.platform]?.find(isProgram) ?? null
+  );
+}
+
+export function findOnPath(name: string, env: NodeJS.ProcessEnv = process.env): string | null {
+  const folders = (env["PATH"] ?? "").split(delimiter).filter(Boolean);
+  return folders.map((folder) => join(folder, name)).find(isProgram) ?? null;
+}
+
+function isProgram(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

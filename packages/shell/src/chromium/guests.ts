@@ -1,0 +1,395 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Clipboard, Dialogs, Guests, Window } from "../port";
+import type { Browser, ProgramUser, Session } from "./browser";
+import { createDownloads } from "./downloads";
+import type { MessageRouter } from "./messages";
+import type { GuestEvent, GuestReport, GuestState } from "./page/channel";
+import { createPage, type DrivenPage, type PageScripts } from "./pages";
+import { isRunning } from "./programs";
+import { createTargetBook, openBrowser } from "./targets";
+import { type DrivenWindow, type Machine, TEST_PORT } from "./windows";
+
+export interface GuestParts {
+  machine: Machine;
+  /** The folder that holds a profile for each partition */
+  folder(): string;
+  scripts: PageScripts;
+  messages: MessageRouter;
+  clipboard: Clipboard;
+  dialogs: Dialogs | undefined;
+  /** The application's own browser, which runs whenever a guest is wanted */
+  mainBrowser(): Promise<Browser> | null;
+  started(browser: Browser, profile: string): void;
+  opened(page: DrivenPage): void;
+}
+export interface DrivenGuests extends Guests {
+  /** What happened to the element with this number in a window's page */
+  take(window: DrivenWindow, element: number, report: GuestReport): void;
+  /** Ends the guests of a window whose document has gone */
+  clear(window: DrivenWindow): void;
+  focusedIn(window: Window): DrivenPage | null;
+  pages(): DrivenPage[];
+  elementOf(page: DrivenPage): number | null;
+  browsers(): Promise<Browser[]>;
+  closeAll(): Promise<void>;
+}
+
+interface Shown {
+  readonly element: number;
+  readonly window: DrivenWindow;
+  readonly page: DrivenPage;
+  readonly state: GuestState;
+  /** The address that the element wants, until there is a page to load it */
+  wanted: string;
+  size: { width: number; height: number; scale: number };
+  zoom: number;
+  /** When the user, or the agent, last clicked or typed */
+  actedAt: number;
+  /** Its events go to the element one after the other, each with the state that belongs to it */
+  told: Promise<void>;
+}
+
+const FIRST_SIZE = { width: 800, height: 600 };
+const PICTURE_QUALITY = 85;
+const GESTURE_MS = 5000;
+
+/**
+ * Guests live in a second, headless browser: each is a real top-level page with its partition's own storage. The page of
+ * a window shows their pictures and sends the user's input.
+ */
+export function createGuests(parts: GuestParts): DrivenGuests {
+  const { clipboard, dialogs, machine } = parts;
+  const rules = new Map<string, Parameters<Guests["setRules"]>[1]>();
+  const browsers = new Map<string, Promise<Browser>>();
+  /** Browsers that run, or whose profile is still being removed */
+  const endings = new Set<Promise<void>>();
+  const guests = new Set<Shown>();
+  const focused = new WeakMap<Window, DrivenPage>();
+  const book = createTargetBook();
+  let lastToken = 0;
+
+  // ---- the browser
+
+  async function startBrowser(partition: string, scale: number): Promise<Browser> {
+    const { root, program, testRun } = machine;
+    const kept = partition.startsWith("persist:") && !root;
+    const profile = kept
+      ? join(parts.folder(), partition.slice("persist:".length).replace(/[^\w-]/g, "_"))
+      : temporaryProfile();
+    const main = await parts.mainBrowser();
+    const userAgent = (await main?.send("Browser.getVersion"))?.userAgent.replace("HeadlessChrome", "Chrome");
+    const args = [
+      "--headless=new",
+      "--no-startup-window",
+      `--user-data-dir=${profile}`,
+      "--remote-debugging-pipe",
+      `--force-device-scale-factor=${scale}`,
+      "--no-first-run",
+      "--no-default-browser-check",
+      "--password-store=basic",
+      ...(userAgent ? [`--user-agent=${userAgent}`] : []),
+      ...(testRun ? [TEST_PORT] : []),
+    ];
+    // Root's browser has no sandbox, and without one there are no guests: so somebody else runs it.
+    const browser = await openBrowser(program, args, profile, book, root ? nobody(profile) : undefined);
+    const ending = browser.ended.then(async () => {
+      browsers.delete(partition);
+      await browser.close();
+      if (!kept) await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+      endings.delete(ending);
+    });
+    endings.add(ending);
+    // With an empty list every permission is refused, without a question.
+    await browser.send("Browser.grantPermissions", { permissions: [] });
+    await browser.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
+    browser.on("Target.targetInfoChanged", ({ targetInfo: { targetId, title } }) => {
+      const guest = [...guests].find(({ page }) => page.hasFrame(targetId));
+      if (guest && title && title !== guest.state.title) tell(guest, ["page-title-updated", { title }]);
+    });
+    await createDownloads({
+      browser,
+      folder: join(profile, "downloads"),
+      dialogs,
+      rules: () => rules.get(partition),
+      source(frameId) {
+        const guest = [...guests].find(({ page }) => page.hasFrame(frameId));
+        return guest && { window: guest.window, id: guest.page.id, gesture: Date.now() - guest.actedAt < GESTURE_MS };
+      },
+    });
+    parts.started(browser, profile);
+    return browser;
+  }
+
+  function browserFor(partition: string, scale: number): Promise<Browser> {
+    const known = browsers.get(partition);
+    if (known) return known;
+    const starting = startBrowser(partition, scale);
+    browsers.set(partition, starting);
+    starting.catch(() => browsers.delete(partition));
+    return starting;
+  }
+
+  // ---- the element's life
+
+  async function open(window: DrivenWindow, element: number, partition: string, src: string): Promise<void> {
+    if (!window.options.guests?.({ partition, url: src })) return;
+    lastToken += 1;
+    const token = `g${lastToken}`;
+    const page = createPage({
+      scripts: parts.scripts,
+      settings: { application: false, data: null, guests: false },
+      bridge: "",
+      messages: parts.messages,
+      window: () => window,
+      heard: () => {},
+      guest: {
+        async setZoom(factor) {
+          guest.zoom = factor;
+          page.noteZoom(factor);
+          await resize(guest);
+        },
+        edit: (command) => void edit(page, command).catch(() => {}), // it has gone, or the clipboard has no text
+        acted() {
+          guest.actedAt = Date.now();
+        },
+      },
+    });
+    const guest: Shown = {
+      element,
+      window,
+      page,
+      state: { url: "", title: "", back: false, forward: false, id: 0 },
+      wanted: src,
+      size: { width: 0, height: 0, scale: 1 },
+      zoom: 1,
+      actedAt: 0,
+      told: Promise.resolve(),
+    };
+    guests.add(guest);
+    try {
+      const browser = browserFor(partition, guest.size.scale);
+      const come = book.expect(token, browser);
+      come.catch(() => {}); // heard below
+      (await browser).tell("Target.createTarget", { url: `about:blank#${token}`, ...FIRST_SIZE });
+      const { session, target } = await come;
+      book.own(session, page);
+      follow(guest, session, target.targetId);
+      page.attach(session, target);
+      await page.session;
+    } catch {
+      tell(guest, ["render-process-gone", { details: { reason: "launch-failed" } }]);
+      end(guest);
+      return;
+    }
+    if (!guests.has(guest)) return;
+    guest.state.id = page.id;
+    parts.opened(page);
+    window.emit("guest", page);
+    await resize(guest);
+    tell(guest, ["dom-ready"]);
+    load(guest, guest.wanted);
+  }
+
+  /** Tells the element what its page does. */
+  function follow(guest: Shown, session: Session, mainFrame: string): void {
+    const { page } = guest;
+    void session.ended.then(() => end(guest));
+    session.tell("Emulation.setFocusEmulationEnabled", { enabled: true });
+    session.tell("Page.setInterceptFileChooserDialog", { enabled: true });
+    session.on(
+      "Page.frameStartedLoading",
+      ({ frameId }) => frameId === mainFrame && tell(guest, ["did-start-loading"]),
+    );
+    session.on("Page.frameStoppedLoading", ({ frameId }) => frameId === mainFrame && tell(guest, ["did-stop-loading"]));
+    session.on("Page.domContentEventFired", () => tell(guest, ["dom-ready"]));
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === mainFrame) tell(guest, ["did-navigate-in-page", { url, isMainFrame: true }]);
+    });
+    page.on("navigated", ({ url }) => tell(guest, ["did-navigate", { url }]));
+    page.on("failed", ({ code, text, url, mainFrame: isMainFrame }) =>
+      tell(guest, ["did-fail-load", { errorCode: code, errorDescription: text, validatedURL: url, isMainFrame }]),
+    );
+    page.on("gone", ({ reason }) => {
+      tell(guest, ["render-process-gone", { details: { reason } }]);
+      // Its next document comes from a new process, which has no stream yet.
+      const stop = page.on("navigated", () => {
+        stop();
+        void resize(guest).catch(() => {}); // it is closing
+      });
+    });
+    session.on("Page.screencastFrame", async ({ data, sessionId }) => {
+      await guest.window.page.deliver("guest-picture", guest.element, data);
+      session.tell("Page.screencastFrameAck", { sessionId });
+    });
+    session.on("Page.javascriptDialogOpening", async ({ type, message }) => {
+      const title = URL.canParse(page.url) ? new URL(page.url).host : "";
+      const asked = type === "alert" || type === "confirm";
+      const accept = asked
+        ? await dialogs?.ask(guest.window, { title, message, detail: "", yes: "OK", no: "Cancel" }).catch(() => false)
+        : type === "beforeunload";
+      session.tell("Page.handleJavaScriptDialog", { accept: accept ?? false });
+    });
+    session.on("Page.fileChooserOpened", async ({ mode, backendNodeId }) => {
+      const files = (await dialogs?.open(guest.window, { many: mode === "selectMultiple" }).catch(() => [])) ?? [];
+      if (files.length > 0 && backendNodeId) session.tell("DOM.setFileInputFiles", { files, backendNodeId });
+    });
+  }
+
+  function tell(guest: Shown, ...events: GuestEvent[]): void {
+    guest.told = guest.told.then(async () => {
+      await readState(guest).catch(() => {}); // for a moment during a navigation there is none: the next event has it
+      guest.window.page.tell("guest-state", guest.element, { ...guest.state }, events);
+    });
+  }
+
+  async function readState({ page, state }: Shown): Promise<void> {
+    if (!page.alive || !state.id) return;
+    const { entries, currentIndex } = await (await page.session).send("Page.getNavigationHistory");
+    const { url = "", title = "" } = entries[currentIndex] ?? {};
+    Object.assign(state, { url, title, back: currentIndex > 0, forward: currentIndex < entries.length - 1 });
+  }
+
+  function load(guest: Shown, url: string): void {
+    guest.wanted = url;
+    if (!guest.state.id || !url || !guest.page.mayNavigate(url)) return;
+    guest.page.load(url).catch(() => {}); // the event "failed" tells it
+  }
+
+  /** Its page has gone by itself. */
+  function end(guest: Shown): void {
+    if (!guests.delete(guest)) return;
+    guest.page.end();
+    tell(guest, ["destroyed"]);
+  }
+
+  /** Its element has gone. */
+  function close(guest: Shown): void {
+    guests.delete(guest);
+    guest.page.whenOpen((session) => session.tell("Page.close"));
+    guest.page.end();
+  }
+
+  // ---- picture and input
+
+  /** Sets the size of its page, and streams its picture while the element can be seen. */
+  async function resize({ page, size, zoom }: Shown): Promise<void> {
+    const session = await page.session;
+    session.tell("Page.stopScreencast");
+    const { width, height, scale } = size;
+    if (width === 0 || height === 0) return;
+    await session.send("Emulation.setDeviceMetricsOverride", {
+      width: Math.round(width / zoom),
+      height: Math.round(height / zoom),
+      deviceScaleFactor: scale * zoom,
+      mobile: false,
+    });
+    session.tell("Page.startScreencast", {
+      format: "jpeg",
+      quality: PICTURE_QUALITY,
+      maxWidth: Math.round(width * scale),
+      maxHeight: Math.round(height * scale),
+    });
+  }
+
+  /** The clipboard of a headless browser is its own, so the text takes the way over the application's. */
+  async function edit(page: DrivenPage, command: string): Promise<void> {
+    if (command === "paste") {
+      (await page.session).tell("Input.insertText", { text: await clipboard.read() });
+      return;
+    }
+    const text = command === "copy" || command === "cut" ? await page.runInOwnWorld("shellSelection()") : "";
+    page.runCommand(command);
+    if (text) await clipboard.write(String(text));
+  }
+
+  async function travel(session: Session, step: 1 | -1): Promise<void> {
+    const { entries, currentIndex } = await session.send("Page.getNavigationHistory");
+    const entry = entries[currentIndex + step];
+    if (entry) session.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
+  }
+
+  async function act(guest: Shown, report: GuestReport): Promise<void> {
+    const { page, window, zoom } = guest;
+    const session = await page.session;
+    const acted = () => {
+      guest.actedAt = Date.now();
+    };
+    if (report[0] === "back") await travel(session, -1);
+    else if (report[0] === "forward") await travel(session, 1);
+    else if (report[0] === "reload") session.tell("Page.reload");
+    else if (report[0] === "stop") session.tell("Page.stopLoading");
+    else if (report[0] === "edit") page.edit(report[1]);
+    else if (report[0] === "compose") {
+      const [, text] = report;
+      session.tell("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+    } else if (report[0] === "insert") {
+      acted();
+      session.tell("Input.insertText", { text: report[1] });
+    } else if (report[0] === "key") {
+      acted();
+      session.tell("Input.dispatchKeyEvent", report[1]);
+    } else if (report[0] === "mouse") {
+      const [, event] = report;
+      if (event.type === "mousePressed") acted();
+      session.tell("Input.dispatchMouseEvent", { ...event, x: event.x / zoom, y: event.y / zoom });
+    } else if (report[0] === "focus") {
+      if (report[1]) focused.set(window, page);
+      else if (focused.get(window) === page) focused.delete(window);
+    }
+  }
+
+  return {
+    setRules: (partition, next) => void rules.set(partition, next),
+    take(window, element, report) {
+      if (report[0] === "open") {
+        void open(window, element, report[1], report[2]);
+        return;
+      }
+      const guest = [...guests].find((known) => known.window === window && known.element === element);
+      if (!guest) return;
+      if (report[0] === "close") close(guest);
+      else if (report[0] === "load") load(guest, report[1]);
+      else if (report[0] === "size") {
+        const [, width, height, scale] = report;
+        guest.size = { width, height, scale };
+        if (guest.state.id) void resize(guest).catch(() => {}); // it is closing
+      } else void act(guest, report).catch(() => {}); // it is closing
+    },
+    clear(window) {
+      for (const guest of guests) if (guest.window === window) close(guest);
+      focused.delete(window);
+    },
+    focusedIn: (window) => focused.get(window) ?? null,
+    pages: () => [...guests].map(({ page }) => page),
+    elementOf: (page) => [...guests].find((guest) => guest.page === page)?.element ?? null,
+    async browsers() {
+      const all = await Promise.allSettled(browsers.values());
+      return all.flatMap((result) => (result.status === "fulfilled" ? [result.value] : []));
+    },
+    async closeAll() {
+      await Promise.all((await this.browsers()).map((browser) => browser.close()));
+      await Promise.all(endings);
+    },
+  };
+}
+
+/** It carries this process's number, so that a later run can remove what a killed one has left. */
+function temporaryProfile(): string {
+  const start = "ostrel-guests-";
+  for (const name of readdirSync(tmpdir())) {
+    const pid = name.startsWith(start) ? Number(/^\d+(?=-)/.exec(name.slice(start.length))?.[0]) : 0;
+    if (pid && !isRunning(pid)) rmSync(join(tmpdir(), name), { recursive: true, force: true });
+  }
+  return mkdtempSync(join(tmpdir(), `${start}${process.pid}-`));
+}
+
+/** The user that owns nothing, to run a browser with its sandbox for root. */
+function nobody(profile: string): ProgramUser {
+  const entry = /^nobody:[^:]*:(\d+):(\d+):/m.exec(readFileSync("/etc/passwd", "utf8"));
+  if (!entry) throw new Error("This machine has no user to run guests");
+  const { PATH, LANG } = process.env;
+  return { uid: Number(entry[1]), gid: Number(entry[2]), env: { PATH, LANG, HOME: profile } };
+}

@@ -1,0 +1,41 @@
+import type { PageEvents } from "../port";
+import type { Session } from "./browser";
+import type { Emitter } from "./emitter";
+
+const CHECK_MS = 5000;
+
+/** Asks a page for a sign of life again and again, and tells when it gives none and when it does so again. */
+export async function watchHealth(session: Session, events: Emitter<PageEvents>): Promise<void> {
+  let running = true;
+  let crashed = false;
+  /** An alert stops a page too, but waits for the user */
+  let asking = false;
+  void session.ended.then(() => {
+    running = false;
+  });
+  session.on("Inspector.targetCrashed", () => {
+    crashed = true;
+  });
+  session.on("Page.frameNavigated", () => {
+    crashed = false;
+  });
+  session.on("Page.javascriptDialogOpening", () => {
+    asking = true;
+  });
+  session.on("Page.javascriptDialogClosed", () => {
+    asking = false;
+  });
+  while (running) {
+    await new Promise((resolve) => setTimeout(resolve, CHECK_MS).unref());
+    if (crashed || asking || !running) continue;
+    let hung = false;
+    const late = setTimeout(() => {
+      hung = running && !crashed && !asking;
+      if (hung) events.emit("hung");
+    }, CHECK_MS);
+    // It rejects when the page has gone or navigated meanwhile: either way it isn't hung.
+    await session.send("Runtime.evaluate", { expression: "1" }).catch(() => {});
+    clearTimeout(late);
+    if (hung && running) events.emit("responsive");
+  }
+}

@@ -1,0 +1,117 @@
+import type { FromPage, ThemeReport } from "./channel";
+
+type Say = (...message: FromPage) => void;
+
+const THEME: Readonly<Record<keyof ThemeReport, string>> = {
+  dark: "(prefers-color-scheme: dark)",
+  highContrast: "(prefers-contrast: more)",
+  forcedColors: "(forced-colors: active)",
+  reducedTransparency: "(prefers-reduced-transparency: reduce)",
+};
+
+/** Tells the host about focus, size, keys, right clicks and wishes for a window. */
+export function watchPage(say: Say): void {
+  for (const type of ["focus", "blur"])
+    addEventListener(type, (event) => event.target === window && say("focus"), true);
+  addEventListener("contextmenu", (event) => afterPage(event, () => reportMenu(event, say)), true);
+  for (const type of ["click", "auxclick"]) {
+    addEventListener(type, (event) => afterPage(event, () => reportLink(event, say)), true);
+  }
+  if (window !== top) return;
+  const reportSize = () => say("resize", innerWidth, innerHeight);
+  addEventListener("resize", reportSize);
+  document.addEventListener("visibilitychange", reportSize);
+  reportSize();
+  for (const [type, name] of [
+    ["keydown", "keyDown"],
+    ["keyup", "keyUp"],
+  ] as const) {
+    addEventListener(type, (event) => event.isTrusted && say("key", name, event.key), true);
+  }
+  const queries = Object.entries(THEME).map(([name, query]) => [name, matchMedia(query)] as const);
+  const reportTheme = () => {
+    const matches = (name: keyof ThemeReport) => queries.some(([other, query]) => other === name && query.matches);
+    say("theme", {
+      dark: matches("dark"),
+      highContrast: matches("highContrast"),
+      forcedColors: matches("forcedColors"),
+      reducedTransparency: matches("reducedTransparency"),
+    });
+  };
+  for (const [, query] of queries) query.addEventListener("change", reportTheme);
+  reportTheme();
+}
+
+/** Runs once the page's own listeners have had the event, unless they have taken it. */
+export function afterPage(event: Event, run: () => void): void {
+  if (!event.isTrusted) return;
+  // Added now, during the capture phase, it stands behind all listeners that the page has on the window.
+  addEventListener(event.type, (again) => again === event && !event.defaultPrevented && run(), { once: true });
+}
+
+/**
+ * The host holds every request for a document, but these documents need none. So the page's wish is cancelled here, and
+ * the host loads the address itself if its rules allow it.
+ */
+export function holdUnrequested(say: Say): void {
+  navigation.addEventListener("navigate", (event) => {
+    const { url, sameDocument } = event.destination;
+    if (sameDocument || !event.cancelable || event.downloadRequest !== null || /^(https?|file):/.test(url)) return;
+    event.preventDefault();
+    say("navigate", url);
+  });
+}
+
+function linkOf(event: Event): HTMLAnchorElement | SVGAElement | HTMLAreaElement | undefined {
+  for (const node of event.composedPath()) {
+    if (node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement || node instanceof SVGAElement)
+      return node;
+  }
+  return undefined;
+}
+
+function addressOf(link: ReturnType<typeof linkOf>): string {
+  if (!link) return "";
+  return link instanceof SVGAElement ? new URL(link.href.baseVal, document.baseURI).href : link.href;
+}
+
+/** A link that would open a window: by its target, by a key held down, or by the middle button. */
+function reportLink(event: Event, say: Say): void {
+  if (!(event instanceof MouseEvent) || event.button === 2) return;
+  const link = linkOf(event);
+  const url = addressOf(link);
+  if (!link || !url || link.hasAttribute("download")) return;
+  const target = link instanceof SVGAElement ? link.target.baseVal : link.target;
+  const elsewhere =
+    target !== "" && !/^_(self|top|parent)$/i.test(target) && !document.getElementsByName(target).length;
+  if (!elsewhere && !event.ctrlKey && !event.metaKey && !event.shiftKey && event.button !== 1) return;
+  event.preventDefault();
+  say("open", url);
+}
+
+const fieldOf = (target?: EventTarget | null) =>
+  target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : null;
+
+/** What a copy would take: a field has a selection of its own. */
+export function selectedText(target: EventTarget | null | undefined = document.activeElement): string {
+  const field = fieldOf(target);
+  return field ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0) : String(getSelection() ?? "");
+}
+
+function reportMenu(event: Event, say: Say): void {
+  if (!(event instanceof MouseEvent)) return;
+  event.preventDefault();
+  const [target] = event.composedPath();
+  const field = fieldOf(target);
+  say("menu", {
+    x: event.clientX,
+    y: event.clientY,
+    screen: { x: event.screenX, y: event.screenY },
+    link: addressOf(linkOf(event)),
+    selection: selectedText(target),
+    editable: field ? !field.readOnly && !field.disabled : target instanceof HTMLElement && target.isContentEditable,
+    undoable: document.queryCommandEnabled("undo"),
+    redoable: document.queryCommandEnabled("redo"),
+    selectable: field ? field.value !== "" : document.body?.textContent !== "",
+  });
+}

@@ -1,0 +1,319 @@
+import type { Guest, MenuRequest, PageEvents, Point, Sender, Window } from "../port";
+import type { Session } from "./browser";
+import { createEmitter, type Emitter } from "./emitter";
+import { watchHealth } from "./health";
+import { keyEvent } from "./keys";
+import type { MessageRouter } from "./messages";
+import { createNavigation, type Navigation } from "./navigation";
+import { type FromPage, type MenuReport, type PageSettings, pack, type ToPage, unpack } from "./page/channel";
+import type { Evaluated, TargetInfo } from "./protocol";
+
+/** The adapter's two scripts, as they were built. */
+export interface PageScripts {
+  own: string;
+  main: string;
+}
+export interface PageOptions {
+  scripts: PageScripts;
+  settings: PageSettings;
+  /** The bridge script's text, "" without one */
+  bridge: string;
+  messages: MessageRouter;
+  window(): Window | null;
+  /** What makes a page a guest: it has a zoom, and a clipboard that isn't its browser's */
+  guest?: { setZoom(factor: number): Promise<void>; edit(command: string): void; acted(): void };
+  /** What a page's own world tells about anything but messages and navigation */
+  heard(report: FromPage): void;
+  /** A new document can be told something now */
+  ready?(): void;
+  loopbackName?: string | undefined;
+}
+/** A page as the adapter's other files see it. */
+export interface DrivenPage
+  extends Guest,
+    Pick<Emitter<PageEvents>, "emit">,
+    Pick<Navigation, "hasFrame" | "mayNavigate"> {
+  /** The target's session, once there is one. Rejects when there never will be */
+  readonly session: Promise<Session>;
+  /** Does something with the session, unless there never will be one */
+  whenOpen(act: (session: Session) => void): void;
+  /** Takes the page's target, which still waits to be resumed */
+  attach(session: Session, target: TargetInfo): void;
+  /** Takes a target below the page: a frame with a process of its own, or a worker */
+  attachInner(session: Session, target: TargetInfo): void;
+  tell(...message: ToPage): void;
+  /** Resolves with true once the page has taken the message; false: there is no document to take it */
+  deliver(...message: ToPage): Promise<boolean>;
+  /** Runs code in the adapter's own world of the page */
+  runInOwnWorld(expression: string): Promise<unknown>;
+  /** One of Chromium's editing commands, where the page has its focus */
+  edit(command: string): void;
+  /** The same with the clipboard of the page's own browser */
+  runCommand(command: string): void;
+  noteZoom(zoom: number): void;
+  end(): void;
+}
+
+const OWN_WORLD = "shell";
+
+let lastPageId = 0;
+const requests = new WeakMap<object, DrivenPage>();
+
+/** The page in which the user asked for a menu. */
+export const pageOfRequest = (request: object): DrivenPage | undefined => requests.get(request);
+
+export function createPage(options: PageOptions): DrivenPage {
+  const { scripts, settings, messages, guest } = options;
+  const events = createEmitter<PageEvents>();
+  lastPageId += 1;
+  const id = lastPageId;
+  let alive = true;
+  let zoom = 1;
+
+  let take: (session: Session) => void = () => {};
+  let refuse: (error: Error) => void = () => {};
+  const session = new Promise<Session>((resolve, reject) => {
+    take = resolve;
+    refuse = reject;
+  });
+  const whenOpen: DrivenPage["whenOpen"] = (act) => void session.then(act, () => {});
+  whenOpen(() => {});
+  const { application } = settings;
+  const navigation = createNavigation({ application, loopbackName: options.loopbackName, session, events });
+
+  // ---- the adapter's own world, in each frame
+
+  let mainSession: Session | null = null;
+  /** Its context in the main frame */
+  let ownContext: number | null = null;
+  const contexts = new Map<Session, Set<number>>();
+  const stands = (target: Session, context: number) => alive && contexts.get(target)?.has(context) === true;
+
+  function enterFrames(target: Session): void {
+    const own = new Set<number>();
+    contexts.set(target, own);
+    const leave = () => {
+      own.clear();
+      if (target === mainSession) ownContext = null;
+    };
+    target.on("Runtime.executionContextCreated", ({ context }) => {
+      if (context.name !== OWN_WORLD) return;
+      own.add(context.id);
+      if (target !== mainSession || context.auxData?.frameId !== navigation.mainFrame) return;
+      ownContext = context.id;
+      options.ready?.();
+    });
+    target.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+      own.delete(executionContextId);
+      if (target === mainSession && executionContextId === ownContext) ownContext = null;
+    });
+    target.on("Runtime.executionContextsCleared", leave);
+    target.on("Inspector.targetCrashed", leave);
+    void target.ended.then(() => contexts.delete(target));
+    target.on("Runtime.bindingCalled", ({ payload, executionContextId }) =>
+      hear(JSON.parse(payload), target, executionContextId),
+    );
+    target.tell("Page.enable");
+    target.tell("Runtime.enable");
+    navigation.watchFrames(target);
+    target.tell("Page.addScriptToEvaluateOnNewDocument", { source: scripts.main });
+    target.tell("Runtime.addBinding", { name: "shellSend", executionContextName: OWN_WORLD });
+    const script = `globalThis.shellSettings = ${JSON.stringify(settings)};\n${scripts.own}\n${options.bridge}`;
+    target.tell("Page.addScriptToEvaluateOnNewDocument", {
+      source: `if (location.href !== ${JSON.stringify(navigation.firstAddress)}) {\n${script}\n}`,
+      worldName: OWN_WORLD,
+    });
+    target.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  }
+
+  function hear(report: FromPage, target: Session, context: number): void {
+    const main = target === mainSession && context === ownContext;
+    if (report[0] === "open") navigation.wish(report[1]);
+    else if (report[0] === "menu") void requestMenu(report[1], target, context);
+    else if (report[0] === "focus") options.heard(report);
+    else if (!main)
+      return; // An inner frame has no bridge, and tells only what a page can't see from outside.
+    else if (report[0] === "navigate") {
+      if (navigation.mayNavigate(report[1])) target.tell("Page.navigate", { url: report[1] });
+    } else if (report[0] === "invoke") {
+      const [, request, channel, values] = report;
+      void messages.answer(channel, senderOf(context), unpack(values)).then((outcome) => {
+        if (context === ownContext) tell("reply", request, outcome);
+      });
+    } else if (report[0] === "send") messages.take(report[1], senderOf(context), unpack(report[2]));
+    else if (report[0] === "path") void tellPath(target, report[1], context);
+    else if (report[0] === "key") events.emit("key", { type: report[1], key: report[2] });
+    else options.heard(report);
+  }
+
+  function senderOf(context: number): Sender {
+    return {
+      page,
+      window: options.window(),
+      url: navigation.url,
+      mainFrame: true,
+      get current() {
+        return alive && context === ownContext;
+      },
+    };
+  }
+
+  async function tellPath(target: Session, request: number, contextId: number): Promise<void> {
+    let path = "";
+    try {
+      const file = await target.send("Runtime.evaluate", { expression: `shellFiles.get(${request})`, contextId });
+      if (file.result.objectId) path = (await target.send("DOM.getFileInfo", { objectId: file.result.objectId })).path;
+    } catch {
+      // a File that a script made has no path
+    }
+    if (contextId === ownContext) tell("reply", request, { value: path });
+  }
+
+  async function requestMenu(report: MenuReport, target: Session, context: number): Promise<void> {
+    const { selection, editable, link, undoable, redoable, selectable } = report;
+    let { x, y }: Point = report;
+    if (context !== ownContext || target !== mainSession) {
+      const place = await runInOwnWorld(`shellPlace(${JSON.stringify(report.screen)})`).catch(() => null);
+      if (isPoint(place)) ({ x, y } = place);
+    }
+    const request: MenuRequest = {
+      x,
+      y,
+      link,
+      selection,
+      editable,
+      can: {
+        undo: editable && undoable,
+        redo: editable && redoable,
+        cut: editable && selection !== "",
+        copy: selection !== "",
+        paste: editable,
+        selectAll: selectable,
+      },
+      get current() {
+        return stands(target, context);
+      },
+    };
+    requests.set(request, page);
+    events.emit("menu", request);
+  }
+
+  async function deliver(...message: ToPage): Promise<boolean> {
+    const context = ownContext;
+    if (context === null || !mainSession) return false;
+    try {
+      await mainSession.send("Runtime.callFunctionOn", {
+        functionDeclaration: "function (...message) { return shellReceive(...message); }",
+        arguments: message.map((value) => ({ value })),
+        executionContextId: context,
+        awaitPromise: true,
+      });
+      return true;
+    } catch {
+      return false;
+    }
+  }
+  const tell = (...message: ToPage) => void deliver(...message);
+
+  async function runInOwnWorld(expression: string): Promise<unknown> {
+    if (ownContext === null) throw new Error("The page has no document");
+    return evaluate(await session, expression, ownContext);
+  }
+
+  const page: DrivenPage = {
+    on: events.on,
+    emit: events.emit,
+    id,
+    get alive() {
+      return alive;
+    },
+    get url() {
+      return navigation.url;
+    },
+    get zoom() {
+      return zoom;
+    },
+    load: navigation.load,
+    guard: navigation.guard,
+    hasFrame: navigation.hasFrame,
+    mayNavigate: navigation.mayNavigate,
+    run: async (code) => evaluate(await session, code),
+    send: (channel, ...values) => tell("message", channel, pack(values)),
+    press: (key) => whenOpen((target) => target.tell("Input.dispatchKeyEvent", keyEvent(key))),
+    async setZoom(factor) {
+      if (!guest) throw new Error("This page is no guest");
+      await guest.setZoom(factor);
+    },
+    async command(method, params = {}) {
+      if (method.startsWith("Input.")) guest?.acted();
+      return (await session).command(method, params);
+    },
+    session,
+    whenOpen,
+    tell,
+    deliver,
+    runInOwnWorld,
+    edit: (command) => (guest ?? { edit: page.runCommand }).edit(command),
+    runCommand: (command) =>
+      whenOpen((target) => target.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] })),
+    noteZoom(next) {
+      zoom = next;
+    },
+    attach(target, info) {
+      mainSession = target;
+      navigation.follow(target, info);
+      enterFrames(target);
+      target.on("Inspector.targetCrashed", () => {
+        navigation.abort();
+        events.emit("gone", { reason: "crashed" });
+      });
+      // Once this one is answered, all before it has reached the page's process. A document that came earlier would
+      // have no bridge.
+      target.send("Runtime.runIfWaitingForDebugger").then(() => take(target), refuse);
+      void watchHealth(target, events);
+    },
+    attachInner(target, { type }) {
+      if (type === "iframe") enterFrames(target);
+      else {
+        target.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+        if (application) {
+          // A worker's requests can't be held, and one that was loaded from a file has no policy of its page.
+          target.tell("Network.enable");
+          target.tell("Network.setBlockedURLs", { urls: ["file://*"] });
+        }
+      }
+      target.tell("Runtime.runIfWaitingForDebugger");
+    },
+    end() {
+      if (!alive) return;
+      alive = false;
+      ownContext = null;
+      refuse(new Error("The page is gone"));
+      navigation.abort();
+      events.emit("destroyed");
+    },
+  };
+  return page;
+}
+
+const isPoint = (value: unknown): value is Point =>
+  typeof value === "object" && value !== null && "x" in value && typeof value.x === "number" && "y" in value;
+
+async function evaluate(session: Session, expression: string, contextId?: number): Promise<unknown> {
+  const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    ...(contextId !== undefined && { contextId }),
+  });
+  if (exceptionDetails) throw thrownError(exceptionDetails);
+  return result.value;
+}
+
+function thrownError({ text, exception }: NonNullable<Evaluated["exceptionDetails"]>): Error {
+  if (!exception?.description) return new Error(exception?.value === undefined ? text : String(exception.value));
+  // "TypeError: what happened", followed by the places in the page's code
+  const [, name, message] =
+    /^(?:Uncaught )?(\w*Error)(?:: ([\s\S]*?))?(?:\n {4}at [\s\S]*)?$/.exec(exception.description) ?? [];
+  return Object.assign(new Error(message ?? exception.description), { name: name ?? "Error" });
+}

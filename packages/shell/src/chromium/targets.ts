@@ -1,0 +1,142 @@
+import { chownSync, existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { readlink } from "node:fs/promises";
+import { join } from "node:path";
+import { type Browser, type ProgramUser, type Session, startBrowser } from "./browser";
+import type { DrivenPage } from "./pages";
+import { isRunning } from "./programs";
+import type { TargetInfo } from "./protocol";
+
+export interface OpenTarget {
+  session: Session;
+  target: TargetInfo;
+}
+/** Knows to whom each target of a browser belongs. */
+export interface TargetBook {
+  take(session: Session, target: TargetInfo, parent: Session): void;
+  /** Waits for the page whose first address ends with the token */
+  expect(token: string, browser: Promise<Browser>): Promise<OpenTarget>;
+  /** Frames and workers below this session belong to the page */
+  own(session: Session, page: DrivenPage): void;
+}
+
+const WANTED_TARGETS = [
+  { type: "browser", exclude: true },
+  { type: "browser_ui", exclude: true },
+  { type: "tab", exclude: true },
+  {},
+];
+/** A browser that has been told to end, or whose host has died, holds its profile a little longer. */
+const PROFILE_WAIT_MS = 10_000;
+const PROFILE_RETRY_MS = 50;
+const TARGET_WAIT_MS = 15_000;
+
+export function createTargetBook(): TargetBook {
+  const expected = new Map<string, (open: OpenTarget) => void>();
+  const owners = new WeakMap<Session, DrivenPage>();
+  return {
+    take(session, target, parent) {
+      const owner = owners.get(parent);
+      const token = /#(\w+)$/.exec(target.url)?.[1] ?? "";
+      const take = expected.get(token);
+      if (owner && target.type !== "page") {
+        owners.set(session, owner);
+        owner.attachInner(session, target);
+      } else if (take) {
+        expected.delete(token);
+        take({ session, target });
+      } else if (target.type === "page") refuseWindow(session, target, parent);
+      else session.tell("Runtime.runIfWaitingForDebugger");
+    },
+    async expect(token, browser) {
+      const come = new Promise<OpenTarget>((resolve) => expected.set(token, resolve));
+      let late: ReturnType<typeof setTimeout> | undefined;
+      try {
+        const { ended } = await browser;
+        return await Promise.race([
+          come,
+          ended.then(() => Promise.reject(new Error("The browser has ended"))),
+          new Promise<never>((_resolve, reject) => {
+            late = setTimeout(() => reject(new Error("The browser opened no window")), TARGET_WAIT_MS);
+          }),
+        ]);
+      } finally {
+        clearTimeout(late);
+        expected.delete(token);
+      }
+    },
+    own: (session, page) => void owners.set(session, page),
+  };
+}
+
+/** Starts a browser for a profile that may have been in use a moment ago, and attaches to all that it opens. */
+export async function openBrowser(
+  program: string,
+  args: readonly string[],
+  profile: string,
+  book: TargetBook,
+  user?: ProgramUser,
+): Promise<Browser> {
+  await profileFree(profile);
+  prepareProfile(profile, user);
+  const deadline = Date.now() + PROFILE_WAIT_MS;
+  for (;;) {
+    const browser = startBrowser(program, args, user);
+    browser.onTarget(book.take);
+    try {
+      await browser.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: WANTED_TARGETS,
+      });
+      return browser;
+    } catch (error) {
+      // It has handed its window to a browser that is about to end, or it can't run at all.
+      await browser.close();
+      if (browser.failed || Date.now() > deadline) throw error;
+      await new Promise((resolve) => setTimeout(resolve, PROFILE_RETRY_MS));
+    }
+  }
+}
+
+/**
+ * The last run's browser may still be ending, and would take the new window with it. Its lock names its process:
+ * "HOST-PID". An old lock doesn't matter.
+ */
+async function profileFree(profile: string): Promise<void> {
+  const deadline = Date.now() + PROFILE_WAIT_MS;
+  while (Date.now() < deadline) {
+    const lock = await readlink(join(profile, "SingletonLock")).catch(() => "");
+    const pid = Number(lock.slice(lock.lastIndexOf("-") + 1));
+    if (!pid || !isRunning(pid)) return;
+    await new Promise((resolve) => setTimeout(resolve, PROFILE_RETRY_MS));
+  }
+}
+
+/** A new profile gets one setting: without it, a bar that offers a translation covers pages in another language. */
+function prepareProfile(profile: string, user?: ProgramUser): void {
+  // Left behind by an earlier run, it would lead a test to a port that somebody else may have now.
+  rmSync(join(profile, "DevToolsActivePort"), { force: true });
+  const folder = join(profile, "Default");
+  const file = join(folder, "Preferences");
+  if (existsSync(file)) return;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  writeFileSync(file, JSON.stringify({ translate: { enabled: false } }));
+  if (user) for (const path of [profile, folder, file]) chownSync(path, user.uid, user.gid);
+}
+
+/**
+ * Closes a window that a page got in spite of everything. All at once, without waiting: nothing leaves it, and its
+ * opener lives on. Closed while it still waits, it would stop the opener for good.
+ */
+function refuseWindow(session: Session, { targetId }: TargetInfo, parent: Session): void {
+  session.tell("Network.enable");
+  session.tell("Network.emulateNetworkConditions", {
+    offline: true,
+    latency: 0,
+    downloadThroughput: 0,
+    uploadThroughput: 0,
+  });
+  session.tell("Runtime.runIfWaitingForDebugger");
+  parent.tell("Target.closeTarget", { targetId });
+}

@@ -1,0 +1,332 @@
+import { readFileSync } from "node:fs";
+import type { Page, Window, WindowEvents, WindowOptions, WindowState, Windows } from "../port";
+import { type Browser, startBrowser } from "./browser";
+import { createEmitter, type Emitter } from "./emitter";
+import type { MessageRouter } from "./messages";
+import type { FromPage } from "./page/channel";
+import { createPage, type DrivenPage, type PageScripts } from "./pages";
+import type { Bounds } from "./protocol";
+import { createTargetBook, type OpenTarget, openBrowser } from "./targets";
+
+export interface Machine {
+  /** The browser's program */
+  readonly program: string;
+  /** No display: the windows exist, but nobody sees them */
+  readonly headless: boolean;
+  /** A test drives the pages too */
+  readonly testRun: boolean;
+  readonly root: boolean;
+}
+export interface WindowParts {
+  machine: Machine;
+  /** Of the application */
+  name(): string;
+  /** The folder of the browser's profile */
+  profile(): string;
+  /** Where downloads of the application's own pages go */
+  downloads: string;
+  scripts: PageScripts;
+  messages: MessageRouter;
+  /** What a page tells about menus, keys, theme and guests */
+  heard(window: DrivenWindow, report: FromPage): void;
+  /** A new document stands in the window */
+  ready(window: DrivenWindow): void;
+  opened(window: DrivenWindow): void;
+  started(browser: Browser): void;
+  allClosed(): void;
+}
+/** A window as the adapter's other files see it. */
+export interface DrivenWindow extends Window {
+  readonly page: DrivenPage;
+  readonly options: WindowOptions;
+  readonly bounds: Bounds;
+  tellState(): void;
+  toggleFullscreen(): void;
+  emit: Emitter<WindowEvents>["emit"];
+}
+export interface DrivenWindows extends Windows {
+  all(): DrivenWindow[];
+  /** The browser, while one runs */
+  browser(): Promise<Browser> | null;
+  /** Gives the focus to a page, as the user would; null: to another program */
+  focus(page: Page | null): void;
+  closeAll(): Promise<void>;
+}
+
+/** Only in a test run: whoever reaches this port can do everything that the pages can */
+export const TEST_PORT = "--remote-debugging-port=0";
+const APPLICATION_PERMISSIONS = ["clipboard-read", "clipboard-write", "local-network-access", "loopback-network"];
+/** From one window's corner to the next one's */
+const STEP = 28;
+
+export function createWindows(parts: WindowParts): DrivenWindows {
+  const { machine } = parts;
+  // Every page believes that it has the focus then, so this adapter decides.
+  const ownFocus = machine.headless || machine.testRun;
+  const windows: DrivenWindow[] = [];
+  const book = createTargetBook();
+  let running: Promise<Browser> | null = null;
+  /** The last browser has its profile until it has ended */
+  let ending: Promise<unknown> = Promise.resolve();
+  let focused: Page | null = null;
+  let lastToken = 0;
+
+  async function start(command: string[]): Promise<Browser> {
+    await ending;
+    const browser = await openBrowser(machine.program, command, parts.profile(), book);
+    void browser.ended.then(() => forget(browser));
+    // As in Electron: only pages of the application run here.
+    for (const name of APPLICATION_PERMISSIONS) {
+      browser.tell("Browser.setPermission", { permission: { name }, setting: "granted" });
+    }
+    browser.tell("Browser.setDownloadBehavior", { behavior: "allow", downloadPath: parts.downloads });
+    parts.started(browser);
+    return browser;
+  }
+
+  function forget(browser: Browser): void {
+    void running?.then((current) => {
+      if (current === browser) running = null;
+    });
+  }
+
+  function endBrowser(): void {
+    const browser = running;
+    running = null;
+    ending = Promise.resolve(browser?.then((last) => last.close())).catch(() => {}); // it had never started
+  }
+
+  /** Opens the browser's window and resolves with its target. */
+  async function openTarget(options: WindowOptions): Promise<OpenTarget> {
+    lastToken += 1;
+    const token = `w${lastToken}`;
+    const { headless, program } = machine;
+    const command = browserCommand(parts, [
+      ...(headless ? ["--headless=new"] : []),
+      `--app=${blankPage(options, token)}`,
+      `--window-size=${options.width},${options.height}`,
+    ]);
+    const earlier = running;
+    running ??= start(command);
+    const come = book.expect(token, running);
+    come.catch(() => {}); // heard below, perhaps only after another wait
+    let handOver: Browser | undefined;
+    if (earlier && headless) {
+      const { width, height } = options;
+      const url = `about:blank#${token}`;
+      (await earlier).tell("Target.createTarget", { url, newWindow: true, width, height });
+    } else if (earlier) {
+      await earlier;
+      // The same command again: it hands its window to the running browser and ends.
+      handOver = startBrowser(program, command);
+    }
+    try {
+      return await come;
+    } catch (error) {
+      await handOver?.close();
+      throw error;
+    }
+  }
+
+  function focus(page: Page | null): void {
+    if (page === focused) return;
+    const before = windows.find((window) => window.page === focused);
+    focused = page;
+    const after = windows.find((window) => window.page === page);
+    for (const [window, event] of [
+      [before, "blur"],
+      [after, "focus"],
+    ] as const) {
+      if (!window) continue;
+      window.emit(event);
+      window.tellState();
+    }
+  }
+
+  function create(options: WindowOptions): DrivenWindow {
+    const events = createEmitter<WindowEvents>();
+    let shown = !options.hidden;
+    let bounds: Bounds = { width: options.width, height: options.height, windowState: "normal" };
+    let size = { width: options.width, height: options.height };
+    const place = lowestFree(windows.map((window) => places.get(window) ?? 0));
+
+    const page = createPage({
+      scripts: parts.scripts,
+      settings: { application: true, data: options.bridge?.data ?? null, guests: options.guests !== undefined },
+      bridge: options.bridge ? readFileSync(`${options.bridge.script}.chromium.js`, "utf8") : "",
+      messages: parts.messages,
+      window: () => window,
+      // A browser opens six connections to one name, for all windows together, and each window keeps an event stream
+      // open. So each reaches the engine by a name of its own; the first one keeps the plain address.
+      loopbackName: place > 1 ? `w${place}.localhost` : undefined,
+      ready: () => parts.ready(window),
+      heard(report) {
+        if (report[0] === "focus") void noteFocus();
+        else if (report[0] === "resize") void noteSize(report[1], report[2]);
+        else parts.heard(window, report);
+      },
+    });
+
+    async function noteFocus(): Promise<void> {
+      if (ownFocus) return;
+      // Asked of the whole page: an inner frame can have the focus.
+      const has = await page.runInOwnWorld("document.hasFocus()").catch(() => false);
+      if (has) focus(page);
+      else if (focused === page) focus(null);
+    }
+
+    async function noteSize(width: number, height: number): Promise<void> {
+      const session = await page.session;
+      try {
+        const metrics = await session.send("Page.getLayoutMetrics");
+        page.noteZoom(metrics.cssVisualViewport.zoom ?? 1);
+        bounds = (await session.send("Browser.getWindowForTarget")).bounds;
+      } catch {
+        return; // the window is closing
+      }
+      size = { width: Math.round(width * page.zoom), height: Math.round(height * page.zoom) };
+      tellState();
+    }
+
+    let told = "";
+    /** After a change, if it is one */
+    function tellState(): void {
+      const { state } = window;
+      const text = JSON.stringify(state);
+      if (text !== told) events.emit("state", state);
+      told = text;
+    }
+
+    const change = (next: Bounds) =>
+      void page.session
+        .then(async (session) => {
+          const { windowId } = await session.send("Browser.getWindowForTarget");
+          await session.send("Browser.setWindowBounds", { windowId, bounds: next });
+        })
+        .catch(() => {}); // the window has gone
+
+    const opening = openTarget(options);
+    const window: DrivenWindow = {
+      ...events,
+      page,
+      options,
+      get alive() {
+        return page.alive;
+      },
+      get state(): WindowState {
+        const { windowState = "normal" } = bounds;
+        return {
+          visible: shown && windowState !== "minimized",
+          focused: focused === page,
+          minimized: windowState === "minimized",
+          maximized: windowState === "maximized",
+          fullscreen: windowState === "fullscreen",
+          ...size,
+        };
+      },
+      show() {
+        shown = true;
+        if (bounds.windowState === "minimized") {
+          bounds = { ...bounds, windowState: "normal" };
+          change({ windowState: "normal" });
+        }
+        page.whenOpen((session) => session.tell("Page.bringToFront"));
+        tellState();
+        if (ownFocus) focus(page);
+      },
+      get bounds() {
+        return bounds;
+      },
+      tellState,
+      toggleFullscreen() {
+        bounds = { ...bounds, windowState: bounds.windowState === "fullscreen" ? "normal" : "fullscreen" };
+        change({ windowState: bounds.windowState ?? "normal" });
+      },
+      close: () => page.whenOpen((session) => session.tell("Page.close")),
+      destroy: () =>
+        void opening
+          .then(async ({ target: { targetId } }) => (await running)?.tell("Target.closeTarget", { targetId }))
+          .catch(() => {}), // it has never come
+    };
+    places.set(window, place);
+    windows.push(window);
+    parts.opened(window);
+
+    function closed(): void {
+      if (!windows.includes(window)) return;
+      windows.splice(windows.indexOf(window), 1);
+      if (focused === page) focused = null;
+      page.end();
+      events.emit("closed");
+      for (const child of [...windows]) if (child.options.parent === window) child.destroy();
+      if (windows.length > 0) return;
+      endBrowser();
+      parts.allClosed();
+    }
+
+    opening.then(({ session, target }) => {
+      book.own(session, page);
+      if (machine.headless && !machine.testRun) {
+        // Nobody can answer, and the page would wait without end.
+        session.on("Page.javascriptDialogOpening", ({ type }) =>
+          session.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" }),
+        );
+      }
+      void session.ended.then(closed);
+      page.attach(session, target);
+      // Not right on top of the last window, which would hide it.
+      const { left, top } = windows[windows.indexOf(window) - 1]?.bounds ?? {};
+      if (!machine.headless && left !== undefined && top !== undefined) change({ left: left + STEP, top: top + STEP });
+    }, closed);
+    if (shown && ownFocus) queueMicrotask(() => page.alive && focus(page));
+    return window;
+  }
+  const places = new WeakMap<Window, number>();
+
+  return {
+    create,
+    all: () => [...windows],
+    focusedPage: () => focused,
+    browser: () => running,
+    focus,
+    async closeAll() {
+      const closed = windows.map((window) => new Promise<void>((resolve) => window.on("closed", resolve)));
+      for (const window of windows) window.destroy();
+      await Promise.all(closed);
+      await ending;
+    },
+  };
+}
+
+/** Blank, in the window's colour; the token tells which window it is. */
+function blankPage({ title, background = "#f8f8f8" }: WindowOptions, token: string): string {
+  const text = title.replace(/[&<]/g, (sign) => (sign === "&" ? "&amp;" : "&lt;"));
+  return `data:text/html,${encodeURIComponent(`<title>${text}</title><body style="background:${background.replace(/["&<]/g, "")}">`)}#${token}`;
+}
+
+function browserCommand({ machine, profile, name }: WindowParts, first: readonly string[]): string[] {
+  const { root, testRun } = machine;
+  return [
+    ...first,
+    `--user-data-dir=${profile()}`,
+    // Under this name the desktop groups the windows.
+    `--class=${name()}`,
+    "--remote-debugging-pipe",
+    "--allow-file-access-from-files",
+    // Each window calls the engine by a name of its own; nothing but this machine may answer to it.
+    "--host-resolver-rules=MAP *.localhost 127.0.0.1",
+    "--disable-backgrounding-occluded-windows",
+    "--test-type",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--password-store=basic",
+    ...(root ? ["--no-sandbox"] : []),
+    ...(testRun ? [TEST_PORT] : []),
+  ];
+}
+
+function lowestFree(taken: readonly number[]): number {
+  let place = 1;
+  while (taken.includes(place)) place += 1;
+  return place;
+}

@@ -1,0 +1,268 @@
+// Electron's side of the port: one call for each operation, and no decisions. Its binary doesn't run on every machine that
+// builds this, so on those it is only type-checked, against `electron.d.ts`.
+import type { MenuItemConstructorOptions, Menu as NativeMenu, Notification as NativeNotification } from "electron";
+import { outcomeOf } from "../outcome";
+import type { AppEvents, Filter, Menu, MenuItem, Notifications, SaveQuestion, Shell, ThemeEvents } from "../port";
+import { cancellable, eventsOf, listen } from "./events";
+import { menuParamsOf, pageOf, senderOf } from "./pages";
+import { openUpdater } from "./updater";
+import { createWindow, nativeOf, windowOf } from "./windows";
+
+const mac = process.platform === "darwin";
+const windows = process.platform === "win32";
+
+export async function openElectronShell(): Promise<Shell> {
+  // Loaded only here: in plain Node.js this import would start a download.
+  const electron = await import("electron");
+  const { app, BrowserWindow, clipboard, dialog, ipcMain, nativeImage, nativeTheme, session, webContents } = electron;
+  // Each window keeps an event stream to the engine open; six connections would be all.
+  app.commandLine.appendSwitch("ignore-connections-limit", "127.0.0.1");
+  const picture = (icon: string | undefined) => (icon ? nativeImage.createFromDataURL(icon) : null);
+
+  // ---- menus
+  const natives = new WeakMap<Menu, NativeMenu>();
+  function nativeMenu(menu: Menu): NativeMenu {
+    const native = natives.get(menu);
+    if (!native) throw new Error("The menu isn't one of this shell");
+    return native;
+  }
+  const template = (items: readonly MenuItem[]): MenuItemConstructorOptions[] =>
+    items.map(({ id, label, icon, enabled, separator, role, keys, keysShownOnly, items: inner, click }) => ({
+      ...(separator && { type: "separator" }),
+      ...(id !== undefined && { id }),
+      ...(label !== undefined && { label }),
+      ...(icon && { icon: nativeImage.createFromDataURL(icon) }),
+      ...(enabled !== undefined && { enabled }),
+      ...(role && { role }),
+      ...(keys !== undefined && { accelerator: keys }),
+      ...(keysShownOnly && { registerAccelerator: false }),
+      ...(inner && { submenu: template(inner) }),
+      ...(click && { click: () => click() }),
+    }));
+  function buildMenu(items: readonly MenuItem[]): Menu {
+    const native = electron.Menu.buildFromTemplate(template(items));
+    const menu: Menu = {
+      enable(id, enabled) {
+        const item = native.getMenuItemById(id);
+        if (item) item.enabled = enabled;
+      },
+      popup: (window, at) =>
+        new Promise((resolve) => {
+          const asked = at && menuParamsOf(at);
+          native.popup({
+            window: nativeOf(window),
+            ...(asked ? { sourceType: asked.menuSourceType } : at && { x: at.x, y: at.y }),
+            ...(asked?.frame && { frame: asked.frame }),
+            // One turn later, so that the chosen item's click comes first.
+            callback: () => setImmediate(resolve),
+          });
+        }),
+      close: () => native.closePopup(),
+    };
+    natives.set(menu, native);
+    return menu;
+  }
+
+  // ---- dialogs and notifications
+  const filtersOf = (filters: readonly Filter[] = []) =>
+    filters.map(({ name, extensions }) => ({ name, extensions: [...extensions] }));
+  const saveOptions = ({ title = "", button = "", path, filters }: SaveQuestion) => ({
+    title,
+    buttonLabel: button,
+    defaultPath: path,
+    filters: filtersOf(filters),
+  });
+  /** Kept until they end: a collected notification hears no click. */
+  const shown = new Set<NativeNotification>();
+  const notifications: Notifications = {
+    show({ title, body, sound, clicked, ended }) {
+      const note = new electron.Notification({ title, body, silent: false, ...(sound !== undefined && { sound }) });
+      const end = () => {
+        if (shown.delete(note)) ended?.();
+      };
+      note.on("click", () => {
+        end();
+        clicked?.();
+      });
+      note.on("close", end);
+      note.on("failed", end);
+      shown.add(note);
+      note.show();
+    },
+  };
+  const updater = mac || windows ? openUpdater() : undefined;
+
+  return {
+    app: {
+      packaged: app.isPackaged,
+      get folders() {
+        return {
+          appData: app.getPath("appData"),
+          downloads: app.getPath("downloads"),
+          resources: process.resourcesPath,
+        };
+      },
+      setDataFolder: (path) => app.setPath("userData", path),
+      setName: (name) => app.setName(name),
+      async lock(onSecondLaunch) {
+        app.on("second-instance", () => onSecondLaunch());
+        return app.requestSingleInstanceLock();
+      },
+      ready: () => app.whenReady(),
+      quit: () => app.quit(),
+      exit: (status) => app.exit(status),
+      relaunch: () => app.relaunch(),
+      errorBox: (title, text) => dialog.showErrorBox(title, text),
+      processes: async () =>
+        app.getAppMetrics().map(({ type, memory }) => ({
+          type: type === "Tab" ? "Renderer" : type,
+          workingSetKiB: memory.workingSetSize,
+        })),
+      ...(!windows && { setBadge: (count: number) => void app.setBadgeCount(count) }),
+      ...(windows && { setUserModelId: (id: string) => app.setAppUserModelId(id) }),
+      on: eventsOf<AppEvents>({
+        activate: (take) => listen(app, "activate", () => take()),
+        "all-closed": (take) => listen(app, "window-all-closed", () => take()),
+        "before-quit": (take) => listen(app, "before-quit", cancellable(take)),
+        "will-quit": (take) => listen(app, "will-quit", () => take()),
+      }),
+    },
+    windows: {
+      create: (options) => createWindow(BrowserWindow, options, picture),
+      all: () => BrowserWindow.getAllWindows().flatMap((window) => windowOf(window) ?? []),
+      focusedPage() {
+        const contents = webContents.getFocusedWebContents();
+        return contents && pageOf(contents);
+      },
+    },
+    messages: {
+      handle: (channel, answer) =>
+        ipcMain.handle(channel, ({ sender, senderFrame }, ...values) =>
+          outcomeOf(() =>
+            answer(senderOf(sender, senderFrame, windowOf(BrowserWindow.fromWebContents(sender))), ...values),
+          ),
+        ),
+      listen(channel, take) {
+        ipcMain.on(channel, ({ sender, senderFrame }, ...values) =>
+          take(senderOf(sender, senderFrame, windowOf(BrowserWindow.fromWebContents(sender))), ...values),
+        );
+      },
+    },
+    menus: { build: buildMenu, setApplicationMenu: (menu) => electron.Menu.setApplicationMenu(nativeMenu(menu)) },
+    guests: {
+      setRules(partition, rules) {
+        const own = session.fromPartition(partition);
+        own.setPermissionCheckHandler(() => false);
+        own.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
+        own.on("will-download", (event, item, guest) => {
+          const done = new Promise<{ completed: boolean; cancelled: boolean; path: string }>((resolve) => {
+            item.once("done", (_event, state) =>
+              resolve({
+                completed: state === "completed",
+                cancelled: state === "cancelled",
+                path: item.getSavePath(),
+              }),
+            );
+          });
+          const question = rules.download({
+            guest: guest?.id ?? 0,
+            url: item.getURL(),
+            name: item.getFilename(),
+            gesture: item.hasUserGesture(),
+            done,
+          });
+          if (question) item.setSaveDialogOptions(saveOptions(question));
+          else event.preventDefault();
+        });
+      },
+    },
+    clipboard: {
+      read: async () => clipboard.readText(),
+      async write(text, { title, types = {} } = {}) {
+        const other = Object.entries(types).map(([type, data]) => [
+          `electron application/osclipboard;format="${type}"`,
+          new Blob([data]),
+        ]);
+        await clipboard.write([
+          new electron.ClipboardItem({
+            "text/plain": text,
+            ...(title && { "electron application/bookmark": { title, url: text } }),
+            ...Object.fromEntries(other),
+          }),
+        ]);
+      },
+    },
+    theme: {
+      get dark() {
+        return nativeTheme.shouldUseDarkColors;
+      },
+      get highContrast() {
+        return nativeTheme.shouldUseHighContrastColors;
+      },
+      get forcedColors() {
+        return nativeTheme.inForcedColorsMode;
+      },
+      get reducedTransparency() {
+        return nativeTheme.prefersReducedTransparency;
+      },
+      setSource(source) {
+        nativeTheme.themeSource = source;
+      },
+      on: eventsOf<ThemeEvents>({ change: (take) => listen(nativeTheme, "updated", () => take()) }),
+    },
+    system: {
+      openExternal: (url) => electron.shell.openExternal(url),
+      openPath: (path) => electron.shell.openPath(path),
+      reveal: (path) => electron.shell.showItemInFolder(path),
+      async icon(path) {
+        const icon = await app.getFileIcon(path, { size: "small" });
+        return icon.isEmpty() ? "" : icon.toDataURL();
+      },
+      image(file, size) {
+        const image = nativeImage.createFromPath(file);
+        if (image.isEmpty()) return "";
+        return (size ? image.resize({ width: size, height: size }) : image).toDataURL();
+      },
+    },
+    dialogs: {
+      async open(window, { title = "", folder, create, many, from = "", filters }) {
+        const { filePaths } = await dialog.showOpenDialog(nativeOf(window), {
+          title,
+          defaultPath: from,
+          filters: filtersOf(filters),
+          properties: [
+            folder ? "openDirectory" : "openFile",
+            ...(many ? (["multiSelections"] as const) : []),
+            ...(create ? (["createDirectory"] as const) : []),
+          ],
+        });
+        return filePaths;
+      },
+      save: async (window, question) =>
+        (await dialog.showSaveDialog(nativeOf(window), saveOptions(question))).filePath || null,
+      async ask(window, { title, message, detail, yes, no }) {
+        const { response } = await dialog.showMessageBox(nativeOf(window), {
+          type: "question",
+          title,
+          message,
+          detail,
+          buttons: [yes, no],
+          defaultId: 0,
+          cancelId: 1,
+          noLink: true,
+        });
+        return response === 0;
+      },
+    },
+    ...(electron.Notification.isSupported() && { notifications }),
+    ...(windows && {
+      tray({ icon, tip, click }: { icon: string; tip: string; click(): void }) {
+        const tray = new electron.Tray(nativeImage.createFromDataURL(icon));
+        tray.setToolTip(tip);
+        tray.on("click", click);
+        return { setMenu: (menu: Menu) => tray.setContextMenu(nativeMenu(menu)), destroy: () => tray.destroy() };
+      },
+    }),
+    ...(updater && { updater }),
+  };
+}

@@ -1,0 +1,51 @@
+import { createRequire } from "node:module";
+import type { Updater } from "../port";
+
+export function openUpdater(): Updater {
+  // The package makes its updater on first use, behind a name that `import` doesn't see.
+  const load = createRequire(import.meta.url);
+  const { autoUpdater, CancellationToken }: typeof import("electron-updater") = load("electron-updater");
+  const events: Pick<Updater, "on" | "off"> = load("electron-updater").autoUpdater;
+  autoUpdater.logger = null;
+  return {
+    get autoDownload() {
+      return autoUpdater.autoDownload;
+    },
+    set autoDownload(value) {
+      autoUpdater.autoDownload = value;
+    },
+    get autoInstallOnAppQuit() {
+      return autoUpdater.autoInstallOnAppQuit;
+    },
+    set autoInstallOnAppQuit(value) {
+      autoUpdater.autoInstallOnAppQuit = value;
+    },
+    get allowPrerelease() {
+      return autoUpdater.allowPrerelease;
+    },
+    set allowPrerelease(value) {
+      autoUpdater.allowPrerelease = value;
+    },
+    get allowDowngrade() {
+      return autoUpdater.allowDowngrade;
+    },
+    set allowDowngrade(value) {
+      autoUpdater.allowDowngrade = value;
+    },
+    get channel() {
+      return autoUpdater.channel;
+    },
+    set channel(value) {
+      autoUpdater.channel = value;
+    },
+    setFeedURL: (feed) => autoUpdater.setFeedURL(feed),
+    checkForUpdates: () => autoUpdater.checkForUpdates(),
+    downloadUpdate: (token) => autoUpdater.downloadUpdate(token instanceof CancellationToken ? token : undefined),
+    quitAndInstall: (silent, runAfter) => autoUpdater.quitAndInstall(silent, runAfter),
+    on: (event, listener) => events.on(event, listener),
+    off: (event, listener) => events.off(event, listener),
+    createToken: () => new CancellationToken(),
+    filterRequests: (allow) =>
+      autoUpdater.netSession.webRequest.onBeforeRequest(({ url }, answer) => answer({ cancel: !allow(url) })),
+  };
+}

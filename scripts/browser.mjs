@@ -1,0 +1,28 @@
+import { accessSync, constants } from "node:fs";
+import { delimiter, join } from "node:path";
+
+const NAMES = [
+  "chromium",
+  "chromium-browser",
+  "google-chrome",
+  "google-chrome-stable",
+  "microsoft-edge",
+  "microsoft-edge-stable",
+];
+
+/** The browser that tests and pictures run in: `OSTREL_BROWSER`, else the first known one on PATH. */
+export function findBrowser() {
+  if (process.env.OSTREL_BROWSER) return process.env.OSTREL_BROWSER;
+  for (const name of NAMES) {
+    for (const folder of (process.env.PATH ?? "").split(delimiter)) {
+      const file = join(folder, name);
+      try {
+        accessSync(file, constants.X_OK);
+        return file;
+      } catch {
+        // not here: look in the next folder
+      }
+    }
+  }
+  return undefined;
+}

@@ -1,0 +1,74 @@
+// What the two commands need before anything is installed: only Node.js itself.
+import { spawn, spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { findBrowser } from "./browser.mjs";
+
+export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
+export const CACHE = join(ROOT, "node_modules", ".cache", "ostrel");
+
+const NO_SHELL =
+  "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge. " +
+  "Install one (Electron: npx install-electron), or set OSTREL_BROWSER to a browser's program.";
+
+/** Runs a program with this terminal and resolves with its exit status. */
+export function run(command, args, options = {}) {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command, args, { cwd: ROOT, stdio: "inherit", ...options });
+    child.on("error", reject);
+    child.on("close", (code) => resolve(code ?? 1));
+  });
+}
+
+/** Installs the packages when the lock file has changed since the last install. */
+export async function ensureInstalled() {
+  const stamp = join(CACHE, "installed");
+  const wanted = createHash("sha256")
+    .update(readFileSync(join(ROOT, "package-lock.json")))
+    .digest("hex");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  console.log("Installing packages …");
+  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+  // `ci` deletes what is there first: fine for a fresh clone, not beside a running application.
+  const command = existsSync(join(ROOT, "node_modules")) ? "install" : "ci";
+  const status = await run(npm, [command, "--no-audit", "--no-fund", "--loglevel=error"], {
+    shell: process.platform === "win32",
+  });
+  if (status !== 0) throw new Error("The packages could not be installed.");
+  mkdirSync(CACHE, { recursive: true });
+  writeFileSync(stamp, wanted);
+}
+
+function hasElectron() {
+  const folder = join(ROOT, "node_modules", "electron");
+  const path = join(folder, "path.txt");
+  return existsSync(path) && existsSync(join(folder, "dist", readFileSync(path, "utf8").trim()));
+}
+
+function isRootOnDebian() {
+  return process.platform === "linux" && process.getuid?.() === 0 && existsSync("/usr/bin/apt-get");
+}
+
+function aptInstall(...packages) {
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  const apt = (...args) => spawnSync("apt-get", ["-qq", ...args], { env, stdio: ["ignore", "ignore", "inherit"] });
+  apt("update");
+  return apt("install", "-y", "--no-install-recommends", ...packages).status === 0;
+}
+
+/** Makes sure that there is a program to show the windows in. `browser`: tests need a browser, not Electron. */
+export async function ensureShell({ browser = false } = {}) {
+  if (findBrowser() || (!browser && hasElectron())) return;
+  console.log("Getting a browser to run in …");
+  if (isRootOnDebian()) {
+    if (aptInstall("chromium", "fonts-noto-cjk") && findBrowser()) return;
+  } else if (!browser) {
+    const npx = process.platform === "win32" ? "npx.cmd" : "npx";
+    await run(npx, ["install-electron"], { shell: process.platform === "win32" }).catch(() => 1);
+    if (hasElectron()) return;
+  }
+  console.error(NO_SHELL);
+  process.exit(1);
+}

@@ -1,0 +1,64 @@
+import react from "@vitejs/plugin-react";
+import { playwright } from "@vitest/browser-playwright";
+import { defineConfig } from "vitest/config";
+import { findBrowser } from "./scripts/browser.mjs";
+
+// Three kinds of test: logic in Node.js, views in a real browser, and the whole built application.
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "unit",
+          environment: "node",
+          include: ["packages/*/{src,test,scripts}/**/*.test.{ts,tsx}"],
+          exclude: ["**/*.browser.test.*", "**/node_modules/**"],
+          testTimeout: 15_000,
+        },
+      },
+      {
+        plugins: [react()],
+        css: { modules: { generateScopedName: "[local]" } },
+        // Found during a run, they would reload the page in the middle of a test.
+        optimizeDeps: {
+          include: [
+            "react",
+            "react-dom",
+            "react-dom/client",
+            "react/jsx-dev-runtime",
+            "lucide-react",
+            "axe-core",
+            "diff",
+            "marked",
+            "dompurify",
+            "katex",
+            "lexical",
+            "@lexical/plain-text",
+            "@lexical/history",
+          ],
+        },
+        test: {
+          name: "browser",
+          include: ["packages/app/{src,gallery}/**/*.browser.test.{ts,tsx}"],
+          testTimeout: 20_000,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath: findBrowser() ?? "chromium" } }),
+            instances: [{ browser: "chromium" }],
+          },
+        },
+      },
+      {
+        test: {
+          name: "e2e",
+          environment: "node",
+          include: ["e2e/**/*.test.ts"],
+          testTimeout: 90_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+});
