@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import react from "@vitejs/plugin-react";
 import { type CDPSession, chromium, type Page } from "playwright-core";
-import { build, preview } from "vite";
+import { build, type Plugin, preview } from "vite";
 import { type MarkdownRenderState, updateMarkdownRenderState } from "../packages/app/src/markdown/sections/split";
 import { findBrowser } from "../scripts/browser.mjs";
 import type { MarkdownBench, StreamResult, StreamRun, ViewName } from "./markdown/page";
@@ -36,7 +36,7 @@ const SIZES_KIB = [4, 64, 256];
 const RUNS = 5;
 /** Of a long answer only its end is streamed; what stands before it is there already. */
 const STREAMED_CHARS = 4096;
-const RUN_BUDGET_MS = 2500;
+const RUN_BUDGET_MS = 1000;
 const P95_LIMIT_MS = 8;
 const LONGEST_LIMIT_MS = 50;
 
@@ -50,13 +50,20 @@ function row(name: string, value: number, unit: string, limit?: number): BenchRo
   return limit === undefined ? measured : { ...measured, limit: Math.round(limit * 100) / 100, ok: value <= limit };
 }
 
+/** Views import their styles for the effect alone; a build would drop them as unused. */
+const keepStyles: Plugin = {
+  name: "keep-styles",
+  enforce: "post",
+  transform: (code, id) => (id.endsWith(".module.css") ? { code, map: null, moduleSideEffects: "no-treeshake" } : null),
+};
+
 async function withPage<T>(use: (page: Page, devtools: CDPSession) => Promise<T>): Promise<T> {
   const outDir = await mkdtemp(join(tmpdir(), "ostrel-markdown-bench-"));
   const config = {
     configFile: false as const,
     root: join(import.meta.dirname, "markdown"),
     logLevel: "error" as const,
-    plugins: [react()],
+    plugins: [react(), keepStyles],
     css: { modules: { generateScopedName: "[local]" } },
     build: { outDir, emptyOutDir: true, chunkSizeWarningLimit: 10_000 },
   };
@@ -155,6 +162,10 @@ export async function run(): Promise<BenchRow[]> {
       rows.push(row(`${size} KiB: append, 95th percentile`, p95("ostrel"), "ms", P95_LIMIT_MS));
       rows.push(row(`${size} KiB: append, longest`, longest("ostrel"), "ms", LONGEST_LIMIT_MS));
     }
+    await page.evaluate(() => bench.setFading(true));
+    const fading = await compare(page, devtools, mixedText(4096), ["ostrel"]);
+    rows.push(row("4 KiB: the same, new text fading in", fading.cost("ostrel"), "ms"));
+    await page.evaluate(() => bench.setFading(false));
     for (const [name, text] of Object.entries({ ...HARD_TEXTS, "CommonMark's own text": specText })) {
       const { cost, longest } = await compare(page, devtools, text(), ["ostrel", "streamdown"]);
       rows.push(row(`${name}: main thread per 1,000 characters`, cost("ostrel"), "ms", cost("streamdown")));

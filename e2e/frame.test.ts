@@ -27,7 +27,7 @@ async function quit(): Promise<void> {
 /** From the home view, by the folder dialog. */
 async function addProject(app: Application, page: Page, directory: string): Promise<void> {
   await app.run.shell.answer([directory]);
-  await page.getByTestId("workspace-empty-add").click();
+  await page.getByTestId("workspace-empty-add").or(page.getByTestId("galaxy-add-project")).first().click();
 }
 
 const openProject = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
@@ -90,7 +90,7 @@ test("who isn't signed in is asked first, and signing in leads on", async () => 
   await page.getByTestId("workspace-empty-add").waitFor();
 });
 
-test("two windows work on two projects", async () => {
+test("two windows work on two projects and share the language", async () => {
   const tidewatch = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
   const harbor = user.project("harbor-map", { "README.md": "# Harbor map\n" });
   const { app, page } = await start();
@@ -108,4 +108,9 @@ test("two windows work on two projects", async () => {
   await ask(second, "read README.md", "That is");
   expect(await currentTab(page)).toBe(tidewatch);
   expect(await currentTab(second)).toBe(harbor);
+
+  await page.getByTestId("account-menu").click();
+  await page.getByTestId("account-settings").click();
+  await page.getByRole("combobox", { name: "界面语言" }).selectOption("en");
+  for (const window of [page, second]) await window.getByText("Recent conversations").waitFor();
 });

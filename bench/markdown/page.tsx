@@ -6,6 +6,7 @@ import type { ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import ReactMarkdown from "react-markdown";
+import remarkGfm from "remark-gfm";
 import { Streamdown } from "streamdown";
 import * as streamingMarkdown from "streaming-markdown";
 import { Markdown } from "../../packages/app/src/markdown/Markdown";
@@ -28,6 +29,9 @@ function reactView(draw: (text: string, streaming: boolean) => ReactNode): () =>
   };
 }
 
+/** All of them show GitHub's dialect. */
+const GFM = [remarkGfm];
+
 const VIEWS = {
   ostrel: reactView((text, streaming) => <Markdown text={text} streaming={streaming} streamingKey="answer" />),
   streamdown: reactView((text, streaming) => (
@@ -35,7 +39,7 @@ const VIEWS = {
       {text}
     </Streamdown>
   )),
-  "react-markdown": reactView((text) => <ReactMarkdown>{text}</ReactMarkdown>),
+  "react-markdown": reactView((text) => <ReactMarkdown remarkPlugins={GFM}>{text}</ReactMarkdown>),
   "streaming-markdown": () => {
     const parser = streamingMarkdown.parser(streamingMarkdown.default_renderer(answer));
     let written = 0;
@@ -90,6 +94,10 @@ export interface StreamResult {
 let current: View | undefined;
 
 const bench = {
+  /** The conversation lets new text fade in; beside others, which don't, it is left out. */
+  setFading(isFading: boolean): void {
+    answer.className = isFading ? "assistant-final-answer" : "";
+  },
   /** Brings the view to its start, outside the measuring. */
   async prepare({ view, text, from }: StreamRun): Promise<void> {
     current = VIEWS[view]();

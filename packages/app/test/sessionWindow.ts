@@ -1,7 +1,10 @@
 /** For tests: a window that is connected to an engine, with all that follows its sessions. */
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { EngineEvent } from "@ostrel/protocol/engine";
-import { onTestFinished } from "vitest";
-import type { StandIn } from "../../engine/test/standin";
+import { afterAll, onTestFinished } from "vitest";
+import { type StandIn, startEngine } from "../../engine/test/standin";
 import { createOstrelRuntime } from "../src/runtime/core/createOstrelRuntime";
 import type { EngineRuntime } from "../src/runtime/core/engineRuntime";
 import { getWorkspaceSessionSummaries } from "../src/session/lifecycle/summaries";
@@ -41,4 +44,16 @@ export function openTestWindow(engine: Pick<StandIn, "url" | "password">): TestW
     runtime.dispose();
   });
   return { runtime, registry };
+}
+
+/** The stand-in engine with a project in an empty folder, for all tests of a file. */
+export async function startTestWorkspace(): Promise<{ readonly engine: StandIn; readonly directory: string }> {
+  const engine = await startEngine();
+  const directory = await mkdtemp(join(tmpdir(), "ostrel-workspace-"));
+  await writeFile(join(directory, "README.md"), "# Hello\n");
+  afterAll(async () => {
+    await engine.stop();
+    await rm(directory, { recursive: true, force: true });
+  });
+  return { engine, directory };
 }

@@ -1,5 +1,5 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
-import type { ReactNode } from "react";
+import { type ReactNode, useMemo } from "react";
 import {
   type ActivityItem,
   buildActivityItems,
@@ -14,10 +14,12 @@ import { ContinuousTurnActivity } from "../../src/activity/rows/ContinuousTurnAc
 import { AssistantPartView } from "../../src/activity/tools/AssistantPart";
 import { BackgroundOutputDisclosure, TaskStatusObservation } from "../../src/activity/tools/BackgroundOutput";
 import { BatchedProcessItems, RoutineActivityGroup } from "../../src/activity/tools/RoutineGroup";
+import { RuntimeContext } from "../../src/runtime/provider/hooks";
 import { computeDiffHunks } from "../../src/thread/models/diffs";
 import { groupPartsForDisplay, groupTerminalActivity } from "../../src/thread/models/displayItems";
 import { sessionToolCallKey } from "../../src/util/ids";
 import { answerMessage, textPart, toolPart } from "../../test/records";
+import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";
 import "./thread.css";
 
@@ -101,6 +103,19 @@ const letter = call("send_message", {
   input: { to: "harbor-map", message: "The gauge filter changed: please rebuild the tiles.", summary: "New filter" },
   metadata: { status: "queued", success: true, targetSessionID: "ses_harbor" },
 });
+const subagent = (id: string, description: string, state: object = {}) =>
+  call("task", {
+    input: { subagent_type: "explore", description, prompt: description },
+    metadata: { sessionId: `ses_${id}`, model: { providerID: "p", modelID: "scripted" } },
+    output: "All five gauges report every ten minutes.",
+    title: description,
+    ...state,
+  });
+const subagents = [
+  subagent("done", "Survey the gauges"),
+  subagent("runs", "Read the tide tables", { status: "running", output: undefined }),
+  subagent("error", "Ask the harbour office", { status: "error", error: "The subagent was stopped" }),
+];
 const reads = [1, 2].map((n) =>
   call("bash_output", { output: `line ${n}`, metadata: { status: n === 1 ? "running" : "exited", exitCode: n - 1 } }),
 );
@@ -178,102 +193,106 @@ export default function Activity() {
         onWorkspacePreview={preview}
       />
     ));
+  const runtime = useMemo(() => pageRuntime({ fill: (store) => void store.ensureInstance(DIRECTORY) }), []);
   return (
-    <main className="thread gallery-thread">
-      <div>
-        <Case name={say("A turn that runs", "正在进行的一轮")}>
-          <ContinuousTurnActivity
-            completed={false}
-            start={now - 75_000}
-            activeToolLabel={latestActiveActionLabel(viewsOf(...liveParts))}
-            publicSummary={say("I'll look at the filter first.", "我先看看滤波器。")}
-          >
-            <Steps parts={liveParts} active />
-          </ContinuousTurnActivity>
-        </Case>
-        <Case name={say("Nothing to show yet", "还没有步骤")}>
-          <ContinuousTurnActivity
-            completed={false}
-            start={now - 4000}
-            progressModel={{ signalAt: now - 4000, retry: false, stopping: false }}
-          />
-        </Case>
-        <Case name={say("Over: folded, and opened", "结束后：折叠与展开")}>
-          <ContinuousTurnActivity completed start={now - 138_000} end={now}>
-            <Steps parts={[read]} />
-          </ContinuousTurnActivity>
-          <AssistantFinalAnswer messageID="msg_a">
-            {say("The gain now follows the time between two readings.", "增益现在取决于两次读数的间隔。")}
-          </AssistantFinalAnswer>
-          <ContinuousTurnActivity completed disclosurePolicy="user-open">
-            <Steps parts={[read, grep, lint, edit, todo, broken]} />
-          </ContinuousTurnActivity>
-          <ContinuousTurnActivity completed status="interrupted" start={now - 9000} end={now}>
-            <Steps parts={[read]} />
-          </ContinuousTurnActivity>
-        </Case>
-        <Case name={say("Routine calls, line by line", "常规调用，逐行")}>
-          <RoutineActivityGroup
-            id="rows"
-            inline
-            views={viewsOf(read, grep, edit, lint, build, running, waiting, broken)}
-            directory={DIRECTORY}
-            sessionID="ses_1"
-            turnID="msg_u"
-            onWorkspacePreview={preview}
-            waitingToolReferences={WAITING}
-          />
-        </Case>
-      </div>
-      <div>
-        <Case name={say("Calls on their own", "单独的调用")}>
-          {single(edit)}
-          {single(patch)}
-          {single(broken)}
-          {single(letter)}
-          {single(todo)}
-          {groupTerminalActivity(groupPartsForDisplay([build, lint], DIRECTORY)).map((view) => (
-            <AssistantPartView key={view.id} view={view} directory={DIRECTORY} />
-          ))}
-        </Case>
-        <Case name={say("Background", "后台")}>
-          <BackgroundOutputDisclosure views={viewsOf(...reads)} />
-          <TaskStatusObservation views={viewsOf(tasks)} />
-        </Case>
-        <Case name={say("Thoughts, files", "思考与文件")}>
-          <AssistantPartView
-            directory={DIRECTORY}
-            streaming
-            view={{
-              type: "reasoning",
-              id: "r",
-              part: { ...textPart(""), type: "reasoning", text: "The window is fixed.\n**Gain must follow time**" },
-            }}
-          />
-          <AssistantPartView
-            directory={DIRECTORY}
-            onWorkspacePreview={preview}
-            view={{
-              type: "patch",
-              id: "p",
-              part: { ...textPart(""), type: "patch", files: ["src/a.ts", "src/b.ts", "src/c.ts", "src/d.ts"] },
-            }}
-          />
-        </Case>
-        <Case name={say("Diff", "差异")}>
-          <InlineDiff
-            directory={DIRECTORY}
-            files={[
-              { file: `${DIRECTORY}/src/smooth.ts`, hunks: computeDiffHunks("a", BEFORE, AFTER), newLineCount: 40 },
-              { file: "assets/logo.png", hunks: [] },
-            ]}
-            onWorkspacePreview={preview}
-            hunkHeader="compact"
-            syntaxHighlight
-            collapseUnchanged
-          />
-        </Case>
-      </div>
-    </main>
+    <RuntimeContext value={runtime}>
+      <main className="thread gallery-thread">
+        <div>
+          <Case name={say("A turn that runs", "正在进行的一轮")}>
+            <ContinuousTurnActivity
+              completed={false}
+              start={now - 75_000}
+              activeToolLabel={latestActiveActionLabel(viewsOf(...liveParts))}
+              publicSummary={say("I'll look at the filter first.", "我先看看滤波器。")}
+            >
+              <Steps parts={liveParts} active />
+            </ContinuousTurnActivity>
+          </Case>
+          <Case name={say("Nothing to show yet", "还没有步骤")}>
+            <ContinuousTurnActivity
+              completed={false}
+              start={now - 4000}
+              progressModel={{ signalAt: now - 4000, retry: false, stopping: false }}
+            />
+          </Case>
+          <Case name={say("Over: folded, and opened", "结束后：折叠与展开")}>
+            <ContinuousTurnActivity completed start={now - 138_000} end={now}>
+              <Steps parts={[read]} />
+            </ContinuousTurnActivity>
+            <AssistantFinalAnswer messageID="msg_a">
+              {say("The gain now follows the time between two readings.", "增益现在取决于两次读数的间隔。")}
+            </AssistantFinalAnswer>
+            <ContinuousTurnActivity completed disclosurePolicy="user-open">
+              <Steps parts={[read, grep, lint, edit, todo, broken]} />
+            </ContinuousTurnActivity>
+            <ContinuousTurnActivity completed status="interrupted" start={now - 9000} end={now}>
+              <Steps parts={[read]} />
+            </ContinuousTurnActivity>
+          </Case>
+          <Case name={say("Routine calls, line by line", "常规调用，逐行")}>
+            <RoutineActivityGroup
+              id="rows"
+              inline
+              views={viewsOf(read, grep, edit, lint, build, running, waiting, broken)}
+              directory={DIRECTORY}
+              sessionID="ses_1"
+              turnID="msg_u"
+              onWorkspacePreview={preview}
+              waitingToolReferences={WAITING}
+            />
+          </Case>
+        </div>
+        <div>
+          <Case name={say("Calls on their own", "单独的调用")}>
+            {single(edit)}
+            {single(patch)}
+            {single(broken)}
+            {single(letter)}
+            {single(todo)}
+            {groupTerminalActivity(groupPartsForDisplay([build, lint], DIRECTORY)).map((view) => (
+              <AssistantPartView key={view.id} view={view} directory={DIRECTORY} />
+            ))}
+          </Case>
+          <Case name={say("Subagents", "子代理")}>{subagents.map(single)}</Case>
+          <Case name={say("Background", "后台")}>
+            <BackgroundOutputDisclosure views={viewsOf(...reads)} />
+            <TaskStatusObservation views={viewsOf(tasks)} />
+          </Case>
+          <Case name={say("Thoughts, files", "思考与文件")}>
+            <AssistantPartView
+              directory={DIRECTORY}
+              streaming
+              view={{
+                type: "reasoning",
+                id: "r",
+                part: { ...textPart(""), type: "reasoning", text: "The window is fixed.\n**Gain must follow time**" },
+              }}
+            />
+            <AssistantPartView
+              directory={DIRECTORY}
+              onWorkspacePreview={preview}
+              view={{
+                type: "patch",
+                id: "p",
+                part: { ...textPart(""), type: "patch", files: ["src/a.ts", "src/b.ts", "src/c.ts", "src/d.ts"] },
+              }}
+            />
+          </Case>
+          <Case name={say("Diff", "差异")}>
+            <InlineDiff
+              directory={DIRECTORY}
+              files={[
+                { file: `${DIRECTORY}/src/smooth.ts`, hunks: computeDiffHunks("a", BEFORE, AFTER), newLineCount: 40 },
+                { file: "assets/logo.png", hunks: [] },
+              ]}
+              onWorkspacePreview={preview}
+              hunkHeader="compact"
+              syntaxHighlight
+              collapseUnchanged
+            />
+          </Case>
+        </div>
+      </main>
+    </RuntimeContext>
   );
 }

@@ -1,13 +1,20 @@
 import type { PermissionRequest, QuestionRecord, SubQuestion } from "@ostrel/protocol/engine";
 import { type ReactNode, useMemo } from "react";
+import type { BackgroundActivity } from "../../src/prompts/background/activity";
+import { BackgroundActivityStrip } from "../../src/prompts/background-strip/BackgroundActivityStrip";
+import { GoalCompletionStatus } from "../../src/prompts/goal/GoalCompletionStatus";
+import { GoalDock } from "../../src/prompts/goal/GoalDock";
 import { PermissionCard } from "../../src/prompts/permission/PermissionCard";
 import { getPermissionReplyState } from "../../src/prompts/permission/replyState";
 import { QuestionCard } from "../../src/prompts/question-card/QuestionCard";
+import { QuestionDock } from "../../src/prompts/question-dock/QuestionDock";
 import { PendingUserMessage } from "../../src/prompts/queued/PendingUserMessage";
 import { QueuedMessageTray } from "../../src/prompts/queued/QueuedMessageTray";
+import { FloatingPlan } from "../../src/prompts/turn-status/FloatingPlan";
 import { ResponseStatus } from "../../src/prompts/turn-status/ResponseStatus";
 import type { ResponsePhase } from "../../src/prompts/turn-status/responsePhase";
 import { RuntimeContext } from "../../src/runtime/provider/hooks";
+import { setCurrentWorkspace } from "../../src/runtime/workspace/currentWorkspace";
 import type { SendQueueEntry } from "../../src/state/sendQueueDocument";
 import "../../src/transcript/rows/message/UserBubble.module.css";
 import { toolPart } from "../../test/records";
@@ -88,6 +95,37 @@ function entry(id: string, text: string, fields: Partial<SendQueueEntry> = {}): 
 
 const PHASES: readonly ResponsePhase[] = ["thinking", "tools", "replying", "approval", "retrying", "failed"];
 
+const GOAL = {
+  sessionID: SESSION,
+  objective: "Every gauge uses the gain that follows time",
+  status: "active" as const,
+  turns: 3,
+  maxTurns: 20,
+  time: { created: 1, updated: 1 },
+};
+const TODOS = (["completed", "in_progress", "pending"] as const).map((status, index) => ({
+  id: `${index}`,
+  content: ["Read the filter", "Use the gain in the river gauges", "Run the benchmark"][index] ?? "",
+  status,
+  priority: "medium",
+}));
+const BACKGROUND: BackgroundActivity = {
+  state: "running",
+  states: ["running"],
+  runs: [],
+  runCount: 0,
+  runningRunCount: 0,
+  taskIDs: ["task_1", "task_2"],
+  taskCount: 2,
+  runningTaskCount: 2,
+  runningNodes: [],
+  nodesSyncing: false,
+  snapshotUnknown: false,
+  otherIntentRunning: false,
+  openRunID: undefined,
+  turnOutcomes: new Map(),
+};
+
 function Case({ name, children }: { readonly name: string; readonly children: ReactNode }) {
   return (
     <section>
@@ -102,7 +140,35 @@ export default function Prompts() {
   const runtime = useMemo(() => {
     const made = pageRuntime({
       fill: (store) => {
-        store.ensureInstance(DIRECTORY).permissions[SESSION] = [...REQUESTS];
+        setCurrentWorkspace(DIRECTORY, false);
+        const instance = store.ensureInstance(DIRECTORY);
+        instance.permissions[SESSION] = [...REQUESTS];
+        instance.hydration = "ready";
+        instance.sessions = [
+          {
+            id: SESSION,
+            slug: SESSION,
+            projectID: "prj",
+            directory: DIRECTORY,
+            title: "Smooth gauge readings",
+            version: "1",
+            time: { created: 1, updated: 1 },
+          },
+        ];
+        instance.goals[SESSION] = GOAL;
+        instance.questions[SESSION] = [
+          question("que_dock", [
+            {
+              header: "Gauges",
+              question: "Which gauges should use the new gain?",
+              options: [
+                { label: "All of them", description: "Rivers and harbours" },
+                { label: "Only the river gauges" },
+              ],
+            },
+            { question: "Anything else?" },
+          ]),
+        ];
       },
       actions: { replyPermission: () => new Promise(() => {}) },
     });
@@ -134,6 +200,37 @@ export default function Prompts() {
                 source={request.id === "per_ssh" ? { agent: "explore", description: "Survey the gauges" } : undefined}
               />
             ))}
+          </Case>
+          <Case name={say("Above the composer", "输入框上方")}>
+            <GoalDock sessionID={SESSION} />
+            <GoalCompletionStatus
+              completion={{
+                ...GOAL,
+                key: "1",
+                messageID: "msg_1",
+                parentID: "msg_0",
+                createdAt: 1,
+                completedAt: 480_000,
+              }}
+            />
+            <FloatingPlan todos={TODOS} running />
+            <BackgroundActivityStrip
+              activity={BACKGROUND}
+              directory={DIRECTORY}
+              sessionID={SESSION}
+              taskTarget={{}}
+              connection="synced"
+              progress={{
+                sessionID: SESSION,
+                messageID: "msg_1",
+                turnID: "msg_0",
+                createdAt: 1,
+                text: say("Two of five gauges are read.", "五个测站已读取两个。"),
+              }}
+            />
+            <QuestionDock directory={DIRECTORY} sessionID={SESSION}>
+              {null}
+            </QuestionDock>
           </Case>
           <Case name={say("What goes on", "正在做什么")}>
             {PHASES.map((phase) => (

@@ -22,7 +22,7 @@ level += gain * (reading - level); // weighed by time
 ### What changed
 
 - \`src/river/gauge.ts\` weighs each reading with $1 - e^{-t}$, not with its place in the list.
-- The *station table* keeps its name; see [the survey](https://example.org/survey) and report.pdf.
+- The *station table* keeps its name; see [the survey](https://example.org/survey) and report.xlsx.
   1. Run the benchmark.
   2. Compare the **last** column.
 - [x] Tests for gaps
@@ -49,7 +49,7 @@ level += gain * (reading - level); // 按时间加权
 ### 改动
 
 - \`src/river/gauge.ts\` 按 $1 - e^{-t}$ 给每次读数加权，而不是按它在列表中的位置。
-- *测站表*保留原名；参见[调查](https://example.org/survey)和 report.pdf。
+- *测站表*保留原名；参见[调查](https://example.org/survey)和 report.xlsx。
   1. 运行基准测试。
   2. 比较**最后**一列。
 - [x] 缺口测试
@@ -60,7 +60,7 @@ level += gain * (reading - level); // 按时间加权
 const LONG_CODE = `\`\`\`html\n${Array.from({ length: 40 }, (_, line) => `<p class="line">${line + 1}</p>`).join("\n")}\n\`\`\``;
 
 const DIRECTORY = "/projects/tidewatch";
-const ARTIFACTS = ["report.pdf", "src/river/gauge.ts"];
+const ARTIFACTS = ["report.xlsx", "src/river/gauge.ts"];
 
 export default function MarkdownPage() {
   const say = useSay();

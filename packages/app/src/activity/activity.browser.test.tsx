@@ -56,7 +56,9 @@ test("a running call's output leaves the other rows alone", async () => {
   const changed = new Set<string>();
   const observer = new MutationObserver((records) => {
     for (const { target } of records) {
-      const row = (target instanceof Element ? target : target.parentElement)?.closest("section, .activity-content-row");
+      const row = (target instanceof Element ? target : target.parentElement)?.closest(
+        "section, .activity-content-row",
+      );
       changed.add(row?.textContent ?? "");
     }
   });

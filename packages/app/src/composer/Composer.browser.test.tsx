@@ -50,7 +50,7 @@ const text = () => captureComposerSnapshot(DIRECTORY, SESSION).text;
 const queued = () => sendQueue.getSnapshot().map(({ sessionID, text: own }) => [sessionID, own]);
 
 /** A composer whose conversation is loaded and may be sent to. */
-async function open(props: Partial<ComposerProps> = {}, answers: readonly EngineAnswer[] = []) {
+async function open(props: Partial<ComposerProps> = {}, answers: readonly EngineAnswer[] = [], phase = "ready") {
   const question = prompt("An earlier prompt");
   const world = createThreadWorld({
     entries: [question, reply(question, ["Yes."])],
@@ -72,7 +72,7 @@ async function open(props: Partial<ComposerProps> = {}, answers: readonly Engine
     root.render(world.wrap(<Composer sessionID={SESSION} {...props} {...changed} />));
   show();
   await expect.poll(field).not.toBeNull();
-  await expect.poll(() => find("composer-run-mode-trigger")?.dataset["permissionPhase"]).toBe("ready");
+  await expect.poll(() => find("composer-run-mode-trigger")?.dataset["permissionPhase"]).toBe(phase);
   await expect.poll(() => runtime.sseState.get().state).toBe("connected");
   field()?.focus();
   return { ...world, show };
@@ -167,6 +167,46 @@ test("a new conversation gets the level and the choices made for it before its f
   expect(writes).toEqual([{ active: true }]);
   expect(sendQueue.getSnapshot()[0]?.request.agent).toBe("plan");
   expect(readComposerPrefs("ses_other")).toMatchObject({ executionIntent: "plan", planAutoApproval: true });
+});
+
+test("nothing is sent until the engine has said how far the agent may go", async () => {
+  const { engine } = await open({}, [{ get: "/session/*/auto-mode", status: 500, reply: {} }], "failed");
+  await userEvent.keyboard("go{Enter}");
+  expect([queued(), text()]).toEqual([[], "go"]);
+  engine.answer({ get: "/session/*/auto-mode", reply: MANUAL });
+  find("permission-retry")?.click();
+  await expect.poll(() => find("composer-run-mode-trigger")?.dataset["permissionPhase"]).toBe("ready");
+  field()?.focus();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(queued).toEqual([[SESSION, "go"]]);
+});
+
+test("trust mode is on only after the user has agreed and the engine has confirmed it", async () => {
+  const { engine } = await open({}, [
+    { post: "/session/*/trust-mode", status: 500, reply: {}, times: 1 },
+    { post: "/session/*/trust-mode", reply: { ...MANUAL, trust: true, trustOptIn: true } },
+  ]);
+  const changes = () => engine.requests.filter(({ path }) => path.endsWith("/trust-mode")).length;
+  const mode = () => find("composer-run-mode-trigger")?.dataset["mode"];
+  const chooseTrust = async () => {
+    find("composer-run-mode-trigger")?.click();
+    await expect.poll(() => find("composer-run-mode-menu")).not.toBeNull();
+    document.querySelectorAll<HTMLElement>('[data-testid="composer-run-mode-item"]')[3]?.click();
+    await expect.poll(() => find("trust-mode-confirm-dialog")).not.toBeNull();
+  };
+  await chooseTrust();
+  find("trust-mode-cancel")?.click();
+  await expect.poll(() => find("trust-mode-confirm-dialog")).toBeNull();
+  expect([changes(), mode()]).toEqual([0, "manual"]);
+
+  await chooseTrust();
+  find("trust-mode-confirm")?.click();
+  await expect.poll(changes).toBe(1);
+  await expect.poll(() => find("trust-mode-confirm-dialog")?.querySelector("[role=alert]")).not.toBeNull();
+  expect(mode()).toBe("manual");
+  find("trust-mode-confirm")?.click();
+  await expect.poll(mode).toBe("trust");
+  expect(find("trust-mode-confirm-dialog")).toBeNull();
 });
 
 test("commands go where they belong, and never as a prompt", async () => {

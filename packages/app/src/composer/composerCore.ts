@@ -1,5 +1,5 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
-import { type MessageDescriptor, makeMessageDescriptor } from "../i18n/translate";
+import type { MessageDescriptor } from "../i18n/translate";
 import type { EngineRuntime } from "../runtime/core/engineRuntime";
 import type { EngineInstance } from "../runtime/store/engineStore";
 import { currentWorkspaceDirectory } from "../runtime/workspace/currentWorkspace";
@@ -297,5 +297,3 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
   };
   return core;
 }
-
-export const NO_MODEL = makeMessageDescriptor("compact.noModel");

@@ -1,4 +1,5 @@
 import { isNonBlankText, isPlainRecord } from "@ostrel/protocol/records";
+import { chineseText } from "../i18n/translate";
 import {
   type ComposerAttachment,
   limitLocalAttachments,
@@ -85,7 +86,7 @@ function takeKnowledgeReference(core: ComposerCore, detail: Detail): void {
   const { text } = core.getSnapshot();
   const isThere = text === prompt || text.endsWith(`\n\n${prompt}`);
   takeText(core, isThere ? text : appendParagraph(text, prompt));
-  core.showLocalNotice("引用已加入草稿。发送前选择“本次使用”或关联此会话。");
+  core.showLocalNotice(chineseText("conversation.notice.reference"));
   detail["accepted"] = true;
 }
 

@@ -1,4 +1,5 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { chineseText } from "../i18n/translate";
 import { isModelInventoryTrusted } from "../runtime/account/modelTrust";
 import { clearSessionError } from "../session/turns/errors";
 import { sendQueue } from "../state/sendQueue";
@@ -23,12 +24,12 @@ function readAction(core: ComposerCore, detail: Record<string, unknown>): SpecAc
 }
 
 const REFUSALS: Readonly<Record<Extract<SpecRefineResult, { status: "rejected" }>["reason"], ComposerNotice>> = {
-  invalid: "实施或归档需要先确认",
-  unavailable: "当前会话输入框尚未就绪，请稍后重试",
+  invalid: chineseText("conversation.notice.confirmSpec"),
+  unavailable: chineseText("conversation.notice.editorUnavailable"),
   "active-goal": PAUSE_GOAL_FOR_SPEC,
-  "plan-review": "请先处理当前计划确认，再准备 Spec 动作",
-  busy: "正在提交消息，请稍后再准备 Spec 动作",
-  "draft-conflict": "输入框中的 Spec 动作说明已被修改，请先保留补充内容并移除旧动作说明",
+  "plan-review": chineseText("conversation.notice.planReview"),
+  busy: chineseText("conversation.notice.submittingSpec"),
+  "draft-conflict": chineseText("conversation.notice.specDraft"),
 };
 
 function prepare({ core, intents }: SubmissionParts, action: SpecAction): SpecRefineResult {

@@ -1,19 +1,35 @@
-import type { MouseEvent } from "react";
+import { LayoutGrid, Orbit } from "lucide-react";
+import { type MouseEvent, memo, useCallback, useEffect, useMemo, useState } from "react";
 import { translate } from "../i18n/translate";
+import { useLocale } from "../i18n/useLocale";
 import { currentWorkspaceDirectory, unclaimedBootstrapFlag } from "../runtime/workspace/currentWorkspace";
+import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
 import type { NotificationRecord } from "../session/notices/notificationCentre";
 import type { WorkspaceMode } from "../state/activeSession";
+import { useProjectGroups } from "../state/projectGroupStore";
 import { readWorkspaceList } from "../state/workspaces";
 import { Button } from "../ui/Button";
-import { pathBaseName } from "../util/paths";
+import { bumpPerformanceAuditCount } from "../util/audit";
 import { localPageStorage } from "../util/storage";
+import { HomeClock } from "./clock/HomeClock";
+import { useHomeClock } from "./clock/useHomeClock";
+import { useHomeWeather } from "./clock/useHomeWeather";
+import { GalaxyView } from "./galaxy/view/GalaxyView";
+import type { GalaxyConcept } from "./galaxy/view/projects";
+import "./HomeView.module.css";
+import { NotificationPage } from "./pages/NotificationPage";
+import { PageHead } from "./pages/PageHead";
+import { ProjectBoard } from "./pages/ProjectBoard";
+import { TemplatePage } from "./pages/TemplatePage";
+import { RecentSessionRow } from "./RecentSessionRow";
+import { ActivityStack, ActivityTriggers, type HomeApprovals } from "./stage/ActivityStack";
+import { ScratchComposer, useScratch } from "./stage/ScratchComposer";
+import { useGalaxyProjects, useSameWhileEqual } from "./useHomeProjects";
 
-export interface HomeApprovals {
-  readonly count: number;
-  readonly title: string;
-  readonly dir: string;
-  readonly sessionID: string;
-}
+export type { HomeApprovals };
+
+const NO_CONCEPTS: readonly GalaxyConcept[] = [];
+const PAGES_WITH_TIMES: readonly string[] = ["graph", "recent", "notif"];
 
 export interface HomeViewProps {
   readonly mode: WorkspaceMode;
@@ -38,26 +54,156 @@ export interface HomeViewProps {
   readonly onMarkNotificationRead?: ((id: string) => void) | undefined;
 }
 
-/** All of the user's workspaces. */
-export function HomeView(props: HomeViewProps) {
+function readDirectories(mode: WorkspaceMode): readonly string[] {
   const storage = localPageStorage();
-  const current = unclaimedBootstrapFlag ? undefined : currentWorkspaceDirectory;
-  const directories = props.workspaceAvailable && storage ? readWorkspaceList(storage, current, props.mode) : [];
+  return storage
+    ? readWorkspaceList(storage, unclaimedBootstrapFlag ? undefined : currentWorkspaceDirectory, mode)
+    : [];
+}
+
+/** From the galaxy to the board and back. */
+function ViewToggle({ nav, onNav }: Pick<HomeViewProps, "nav" | "onNav">) {
+  const isGraph = nav === "graph";
+  const Icon = isGraph ? LayoutGrid : Orbit;
   return (
-    <div data-testid="home-view" style={{ display: "grid", placeContent: "center", gap: 8, height: "100%" }}>
-      {directories.map((directory) => (
-        <Button
-          key={directory}
-          tip={directory}
-          onClick={() => props.onOpenProject(directory)}
-          onContextMenu={(event) => props.onWorkspaceContextMenu(directory, event)}
-        >
-          {pathBaseName(directory)}
-        </Button>
-      ))}
-      <Button tone="primary" data-testid="workspace-empty-add" onClick={props.onAddWorkspace}>
-        {translate("home.addProject")}
-      </Button>
-    </div>
+    <Button
+      tone="quiet"
+      data-testid="home-project-view-toggle"
+      tip={translate(isGraph ? "home.switchToGrid" : "home.switchToGraph")}
+      data-home-scene-role="interactive"
+      data-home-scene-surface="control"
+      onClick={() => onNav(isGraph ? "grid" : "graph")}
+    >
+      <Icon className="i" aria-hidden="true" />
+      {translate("home.switchView")}
+    </Button>
   );
 }
+
+/** All of the user's projects, whatever is going on in them. */
+export const HomeView = memo(function HomeView(props: HomeViewProps) {
+  const { mode, workspaceAvailable, workspaceHistoryRevision, nav, onNav, approvals, onAddWorkspace } = props;
+  const locale = useLocale();
+  useEffect(() => bumpPerformanceAuditCount("workspaceHomeCommits", nav));
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the stored list is read anew when it has changed
+  const directories = useMemo(
+    () => (workspaceAvailable ? readDirectories(mode) : []),
+    [workspaceAvailable, mode, workspaceHistoryRevision],
+  );
+  const catalog = useWorkspaceSessionCatalog(directories);
+  const { recent } = catalog;
+  const now = useHomeClock(PAGES_WITH_TIMES.includes(nav));
+  const projects = useGalaxyProjects(directories, catalog.directories, now);
+  const running = projects.reduce((total, { busy }) => total + busy, 0);
+  const projectGroups = useProjectGroups();
+  const groups = useSameWhileEqual(projectGroups, [projectGroups.galaxy, projectGroups.canUndo, projectGroups.error]);
+  const { weather, info } = useHomeWeather(nav === "graph");
+  const scratch = useScratch({
+    workspaceAvailable,
+    request: props.scratchRequest ?? 0,
+    onSend: props.onScratchSend,
+    onAddWorkspace,
+  });
+
+  const [isPanelOpen, setPanelOpen] = useState(false);
+  const approvalCount = approvals?.count ?? 0;
+  const showRecent = useCallback(() => onNav("recent"), [onNav]);
+  const closePanel = () => {
+    setPanelOpen(false);
+    document.querySelector<HTMLElement>('[data-testid="home-approvals-trigger"]')?.focus();
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the words follow the language
+  const viewToggle = useMemo(() => <ViewToggle nav={nav} onNav={onNav} />, [nav, onNav, locale]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the words follow the language
+  const activityActions = useMemo(
+    () => (
+      <ActivityTriggers
+        approvals={approvalCount}
+        recent={recent.length}
+        isPanelOpen={isPanelOpen}
+        onTogglePanel={() => setPanelOpen((isOpen) => !isOpen)}
+        onShowRecent={showRecent}
+      />
+    ),
+    [approvalCount, recent.length, isPanelOpen, showRecent, locale],
+  );
+
+  const page = () => {
+    switch (nav) {
+      case "graph":
+        return (
+          <div className="home-stage" data-scratch={scratch.isOpen}>
+            <GalaxyView
+              projects={projects}
+              usageRevision={workspaceHistoryRevision}
+              concepts={NO_CONCEPTS}
+              onOpenProject={props.onOpenProject}
+              onAddWorkspace={onAddWorkspace}
+              onProjectContextMenu={props.onWorkspaceContextMenu}
+              onHubAction={showRecent}
+              groups={groups}
+              headerAction={viewToggle}
+              activityActions={activityActions}
+            />
+            <HomeClock now={now} weather={weather} info={info} running={running} approvals={approvalCount} />
+            <ActivityStack
+              approvals={approvals}
+              onOpenApprovals={props.onOpenApprovals}
+              recent={recent}
+              now={now}
+              onSelectSession={props.onSelectSession}
+              onShowRecent={showRecent}
+              isPanelOpen={isPanelOpen}
+              onClosePanel={closePanel}
+            />
+            {scratch.isOpen && <ScratchComposer scratch={scratch} />}
+          </div>
+        );
+      case "grid":
+        return (
+          <ProjectBoard
+            summaries={catalog.directories}
+            running={running}
+            viewToggle={viewToggle}
+            onOpenProject={props.onOpenProject}
+            onWorkspaceContextMenu={props.onWorkspaceContextMenu}
+            onAddWorkspace={onAddWorkspace}
+          />
+        );
+      case "recent":
+        return (
+          <div className="home-page">
+            <PageHead title={translate("home.navRecent")} hint={translate("home.recentHint")} />
+            <div className="home-recent-list">
+              {recent.map((session) => (
+                <RecentSessionRow
+                  key={`${session.directory}\n${session.id}`}
+                  session={session}
+                  now={now}
+                  onSelect={props.onSelectSession}
+                />
+              ))}
+            </div>
+          </div>
+        );
+      case "notif":
+        return (
+          <NotificationPage
+            notifications={props.notifications}
+            now={now}
+            onSelect={props.onSelectNotification}
+            onMarkRead={props.onMarkNotificationRead}
+            onMarkAllRead={props.onMarkAllNotificationsRead}
+          />
+        );
+      default:
+        return <TemplatePage onAddWorkspace={onAddWorkspace} />;
+    }
+  };
+  return (
+    <div className="home-view" data-testid="home-view" data-home-nav={nav}>
+      {page()}
+    </div>
+  );
+});

@@ -59,8 +59,8 @@ type Placeholders = typeof PLACEHOLDERS;
 /** Names of the variables that the text of a key needs; `never` for most keys. */
 export type VariableName<K extends MessageKey> = K extends keyof Placeholders ? Placeholders[K][number] : never;
 
-/** Both texts of a key, Simplified Chinese first. `null` marks a text that nobody has written yet. */
-type Entry = readonly (string | null)[];
+/** Both texts of a key, Simplified Chinese first. */
+type Entry = readonly string[];
 
 /** A map, not an object: a key from outside such as "constructor" must find nothing. */
 export const CATALOGUE: ReadonlyMap<string, Entry> = new Map(TABLES.flatMap((table) => Object.entries<Entry>(table)));

@@ -63,35 +63,35 @@ export function subscribeLocale(listener: () => void): () => void {
   };
 }
 
-/** `conversation.noSuchText` as "no such text": what a key without any text shows until it has one. */
-function readableKey(key: string): string {
-  const name = key.slice(key.lastIndexOf(".") + 1);
-  return name
-    .replace(/[_-]+/g, " ")
-    .replace(/([a-z0-9])([A-Z])/g, "$1 $2")
-    .toLowerCase();
-}
-
 function textOf(key: string, language: Locale): string {
-  const entry = CATALOGUE.get(key);
-  if (!entry) return key;
-  const [chinese, english] = entry;
+  const [chinese, english] = CATALOGUE.get(key) ?? [];
   // An empty text is a text: some languages need no word in that place.
-  return (language === "en" ? (english ?? chinese) : (chinese ?? english)) ?? readableKey(key);
+  return (language === "en" ? english : chinese) ?? key;
 }
 
-/** The text of a key that is put together at run time, from a value of the engine for example. An unknown key shows itself. */
-export function translateDynamic(key: string, variables?: Readonly<Record<string, MessageValue>>): string {
-  const text = textOf(key, locale);
+function fill(text: string, variables: Readonly<Record<string, MessageValue>> | undefined): string {
   if (!variables) return text;
   return text.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
     Object.hasOwn(variables, name) ? String(variables[name]) : placeholder,
   );
 }
 
+/** The text of a key that is put together at run time, from a value of the engine for example. An unknown key shows itself. */
+export function translateDynamic(key: string, variables?: Readonly<Record<string, MessageValue>>): string {
+  return fill(textOf(key, locale), variables);
+}
+
 /** The text of a key in the current language, its placeholders filled. */
 export function translate<K extends MessageKey>(key: K, ...[variables]: Variables<K, MessageValue>): string {
   return translateDynamic(key, variables);
+}
+
+/**
+ * The Chinese text of a key, whatever the language: notices are raised, stored and compared by it, and only translated
+ * when they are shown (`translateNotice`).
+ */
+export function chineseText<K extends MessageKey>(key: K, ...[variables]: Variables<K, MessageValue>): string {
+  return fill(textOf(key, "zh-CN"), variables);
 }
 
 /** Keeps a text for later: see `resolveMessage`. */

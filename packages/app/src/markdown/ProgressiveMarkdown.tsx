@@ -1,4 +1,5 @@
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
+import { SelectionPreservingBoundary } from "./dom/SelectionPreservingBoundary";
 import { loadMathRenderer } from "./html/mathRenderer";
 import type { MarkdownProps } from "./markdownProps";
 import { PlainMarkdownView } from "./PlainMarkdownView";
@@ -125,16 +126,19 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
   const isPreparing = isHistory && sections.some(({ isRich }) => !isRich);
   const containerClass = ["markdown-progressive", isHistory && "markdown-history", className].filter(Boolean).join(" ");
   return (
-    <div
-      ref={container}
-      className={containerClass}
-      data-testid="markdown-progressive"
-      data-markdown-preparing={isPreparing ? "true" : undefined}
-      aria-busy={isPreparing || undefined}
-    >
-      {/* One list, or the tail would lose its element when it becomes a chunk. */}
-      {hasTail ? [...chunkViews, tailView] : chunkViews}
-    </div>
+    // Upgrades happen in here, out of sight of the boundary around the whole text.
+    <SelectionPreservingBoundary identity="sections">
+      <div
+        ref={container}
+        className={containerClass}
+        data-testid="markdown-progressive"
+        data-markdown-preparing={isPreparing ? "true" : undefined}
+        aria-busy={isPreparing || undefined}
+      >
+        {/* One list, or the tail would lose its element when it becomes a chunk. */}
+        {hasTail ? [...chunkViews, tailView] : chunkViews}
+      </div>
+    </SelectionPreservingBoundary>
   );
 }
 

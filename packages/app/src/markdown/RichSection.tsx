@@ -96,6 +96,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
       }
       wrapProseTables(element);
       if (!inert) markProseImages(element);
+      nameTaskBoxes(element);
     });
   }, [html, streaming, decorationKey, inert, locale]);
 
@@ -176,6 +177,15 @@ function relabelReferences(root: Element): void {
     const path = element.getAttribute("data-localized-open-name") ?? "";
     const name = element.querySelector(".workspace-path-link-name");
     if (name) name.textContent = translate("conversation.openFile", { path });
+  }
+}
+
+const TASK_NAME_CHARS = 200;
+
+/** A screen reader says which task is done. */
+function nameTaskBoxes(root: Element): void {
+  for (const box of root.querySelectorAll('li input[type="checkbox"]:not([aria-label])')) {
+    box.setAttribute("aria-label", box.closest("li")?.textContent.trim().slice(0, TASK_NAME_CHARS) ?? "");
   }
 }
 

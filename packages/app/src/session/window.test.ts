@@ -1,31 +1,19 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { type StandIn, startEngine } from "../../../engine/test/standin";
+import type { TaskCompletionInput } from "@ostrel/protocol/bridge";
+import { expect, test, vi } from "vitest";
 import { testPage } from "../../test/page";
-import { openTestWindow, type TestWindow } from "../../test/sessionWindow";
+import { openTestWindow, startTestWorkspace, type TestWindow } from "../../test/sessionWindow";
 import { requireRevisionTracker } from "../runtime/core/services";
+import { getDesktopBridge } from "../util/bridge";
 import { createMessageID } from "../util/ids";
+import { startTaskCompletionNotices } from "./execution/desktopNotices";
+import { createNotificationCentre } from "./execution/useNotificationCenter";
 import { getAttentionStore, sessionContextOf, startAttentionFeed } from "./lifecycle/attention";
 import { sessionAttentionKey } from "./lifecycle/attentionStore";
 import { deriveListedSessionState } from "./lifecycle/state";
 import { getWorkspaceSessionSummaries } from "./lifecycle/summaries";
 import { collectOwnedSessionQuestions, respondToQuestion } from "./questions/ownership";
 
-let engine: StandIn;
-let directory: string;
-
-beforeAll(async () => {
-  engine = await startEngine();
-  directory = await mkdtemp(join(tmpdir(), "ostrel-workspace-"));
-  await writeFile(join(directory, "README.md"), "# Hello\n");
-});
-
-afterAll(async () => {
-  await engine?.stop();
-  await rm(directory, { recursive: true, force: true });
-});
+const { engine, directory } = await startTestWorkspace();
 
 const PATIENCE = { timeout: 10_000, interval: 20 };
 
@@ -156,4 +144,38 @@ test("a workflow shows in its own session, and unsettles no other", async () => 
   expect([...seen]).toEqual(expect.arrayContaining(["delegated", "done"]));
   expect([...others]).toEqual(["done"]);
   stop();
+});
+
+test("the end of a turn is told once, on the desktop and in the list", async () => {
+  const told: TaskCompletionInput[] = [];
+  testPage({
+    bridge: { notifyTaskComplete: (input) => Promise.resolve({ notified: true, unreadCount: told.push(input) }) },
+  });
+  const window = openTestWindow(engine);
+  const { runtime, registry } = window;
+  await runtime.actions.hydrateInstance(directory);
+  const { id } = await runtime.actions.createSession(directory);
+  await runtime.actions.hydrateSession(directory, id);
+  const centre = createNotificationCentre(runtime);
+  const notify = getDesktopBridge()?.notifyTaskComplete;
+  const stops = [
+    centre.start(),
+    startTaskCompletionNotices(runtime, { registry, isEnabled: () => centre.getSnapshot().enabled, notify }),
+  ];
+  const entries = () => centre.getSnapshot().notifications.map(({ kind, sessionTitle }) => `${kind}: ${sessionTitle}`);
+
+  await prompt(window, id, "read README.md");
+  await vi.waitFor(() => expect(told).toMatchObject([{ sessionID: id, title: "read README.md" }]), PATIENCE);
+  expect(entries()).toEqual(["task: read README.md"]);
+  await prompt(window, id, "ask");
+  await vi.waitFor(() => expect(entries()[0]).toContain("question"), PATIENCE);
+  const [question] = collectOwnedSessionQuestions(runtime, directory).get(id) ?? [];
+  if (!question) throw new Error("no question");
+  await respondToQuestion(runtime, directory, id, question);
+  await vi.waitFor(() => expect(told).toHaveLength(2), PATIENCE);
+  expect(entries()).toHaveLength(2);
+  await prompt(window, id, "fail");
+  await vi.waitFor(() => expect(entries()[0]).toContain("error"), PATIENCE);
+  expect(told).toHaveLength(2);
+  for (const stop of stops) stop();
 });

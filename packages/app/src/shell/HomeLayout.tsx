@@ -3,9 +3,10 @@ import type { HomeApprovals } from "../home/HomeView";
 import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
 import type { NotificationRecord } from "../session/notices/notificationCentre";
 import { notificationSummaryText } from "../session/notices/summaryText";
+import { homeProjectViewOf, loadSettings } from "../state/settings";
 import type { LayoutProps } from "./layoutProps";
 import { HomeView } from "./lazyViews";
-import { GlobalRail } from "./rails/GlobalRail";
+import { AccountRail } from "./rails/AccountRail";
 import { HomeRail } from "./rails/HomeRail";
 import { ShellNotices } from "./ShellNotices";
 import { StartupPlaceholder } from "./start/StartupOverlay";
@@ -32,7 +33,22 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
     [context, workspaceAvailable, workspaceHistoryRevision],
   );
   const { resume } = useWorkspaceSessionCatalog(workspaces);
-  const showPage = useCallback((page: string) => context.patch({ homeNav: page }), [context]);
+  const resumeDirectory = resume?.directory;
+  const resumeID = resume?.id;
+  const showPage = useCallback(
+    (page: string) => {
+      if (page !== "recent") context.patch({ homeNav: page });
+      else if (resumeDirectory !== undefined && resumeID !== undefined)
+        void entries.openRecent(resumeDirectory, resumeID);
+      else void (workspaceAvailable ? operations.openNewSession() : operations.addWorkspace());
+    },
+    [context, operations, entries, workspaceAvailable, resumeDirectory, resumeID],
+  );
+  /** The projects come back as the user prefers to see them. */
+  const showSection = useCallback(
+    (page: string) => showPage(page === "graph" ? homeProjectViewOf(loadSettings(context.storage)) : page),
+    [context, showPage],
+  );
   const openSession = useCallback(
     (directory: string, sessionID: string) => void entries.openRecent(directory, sessionID),
     [entries],
@@ -40,13 +56,7 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
   const approvals = useMemo(() => approvalsOf(centre.notifications), [centre.notifications]);
   return (
     <>
-      <GlobalRail
-        mode={mode}
-        showModeSwitcher={!workspaceAvailable}
-        onChangeMode={operations.changeMode}
-        onGoHome={operations.goHome}
-        homeExpanded={layout.isLeftOpen}
-      >
+      <AccountRail shell={shell} showModeSwitcher={!workspaceAvailable} homeExpanded={layout.isLeftOpen}>
         <HomeRail
           key={workspaceHistoryRevision}
           mode={mode}
@@ -55,9 +65,10 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
           notificationUnreadCount={centre.unreadCount}
           homeNav={homeNav}
           homeExpanded={layout.isLeftOpen}
-          onHomeNav={showPage}
+          onHomeNav={showSection}
+          onOpenPalette={props.onOpenPalette}
         />
-      </GlobalRail>
+      </AccountRail>
       <main className="sheet">
         <ShellNotices shell={shell} notifications={notifications} hasWorkspace={workspaceAvailable} />
         <Suspense fallback={<StartupPlaceholder initialOnly />}>

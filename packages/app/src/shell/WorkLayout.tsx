@@ -1,18 +1,20 @@
 import { Suspense, useCallback, useEffect, useRef, useState } from "react";
 import { useRuntimeSelector } from "../runtime/provider/hooks";
+import { useSessionWorkflowActivity } from "../session/attempts/sessionWorkflowActivity";
 import { NotificationCenter } from "../session/notices/NotificationCenter";
 import type { FindMessage } from "../thread/find/findText";
 import type { ThreadViewHandle, ThreadViewProps } from "../transcript/view/ThreadView";
 import type { LayoutProps } from "./layoutProps";
 import { ConversationFind } from "./lazyViews";
 import { findShownSession } from "./navigation/shellContext";
-import { GlobalRail } from "./rails/GlobalRail";
+import { AccountRail } from "./rails/AccountRail";
 import { ProjectRailActions } from "./rails/ProjectRailActions";
 import { ShellNotices } from "./ShellNotices";
 import { useStoreValue } from "./useStoreValue";
 import { WorkSidebar } from "./WorkSidebar";
 import { WorkTopBar } from "./WorkTopBar";
 import { CompanionWatcher } from "./workbench/CompanionWatcher";
+import { ConversationOutputs } from "./workbench/ConversationOutputs";
 import { ConversationPane } from "./workbench/ConversationPane";
 import { WorkbenchAside } from "./workbench/WorkbenchAside";
 
@@ -25,11 +27,11 @@ export function WorkLayout(props: LayoutProps) {
   const { directory, runtime } = context;
   const { centre, entries } = notifications;
   const { mode, creatingSession, selectedSessionID } = useStoreValue(context.state);
-  const { rightOpen } = useStoreValue(workbench.state);
   const sessionID = useRuntimeSelector(
     // biome-ignore lint/correctness/useExhaustiveDependencies: another selection is another session
     useCallback(() => findShownSession(context)?.id, [context, selectedSessionID]),
   );
+  const workflows = useSessionWorkflowActivity(directory, sessionID ?? null);
   const thread = useRef<ThreadViewHandle>(null);
   const [canExport, setCanExport] = useState(false);
   const isFinding = useStoreValue(overlays).find === sessionID && sessionID !== undefined;
@@ -38,8 +40,8 @@ export function WorkLayout(props: LayoutProps) {
     (report) => setCompactionRows(report.messages),
     [],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a search belongs to one conversation
-  useEffect(() => () => overlays.patch({ find: undefined }), [overlays, sessionID]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a search or a letter belongs to one conversation
+  useEffect(() => () => overlays.patch({ find: undefined, peer: undefined }), [overlays, sessionID]);
   useEffect(() => {
     // What can't be loaded can't be found; the conversation itself offers to load it again.
     if (isFinding && sessionID) runtime.actions.loadAllSessionMessages(directory, sessionID).catch(() => {});
@@ -62,14 +64,15 @@ export function WorkLayout(props: LayoutProps) {
         shell={shell}
         sessionID={sessionID}
         canExport={canExport}
+        workflows={workflows}
         thread={thread}
         onWorkspaceMenu={onWorkspaceMenu}
       />
-      <GlobalRail
-        mode={mode}
+      <AccountRail
+        shell={shell}
+        sessionID={sessionID}
         showModeSwitcher
-        onChangeMode={operations.changeMode}
-        onGoHome={operations.goHome}
+        onOpenPalette={props.onOpenPalette}
         onOpenRecent={toggleRecent}
         recentActive={recentCatalogOpen}
         recentExpanded={recentCatalogOpen && layout.isLeftOpen}
@@ -92,7 +95,7 @@ export function WorkLayout(props: LayoutProps) {
           creatingSession={creatingSession}
           showCreateSession={!layout.isLeftOpen}
         />
-      </GlobalRail>
+      </AccountRail>
       <WorkSidebar
         shell={shell}
         layout={layout}
@@ -110,7 +113,7 @@ export function WorkLayout(props: LayoutProps) {
           ensureSession={operations.ensureSession}
           onDismiss={() => operations.selectSession(null)}
           threadRef={thread}
-          readingLayoutKey={`${layout.leftWidth}:${rightOpen}:${layout.viewportWidth}`}
+          onWorkflowHistory={workflows.receiveWorkflowHistory}
           onLocalCommand={operations.runLocalCommand}
           onSetGoal={operations.setGoal}
           onForkAnswer={forkAnswer}
@@ -119,6 +122,13 @@ export function WorkLayout(props: LayoutProps) {
           onWorkspaceDownload={operations.download}
           onExportAvailabilityChange={setCanExport}
           onCompactionFindMessages={isFinding ? takeFindRows : undefined}
+        />
+        <ConversationOutputs
+          workbench={workbench}
+          operations={operations}
+          directory={directory}
+          sessionID={sessionID}
+          mode={mode}
         />
         {isFinding && (
           <Suspense fallback={null}>
@@ -135,6 +145,7 @@ export function WorkLayout(props: LayoutProps) {
       </main>
       {sessionID && <CompanionWatcher key={sessionID} context={context} workbench={workbench} sessionID={sessionID} />}
       <WorkbenchAside
+        workflowRunningCount={workflows.workflowEntry.count}
         context={context}
         workbench={workbench}
         previews={shell.previews}

@@ -1,4 +1,5 @@
 import { type RefObject, useCallback, useMemo, useState } from "react";
+import type { SessionWorkflowActivity } from "../session/attempts/sessionWorkflowActivity";
 import { useWorkspaceSummaries } from "../session/lifecycle/hooks";
 import type { ThreadViewHandle } from "../transcript/view/ThreadView";
 import type { LayoutProps } from "./layoutProps";
@@ -10,15 +11,16 @@ import { useStoreValue } from "./useStoreValue";
 export interface WorkTopBarProps extends Pick<LayoutProps, "shell" | "onWorkspaceMenu"> {
   readonly sessionID: string | undefined;
   readonly canExport: boolean;
+  readonly workflows: SessionWorkflowActivity;
   readonly thread: RefObject<ThreadViewHandle | null>;
 }
 
 /** The top bar of the project on show. It follows all open projects by itself, so that nothing else has to. */
-export function WorkTopBar({ shell, sessionID, canExport, thread, onWorkspaceMenu }: WorkTopBarProps) {
+export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onWorkspaceMenu }: WorkTopBarProps) {
   const { context, operations, workbench, overlays } = shell;
   const { directory } = context;
   const { mode, openProjects } = useStoreValue(context.state);
-  const { rightOpen, occupancy } = useStoreValue(workbench.state);
+  const { rightOpen, outputOpen, occupancy } = useStoreValue(workbench.state);
   const [includeReasoning, setIncludeReasoning] = useState(false);
   const summaries = useWorkspaceSummaries(openProjects);
   const tabStates = useMemo(
@@ -48,6 +50,7 @@ export function WorkTopBar({ shell, sessionID, canExport, thread, onWorkspaceMen
       onIncludeReasoningChange={setIncludeReasoning}
       onExportMarkdown={() => void thread.current?.exportMarkdown(includeReasoning)}
       onNewWindow={context.bridge && (() => operations.openSessionWindow(directory, sessionID))}
+      onContact={(returnFocus) => sessionID && overlays.patch({ peer: { sessionID, returnFocus } })}
       onRename={rename}
       // The shell has told the user what went wrong.
       onFork={() => void operations.forkSession(directory, sessionID ?? "").catch(() => {})}
@@ -55,10 +58,11 @@ export function WorkTopBar({ shell, sessionID, canExport, thread, onWorkspaceMen
         if (sessionID) await operations.deleteSession(directory, sessionID);
       }}
       rightOpen={rightOpen}
-      outputOpen={false}
+      outputOpen={outputOpen && !rightOpen}
+      onToggleOutput={operations.toggleOutput}
       activePane={occupancy?.tab ?? null}
-      lifecycle={useSessionState(directory, sessionID)}
-      workflowRunningCount={0}
+      lifecycle={useSessionState(directory, sessionID, workflows.activeTaskLifecycle)}
+      workflowRunningCount={workflows.workflowEntry.count}
       onPane={operations.openPane}
       onToggleRight={operations.toggleRight}
     />

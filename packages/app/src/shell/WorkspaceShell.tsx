@@ -1,4 +1,4 @@
-import { Suspense, useCallback, useState } from "react";
+import { Suspense, useCallback, useMemo, useState } from "react";
 import { useLocale } from "../i18n/useLocale";
 import { DEFAULT_SESSION_FILTER } from "../session/lists/catalogue";
 import { NotificationLiveStatus } from "../session/notices/NotificationCenter";
@@ -6,6 +6,8 @@ import { HomeLayout } from "./HomeLayout";
 import type { WorkspaceMenuEvent } from "./layoutProps";
 import { LoginPanel, WindowsTitleBar } from "./lazyViews";
 import type { ShellPage } from "./navigation/shellPage";
+import { FinderDialogs } from "./overlays/FinderDialogs";
+import type { Finder } from "./overlays/overlays";
 import { ShellAlerts } from "./overlays/ShellAlerts";
 import { ShellOverlays } from "./overlays/ShellOverlays";
 import { useNotifications } from "./overlays/useNotifications";
@@ -43,10 +45,22 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
     setScratchRequest((count) => count + 1);
   }, [isHome, operations, context]);
 
+  const openFinder = useMemo(() => {
+    const opener = (finder: Finder) => () => overlays.patch({ finder, notifications: undefined });
+    return {
+      "command-palette": opener("palette"),
+      "session-search": opener("session-search"),
+      "session-filter": opener("session-filter"),
+      "shortcut-help": opener("shortcut-help"),
+    };
+  }, [overlays]);
+
   useShellKeys(shell, {
+    ...openFinder,
     "new-session": newSession,
     "toggle-left": toggleLeft,
     "toggle-right": operations.toggleRight,
+    settings: () => overlays.patch({ settings: true }),
     "conversation-find": () => overlays.patch({ find: context.state.getSnapshot().selectedSessionID ?? undefined }),
   });
 
@@ -69,7 +83,14 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
 
   const filterActive = FILTER_FIELDS.some((field) => sessionFilter[field] !== DEFAULT_SESSION_FILTER[field]);
   const hasTitleBar = layout.platform === "win32" && Boolean(context.bridge?.showAppMenu);
-  const navigation = { collapsed: !isLeftOpen, home: isHome, onToggleSidebar: toggleLeft, filterActive };
+  const navigation = {
+    collapsed: !isLeftOpen,
+    home: isHome,
+    onToggleSidebar: toggleLeft,
+    onSearch: openFinder["session-search"],
+    onFilter: openFinder["session-filter"],
+    filterActive,
+  };
   const Layout = isHome ? HomeLayout : WorkLayout;
   return (
     <div className="shell-window">
@@ -101,6 +122,7 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
           layout={layout}
           notifications={notifications}
           scratchRequest={scratchRequest}
+          onOpenPalette={openFinder["command-palette"]}
           onNewSession={newSession}
           onWorkspaceMenu={openWorkspaceMenu}
         />
@@ -122,6 +144,9 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
         <NotificationLiveStatus {...notifications.centre} />
       </div>
       <ShellOverlays shell={shell} />
+      <Suspense fallback={null}>
+        <FinderDialogs shell={shell} notifications={notifications} onNewSession={newSession} />
+      </Suspense>
     </div>
   );
 }

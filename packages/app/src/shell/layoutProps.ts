@@ -8,6 +8,7 @@ export interface LayoutProps {
   readonly layout: FrameLayout;
   readonly notifications: ShellNotifications;
   readonly onNewSession: () => void;
+  readonly onOpenPalette: () => void;
   readonly onWorkspaceMenu: (directory: string, event: WorkspaceMenuEvent) => void;
 }
 

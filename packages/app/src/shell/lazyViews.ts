@@ -43,3 +43,23 @@ export const ConversationFind = preloadable(
 export const SessionRenameDialog = preloadable(
   async () => (await import("../navigation/find/SessionRenameDialog")).SessionRenameDialog,
 ).View;
+export const SettingsPanel = preloadable(
+  async () => (await import("../account/settings/SettingsPanel")).SettingsPanel,
+).View;
+export const Palette = preloadable(async () => (await import("../navigation/find/Palette")).Palette).View;
+export const SessionFilterDialog = preloadable(
+  async () => (await import("../navigation/find/SessionFilterDialog")).SessionFilterDialog,
+).View;
+export const SessionSearchDialog = preloadable(
+  async () => (await import("../navigation/find/SessionSearchDialog")).SessionSearchDialog,
+).View;
+export const ShortcutHelp = preloadable(
+  async () => (await import("../navigation/find/ShortcutHelp")).ShortcutHelp,
+).View;
+export const GalaxyManager = preloadable(
+  async () => (await import("../home/galaxy/view/GalaxyManager")).GalaxyManager,
+).View;
+export const PeerDialog = preloadable(async () => (await import("../activity/peers/PeerDialog")).PeerDialog).View;
+export const OutputPopover = preloadable(
+  async () => (await import("../navigation/outputs/OutputPopover")).OutputPopover,
+).View;

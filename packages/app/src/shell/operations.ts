@@ -1,3 +1,4 @@
+import { hasPane } from "../context-panel/panel/laterPanes";
 import { selectSchedulerDirectory } from "../runtime/wrappers/metadataScheduler";
 import { startAutoTitles } from "./navigation/autoTitles";
 import { createLocalCommands, type LocalCommands } from "./navigation/localCommands";
@@ -110,7 +111,7 @@ export function createShell(parts: ShellParts): Shell {
         startNavigationEvents(context, navigation, tabs),
         startPaneEvents(context, workbench, overlays),
         startWorkflowAutoOpen(context, workbench, {
-          isBlocked: () => isOverlayOpen(overlays.getSnapshot()),
+          isBlocked: () => !hasPane("workflow") || workbench.isOutputVisible() || isOverlayOpen(overlays.getSnapshot()),
           preload: parts.preloadWorkbench,
         }),
       ];

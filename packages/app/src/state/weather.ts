@@ -46,7 +46,7 @@ export interface WeatherPrefs {
 export type WeatherCode = "clear" | "partly-cloudy" | "overcast" | "fog" | "rain" | "snow" | "thunder";
 
 interface Forecast {
-  readonly code: string;
+  readonly code: WeatherCode;
   readonly tempC: number;
   readonly sunrise: string;
   readonly sunset: string;
@@ -128,7 +128,7 @@ function readStoredForecast(storage: KeyValueStorage | undefined): StoredForecas
   const { fetchedAt, code, tempC, sunrise, sunset, timeZone } = stored;
   const place = readPlace(stored["place"]);
   if (!place || typeof fetchedAt !== "number" || typeof tempC !== "number") return undefined;
-  if (typeof code !== "string" || typeof sunrise !== "string" || typeof sunset !== "string") return undefined;
+  if (!isWeatherCode(code) || typeof sunrise !== "string" || typeof sunset !== "string") return undefined;
   return { fetchedAt, place, code, tempC, sunrise, sunset, ...(typeof timeZone === "string" && { timeZone }) };
 }
 
@@ -243,6 +243,10 @@ const WEATHER_CODES: readonly (readonly [from: number, to: number, code: Weather
   [85, 86, "snow"],
   [95, 99, "thunder"],
 ];
+
+function isWeatherCode(value: unknown): value is WeatherCode {
+  return WEATHER_CODES.some(([, , code]) => code === value);
+}
 
 function readWeatherCode(value: unknown): WeatherCode | undefined {
   if (typeof value !== "number" || !Number.isInteger(value)) return undefined;

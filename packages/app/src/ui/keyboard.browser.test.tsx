@@ -242,7 +242,7 @@ test("the image viewer starts at its close button and closes by the ground aroun
   get("image-open").focus();
   await press("{Enter}");
   const viewer = () => document.querySelector(".image-lightbox");
-  await expect.poll(focused).toBe("Close image preview");
+  await expect.poll(focused).toBe("关闭图片预览");
   viewer()
     ?.querySelector("img")
     ?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));

@@ -208,7 +208,7 @@ export function routineRowPresentation(
     case "web_fetch":
       return act(translate("conversation.verb.visitWeb"), toolInputText(part, "url"));
     default:
-      return act(toolVerb(part.tool), redactedTitle(title));
+      return act(toolVerb(part.tool), title === toolVerb(part.tool) ? undefined : redactedTitle(title));
   }
 }
 

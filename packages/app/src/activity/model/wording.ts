@@ -547,7 +547,8 @@ export function toolTitle(name: string, title?: string, status?: string): string
   const text = title?.trim() ?? "";
   if (tool === "plan_exit") return text || translate("planReview.completedPlan");
   const verb = toolVerb(name);
-  if (isBrowserTool(tool) || text === "") return verb;
+  // Without a title of its own, a call is titled with its tool's name.
+  if (isBrowserTool(tool) || text === "" || text === verb) return verb;
   if (tool === "skill") {
     const loaded = translate(status === "completed" ? "conversation.skillLoaded" : "conversation.skillLoad");
     return joinFilled(loaded, withoutPhrase(text, /^Loaded skill:/i));

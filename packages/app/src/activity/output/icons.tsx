@@ -21,6 +21,8 @@ export function PatchActivityIcon({ className }: { readonly className?: string |
   return (
     <svg
       className={className}
+      // Icons from the set are drawn on a larger grid, so the same width looks thinner there.
+      style={{ strokeWidth: 1.25 }}
       width="16"
       height="16"
       viewBox="0 0 16 16"

@@ -7,7 +7,6 @@ import {
   ActivityMarker,
   ActivityRowTrailing,
   ActivityStatusLabel,
-  ariaLabelWithStatus,
   classNames,
   hasContent,
   RowCopy,
@@ -17,7 +16,6 @@ import {
 export interface ActivityDisclosureProps extends RowHeaderProps, DisclosurePolicyProps {
   /** Exists only while the disclosure is open. */
   readonly children?: ReactNode;
-  readonly "aria-label"?: string | undefined;
   readonly className?: string | undefined;
   readonly testId?: string | undefined;
   readonly toggleTestId?: string | undefined;
@@ -73,7 +71,6 @@ export function ActivityDisclosure(props: ActivityDisclosureProps) {
         )}
         data-testid={props.toggleTestId}
         data-activity-status={status}
-        aria-label={ariaLabelWithStatus(props["aria-label"], status)}
         aria-expanded={open}
         aria-controls={id}
         aria-disabled={lockedOpen || undefined}

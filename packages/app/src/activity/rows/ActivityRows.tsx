@@ -6,7 +6,6 @@ import {
   ActivityMarker,
   ActivityRowTrailing,
   ActivityStatusLabel,
-  ariaLabelWithStatus,
   classNames,
   hasContent,
   RowCopy,
@@ -101,7 +100,6 @@ export function ActivityListRow(props: ActivityListRowProps) {
         className="activity-row-toggle"
         data-testid={props.toggleTestId}
         data-activity-status={status}
-        aria-label={ariaLabelWithStatus(props["aria-label"], status)}
         aria-expanded={open}
         aria-controls={id}
         aria-disabled={lockedOpen || undefined}

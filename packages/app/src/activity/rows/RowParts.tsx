@@ -14,10 +14,6 @@ export function hasContent(node: ReactNode): boolean {
   return node !== undefined && node !== null && node !== false && node !== "";
 }
 
-export function ariaLabelWithStatus(label: string | undefined, status: ActivityStatus): string | undefined {
-  return label ? `${label}, ${activityStatusLabel(status)}` : undefined;
-}
-
 /** The sign in the gutter: an icon that says what was done, or how it went. */
 export function ActivityMarker({ status, icon }: { readonly status: ActivityStatus; readonly icon?: ReactNode }) {
   const isLive = isLiveActivityStatus(status);
@@ -104,12 +100,25 @@ export interface RowHeaderProps extends ActivityRowTrailingProps {
   readonly leadingIcon?: ReactNode;
   readonly titleLive?: boolean | undefined;
   readonly titleLiveText?: string | undefined;
+  /** Says more than the title does. */
+  readonly "aria-label"?: string | undefined;
 }
 
-export function RowCopy({ title, subtitle, titleLive, titleLiveText }: Omit<RowHeaderProps, "status">) {
+/** Who speaks to the computer names a row by what they see: the label is put around the title, not in its place. */
+function splitLabel(label: string, title: string): readonly [before: string, after: string] {
+  const at = title === "" ? -1 : label.indexOf(title);
+  return at === -1 ? [`${label}, `, ""] : [label.slice(0, at), label.slice(at + title.length)];
+}
+
+export function RowCopy(props: Omit<RowHeaderProps, "status">) {
+  const { title, subtitle, titleLive, titleLiveText, "aria-label": label } = props;
+  const titleText = titleLiveText || (typeof title === "string" ? title : "");
+  const [before, after] = label ? splitLabel(label, titleText) : [];
   return (
     <span className="activity-row-copy">
+      {before && <span className="sr">{before}</span>}
       {hasContent(title) && <ActivityRowTitle title={title} live={titleLive} liveText={titleLiveText} />}
+      {after && <span className="sr">{after}</span>}
       {hasContent(subtitle) && <span className="activity-row-subtitle">{subtitle}</span>}
     </span>
   );

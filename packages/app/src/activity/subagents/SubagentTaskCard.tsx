@@ -132,7 +132,6 @@ function FullCard(props: SubagentTaskCardProps & FormProps) {
             className="subagent-open"
             data-testid="subagent-entry-open"
             data-subagent-part-id={part.id}
-            aria-label={`${identity.ariaLabel}, ${label}`}
             onClick={() =>
               openSubagent({
                 partID: part.id,
@@ -151,6 +150,7 @@ function FullCard(props: SubagentTaskCardProps & FormProps) {
             <span className="subagent-open-action">
               {translate("subagent.entry.openDetail")} <ExternalLink className="i i-s" />
             </span>
+            <span className="sr">, {label}</span>
           </button>
           {props.allowSubagentPromotion && (
             <PromoteToBackgroundControl
@@ -165,7 +165,6 @@ function FullCard(props: SubagentTaskCardProps & FormProps) {
             type="button"
             className="subagent-toggle"
             data-testid="subagent-task-toggle"
-            aria-label={translate("subagent.entry.inlineToggle")}
             aria-expanded={isOpen}
             aria-controls={id}
             onClick={(event) => {
@@ -173,6 +172,7 @@ function FullCard(props: SubagentTaskCardProps & FormProps) {
               setChosen(!isOpen);
             }}
           >
+            <span className="sr">{translate("subagent.entry.inlineToggle")}, </span>
             {label} <DisclosureChevron open={isOpen} />
           </button>
         </div>

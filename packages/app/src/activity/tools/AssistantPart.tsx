@@ -1,5 +1,6 @@
 import { FileDiff } from "lucide-react";
 import { Fragment, type MouseEvent } from "react";
+import { joinList } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Markdown } from "../../markdown/Markdown";
@@ -101,13 +102,14 @@ function PatchChip(
 ) {
   const { item, directory, preview, onWorkspaceContextMenu } = props;
   const files = item.part.files.map((path) => ({ path, shown: stripDirectoryPrefix(directory, path) }));
+  const separator = joinList(["", ""]);
   return (
     <span className="patch-chip" data-testid="patch-chip" title={files.map(({ shown }) => shown).join("\n")}>
       <FileDiff className="i i-s" />
       {translate("conversation.tool.changedFiles", { n: files.length })}
       {files.slice(0, MAX_CHIP_FILES).map(({ path, shown }, index) => (
         <Fragment key={path}>
-          {index > 0 && "、"}
+          {index > 0 && separator}
           {preview ? (
             <button
               type="button"

@@ -159,7 +159,7 @@ function ExploredPartRow(props: RoutineViewRowsProps & { readonly part: ToolPart
       titleLiveText={routinePresentationText(presentation)}
       subtitle={hasOutputSummary(coverage) && <ToolOutputSummary output={coverage} />}
       leadingIcon={toolIcon(part.tool)}
-      statusSlot={exploreToolResultLabel(part)}
+      statusSlot={status === "error" ? activityStatusLabel(status) : exploreToolResultLabel(part)}
       durationSlot={runningTime(part, status)}
       headerAction={
         hasDetail && onWorkspacePreview && <OpenFileButton presentation={presentation} onOpen={onWorkspacePreview} />

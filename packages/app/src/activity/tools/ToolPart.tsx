@@ -16,6 +16,7 @@ import { Spinner } from "../../ui/StateMark";
 import {
   type ActivityStatus,
   type AutoOpenPolicy,
+  activityStatusLabel,
   isLiveActivityStatus,
   isWaitingToolPart,
   settleLiveStatus,
@@ -223,7 +224,6 @@ function PlainTool(props: PlainToolProps) {
           leadingIcon={<FileDiff className="i" />}
           statusSlot={counts}
           toggleTestId="diff-tool-toggle"
-          aria-label={`${toolView.tool} ${title ?? ""}`.trim()}
           autoOpenPolicy="critical-only"
         >
           {errorView ? (
@@ -254,6 +254,7 @@ function PlainTool(props: PlainToolProps) {
       label={label}
       preview={clean(toolView.preview)}
       outputSummary={hasOutputSummary(coverage) && <ToolOutputSummary output={coverage} />}
+      statusSlot={isError && activityStatusLabel(status)}
       meta={counts}
       activityAutoOpenPolicy={props.activityAutoOpenPolicy}
     >

@@ -82,7 +82,7 @@ function readDefaultLevel(): PermissionLevel {
 export function createLevelControl(core: ComposerCore): LevelControl {
   const { runtime, directory, sessionID } = core;
   const hasSession = sessionID !== "";
-  const initial: SyncRecord = {
+  const state = createStore<SyncRecord>({
     applying: hasSession,
     isRead: false,
     applied: undefined,
@@ -90,8 +90,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     error: undefined,
     trustDialog: undefined,
     defaultLevel: readDefaultLevel(),
-  };
-  const state = createStore(initial);
+  });
   const update = (change: Partial<SyncRecord>) => state.update((current) => ({ ...current, ...change }));
   let generation = 0;
   let reconciledFor: string | undefined;

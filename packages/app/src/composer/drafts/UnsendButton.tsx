@@ -1,7 +1,8 @@
 import { Undo2 } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
-import { useBatchedRuntimeState, useRuntime, useSseState } from "../../runtime/provider/hooks";
+import { useRuntime, useRuntimeSelector, useSseState } from "../../runtime/provider/hooks";
+import type { EngineState } from "../../runtime/store/engineStore";
 import { useSessionQueue } from "../../state/sendQueue";
 import { partsOf } from "../../thread/models/records";
 import { Button } from "../../ui/Button";
@@ -24,8 +25,7 @@ export interface UnsendButtonProps {
 
 /** Takes the last message back, as long as nobody has begun to answer it. */
 export function UnsendButton({ directory, sessionID, busy, blocked, onNotice }: UnsendButtonProps) {
-  const { transport, actions } = useRuntime();
-  const instance = useBatchedRuntimeState(({ instances }) => instances[directory]);
+  const { transport, actions, store } = useRuntime();
   const isConnected = useSseState() === "connected";
   const queue = useSessionQueue(directory, sessionID);
   const [isRunning, setRunning] = useState(false);
@@ -36,24 +36,28 @@ export function UnsendButton({ directory, sessionID, busy, blocked, onNotice }: 
       isMounted.current = false;
     };
   }, []);
-  const parts = instance?.parts ?? {};
-  const message = findRetractableUserMessage({
-    busy,
-    blocked: blocked || queue.length > 0 || !isConnected,
-    messages: instance?.messages[sessionID] ?? [],
-    parts,
-    sessionID,
-  });
-  if (!message && !isRunning) return null;
+  const isBlocked = blocked || queue.length > 0 || !isConnected;
+  const messageID = useRuntimeSelector(
+    useCallback(
+      ({ instances }: EngineState) => {
+        const { messages, parts = {} } = instances[directory] ?? {};
+        const input = { busy, blocked: isBlocked, messages: messages?.[sessionID] ?? [], parts, sessionID };
+        return findRetractableUserMessage(input)?.id;
+      },
+      [directory, sessionID, busy, isBlocked],
+    ),
+  );
+  if (!messageID && !isRunning) return null;
 
   const unsend = async () => {
-    if (!message || isRunning) return;
+    if (!messageID || isRunning) return;
     setRunning(true);
     const isCurrent = () => isMounted.current;
     let notice: string;
     try {
-      const draft = buildHistoricalDraft(directory, sessionID, message.id, partsOf(parts, message.id));
-      const retract = () => retractPrompt(transport, { directory, sessionID, messageID: message.id });
+      const parts = partsOf(store.get().instances[directory]?.parts ?? {}, messageID);
+      const draft = buildHistoricalDraft(directory, sessionID, messageID, parts);
+      const retract = () => retractPrompt(transport, { directory, sessionID, messageID });
       notice = RESULT_TEXTS[await retractWithDraftSaved({ draft, retract, isCurrent })];
     } catch (error) {
       notice = error instanceof PromptRetractError ? error.message : historicalDraftErrorMessage(error);
@@ -72,7 +76,7 @@ export function UnsendButton({ directory, sessionID, busy, blocked, onNotice }: 
       aria-label={translate("conversation.unsend")}
       tip={translate("conversation.unsendHint")}
       busy={isRunning}
-      disabled={!message && !isRunning}
+      disabled={!messageID && !isRunning}
       onClick={unsend}
     >
       <Undo2 className="i" />

@@ -1,6 +1,6 @@
 import type { AutoModeState } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { getLocale, translate, translateNotice } from "../../i18n/translate";
+import { chineseText, getLocale, translate, translateNotice } from "../../i18n/translate";
 
 /** Errors of the permission level. Their texts are Chinese and are translated when they are shown. */
 
@@ -8,7 +8,7 @@ export class TrustModeLineageError extends Error {
   override readonly name = "TrustModeLineageError";
 
   constructor(sessionID: string) {
-    super(`无法解析会话 ${sessionID} 的 Trust Mode 根会话`);
+    super(chineseText("conversation.trust.lineage", { id: sessionID }));
   }
 }
 
@@ -18,8 +18,8 @@ export class TrustModeUnsupportedError extends Error {
   constructor({ status, version }: { readonly status?: number; readonly version?: string } = {}) {
     super(
       version
-        ? `当前 Orvane Engine ${version} 未提供 Trust Mode（请更新到 feature/dev 最新提交或 3.3.10+）`
-        : `当前 Orvane Engine 未提供 Trust Mode${status ? `（HTTP ${status}）` : ""}，请更新到 feature/dev 最新提交或 3.3.10+`,
+        ? chineseText("conversation.trust.version", { version })
+        : chineseText("conversation.trust.unsupported", { status: status ? `（HTTP ${status}）` : "" }),
     );
   }
 }
@@ -29,7 +29,7 @@ export class TrustModeResponseError extends Error {
   readonly status: number;
 
   constructor(status: number, detail?: string) {
-    super(`Trust Mode 请求失败（HTTP ${status}${detail ? `: ${detail}` : ""}）`);
+    super(chineseText("conversation.trust.response", { status, detail: detail ? `: ${detail}` : "" }));
     this.status = status;
   }
 }
@@ -38,15 +38,17 @@ export class TrustModeResponseError extends Error {
 export function validateTrustReply(reply: unknown, expected?: boolean): AutoModeState {
   const { active, optIn, trust, trustOptIn } = isPlainRecord(reply) ? reply : {};
   if (typeof active !== "boolean" || typeof optIn !== "boolean") {
-    throw new Error("Trust Mode 返回了无效的 auto mode 状态");
+    throw new Error(chineseText("conversation.notice.trustAuto"));
   }
-  if (trust !== undefined && typeof trust !== "boolean") throw new Error("Trust Mode 返回了无效的 trust 状态");
+  if (trust !== undefined && typeof trust !== "boolean") throw new Error(chineseText("conversation.notice.trustState"));
   if (trustOptIn !== undefined && typeof trustOptIn !== "boolean") {
-    throw new Error("Trust Mode 返回了无效的 trust opt-in 状态");
+    throw new Error(chineseText("conversation.notice.trustOptIn"));
   }
-  if (expected !== undefined && trust === undefined) throw new Error("Trust Mode 响应缺少 trust 状态，已拒绝应用");
+  if (expected !== undefined && trust === undefined) throw new Error(chineseText("conversation.notice.trustMissing"));
   if (expected !== undefined && trust !== expected) {
-    throw new Error(`Trust Mode 响应状态不一致（期望 ${expected ? "开启" : "关闭"}）`);
+    throw new Error(
+      chineseText(expected ? "conversation.notice.trustExpectedOn" : "conversation.notice.trustExpectedOff"),
+    );
   }
   return { active, optIn, ...(trust !== undefined && { trust }), ...(trustOptIn !== undefined && { trustOptIn }) };
 }

@@ -1,5 +1,5 @@
 import type { EngineCommand, PromptPart } from "@ostrel/protocol/engine";
-import { makeMessageDescriptor } from "../../i18n/translate";
+import { chineseText, makeMessageDescriptor } from "../../i18n/translate";
 import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
 import type { KnowledgeSelection } from "../../state/knowledgeLink";
 import {
@@ -10,7 +10,7 @@ import {
 } from "../../thread/models/attachments";
 import type { SpecAction } from "../../thread/models/specAction";
 import type { PermissionLevel } from "../../util/autoTheme";
-import { type ComposerCore, type ComposerNotice, NO_MODEL } from "../composerCore";
+import type { ComposerCore, ComposerNotice } from "../composerCore";
 import { type DraftKind, readDraftKind } from "../composerModel";
 import { type ComposerIntents, PAUSE_GOAL_FOR_SPEC } from "../controls/intents";
 import type { PermissionControl } from "../controls/permissionControl";
@@ -18,6 +18,7 @@ import { isHistoricalDraftBusy } from "../drafts/draftLock";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../knowledge/selections";
 import { parseModelRef, resolveAvailableModel } from "../rules/models";
 import type { ComposerPrefs } from "../rules/preferences";
+import { NO_MODEL } from "./refusal";
 
 const MAX_GOAL_CHARS = 20_000;
 
@@ -68,7 +69,7 @@ export function isStreamConnected({ runtime }: ComposerCore): boolean {
 
 function commandRefusal(core: ComposerCore, submission: Submission): Refusal | undefined {
   const { kind, attachments, selection } = submission;
-  if (selection && kind.engineCommand) return { error: "本次知识库选择仅用于普通消息，请先取消本次选择再执行命令" };
+  if (selection && kind.engineCommand) return { error: chineseText("conversation.notice.knowledgeCommand") };
   if (attachments.length > 0 && (kind.local || kind.engineCommand)) {
     return { error: makeMessageDescriptor("composer.attachmentCommandConflict"), briefly: true };
   }
@@ -98,7 +99,7 @@ export function checkSubmission(parts: SubmissionParts): CheckResult {
   const { text, attachments, mentions, refinement, prefs, goalDraft, pendingIntake } = core.getSnapshot();
   const trimmed = text.trim();
   if (props.readOnly) return "nothing";
-  if (isHistoricalDraftBusy(directory, sessionID)) return { error: "正在修改最后一条消息，请稍候" };
+  if (isHistoricalDraftBusy(directory, sessionID)) return { error: chineseText("conversation.notice.editing") };
   const kind = readDraftKind(trimmed, { goalDraft, mode: props.mode ?? "code", commands: engineCommandsOf(core) });
   const isEmpty = !hasComposerContent(text, attachments.length);
   if (core.isSubmitting() || pendingIntake > 0 || core.isPlanPending() || isEmpty || kind.isAccountCommand) {

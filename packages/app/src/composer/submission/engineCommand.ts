@@ -1,3 +1,4 @@
+import { chineseText } from "../../i18n/translate";
 import { clearSessionError } from "../../session/turns/errors";
 import { loadSettings } from "../../state/settings";
 import type { ComposerCore } from "../composerCore";
@@ -11,6 +12,7 @@ import {
   announceComposerPrefs,
   intentForCommand,
   readComposerPrefs,
+  withBuildIntent,
   withSpecIntent,
   writeComposerPrefs,
 } from "../rules/preferences";
@@ -27,7 +29,7 @@ export async function runEngineCommand(core: ComposerCore, submission: Submissio
   const parent = parentModelOf(prefs);
   const delegationPreferences = delegationPreferencesForRequest(loadSettings().delegationPreferences, parent);
   const { model, variant } = parent;
-  if (delegationPreferences && !model) throw new DelegationCheckError("请先选择父消息模型，再发送配置了子代理的命令");
+  if (delegationPreferences && !model) throw new DelegationCheckError(chineseText("conversation.notice.parentModel"));
   if (delegationPreferences && model) {
     await checkDelegationSupport(runtime.api, { delegationPreferences, model, ...(variant && { variant }) });
   }
@@ -42,7 +44,7 @@ export async function runEngineCommand(core: ComposerCore, submission: Submissio
   });
   if (!intent || core.goalToggles() !== submission.goalToggles) return;
   const stored = readComposerPrefs(target);
-  const next = intent === "spec" ? withSpecIntent(stored) : { ...stored, executionIntent: "build" as const, agent: "" };
+  const next = intent === "spec" ? withSpecIntent(stored) : withBuildIntent(stored);
   writeComposerPrefs(target, next);
   if (intent === "spec") markSpecEntry(directory, target);
   if (target === sessionID) core.update({ prefs: readComposerPrefs(target) });

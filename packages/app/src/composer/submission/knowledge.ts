@@ -1,4 +1,5 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
+import { chineseText } from "../../i18n/translate";
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import type { ComposerCore } from "../composerCore";
 import { callKnowledgeBridge, knowledgeBridgeCall } from "../knowledge/bridge";
@@ -21,7 +22,7 @@ export async function checkReferences(text: string): Promise<void> {
     if (typeof endpoint !== "string" || endpoint === "") throw new Error("请先连接知识库账号，以核对来源 Nexil");
     const isForeign = references.some(({ nexil }) => nexil !== endpoint.replace(/\/+$/, ""));
     if (isForeign) throw new Error("来源 Nexil 与当前账号不一致，请检查来源或切换账号");
-  }, "请检查知识库来源");
+  }, chineseText("conversation.notice.checkKnowledge"));
 }
 
 /** The project that the prompt is to be answered with: the chosen one, else the one that session or workspace have. */
@@ -30,11 +31,14 @@ export async function settleKnowledge(core: ComposerCore, { selection }: Submiss
   const target = { directory, sessionID, active: () => currentWorkspaceDirectory === directory };
   const call = knowledgeBridgeCall();
   if (!selection) {
-    return explained(() => resolveBoundKnowledgeSelection({ ...target, call }), "默认项目状态暂不可用，草稿已保留");
+    return explained(
+      () => resolveBoundKnowledgeSelection({ ...target, call }),
+      chineseText("conversation.notice.defaultUnavailable"),
+    );
   }
-  const required = call ?? (() => Promise.reject(new Error("请在桌面 Ostrel 中使用知识库")));
+  const required = call ?? (() => Promise.reject(new Error(chineseText("conversation.notice.desktopKnowledge"))));
   return explained(
     () => linkSessionKnowledgeSelection({ ...target, selection, call: required }),
-    "默认项目保存失败，草稿已保留",
+    chineseText("conversation.notice.defaultSave"),
   );
 }

@@ -3,13 +3,13 @@ import { makeMessageDescriptor } from "../../i18n/translate";
 import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
 import { loadSettings } from "../../state/settings";
 import { createAttachmentPart, createGoalInitialPart } from "../../thread/models/attachments";
-import { type ComposerCore, NO_MODEL } from "../composerCore";
+import type { ComposerCore } from "../composerCore";
 import { assertParentModelUnchanged, delegationPreferencesForRequest, reconcileRequestModel } from "../rules/models";
 import { customAgentOf } from "../rules/preferences";
 import { systemPromptFor } from "../rules/systemPrompts";
 import { createSpecActionPart, createSpecInitialPart } from "../spec/specTexts";
 import { parentModelOf, type Submission } from "./checks";
-import { refuse } from "./refusal";
+import { NO_MODEL, refuse } from "./refusal";
 
 export function messageAgent({ prefs }: Submission): string {
   const intent = prefs.executionIntent ?? "build";

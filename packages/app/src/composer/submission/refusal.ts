@@ -1,5 +1,8 @@
-import { type ComposerCore, type ComposerNotice, NO_MODEL } from "../composerCore";
+import { makeMessageDescriptor } from "../../i18n/translate";
+import type { ComposerCore, ComposerNotice } from "../composerCore";
 import { WorkspaceSendError, type WorkspaceSendFailure } from "../knowledge/bridge";
+
+export const NO_MODEL = makeMessageDescriptor("compact.noModel");
 
 /** Why a submission went no further. The user gets everything back, and this text. */
 export class SubmissionError extends Error {

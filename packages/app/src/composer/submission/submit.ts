@@ -1,4 +1,4 @@
-import { makeMessageDescriptor } from "../../i18n/translate";
+import { chineseText, makeMessageDescriptor } from "../../i18n/translate";
 import { clearSessionError } from "../../session/turns/errors";
 import { sendQueue } from "../../state/sendQueue";
 import { acknowledgeStopRequest } from "../../state/stopRequests";
@@ -51,8 +51,8 @@ async function runLocal({ core }: SubmissionParts, { kind, text }: Submission): 
   const { onLocalCommand } = core.inputs().props;
   const { runtime, directory, sessionID } = core;
   if (!kind.local) return;
-  if (sessionID === "") return core.showError("请先进入一个会话");
-  if (!onLocalCommand) return core.showError("本地命令暂不可用");
+  if (sessionID === "") return core.showError(chineseText("conversation.notice.enterSession"));
+  if (!onLocalCommand) return core.showError(chineseText("conversation.notice.commandUnavailable"));
   begin(core);
   try {
     acknowledgeStopRequest(directory, sessionID);
@@ -65,7 +65,7 @@ async function runLocal({ core }: SubmissionParts, { kind, text }: Submission): 
     core.showError(undefined);
     core.showLocalNotice(notice);
   } catch {
-    if (core.isShown()) core.showError("本地命令执行失败");
+    if (core.isShown()) core.showError(chineseText("conversation.notice.commandFailed"));
   } finally {
     end(core);
   }

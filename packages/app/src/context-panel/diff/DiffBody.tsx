@@ -29,15 +29,18 @@ export function FileHunks({ path, hunks, additions, deletions, newLineCount }: F
     [path, hunks, additions, deletions, newLineCount],
   );
   return (
-    <InlineDiff
-      files={files}
-      directory=""
-      showFileHeader={false}
-      // The lines that were left out say where a change stands.
-      hunkHeader="hidden"
-      syntaxHighlight
-      collapseUnchanged
-    />
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: long lines scroll here, so the keyboard must reach it
+    <section className="diff-lines" tabIndex={0} aria-label={path}>
+      <InlineDiff
+        files={files}
+        directory=""
+        showFileHeader={false}
+        // The lines that were left out say where a change stands.
+        hunkHeader="hidden"
+        syntaxHighlight
+        collapseUnchanged
+      />
+    </section>
   );
 }
 

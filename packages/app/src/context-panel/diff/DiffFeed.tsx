@@ -28,6 +28,18 @@ export function feedScrollContainer(element: Element | null): HTMLElement | null
   return element?.closest<HTMLElement>("[data-review-scroll]") ?? null;
 }
 
+/**
+ * Keeps the rendered sections as they are while one of them is being held at the top: until the heights are known,
+ * the scroll position would name others. The release measures anew.
+ */
+export function holdFeedWindow(feed: HTMLElement): () => void {
+  feed.dataset["held"] = "";
+  return () => {
+    delete feed.dataset["held"];
+    feedScrollContainer(feed)?.dispatchEvent(new Event("scroll"));
+  };
+}
+
 interface FeedChildProps {
   readonly path: string;
   readonly active: boolean;
@@ -67,6 +79,7 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
     let frame = 0;
     const place = () => {
       frame = 0;
+      if (feed.current?.dataset["held"] !== undefined) return;
       const { scrollTop, clientHeight: viewportHeight } = container;
       const next = computeFeedWindow({ ...measure.current, scrollTop, viewportHeight });
       setShown((last) => keepEqual(last, next));

@@ -1,5 +1,5 @@
 import { computeDiffHunks } from "../../thread/models/diffs";
-import type { DiffHunkJob, DiffHunkReply } from "./workerHunks";
+import type { DiffHunkJob, DiffHunkReply } from "./hunkJobs";
 
 /** Compares large texts away from the page's thread. */
 self.addEventListener("message", ({ data }: MessageEvent<DiffHunkJob>) => {

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef } from "react";
-import { feedScrollContainer } from "./DiffFeed";
+import { feedScrollContainer, holdFeedWindow } from "./DiffFeed";
 
 const KEEP_ALIGNED_MS = 5000;
 /** Whoever presses one of these wants to be somewhere else. */
@@ -42,6 +42,7 @@ function keepSectionAligned(section: HTMLElement): () => void {
   const { signal } = controller;
   let timer: ReturnType<typeof setTimeout>;
   const stop = () => controller.abort();
+  const releaseWindow = holdFeedWindow(feed);
   const sizes = new ResizeObserver(() => {
     alignSection(section, "auto");
     clearTimeout(timer);
@@ -58,6 +59,7 @@ function keepSectionAligned(section: HTMLElement): () => void {
   signal.addEventListener("abort", () => {
     sizes.disconnect();
     clearTimeout(timer);
+    releaseWindow();
   });
   return stop;
 }

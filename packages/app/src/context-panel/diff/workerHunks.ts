@@ -1,5 +1,6 @@
 import type { DiffHunk } from "@ostrel/protocol/engine";
 import { computeDiffHunks } from "../../thread/models/diffs";
+import type { DiffHunkJob, DiffHunkReply } from "./hunkJobs";
 import HunksWorker from "./hunks.worker?worker&inline";
 
 export const INLINE_DIFF_MAX_CHARS = 32_768;
@@ -25,17 +26,6 @@ export function countTextLines(text: string | undefined): number | undefined {
   for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) lines += 1;
   return lines;
 }
-
-export interface DiffHunkJob {
-  readonly id: number;
-  readonly file: string;
-  readonly before: string;
-  readonly after: string;
-}
-
-export type DiffHunkReply =
-  | { readonly id: number; readonly ok: true; readonly hunks: readonly DiffHunk[] }
-  | { readonly id: number; readonly ok: false; readonly error: string };
 
 /** What is needed of a `Worker`. */
 export interface DiffHunkWorker {

@@ -66,10 +66,13 @@ export function PreviewPane(props: PreviewPaneProps) {
   const modeToggle = isMarkdown && onMarkdownModeChange && (
     <MarkdownModeToggle mode={markdownMode} onChange={onMarkdownModeChange} />
   );
-  const titleLine = active && onExpandedChange && (
+  const titleLine = (
     <div className="preview-title">
-      <span className="grow cut">{path}</span>
-      <ExpandToggle expanded={expanded} onToggle={toggleExpanded} />
+      {current && <DocumentFileIcon name={path} variant="tree" />}
+      <span className="grow cut" title={path}>
+        {path}
+      </span>
+      {active && onExpandedChange && <ExpandToggle expanded={expanded} onToggle={toggleExpanded} />}
     </div>
   );
   const emptyNote = !current && <p className="preview-notice">{props.emptyMessage ?? translate("preview.empty")}</p>;
@@ -80,10 +83,6 @@ export function PreviewPane(props: PreviewPaneProps) {
       {layout === "pdf" && (
         <>
           {titleLine}
-          <div className="preview-title">
-            <DocumentFileIcon name={path} variant="tree" />
-            <span className="cut">{path}</span>
-          </div>
           {body}
         </>
       )}
@@ -132,7 +131,7 @@ export function PreviewPane(props: PreviewPaneProps) {
       )}
       {layout === "list" && (
         <>
-          {titleLine}
+          {active && titleLine}
           <div className="preview-list">
             {pane.entries.map((entry) => (
               <Row

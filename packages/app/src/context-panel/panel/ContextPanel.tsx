@@ -140,6 +140,8 @@ function Panel(props: PanelProps) {
         onBeginPreviewRequest={props.onBeginPreviewRequest}
         onPreviewExpandedChange={props.onPreviewExpandedChange}
         paneRequest={props.deferredPaneRequest}
+        workflowRequest={props.deferredWorkflowRequest}
+        specRequest={props.deferredSpecRequest}
       />
     </div>
   );

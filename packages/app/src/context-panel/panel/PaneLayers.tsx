@@ -1,44 +1,29 @@
-import { lazy, type ReactNode, Suspense } from "react";
+import { lazy, type ReactNode, Suspense, useState } from "react";
+import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
-import type { WorkspaceMode } from "../../state/activeSession";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
-import { Spinner } from "../../ui/StateMark";
 import { ExternalDirectoryPane } from "../files/ExternalDirectoryPane";
 import { FilesPanel } from "../files/FilesPanel";
 import { PreviewPane } from "../files/PreviewPane";
 import { ActivityTracePane } from "../panes/ActivityPane";
 import { PlanPane } from "../panes/PlanPane";
+import { SideTasksPane } from "../panes/SideTasksPane";
 import { ChangesReviewPane } from "../review/ChangesReviewPane";
 import { isFileBrowserVisible } from "./FileActions";
-import type { PanelController, PanelState } from "./panelController";
-import type { PaneRequest, PreviewAttempt } from "./requests";
+import { hasPane } from "./laterPanes";
+import { OpenedPane } from "./OpenedPane";
+import { PaneLoading } from "./PaneLoading";
+import type { PaneLayersProps } from "./paneProps";
 import { RightPanelHome } from "./TabStrip";
-import { type FileTab, type PanelToolID, tabOrder, updateFileTab } from "./tabs";
+import { type BrowserTab, type FileTab, type PanelToolID, tabOrder, updateBrowserTab, updateFileTab } from "./tabs";
 import "./panel.module.css";
 
 const HtmlPreview = lazy(() => import("../viewers/HtmlPreview"));
-
-export interface PaneLayersProps {
-  readonly panel: PanelController;
-  readonly state: PanelState;
-  /** The panel can be seen. */
-  readonly active: boolean;
-  readonly mode: WorkspaceMode;
-  readonly previewAttempt: PreviewAttempt | undefined;
-  readonly previewExpanded: boolean;
-  readonly onBeginPreviewRequest: () => PreviewAttempt;
-  readonly onPreviewExpandedChange: (expanded: boolean) => void;
-  /** A new request builds a pane anew that has failed. */
-  readonly paneRequest: PaneRequest | undefined;
-}
-
-export function PaneLoading({ text }: { readonly text: string }) {
-  return (
-    <p className="panel-loading" role="status" aria-live="polite">
-      <Spinner /> {text}
-    </p>
-  );
-}
+const TerminalPanel = lazy(() => import("../terminal/TerminalPanel"));
+const BrowserPane = lazy(() => import("../browser/BrowserPane"));
+const SubagentTaskList = lazy(async () => ({
+  default: (await import("../conversations/SubagentPanel")).SubagentTaskList,
+}));
 
 /** The pane of the active tab, and those that keep their state behind it. */
 export function PaneLayers(props: PaneLayersProps) {
@@ -57,7 +42,7 @@ export function PaneLayers(props: PaneLayersProps) {
       </Layer>
     );
   const fileTab = tabs.fileTabs.find(({ id }) => id === activeTab);
-  const isHome = activeTab === null || !tabOrder(tabs).includes(activeTab);
+  const isHome = activeTab === null || !tabOrder(tabs).includes(activeTab) || !hasPane(activeTab);
   return (
     <div className="panel-body">
       {isHome && (
@@ -75,7 +60,30 @@ export function PaneLayers(props: PaneLayersProps) {
           <FilesPanel sessionID={sessionID} onPreview={panel.openWorkspaceFile} />
         </FeatureErrorBoundary>,
       )}
+      {tabs.browserTabs.map((tab) => (
+        // Another session's page is another page, whatever its number.
+        <StayingLayer key={`${owner}:${tab.id}`} isShown={active && activeTab === tab.id}>
+          <BrowserTabPane {...props} tab={tab} requestID={requestID("browser")} />
+        </StayingLayer>
+      ))}
+      {tabs.terminals.map(({ id, ptyID }) => (
+        <StayingLayer key={id} isShown={active && activeTab === id}>
+          <Suspense fallback={null}>
+            <TerminalPanel directory={directory} ptyID={ptyID} active={active && activeTab === id} />
+          </Suspense>
+        </StayingLayer>
+      ))}
       {toolLayer("todos", <PlanPane sessionID={sessionID} />, true)}
+      {toolLayer(
+        "tasks",
+        <>
+          <Suspense fallback={<PaneLoading text={translate("subagent.loading")} />}>
+            <SubagentTaskList key={owner} parentSessionID={sessionID} />
+          </Suspense>
+          <SideTasksPane sessionID={sessionID} />
+        </>,
+        true,
+      )}
       {toolLayer(
         "diff",
         <FeatureErrorBoundary
@@ -93,6 +101,7 @@ export function PaneLayers(props: PaneLayersProps) {
         </FeatureErrorBoundary>,
       )}
       {toolLayer("activity", <ActivityTracePane sessionID={sessionID} />, true)}
+      {active && <OpenedPane {...props} />}
       {active && fileTab && (
         <Layer key={fileTab.id} isShown>
           <FileTabPane {...props} tab={fileTab} />
@@ -102,12 +111,50 @@ export function PaneLayers(props: PaneLayersProps) {
   );
 }
 
-export function Layer(props: { readonly isShown: boolean; readonly scrolls?: boolean; readonly children: ReactNode }) {
+function Layer(props: { readonly isShown: boolean; readonly scrolls?: boolean; readonly children: ReactNode }) {
   const { isShown, scrolls = false, children } = props;
   return (
     <div className={scrolls ? "panel-layer scrolls" : "panel-layer"} hidden={!isShown}>
       {children}
     </div>
+  );
+}
+
+/** Keeps its page or its connection as long as its tab is there. */
+function StayingLayer({ isShown, children }: { readonly isShown: boolean; readonly children: ReactNode }) {
+  return (
+    <div className="panel-layer stays" data-shown={isShown} aria-hidden={!isShown} inert={!isShown}>
+      {children}
+    </div>
+  );
+}
+
+function BrowserTabPane(props: PaneLayersProps & { readonly tab: BrowserTab; readonly requestID: number }) {
+  const { panel, state, active, tab, requestID } = props;
+  const { directory, sessionID, tabs } = state;
+  const { id, navigationRequest } = tab;
+  const [report] = useState(() => ({
+    title: (title: string, titleKey?: MessageKey) =>
+      panel.update((now) => updateBrowserTab(now, id, { title, titleKey })),
+    url: (url: string) => panel.update((now) => updateBrowserTab(now, id, { url })),
+  }));
+  return (
+    <FeatureErrorBoundary
+      name={translate("conversation.panel.browser")}
+      resetKey={[directory, sessionID, requestID, navigationRequest?.id ?? 0].join(":")}
+      onDismiss={() => panel.close(id)}
+    >
+      <Suspense fallback={null}>
+        <BrowserPane
+          browserID={id}
+          active={active && tabs.activeTab === id}
+          sessionID={sessionID}
+          navigationRequest={navigationRequest}
+          onTitleChange={report.title}
+          onURLChange={report.url}
+        />
+      </Suspense>
+    </FeatureErrorBoundary>
   );
 }
 

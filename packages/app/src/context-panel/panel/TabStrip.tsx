@@ -1,5 +1,5 @@
 import { Bot, Folder, Globe, Plus, SquareTerminal } from "lucide-react";
-import { type ReactNode, useRef } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { translate } from "../../i18n/translate";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { subagentPanelElementId, subagentTabElementId } from "../../state/subagentTabs";
@@ -7,7 +7,7 @@ import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { Menu, MenuItem } from "../../ui/Menu";
 import { Tab, TabList } from "../../ui/Tabs";
-import { laterPanes } from "./laterPanes";
+import { hasPane } from "./laterPanes";
 import { LAUNCHER_ATTRIBUTE, type PanelController, type PanelState } from "./panelController";
 import { openPanelTool, rightPanelTools } from "./panelTools";
 import { findPanelTool, type PanelTabs, shownTerminals, tabOrder } from "./tabs";
@@ -139,10 +139,16 @@ export function TabStrip(props: TabStripProps) {
     if (tool) panel.openTool(tool.id);
     else panel.activate(id);
   };
-  const order = tabOrder(tabs).filter((id) => id !== "workflow" || laterPanes.workflow);
+  const order = tabOrder(tabs).filter(hasPane);
+  const strip = useRef<HTMLDivElement>(null);
+  const { activeTab } = tabs;
+  useEffect(() => {
+    const tab = activeTab !== null && strip.current?.querySelector(`[data-right-tab-id="${CSS.escape(activeTab)}"]`);
+    if (tab) tab.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [activeTab]);
   const isNoneActive = tabs.activeTab === null || !order.includes(tabs.activeTab);
   return (
-    <div className="dock-tabs">
+    <div className="dock-tabs" ref={strip}>
       <TabList label={translate("conversation.panel.region")} value={tabs.activeTab ?? undefined} onChange={choose}>
         {order.map((id) => {
           const view = describeTab(tabs, id, props);

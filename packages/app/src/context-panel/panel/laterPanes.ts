@@ -21,3 +21,8 @@ export const laterPanes: {
   readonly workflow?: ComponentType<WorkflowPaneProps>;
   readonly spec?: ComponentType<SpecPaneProps>;
 } = {};
+
+/** Whether there is anything to show in this tab. */
+export function hasPane(tabID: string): boolean {
+  return (tabID !== "workflow" && tabID !== "spec") || laterPanes[tabID] !== undefined;
+}

@@ -149,7 +149,8 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     if (next.activeTab !== before.tabs.activeTab) childPreviews += 1;
     state.set({ ...before, tabs: next });
     remember();
-    if (next.activeTab === "diff" && before.tabs.activeTab !== "diff") refreshChanges();
+    const isReviewAsked = before.tabs.activeTab !== "diff" || next.review !== before.tabs.review;
+    if (next.activeTab === "diff" && isReviewAsked) refreshChanges();
   };
   /** Whoever opens something has made a choice in the menu. */
   const open: PanelController["update"] = (change) => {

@@ -11,7 +11,7 @@ import {
 } from "lucide-react";
 import type { MessageKey } from "../../i18n/catalogue";
 import type { WorkspaceMode } from "../../state/activeSession";
-import { laterPanes } from "./laterPanes";
+import { hasPane } from "./laterPanes";
 import type { PanelController } from "./panelController";
 import type { PanelToolID } from "./tabs";
 
@@ -50,7 +50,7 @@ export function rightPanelTools(mode: WorkspaceMode): readonly RightPanelTool[] 
     { id: "browser", ...TOOLS.browser },
     { id: "terminal", ...TOOLS.terminal },
   ];
-  return tools.filter(({ id }) => (id !== "workflow" && id !== "spec") || laterPanes[id] !== undefined);
+  return tools.filter(({ id }) => hasPane(id));
 }
 
 export function openPanelTool(panel: PanelController, id: RightPanelTool["id"]): void {

@@ -241,9 +241,8 @@ function usePdfReading(pane: RefObject<HTMLElement | null>, session: PdfSession 
     },
     /** The view goes: its place is kept one last time. */
     leave() {
-      if (!marks.current.isRetained) return;
-      const viewport = (pane.current && readPdfViewport(pane.current, zoom)) ?? last.current;
-      if (viewport) shown.current?.memory?.save(viewport, shown.current.loaded.ratios.length);
+      const { current: viewed } = shown;
+      if (marks.current.isRetained && last.current) viewed?.memory?.save(last.current, viewed.loaded.ratios.length);
     },
   };
 }

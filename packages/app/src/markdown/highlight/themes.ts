@@ -1,3 +1,4 @@
+import { createEmitter } from "@ostrel/protocol/collections";
 import type { ThemeRegistration } from "@shikijs/core";
 
 /** The application's own colours for source files, and which theme goes with the page. */
@@ -62,6 +63,20 @@ export type PageCodeTheme = "github-light" | "github-dark";
 export function highlighterThemeForPage(): PageCodeTheme {
   const theme = globalThis.document?.documentElement.dataset["theme"];
   return theme === "dark" || theme === "mono" ? "github-dark" : "github-light";
+}
+
+const themeChanges = createEmitter();
+let observer: MutationObserver | undefined;
+
+/** Calls back when the page gets another theme. One observer serves all code of the page. */
+export function subscribeCodeTheme(listener: () => void): () => void {
+  const stop = themeChanges.on(listener);
+  observer ??= new MutationObserver(() => themeChanges.emit());
+  observer.observe(document.documentElement, { attributeFilter: ["data-theme"] });
+  return () => {
+    stop();
+    if (themeChanges.size === 0) observer?.disconnect();
+  };
 }
 
 /** The theme of a source file that stands for the page's own one. */

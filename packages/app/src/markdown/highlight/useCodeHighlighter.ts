@@ -1,8 +1,7 @@
 import type { HighlighterCore } from "@shikijs/core";
-import { useEffect, useMemo, useState } from "react";
-import { onPageEvent } from "../../util/pageEvents";
+import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { normalizeCodeLanguage } from "./languages";
-import { highlighterThemeForPage, type PageCodeTheme } from "./themes";
+import { highlighterThemeForPage, type PageCodeTheme, subscribeCodeTheme } from "./themes";
 
 export interface CodeHighlighter {
   readonly highlighter: HighlighterCore;
@@ -16,6 +15,7 @@ export interface CodeHighlighterOptions {
 }
 
 const PLAIN = ["text"];
+const subscribeNever = () => () => {};
 
 /** The page's highlighter with these languages, and the theme that fits the page. Null until they are loaded. */
 export function useCodeHighlighter(enabled = true, options: CodeHighlighterOptions = {}): CodeHighlighter | null {
@@ -23,7 +23,7 @@ export function useCodeHighlighter(enabled = true, options: CodeHighlighterOptio
   const languageKey = [...new Set(languages.map(normalizeCodeLanguage))].sort().join("\0") || "text";
   const requestKey = `${reviewThemes ? "review" : "markdown"}\0${languageKey}`;
   const [loaded, setLoaded] = useState<{ highlighter: HighlighterCore; requestKey: string }>();
-  const [theme, setTheme] = useState(highlighterThemeForPage);
+  const theme = useSyncExternalStore(enabled ? subscribeCodeTheme : subscribeNever, highlighterThemeForPage);
 
   useEffect(() => {
     if (!enabled) return undefined;
@@ -39,16 +39,6 @@ export function useCodeHighlighter(enabled = true, options: CodeHighlighterOptio
       isWanted = false;
     };
   }, [enabled, languageKey, requestKey, reviewThemes]);
-
-  useEffect(() => {
-    if (!enabled) return undefined;
-    const read = () => setTheme(highlighterThemeForPage());
-    read();
-    const stops = [onPageEvent("ostrel:settings-changed", read), onPageEvent("ostrel:theme-resolved", read)];
-    return () => {
-      for (const stop of stops) stop();
-    };
-  }, [enabled]);
 
   return useMemo(
     () => (enabled && loaded?.requestKey === requestKey ? { highlighter: loaded.highlighter, theme } : null),

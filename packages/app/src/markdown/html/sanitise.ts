@@ -63,16 +63,16 @@ function interactiveSanitiser(): DOMPurify {
 
 function keptClasses(value: string): string {
   const isKept = (name: string) => KEPT_CLASS.test(name) || MATH_CLASSES.has(name);
-  return isKept(value) ? value : value.split(/\s+/).filter(isKept).join(" ");
+  return value.split(/\s+/).filter(isKept).join(" ");
 }
 
 export function sanitizeMarkdownHtml(html: string): string {
   return interactiveSanitiser().sanitize(html);
 }
 
-/** Any tag but those without attributes that ordinary Markdown makes, and code with the name of its language. */
+/** Any tag but those that ordinary Markdown makes without attributes, or with harmless ones. */
 const NOTABLE_TAG =
-  /<(?!\/?(?:p|br|hr|h[1-6]|strong|em|del|code|pre|ul|ol|li|blockquote|table|thead|tbody|tr|th|td)>|code class="language-[\w+#.-]*">|t[hd] align="(?:left|center|right)">)/;
+  /<(?!\/?(?:p|br|hr|h[1-6]|strong|em|del|code|pre|ul|ol|li|blockquote|table|thead|tbody|tr|th|td)>|code class="language-[\w+#.-]*">|t[hd] align="(?:left|center|right)">|a href="https?:\/\/[^"<>]*">|\/a>)/;
 
 /** For text that is drawn many times a second: the sanitiser itself is asked only where there is something to judge. */
 export function sanitizeGrowingHtml(html: string): string {

@@ -81,6 +81,8 @@ function addLabels(line: string, labels: Set<string>): void {
 /** Returns where to read on. */
 function addLabelAt(line: string, start: number, end: number, labels: Set<string>): number {
   const label = line.slice(start + 1, end);
+  // A linked image, for instance, has a reference of its own.
+  if (label.includes("[")) addLabels(label, labels);
   const next = line.charAt(end + 1);
   if (next === "(" || next === ":") return end + 1;
   if (next !== "[") {

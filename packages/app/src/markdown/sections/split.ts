@@ -8,6 +8,7 @@ import {
   isBlank,
   isContainerLine,
   leadingLine,
+  mayBecomeListItem,
   openingFence,
 } from "./lines";
 import { extendsSnapshot, type SourceSnapshot, sourceSnapshot } from "./snapshot";
@@ -135,7 +136,7 @@ export function scanTail(state: TailScannerState, text: string): { boundaries: n
   }
   lineBuffer += text.slice(start);
   // What stands of the open line decides already whether it continues the block.
-  if (!fence && !html && pendingBlankEnd !== undefined && !isBlank(lineBuffer)) decidePending(lineBuffer);
+  if (!fence && !html && !isBlank(lineBuffer) && !mayBecomeListItem(lineBuffer)) decidePending(lineBuffer);
   return {
     boundaries,
     state: { offset: state.offset + text.length, lineBuffer, fence, html, blockFirstLine, pendingBlankEnd },

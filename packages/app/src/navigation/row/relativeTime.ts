@@ -1,3 +1,4 @@
+import { type AgeStep, relativeAge } from "../../i18n/format";
 import { getLocale, type Locale, translate } from "../../i18n/translate";
 import { localDaysAgo } from "../../util/day";
 
@@ -19,4 +20,16 @@ export function formatRailRelativeTime(
   if (days === 0) return translate("sessions.hours", { n: Math.floor(minutes / 60) });
   if (days < 7) return translate("sessions.days", { n: days });
   return new Date(time).toLocaleDateString(locale, { month: "numeric", day: "numeric" });
+}
+
+const AGE_STEPS: readonly AgeStep[] = [
+  { below: MINUTE_MS, key: "palette.justNow" },
+  { below: 60 * MINUTE_MS, key: "palette.minutesAgo", unit: MINUTE_MS },
+  { below: 24 * 60 * MINUTE_MS, key: "palette.hoursAgo", unit: 60 * MINUTE_MS },
+  { below: Number.POSITIVE_INFINITY, key: "palette.daysAgo", unit: 24 * 60 * MINUTE_MS },
+];
+
+/** An age in full words, where there is room: "2 minutes ago". */
+export function relativeTimeLabel(time: number, now: number): string {
+  return relativeAge(now - time, AGE_STEPS) ?? "";
 }

@@ -251,7 +251,8 @@ function DiffSubject({ preview, directory }: { readonly preview: DiffPreview; re
         <span className="cut">{stripDirectoryPrefix(directory, file)}</span>
         <DiffCounts additions={additions} deletions={deletions} />
       </div>
-      <pre>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: long lines must be reached with the keyboard too */}
+      <pre tabIndex={0}>
         {lines.map(({ kind, text }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: lines stay in their order
           <span key={index} className={`permission-diff-line is-${kind}`}>

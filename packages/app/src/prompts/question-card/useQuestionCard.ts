@@ -1,6 +1,6 @@
 import type { QuestionRecord } from "@ostrel/protocol/engine";
 import { useLayoutEffect, useRef, useState } from "react";
-import { refreshTrustState } from "../../composer/rules/permissionLevels";
+import { applyPermissionLevel, refreshTrustState } from "../../composer/rules/permissionLevels";
 import {
   announceComposerPrefs,
   readComposerPrefs,
@@ -86,8 +86,9 @@ export function useQuestionCard({ runtime, directory, request, face, plan }: Que
     await run(async () => {
       setErrors((last) => ({ ...NO_ERRORS, stop: last.stop }));
       try {
-        await respondToQuestion(runtime, directory, sessionID, request, toSend);
         const mode = plan?.protocol === "modern" && given ? planExitModeForLabel(given) : undefined;
+        if (mode) await prepareLevel(runtime, directory, sessionID, mode);
+        await respondToQuestion(runtime, directory, sessionID, request, toSend);
         if (mode) await beginBuilding(runtime, directory, sessionID, mode);
       } catch (error) {
         const message = findErrorMessage(error) ?? translate("composer.sendFailed");
@@ -165,6 +166,23 @@ export function useQuestionCard({ runtime, directory, request, face, plan }: Que
       fields.current.get(index)?.focus();
     },
   };
+}
+
+/**
+ * The level holds before the agent begins, or its first steps would still follow the old one. Without "manual" the plan
+ * isn't approved: nothing may run more freely than the user said. Without "auto" the agent only asks more often.
+ */
+async function prepareLevel(
+  runtime: EngineRuntime,
+  directory: string,
+  sessionID: string,
+  mode: PermissionLevel,
+): Promise<void> {
+  try {
+    await applyPermissionLevel(runtime, directory, sessionID, mode);
+  } catch (error) {
+    if (mode === "manual") throw error;
+  }
 }
 
 /** The plan is approved: the conversation's next prompts build instead of planning. */

@@ -115,7 +115,7 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
       owners.reconcileBoundedSession(directory, sessionID, instanceOf(directory)?.messages[sessionID] ?? []);
     }
     // Views of files read them again when the version rises.
-    if (type === "file.watcher.updated") store.update(() => {});
+    if (type === "file.watcher.updated" || type === "file.edited") store.update(() => {});
     const goalEvent = services.goals.readGoalEvent(type, properties);
     const instance = instanceOf(directory);
     if (goalEvent && instance && instance.goals[goalEvent.sessionID] !== goalEvent.goal) {

@@ -1,5 +1,6 @@
 import type { PermissionRequest, QuestionRecord, SessionInfo, SessionStatus } from "@ostrel/protocol/engine";
 import { emptyRecord, isPlainRecord } from "@ostrel/protocol/records";
+import { chineseText } from "../../i18n/translate";
 import { ApiResponseError, toErrorMessage } from "../../util/engineHttp";
 import type { EngineClient } from "../wire/engineClient";
 import type { EngineInstance, EngineStore, ListRefreshOptions } from "./engineStore";
@@ -388,9 +389,12 @@ export function createChangeActions(
     async setTrustMode(directory, sessionID, active) {
       const reply = await client.setTrustMode(directory, sessionID, active);
       const state = normalizeAutoMode(reply);
-      if (!state) throw new Error("Trust Mode 返回了无效的 auto mode 状态");
-      if (typeof state.trust !== "boolean") throw new Error("Trust Mode 响应缺少 trust 状态，已拒绝应用");
-      if (state.trust !== active) throw new Error(`Trust Mode 响应状态不一致（期望 ${active ? "开启" : "关闭"}）`);
+      if (!state) throw new Error(chineseText("conversation.notice.trustAuto"));
+      if (typeof state.trust !== "boolean") throw new Error(chineseText("conversation.notice.trustMissing"));
+      if (state.trust !== active)
+        throw new Error(
+          chineseText(active ? "conversation.notice.trustExpectedOn" : "conversation.notice.trustExpectedOff"),
+        );
       storeAutoMode(directory, sessionID, state);
       return state;
     },

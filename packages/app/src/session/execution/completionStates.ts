@@ -1,14 +1,14 @@
 import type { EngineEvent, MessageInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { translate } from "../../i18n/translate";
 import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
 import { isVisibleTextPart, partsOf } from "../../thread/models/records";
 import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/launches";
 import { backgroundTaskIdFromReminder } from "../../thread/models/tasks/reminders";
 import { finalReplyOfLatestTurn, latestUserMessages } from "../lifecycle/latestTurn";
-import { type DerivedSessionState, deriveSessionState } from "../lifecycle/state";
+import { type DerivedSessionState, deriveSessionState, isDormant } from "../lifecycle/state";
 import type { SessionContext, SessionWorkSnapshot } from "../lifecycle/workPartition";
 import { findSession } from "../lists/metadataIndex";
+import { noticeTitle } from "../titles/autoTitle";
 
 /** How one session's latest turn stands, as far as it tells whether it has finished. */
 export interface CompletionState {
@@ -70,8 +70,12 @@ export function collectCompletionStates(
     const instance = state.instances[directory];
     if (!instance) continue;
     for (const sessionID of target ? chainOf(instance, target.sessionID) : sessionIDsOf(instance)) {
-      if (!findSession(instance, sessionID) && !instance.statuses[sessionID]) continue;
-      const completion = collectOne(instance, directory, sessionID, options);
+      const session = findSession(instance, sessionID);
+      if (!session && !instance.statuses[sessionID]) continue;
+      const context = { instance, session, directory, ...options.sessionWork(directory, sessionID) };
+      // Where nothing goes on, nothing can finish.
+      if (!target && isDormant(context)) continue;
+      const completion = collectOne(instance, directory, sessionID, context, options);
       collected.set(completion.state.key, completion);
     }
   }
@@ -97,11 +101,11 @@ function collectOne(
   instance: EngineInstance,
   directory: string,
   sessionID: string,
+  context: SessionContext,
   options: CollectCompletionOptions,
 ): CollectedCompletion {
-  const { sessionWork, event, workflowChildSessionKeys, includeFinalReply = true } = options;
-  const session = findSession(instance, sessionID);
-  const context: SessionContext = { instance, session, directory, ...sessionWork(directory, sessionID) };
+  const { session } = context;
+  const { event, workflowChildSessionKeys, includeFinalReply = true } = options;
   const derived = deriveSessionState(context);
   const reply = finalReplyOfLatestTurn(instance, session);
   const key = lengthPrefixedPair(directory, sessionID);
@@ -113,7 +117,7 @@ function collectOne(
     key,
     directory,
     sessionID,
-    title: session?.title?.trim() || translate("shell.untitledTask"),
+    title: noticeTitle(instance, sessionID),
     running: derived.hasActiveWork,
     blocked: context.workflow !== undefined,
     completionConfirmed: derived.completionConfirmed,
@@ -157,21 +161,4 @@ function visibleReplyText({ parts }: EngineInstance, { id }: MessageInfo): strin
     .map(({ text }) => text)
     .join("\n")
     .trim();
-}
-
-/** The session that an event is about; nothing when it changes the list. */
-export function completionTargetOf(
-  event: EngineEvent | undefined,
-  listEvents: ReadonlySet<string>,
-): CompletionTarget | undefined {
-  if (!event?.directory || listEvents.has(event.payload.type)) return undefined;
-  const { type, properties = {} } = event.payload;
-  const info = asPlainRecord(properties["info"]);
-  const sessionID = [
-    properties["sessionID"],
-    info?.["sessionID"],
-    asPlainRecord(properties["part"])?.["sessionID"],
-    type.startsWith("session.") ? info?.["id"] : undefined,
-  ].find((each) => typeof each === "string");
-  return typeof sessionID === "string" ? { directory: event.directory, sessionID } : undefined;
 }

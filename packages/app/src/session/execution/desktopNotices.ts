@@ -12,20 +12,14 @@ import { getSessionWorkSnapshot, subscribeSessionWork } from "../lifecycle/work"
 import { markSessionActivity } from "../lists/activity";
 import { loadNotificationPreferences } from "../notices/preferences";
 import { currentRuntimeEvent } from "../revision/revisionTracker";
-import { isStreamingDeltaEvent } from "../revision/streamingEvents";
-import {
-  type CompletionTarget,
-  collectCompletionStates,
-  completionTargetOf,
-  lengthPrefixedPair,
-} from "./completionStates";
+import { isStreamingDeltaEvent, sessionOfEvent } from "../revision/streamingEvents";
+import { type CompletionTarget, collectCompletionStates, lengthPrefixedPair } from "./completionStates";
 import { createExecutionCompletionNotifier } from "./executionNotices";
 import { getExecutionTracker } from "./executionTracker";
 import { type CompletionNotice, type CompletionTracker, createCompletionTracker } from "./legacyCompletion";
 
 const CONFIRM_MS = 100;
 const MAX_WORKSPACES = 8;
-const DELETIONS: ReadonlySet<string> = new Set(["session.deleted"]);
 
 const getCompletionTracker: (runtime: EngineRuntime) => CompletionTracker = perOwner(() => createCompletionTracker());
 
@@ -119,7 +113,7 @@ export function startTaskCompletionNotices(runtime: EngineRuntime, parts: TaskNo
     runtime.store.subscribe(() => {
       const event = currentRuntimeEvent(runtime);
       if (isStreamingDeltaEvent(event)) return;
-      const target = completionTargetOf(event, DELETIONS);
+      const target = sessionOfEvent(event);
       loadWorkflowActivity(target);
       if (target) check(target);
       else frames.request();

@@ -1,8 +1,7 @@
 import type { TaskCompletionInput } from "@ostrel/protocol/bridge";
-import { translate } from "../../i18n/translate";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { findSession } from "../lists/metadataIndex";
 import type { NotificationPreferences } from "../notices/preferences";
+import { noticeTitle } from "../titles/autoTitle";
 import type { ExecutionCandidate, ExecutionLedger } from "./executionLedger";
 import { extractExecutionFinalReply } from "./executionTracker";
 
@@ -47,7 +46,6 @@ export function createExecutionCompletionNotifier(options: ExecutionNotifierOpti
     const candidate = ledger.candidate(seen.key);
     if (isDisposed || !candidate) return;
     const { directory, sessionID } = candidate.scope;
-    const title = findSession(state().instances[directory], sessionID)?.title?.trim();
     const finalReply = extractExecutionFinalReply(state(), candidate);
     if (!ledger.handledCandidate(candidate.key)) return;
     options.onHandled?.(candidate);
@@ -56,7 +54,7 @@ export function createExecutionCompletionNotifier(options: ExecutionNotifierOpti
       completionID,
       directory,
       sessionID,
-      title: title || translate("shell.untitledTask"),
+      title: noticeTitle(state().instances[directory], sessionID),
       ...(finalReply && { finalReply }),
       foreground: options.preferences().taskCompletion === "always",
     });

@@ -24,6 +24,7 @@ const answered = state({ completionID: "u2", resultID: "a2", freshResult: true }
 test.each<[reports: number, name: string, steps: readonly CompletionState[]]>([
   [0, "finished when first seen", [state(), state()]],
   [1, "seen at work, then with an answer", [working, answered, answered]],
+  [1, "first seen before it was at work", [{ ...working, running: false }, working, answered]],
   [1, "the answer came before the end", [working, { ...answered, running: true }, { ...answered, freshResult: false }]],
   [0, "the answer was only loaded", [working, { ...answered, freshResult: false }, answered]],
   [1, "something still had to come", [working, { ...answered, blocked: true }, { ...answered, freshResult: false }]],

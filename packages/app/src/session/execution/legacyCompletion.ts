@@ -56,7 +56,9 @@ export function createCompletionTracker({ includeFailures = false } = {}): Compl
       return undefined;
     }
     if (!known) {
-      tracked.set(key, { ...settled(state), isArmed: running, ...(running && { lastCompletionID: undefined }) });
+      // A prompt may be here before its session is at work: without a result its turn isn't over either.
+      const isOver = !running && resultID !== undefined;
+      tracked.set(key, { ...settled(state), isArmed: running, ...(!isOver && { lastCompletionID: undefined }) });
       return undefined;
     }
     const isArmed = known.isArmed || running;

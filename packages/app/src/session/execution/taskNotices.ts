@@ -8,16 +8,9 @@ import { childSessionsOf } from "../lists/metadataIndex";
 import { isAtWork } from "../lists/overviewEvents";
 import { type NotificationRecord, notificationId } from "../notices/notificationCentre";
 import { sanitizeNotificationText } from "../notices/notificationText";
-import { isStreamingDeltaEvent } from "../revision/streamingEvents";
-import {
-  type CollectedCompletion,
-  type CompletionState,
-  collectCompletionStates,
-  completionTargetOf,
-} from "./completionStates";
+import { isStreamingDeltaEvent, sessionOfEvent } from "../revision/streamingEvents";
+import { type CollectedCompletion, type CompletionState, collectCompletionStates } from "./completionStates";
 import { createCompletionTracker } from "./legacyCompletion";
-
-const LIST_EVENTS: ReadonlySet<string> = new Set(["session.created", "session.updated", "session.deleted"]);
 
 export type TaskNoticeGenerator = (
   runtime: EngineRuntime,
@@ -29,7 +22,7 @@ export function createTaskNoticeGenerator(now: () => number = Date.now): TaskNot
   const tracker = createCompletionTracker({ includeFailures: true });
   return (runtime, event) => {
     if (isStreamingDeltaEvent(event)) return [];
-    const target = completionTargetOf(event, LIST_EVENTS);
+    const target = sessionOfEvent(event);
     const collected = collectCompletionStates(runtime.store.get(), {
       sessionWork: (directory, sessionID) => getSessionWorkSnapshot(runtime, directory, sessionID),
       includeFinalReply: false,

@@ -1,5 +1,3 @@
-import type { EngineEvent } from "@ostrel/protocol/engine";
-import { asPlainRecord } from "@ostrel/protocol/records";
 import { useEffect, useSyncExternalStore } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
@@ -8,7 +6,7 @@ import { localPageStorage, onStorageChange } from "../../util/storage";
 import { perOwner } from "../../util/store";
 import { findSession } from "../lists/metadataIndex";
 import { currentRuntimeEvent } from "../revision/revisionTracker";
-import { isStreamingDeltaEvent } from "../revision/streamingEvents";
+import { isStreamingDeltaEvent, sessionOfEvent } from "../revision/streamingEvents";
 import { createSessionAttentionStore, SESSION_ATTENTION_KEY, type SessionAttentionStore } from "./attentionStore";
 import { deriveSessionOutcome, type SessionOutcome } from "./outcome";
 import { getSessionWorkSnapshot, subscribeSessionWork } from "./work";
@@ -32,20 +30,6 @@ export function sessionContextOf(runtime: EngineRuntime, directory: string, sess
   const instance = runtime.store.get().instances[directory];
   const session = findSession(instance, sessionID);
   return { instance, session, directory, ...getSessionWorkSnapshot(runtime, directory, sessionID) };
-}
-
-const LIST_EVENTS: ReadonlySet<string> = new Set(["session.created", "session.updated", "session.deleted"]);
-
-/** The session that an event is about, unless it changes the list itself. */
-function sessionOfEvent({ payload }: EngineEvent): string | undefined {
-  const { type, properties = {} } = payload;
-  if (LIST_EVENTS.has(type)) return undefined;
-  const named = [
-    properties["sessionID"],
-    asPlainRecord(properties["info"])?.["sessionID"],
-    asPlainRecord(properties["part"])?.["sessionID"],
-  ];
-  return named.find((each) => typeof each === "string");
 }
 
 /** Tells the attention store how each session's work stands. Returns the function that ends it. */
@@ -78,11 +62,10 @@ export function startAttentionFeed(runtime: EngineRuntime, store: SessionAttenti
   function onStoreChange(): void {
     const event = currentRuntimeEvent(runtime);
     if (isStreamingDeltaEvent(event)) return;
-    const directory = event?.directory;
-    const sessionID = event && sessionOfEvent(event);
+    const subject = sessionOfEvent(event);
     // At once: a turn may begin and end before the next frame.
-    if (directory && sessionID) store.consume(outcomeOfRoot(directory, sessionID));
-    else if (directory) store.consume(outcomesOf(directory));
+    if (subject) store.consume(outcomeOfRoot(subject.directory, subject.sessionID));
+    else if (event?.directory) store.consume(outcomesOf(event.directory));
     else frames.request();
   }
 

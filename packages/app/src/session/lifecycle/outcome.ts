@@ -1,6 +1,6 @@
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { finalReplyOfLatestTurn } from "./latestTurn";
-import { deriveSessionState } from "./state";
+import { deriveSessionState, isDormant } from "./state";
 import { partitionSessionWork, type SessionContext } from "./workPartition";
 
 /** How a session's work ended, named so that the same end has the same name in every window. */
@@ -19,9 +19,13 @@ export interface SessionOutcome {
 export function deriveSessionOutcome(context: SessionContext): SessionOutcome {
   const { instance, session, queueFailed, queueFailures } = context;
   const sessionID = session?.id ?? "";
+  const directory = context.directory ?? session?.directory ?? "";
+  const ready = instance?.hydration === "ready" && instance.hydrated[sessionID] === true;
+  if (isDormant(context)) {
+    return { directory, sessionID, running: false, ready, historyPending: !ready, retiredOutcomeIDs: [] };
+  }
   const { lifecycle, hasActiveWork, foregroundFailureID } = deriveSessionState(context);
   const { runs, tasks, historicalRuns, historicalTasks } = partitionSessionWork(context);
-  const ready = instance?.hydration === "ready" && instance.hydrated[sessionID] === true;
   const runID = (run: WorkflowRun) => `run:${workflowRunAttemptFingerprint(run)}`;
   const ended = (status: "failed" | "succeeded") => runs.filter((run) => run.status === status).map(runID);
   const endedTasks = (status: "failed" | "completed") =>
@@ -45,7 +49,7 @@ export function deriveSessionOutcome(context: SessionContext): SessionOutcome {
     ...historicalTasks.filter((task) => task.status === "failed").map((task) => `task:${task.taskId}`),
   ];
   return {
-    directory: context.directory ?? session?.directory ?? "",
+    directory,
     sessionID,
     running: hasActiveWork,
     ready,

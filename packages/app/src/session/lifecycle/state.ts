@@ -110,7 +110,38 @@ export function decideSessionLifecycle(inputs: LifecycleInputs): SessionLifecycl
   return rules.find(([holds]) => holds)?.[1] ?? "new";
 }
 
+const DORMANT: DerivedSessionState = Object.freeze({
+  lifecycle: "new",
+  hasActiveWork: false,
+  hasUnresolvedQuestion: false,
+  hasCurrentError: false,
+  foregroundFailureID: undefined,
+  completionConfirmed: false,
+  hasHistory: false,
+});
+const ARCHIVED: DerivedSessionState = Object.freeze({ ...DORMANT, lifecycle: "archived" });
+
+/** Nothing of it is loaded, and nothing goes on. Most conversations of a long list are so: they must cost little. */
+export function isDormant(context: SessionContext): boolean {
+  const { instance, session, workflow } = context;
+  if (!instance || !session || context.creating || context.queueCount > 0 || context.queueFailed) return false;
+  if (context.queuePaused || context.backgroundTasks.length > 0 || context.workflows.length > 0) return false;
+  if (workflow !== undefined && workflow !== "unknown") return false;
+  const { id } = session;
+  return (
+    !instance.messages[id]?.length &&
+    !isAtWork(instance.statuses[id]) &&
+    !instance.questions[id]?.length &&
+    !instance.permissions[id]?.length &&
+    !instance.goals[id] &&
+    !instance.errors[id] &&
+    childSessionsOf(instance, id).length === 0 &&
+    !instance.shells.some((shell) => shell.sessionID === id)
+  );
+}
+
 export function deriveSessionState(context: SessionContext): DerivedSessionState {
+  if (isDormant(context)) return context.session?.time.archived === undefined ? DORMANT : ARCHIVED;
   const { instance, session, workflow, queueCount, queuePaused, queueFailed } = context;
   const work = partitionSessionWork(context);
   const { tasks, runs, shells } = work;

@@ -1,6 +1,6 @@
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import { isAtWork } from "../lists/overviewEvents";
-import { deriveSessionState, hasOpenQuestion, sessionWorkPhase, WAITING_LIFECYCLES } from "./state";
+import { deriveSessionState, hasOpenQuestion, isDormant, sessionWorkPhase, WAITING_LIFECYCLES } from "./state";
 import type { SessionWorkSnapshot } from "./workPartition";
 
 /** All sessions of a project as one mark on its tab. */
@@ -26,23 +26,25 @@ export function workspaceTabState(
   const roots = sessions.filter(({ parentID }) => !parentID || !ids.has(parentID));
   if (!work) return plainTabState(instance, sessions, roots);
 
-  const states = roots.map((session) => {
+  const states = roots.flatMap((session) => {
     const context = { instance, session, directory, ...work(session.id) };
+    if (isDormant(context)) return [];
     const derived = deriveSessionState(context);
-    return { ...derived, phase: sessionWorkPhase(context, derived), isUnread: unread?.(session.id) ?? true };
+    return { ...derived, id: session.id, phase: sessionWorkPhase(context, derived) };
   });
+  const isUnread = ({ id }: { readonly id: string }) => unread?.(id) ?? true;
   const count = (test: (state: (typeof states)[number]) => boolean) => states.filter(test).length;
   const counts = Object.freeze({
     running: count(({ hasActiveWork }) => hasActiveWork),
     waiting: count(({ lifecycle, phase }) => WAITING_LIFECYCLES.has(lifecycle) || WAITING_LIFECYCLES.has(phase)),
-    failed: count(({ hasCurrentError, isUnread }) => hasCurrentError && isUnread),
+    failed: count((state) => state.hasCurrentError && isUnread(state)),
   });
   const needsAttention = states.some(
-    ({ lifecycle, phase, isUnread }) =>
-      WAITING_LIFECYCLES.has(lifecycle) || (unread && !isUnread && WAITING_LIFECYCLES.has(phase)),
+    (state) =>
+      WAITING_LIFECYCLES.has(state.lifecycle) || (unread && WAITING_LIFECYCLES.has(state.phase) && !isUnread(state)),
   );
   const isDone = unread
-    ? states.some(({ completionConfirmed, isUnread }) => completionConfirmed && isUnread)
+    ? states.some((state) => state.completionConfirmed && isUnread(state))
     : states.some(({ completionConfirmed }) => completionConfirmed) &&
       states.every(({ hasHistory, completionConfirmed }) => !hasHistory || completionConfirmed);
   if (counts.failed > 0) return { state: "error", counts };

@@ -15,7 +15,7 @@ import {
   subscribeBackgroundTaskPresentations,
 } from "./presentation";
 import { sessionWorkflowState, workflowRunsOfSession } from "./workflowState";
-import type { SessionWorkSnapshot } from "./workPartition";
+import { NO_SESSION_WORK, type SessionWorkSnapshot } from "./workPartition";
 
 /** What each session does outside its messages: background tasks, workflow runs, queued prompts. */
 
@@ -27,11 +27,22 @@ interface CachedWork {
   readonly session: WorkflowSessionState;
 }
 
+/** Few of a workspace's sessions have tasks, runs or queued prompts. */
+interface WorkIndex {
+  readonly version: number;
+  readonly activity: WorkspaceWorkflowActivity;
+  readonly sessionIDs: ReadonlySet<string>;
+  /** The work of all others. */
+  readonly others: SessionWorkSnapshot;
+}
+
 interface SessionWorkTracker {
   readonly registry: BackgroundTaskRegistry;
   readonly changes: Emitter<void>;
   /** Good for one version of the store. */
   readonly cache: Map<string, CachedWork>;
+  /** By workspace. */
+  readonly indexes: Map<string, WorkIndex>;
   storeVersion: number;
   version: number;
 }
@@ -49,6 +60,7 @@ export function installSessionWorkSnapshots(
     registry,
     changes: createEmitter(),
     cache: new LimitedMap(MAX_SNAPSHOTS),
+    indexes: new Map(),
     storeVersion: -1,
     version: 0,
   };
@@ -146,6 +158,30 @@ function createWorkflowFeed({ store, workflows }: EngineRuntime) {
   };
 }
 
+const UNKNOWN_WORKFLOW: SessionWorkSnapshot = Object.freeze({ ...NO_SESSION_WORK, workflow: "unknown" });
+
+function workIndexOf(
+  { registry, version, indexes }: SessionWorkTracker,
+  directory: string,
+  activity: WorkspaceWorkflowActivity,
+): WorkIndex {
+  const known = indexes.get(directory);
+  if (known?.version === version && known.activity === activity) return known;
+  const queued = sendQueue.getSnapshot().filter((entry) => entry.directory === directory);
+  const index: WorkIndex = {
+    version,
+    activity,
+    sessionIDs: new Set([
+      ...registry.list(directory).flatMap(({ parentSessionId }) => parentSessionId ?? []),
+      ...activity.runs.map((run) => run.sessionID),
+      ...queued.flatMap(({ sessionID }) => sessionID ?? []),
+    ]),
+    others: sessionWorkflowState(activity, undefined, "") === undefined ? NO_SESSION_WORK : UNKNOWN_WORKFLOW,
+  };
+  indexes.set(directory, index);
+  return index;
+}
+
 export function getSessionWorkSnapshot(
   runtime: EngineRuntime,
   directory: string,
@@ -154,7 +190,12 @@ export function getSessionWorkSnapshot(
   const { store, workflows } = runtime;
   const tracker = trackers.get(runtime);
   const activity = workflows.getWorkspaceSnapshot(directory);
+  const index = tracker && workIndexOf(tracker, directory, activity);
+  const isListed = index === undefined || index.sessionIDs.has(sessionID);
+  // Without a whole list of the runs, the session's own may know more.
+  if (!isListed && index.others === NO_SESSION_WORK) return NO_SESSION_WORK;
   const session = workflows.getSessionSnapshot(directory, sessionID);
+  if (!isListed && session.runs.length === 0) return index.others;
   const key = storedSessionKey(directory, sessionID);
   if (tracker && tracker.storeVersion !== store.version) {
     tracker.cache.clear();

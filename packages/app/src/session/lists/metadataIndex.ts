@@ -83,6 +83,12 @@ export function getSessionIndex(instance: EngineInstance | undefined): SessionMe
   return instance && indexes.get(instance);
 }
 
+/** For a copy of a workspace that differs in other things: without an index each look-up would read the whole list. */
+export function shareSessionIndex(instance: EngineInstance, copy: EngineInstance): void {
+  const index = indexes.get(instance);
+  if (index) indexes.set(copy, index);
+}
+
 export function findSession(
   instance: EngineInstance | undefined,
   sessionID: string | null | undefined,

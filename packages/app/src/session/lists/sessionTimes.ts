@@ -190,6 +190,11 @@ export function createSessionTimes(directory: string): SessionTimes {
       const subject = readSubject(event);
       observe(subject, event);
       const isDeletion = subject.type === "session.deleted";
+      const isUntouched = (sessionID: string, record: SessionInfo) => {
+        const book = books.get(sessionID);
+        const isEmpty = book && book.requests.size + book.responses.size === 0 && !book.limit;
+        return isEmpty && !record.revert && !instance.messages[sessionID]?.length;
+      };
       const update = (sessionID: string, record: SessionInfo | undefined) => {
         const book = openBook(sessionID, writer);
         const hadResponses = book.responses.size > 0;
@@ -199,8 +204,9 @@ export function createSessionTimes(directory: string): SessionTimes {
         readResponses(instance, sessionID, book, subject, record?.directory === directory);
         publishResponses(sessionID, book, writer, hadResponses);
       };
-      if (!event) for (const record of instance.sessions) update(record.id, record);
-      else if (subject.sessionID !== undefined && !isDeletion) {
+      if (!event) {
+        for (const record of instance.sessions) if (!isUntouched(record.id, record)) update(record.id, record);
+      } else if (subject.sessionID !== undefined && !isDeletion) {
         const { found, index } = sortedArray.search(instance.sessions, subject.sessionID, ({ id }) => id);
         update(subject.sessionID, found ? instance.sessions[index] : undefined);
       }

@@ -18,6 +18,7 @@ import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
 import { Empty } from "../../ui/Progress";
 import { createFrameCoalescer } from "../../util/frames";
+import { pathBaseName } from "../../util/paths";
 import { compareText } from "../../util/text";
 import "./NotificationCenter.module.css";
 import type { NotificationRecord } from "./notificationCentre";
@@ -199,7 +200,7 @@ function NotificationEntry({ notification, isUnread, onSelect, onMarkRead }: Ent
         {time !== "" && <time aria-hidden="true">{time}</time>}
         <span className="text">{text}</span>
         <span className="place cut" aria-hidden="true">
-          {directory.split("/").findLast((segment) => segment !== "") ?? directory}
+          {pathBaseName(directory)}
         </span>
       </button>
       {isUnread && onMarkRead && (

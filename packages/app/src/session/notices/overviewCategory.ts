@@ -1,6 +1,7 @@
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import { deriveSessionState, hasOpenQuestion } from "../lifecycle/state";
 import type { SessionContext } from "../lifecycle/workPartition";
+import { shareSessionIndex } from "../lists/metadataIndex";
 import { isAtWork, type OverviewMetadata } from "../lists/overviewEvents";
 
 /** In the order in which they are shown. */
@@ -31,10 +32,11 @@ export function classifyOverviewSession(
     Object.fromEntries(subtreeIDs.map((id) => [id, requests.filter(({ sessionID }) => sessionID === id)]));
   const view: EngineInstance = {
     ...instance,
-    statuses: { ...metadata.statuses },
+    statuses: metadata.statuses,
     permissions: bySession(metadata.permissions),
     questions: bySession(metadata.questions),
   };
+  shareSessionIndex(instance, view);
   const needsUser =
     metadata.permissions.some(({ sessionID }) => tree.has(sessionID)) ||
     subtreeIDs.some((id) => hasOpenQuestion(view, id));

@@ -17,3 +17,19 @@ export function isStreamingDeltaEvent(event: EngineEvent | undefined): boolean {
   const part = asPlainRecord(properties["part"]);
   return (part?.["type"] === "text" || part?.["type"] === "reasoning") && part["synthetic"] !== true;
 }
+
+/** The session that an event is about. Nothing for one that is gone: whose child it was can't be told any more. */
+export function sessionOfEvent(
+  event: EngineEvent | undefined,
+): { readonly directory: string; readonly sessionID: string } | undefined {
+  if (!event?.directory || event.payload.type === "session.deleted") return undefined;
+  const { type, properties = {} } = event.payload;
+  const info = asPlainRecord(properties["info"]);
+  const sessionID = [
+    properties["sessionID"],
+    info?.["sessionID"],
+    asPlainRecord(properties["part"])?.["sessionID"],
+    type.startsWith("session.") ? info?.["id"] : undefined,
+  ].find((each) => typeof each === "string");
+  return typeof sessionID === "string" ? { directory: event.directory, sessionID } : undefined;
+}

@@ -1,6 +1,9 @@
 import type { MessageInfo, SessionInfo } from "@ostrel/protocol/engine";
+import { translate } from "../../i18n/translate";
+import type { EngineInstance } from "../../runtime/store/engineStore";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
+import { findSession } from "../lists/metadataIndex";
 
 /** A conversation that nobody has named is named after its first prompt, once that is answered. */
 
@@ -30,6 +33,19 @@ export function titleFromPrompt(text: string, max: number = AUTO_TITLE_MAX_CHARS
   return `${characters.slice(0, max - 1).join("")}…`;
 }
 
+function firstPrompt(messages: readonly MessageInfo[], parts: PartsByMessage): MessageInfo | undefined {
+  return messages.find(({ role, id }) => role === "user" && joinTextParts(partsOf(parts, id)).trim() !== "");
+}
+
+/** For notices: when its first turn ends, a conversation hasn't got its name yet. */
+export function noticeTitle(instance: EngineInstance | undefined, sessionID: string): string {
+  const title = findSession(instance, sessionID)?.title?.trim();
+  if (!title) return translate("shell.untitledTask");
+  if (!instance || !isDefaultSessionTitle(title)) return title;
+  const prompt = firstPrompt(instance.messages[sessionID] ?? [], instance.parts);
+  return (prompt && titleFromPrompt(joinTextParts(partsOf(instance.parts, prompt.id)))) ?? title;
+}
+
 export interface AutoTitleCandidate {
   readonly sessionID: string;
   readonly userMessageID: string;
@@ -47,11 +63,10 @@ export function autoTitleCandidate(input: {
   const { session, hydrated, status, messages = [], parts } = input;
   if (!session || session.parentID || !hydrated || status === "busy" || status === "retry") return undefined;
   if (!isDefaultSessionTitle(session.title)) return undefined;
-  const textOf = ({ id }: MessageInfo) => joinTextParts(partsOf(parts, id));
-  const prompt = messages.find((message) => message.role === "user" && textOf(message).trim() !== "");
+  const prompt = firstPrompt(messages, parts);
   const isAnswered = messages.some(
     ({ role, parentID, summary }) => role === "assistant" && parentID === prompt?.id && summary !== true,
   );
-  const title = prompt && isAnswered ? titleFromPrompt(textOf(prompt)) : undefined;
+  const title = prompt && isAnswered ? titleFromPrompt(joinTextParts(partsOf(parts, prompt.id))) : undefined;
   return prompt && title ? { sessionID: session.id, userMessageID: prompt.id, title } : undefined;
 }

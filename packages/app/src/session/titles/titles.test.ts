@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { speakEnglish } from "../../../test/language";
 import {
   DIRECTORY,
   partsByMessage,
@@ -10,7 +11,7 @@ import {
   text,
   user,
 } from "../testRecords";
-import { autoTitleCandidate, isDefaultSessionTitle, titleFromPrompt } from "./autoTitle";
+import { autoTitleCandidate, isDefaultSessionTitle, noticeTitle, titleFromPrompt } from "./autoTitle";
 import { threadStateFingerprint } from "./threadFrame";
 
 test.each([
@@ -42,6 +43,17 @@ test("only a conversation that nobody has named, once its first prompt is answer
   ];
   for (const other of others) expect(autoTitleCandidate({ ...given, ...other })).toBeUndefined();
   expect(isDefaultSessionTitle("New session - 2024-05-01T08:09:10Z")).toBe(false);
+});
+
+test.each([
+  ["Mine", "Mine"],
+  ["New session - 2024-05-01T08:09:10.123Z", "Fix it"],
+  [" ", "Untitled task"],
+])("a notice of %j says %j", (title, shown) => {
+  speakEnglish();
+  const messages = { [SESSION]: [user("u1", 1)] };
+  const instance = testInstance({ session: { title }, messages, parts: partsByMessage(text("u1", "Fix it")) });
+  expect(noticeTitle(instance, SESSION)).toBe(shown);
 });
 
 test("the frame key moves with what stands around the messages", () => {

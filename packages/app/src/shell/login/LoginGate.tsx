@@ -1,4 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { hasAccountCredentials } from "../../account/menu/accountStatus";
+import { useLogout } from "../../account/menu/useLogout";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { AccountContext } from "../../runtime/account/authStatus";
@@ -6,11 +8,12 @@ import { useRuntime, useWorkspaceSwitch } from "../../runtime/provider/hooks";
 import { getActiveWorkspaceAdmission } from "../../runtime/workspace/admission";
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { Spinner } from "../../ui/StateMark";
+import { parseHashRoute } from "../../util/route";
 import { StartupPlaceholder } from "../start/StartupOverlay";
 import { LoginPanelView } from "./LoginPanelView";
 import type { LoginController } from "./loginController";
 import { shouldAutoRecover } from "./loginPolicy";
-import { useLoginController } from "./useLoginController";
+import { type LoginView, useLoginController } from "./useLoginController";
 import "./login.module.css";
 
 function WorkspaceLoadingView() {
@@ -34,6 +37,21 @@ function usePinnedDirectory(): { readonly directory: string; readonly isAdmitted
   const directory = isAdmitted || pinned.runtime !== runtime ? current : pinned.directory;
   if (pinned.runtime !== runtime || pinned.directory !== directory) setPinned({ runtime, directory });
   return { directory, isAdmitted: isAdmitted && directory === current };
+}
+
+/** The sign-in that stands in the way. Unlike one that the user has opened, it can also clear the account. */
+function RequiredLogin({ login }: { readonly login: LoginView }) {
+  const { controller, auth, directory } = login;
+  const { dir, session } = parseHashRoute(location.hash);
+  const isEnabled = hasAccountCredentials(auth);
+  const signOut = useLogout({
+    directory,
+    sessionID: dir === directory ? session : undefined,
+    enabled: isEnabled,
+    onDone: () => void controller.check(),
+    onFailed: () => {},
+  });
+  return <LoginPanelView login={login} signOut={isEnabled || signOut.busy ? signOut : undefined} />;
 }
 
 /** Lets the application in once somebody is signed in with at least one model. */
@@ -75,5 +93,5 @@ export function LoginGate({ children }: { readonly children: ReactNode }) {
   if ((!auth && !state.failure) || isChecking || (isReady && state.phase === "idle")) {
     return <StartupPlaceholder initialOnly warmFallback={<WorkspaceLoadingView />} />;
   }
-  return <LoginPanelView login={login} />;
+  return <RequiredLogin login={login} />;
 }

@@ -1,4 +1,5 @@
 import { useRef } from "react";
+import type { Logout } from "../../account/menu/useLogout";
 import { resolveMessage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
@@ -30,6 +31,8 @@ export interface LoginPanelViewProps {
   readonly login: Pick<LoginView, "controller" | "state" | "auth">;
   /** The sign-in was opened from the application and can be left again. */
   readonly onClose?: (() => void) | undefined;
+  /** For an account that can't be used as it is. */
+  readonly signOut?: Logout | undefined;
 }
 
 function markOf(model: LoginModel): MarkState {
@@ -39,7 +42,7 @@ function markOf(model: LoginModel): MarkState {
 }
 
 /** The card that leads through the sign-in. */
-export function LoginPanelView({ login, onClose }: LoginPanelViewProps) {
+export function LoginPanelView({ login, onClose, signOut }: LoginPanelViewProps) {
   const { controller, state, auth } = login;
   useLocale();
   useLoginWindowMaterial();
@@ -51,7 +54,7 @@ export function LoginPanelView({ login, onClose }: LoginPanelViewProps) {
     initialFocusRef: closeButton,
     onClose: () => onClose?.(),
   });
-  const model = loginModelOf(state, auth);
+  const model = loginModelOf(state, auth, signOut?.busy);
 
   const act = () => {
     if (model.action === "recover") void controller.recover();
@@ -102,6 +105,20 @@ export function LoginPanelView({ login, onClose }: LoginPanelViewProps) {
           />
         )}
         <div className="login-more">
+          {signOut && (
+            <Button
+              tone="quiet"
+              size="l"
+              data-testid="login-logout"
+              busy={signOut.busy}
+              onClick={() => {
+                controller.cancel();
+                signOut.run();
+              }}
+            >
+              {translate(signOut.busy ? "acct.logoutWorking" : "acct.logout")}
+            </Button>
+          )}
           <Button
             tone={model.action === "start-browser" ? "plain" : "primary"}
             size="l"
@@ -112,7 +129,13 @@ export function LoginPanelView({ login, onClose }: LoginPanelViewProps) {
             {translate(model.actionLabel)}
           </Button>
           {model.showCancel && (
-            <Button tone="quiet" size="l" data-testid="login-cancel" onClick={controller.cancel}>
+            <Button
+              tone="quiet"
+              size="l"
+              data-testid="login-cancel"
+              disabled={signOut?.busy}
+              onClick={controller.cancel}
+            >
               {translate("ws.cancel")}
             </Button>
           )}
@@ -140,6 +163,11 @@ export function LoginPanelView({ login, onClose }: LoginPanelViewProps) {
             </Button>
           )}
         </div>
+        {signOut?.failed && (
+          <p className="login-error" role="alert" data-testid="login-logout-error">
+            {translate("acct.logoutFailed")}
+          </p>
+        )}
         <p className="login-status" data-testid="login-status">
           <StateMark state={markOf(model)} />
           {translate(model.status)}

@@ -6,18 +6,22 @@ import { DialogFrame } from "../../ui/Dialog";
 import {
   EngineUnavailableDialog,
   LoginPanel,
+  PeerDialog,
   SessionRenameDialog,
+  SettingsPanel,
   WorkspaceContextMenu,
   WorkspacePathDialog,
 } from "../lazyViews";
 import type { Shell } from "../operations";
 import { useStoreValue } from "../useStoreValue";
+import { ShellGalaxyManager } from "./ShellGalaxyManager";
 
 /** Dialogs and menus above the workspace. */
 export function ShellOverlays({ shell }: { readonly shell: Shell }) {
   const { overlays, operations, context } = shell;
   const { bridge, storage } = context;
-  const { workspacePath, workspaceMenu, login, rename, engineState } = useStoreValue(overlays);
+  const { workspacePath, workspaceMenu, galaxyProject, peer, login, settings, rename, engineState } =
+    useStoreValue(overlays);
   const { controller } = useWorkspaceSwitch();
 
   useEffect(() => bridge?.onEngineState?.((state) => overlays.patch({ engineState: state })), [bridge, overlays]);
@@ -41,8 +45,24 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
           onOpenInFileManager={
             bridge?.openWorkspaceInFileManager && (() => operations.showInFileManager(workspaceMenu.directory))
           }
+          onManageGalaxy={() => overlays.patch({ galaxyProject: workspaceMenu.directory })}
           onRemove={() => void operations.removeWorkspace(workspaceMenu.directory)}
           onClose={closeMenu}
+        />
+      )}
+      {galaxyProject && (
+        <ShellGalaxyManager
+          context={context}
+          directory={galaxyProject}
+          onClose={() => overlays.patch({ galaxyProject: undefined })}
+        />
+      )}
+      {peer && (
+        <PeerDialog
+          directory={context.directory}
+          sessionID={peer.sessionID}
+          returnFocusRef={{ current: peer.returnFocus }}
+          onClose={() => overlays.patch({ peer: undefined })}
         />
       )}
       {rename && (
@@ -53,6 +73,12 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
             await operations.renameSession(...change);
             overlays.patch({ rename: undefined });
           }}
+        />
+      )}
+      {settings && (
+        <SettingsPanel
+          onClose={() => overlays.patch({ settings: undefined })}
+          onOpenLogin={() => overlays.patch({ settings: undefined, login: {} })}
         />
       )}
       {login?.directory && (

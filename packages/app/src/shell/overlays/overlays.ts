@@ -9,15 +9,24 @@ export interface SessionRename {
   readonly returnFocus: HTMLElement | null;
 }
 
+export type Finder = "palette" | "session-search" | "session-filter" | "shortcut-help";
+
 /** What stands above the workspace. Each field is nothing while its view is closed. */
 export interface OverlayState {
   readonly workspacePath?: { readonly returnFocus: HTMLElement | null } | undefined;
   readonly workspaceMenu?: WorkspaceMenuState | undefined;
+  /** The project whose group is being chosen. */
+  readonly galaxyProject?: string | undefined;
   /** The sign-in: for the whole window, or for a workspace that can't be used without it. */
   readonly login?: { readonly directory?: string | undefined } | undefined;
+  readonly settings?: boolean | undefined;
+  /** One of the dialogs that find something. */
+  readonly finder?: Finder | undefined;
   /** The notification centre. */
   readonly notifications?: boolean | undefined;
   readonly rename?: SessionRename | undefined;
+  /** The conversation that writes to another one. */
+  readonly peer?: { readonly sessionID: string; readonly returnFocus: HTMLElement | null } | undefined;
   /** The conversation that is being searched. */
   readonly find?: string | undefined;
   readonly engineState?: EngineStateEvent | undefined;
@@ -48,6 +57,6 @@ export function createOverlays(): Overlays {
 
 /** Whether something has the keys. Menus and the notice of a stopped engine leave them to the shell. */
 export function isOverlayOpen(state: OverlayState): boolean {
-  const { workspacePath, login, notifications, rename, find } = state;
-  return Boolean(workspacePath || login || notifications || rename || find);
+  const { workspacePath, login, settings, finder, notifications, rename, find } = state;
+  return Boolean(workspacePath || login || settings || finder || notifications || rename || find);
 }

@@ -1,5 +1,6 @@
 import type { FileMenuCommand } from "@ostrel/protocol/bridge";
 import { useEffect } from "react";
+import { hasAccountCredentials } from "../../account/menu/accountStatus";
 import { getAuthSnapshot } from "../../runtime/account/authStatus";
 import { updateSettings } from "../../state/settings";
 import { useLatest } from "../../ui/layers";
@@ -14,14 +15,6 @@ import { isModalPresent, watchOverlays } from "./watchOverlays";
 /** What the shell's keys do; a command that is missing does nothing yet. */
 export type ShortcutActions = Readonly<Partial<Record<ShortcutId, () => void>>>;
 
-const SIGNED_IN: ReadonlySet<string | undefined> = new Set([
-  "ready",
-  "expired",
-  "disabled",
-  "network_error",
-  "superseded",
-]);
-
 function readMenuInputs({ context, overlays }: Shell, logoutBusy: boolean): FileMenuInputs {
   const { directory, state, bridge, page } = context;
   const { view, workspaceAvailable, openProjects, workspaceBusy, creatingSession } = state.getSnapshot();
@@ -35,7 +28,7 @@ function readMenuInputs({ context, overlays }: Shell, logoutBusy: boolean): File
     workspaceAvailable,
     currentProjectOpen: openProjects.includes(directory),
     canPickDirectory: Boolean(bridge?.pickDirectory),
-    canClearCredentials: SIGNED_IN.has(getAuthSnapshot(directory)?.status),
+    canClearCredentials: hasAccountCredentials(getAuthSnapshot(directory)),
     logoutBusy,
   };
 }
@@ -108,7 +101,12 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
     };
 
     window.addEventListener("keydown", onKeyDown);
+    const openSettings = () => {
+      const { ready, blocked } = readMenuInputs(shell, logoutBusy);
+      if (ready && !blocked) overlays.patch({ settings: true });
+    };
     const stops = [
+      context.bridge?.onOpenSettingsRequested?.(openSettings),
       state.subscribe(menu.update),
       overlays.subscribe(menu.update),
       context.page.frame.subscribe(menu.update),
@@ -122,7 +120,7 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
     menu.update();
     return () => {
       window.removeEventListener("keydown", onKeyDown);
-      for (const stop of stops) stop();
+      for (const stop of stops) stop?.();
     };
   }, [shell, latestShortcuts]);
 }

@@ -14,6 +14,7 @@ import { pathBaseName } from "../../util/paths";
 import { readHashWorkspaceDirectory } from "../../util/route";
 import { localPageStorage } from "../../util/storage";
 import { RailIcon } from "./RailIcon";
+import "../../ui/List.module.css";
 import "./rails.module.css";
 
 /** The conversation that was used last, in whichever project. */

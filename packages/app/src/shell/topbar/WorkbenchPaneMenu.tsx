@@ -10,6 +10,7 @@ import {
   Workflow,
 } from "lucide-react";
 import { useRef, useState } from "react";
+import { hasPane } from "../../context-panel/panel/laterPanes";
 import type { WorkbenchPane } from "../../context-panel/panel/requests";
 import { translate } from "../../i18n/translate";
 import { Badge } from "../../ui/Badge";
@@ -69,7 +70,7 @@ export function WorkbenchPaneMenu(props: WorkbenchPaneMenuProps) {
               <MenuLine />
             </>
           )}
-          {PANES.map(({ pane, label: key, Icon }) => (
+          {PANES.filter(({ pane }) => hasPane(pane)).map(({ pane, label: key, Icon }) => (
             <MenuItem
               key={pane}
               data-testid={`vt-pane-${pane}`}

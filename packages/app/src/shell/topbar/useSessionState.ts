@@ -1,6 +1,6 @@
 import { translate } from "../../i18n/translate";
 import { useUnreadSessionKeys } from "../../session/lifecycle/attention";
-import { useSessionLifecycle, useSessionWorkPhase } from "../../session/lifecycle/hooks";
+import { useSessionWorkPhase } from "../../session/lifecycle/hooks";
 import {
   displayedLifecycle,
   type SessionLifecycleState,
@@ -27,8 +27,11 @@ const MARKS: Readonly<Partial<Record<SessionLifecycleState | SessionWorkPhase, M
 };
 
 /** What the conversation on show is doing; an outcome that has been read gives way to what goes on beside it. */
-export function useSessionState(directory: string, sessionID: string | undefined): SessionLifecycle | undefined {
-  const lifecycle = useSessionLifecycle(directory, sessionID ?? null);
+export function useSessionState(
+  directory: string,
+  sessionID: string | undefined,
+  lifecycle: SessionLifecycleState,
+): SessionLifecycle | undefined {
   const phase = useSessionWorkPhase(directory, sessionID ?? null);
   const unread = useUnreadSessionKeys();
   const [first] = useSessionQueue(directory, sessionID ?? "");

@@ -1,12 +1,5 @@
-import { type ReactNode, type Ref, Suspense, useCallback, useState } from "react";
+import { type ReactNode, type Ref, Suspense, useState } from "react";
 import { translate } from "../../i18n/translate";
-import {
-  useRuntimeSelector,
-  useSessionOutputsRevision,
-  useSessionStructureRevision,
-  useThreadContentRevision,
-} from "../../runtime/provider/hooks";
-import { sessionDiffFingerprint, threadStateFingerprint } from "../../session/titles/threadFrame";
 import type { WorkspaceMode } from "../../state/activeSession";
 import type { ThreadViewHandle, ThreadViewProps } from "../../transcript/view/ThreadView";
 import { WelcomeHero } from "../../transcript/view/WelcomeHero";
@@ -31,11 +24,11 @@ type PassedOn = Pick<
   | "onWorkspaceDownload"
   | "onExportAvailabilityChange"
   | "onCompactionFindMessages"
-  | "readingLayoutKey"
   | "onForkAnswer"
   | "forkInFlight"
   | "onLocalCommand"
   | "onSetGoal"
+  | "onWorkflowHistory"
 >;
 
 export interface ConversationPaneProps extends PassedOn {
@@ -59,14 +52,7 @@ export function ConversationPane(props: ConversationPaneProps) {
     return (
       <section className="new-session" data-testid="new-session">
         <Orbit />
-        {mode === "code" ? (
-          <WelcomeHero disabled={creatingSession} />
-        ) : (
-          <header className="code-chat-welcome">
-            <h2>{translate("doc.hero.title")}</h2>
-            <p>{translate("doc.hero.subtitle")}</p>
-          </header>
-        )}
+        <WelcomeHero mode={mode} disabled={creatingSession} />
         <Suspense fallback={null}>
           <Composer
             sessionID=""
@@ -88,47 +74,10 @@ export function ConversationPane(props: ConversationPaneProps) {
       onDismiss={onDismiss}
     >
       <Suspense fallback={<ThreadViewLoading />}>
-        <ShownThread
-          key={sessionID}
-          directory={directory}
-          sessionID={sessionID}
-          mode={mode}
-          threadRef={threadRef}
-          {...rest}
-          {...submission}
-        >
+        <ThreadView key={sessionID} sessionID={sessionID} mode={mode} ref={threadRef} {...rest} {...submission}>
           {children}
-        </ShownThread>
+        </ThreadView>
       </Suspense>
     </FeatureErrorBoundary>
-  );
-}
-
-interface ShownThreadProps extends ThreadViewProps {
-  readonly directory: string;
-  readonly threadRef: Ref<ThreadViewHandle>;
-}
-
-/** Only this part renders with the conversation's own changes. */
-function ShownThread({ directory, threadRef, ...rest }: ShownThreadProps) {
-  const { sessionID } = rest;
-  const state = useRuntimeSelector(
-    useCallback((all) => threadStateFingerprint({ state: all, directory, sessionID }), [directory, sessionID]),
-  );
-  const diffs = useRuntimeSelector(
-    useCallback(
-      (all) => sessionDiffFingerprint(all.instances[directory]?.sessionDiff[sessionID] ?? []),
-      [directory, sessionID],
-    ),
-  );
-  return (
-    <ThreadView
-      {...rest}
-      ref={threadRef}
-      frameSnapshot={`${useThreadContentRevision(directory, sessionID)}:${state}:${diffs}`}
-      sessionDiffFingerprint={diffs}
-      structureRevision={useSessionStructureRevision(directory, sessionID)}
-      artifactRevision={useSessionOutputsRevision(directory, sessionID)}
-    />
   );
 }

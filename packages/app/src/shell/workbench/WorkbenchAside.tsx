@@ -16,6 +16,7 @@ export interface WorkbenchAsideProps {
   readonly previews: FilePreviews;
   readonly sessionID: string | undefined;
   readonly mode: WorkspaceMode;
+  readonly workflowRunningCount: number;
   /** Room beside the columns on the left. */
   readonly available: number;
   readonly onResizing: (resizing: boolean) => void;
@@ -92,6 +93,7 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
               active={isOpen}
               sessionID={sessionID}
               mode={mode}
+              workflowRunningCount={props.workflowRunningCount}
               ownerEpoch={epoch}
               deferredPaneRequest={state.paneRequest}
               deferredDetailRequest={state.detailRequest}

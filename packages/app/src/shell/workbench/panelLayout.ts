@@ -70,6 +70,11 @@ export function workbenchBounds(available: number, mode: WorkbenchLayoutMode): W
   const min = Math.min(LEAST_WIDTH, available);
   const widest = mode === "utility" ? UTILITY_MAX_WIDTH : WIDE_MAX_WIDTH;
   const bounds = { min, max: Math.max(min, Math.min(widest, available - CONVERSATION_WIDTH)) };
-  const wish = { utility: UTILITY_WIDTH, browser: Math.max(BROWSER_WIDTH, available / 3), preview: available * 0.56 };
+  const third = available / 3;
+  const wish = {
+    utility: UTILITY_WIDTH,
+    browser: Math.max(BROWSER_WIDTH, third),
+    preview: Math.max(UTILITY_WIDTH, third),
+  };
   return { ...bounds, defaultWidth: within(wish[mode], bounds) };
 }

@@ -80,7 +80,10 @@ export interface Workbench {
   closeRight(): void;
   toggleRight(): void;
   toggleOutput(): void;
+  openOutput(): void;
   closeOutput(): void;
+  /** The summary of the outputs stands beside the conversation. */
+  isOutputVisible(): boolean;
   openPane(pane: WorkbenchPane, review?: OpenChangesRequest): void;
   openDetail(target: OpenDetailRequest): void;
   openSubagent(target: SubagentTarget, isPending: boolean): void;
@@ -144,6 +147,13 @@ export function createWorkbench(
     patch({ previewExpanded: false, rightOpen: false });
   };
 
+  const isOutputVisible = () => {
+    const { outputOpen, rightOpen } = state.getSnapshot();
+    return shownSession !== null && outputOpen && !rightOpen;
+  };
+
+  const openOutput = () => patch({ outputOpen: true, rightOpen: false, previewExpanded: false });
+
   /** A request of the user, for the session that is selected now. */
   const request = (make: (place: { id: number; directory: string; sessionID?: string }) => WorkbenchRequests) => {
     reportUserInteraction();
@@ -196,12 +206,12 @@ export function createWorkbench(
     closeRight,
     toggleRight: () => (state.getSnapshot().rightOpen ? closeRight() : openRight()),
     toggleOutput() {
-      const { rightOpen, outputOpen } = state.getSnapshot();
-      const isVisible = outputOpen && !rightOpen;
       if (!shownSession) return;
-      if (isVisible) patch({ outputOpen: false });
-      else patch({ outputOpen: true, rightOpen: false, previewExpanded: false });
+      if (isOutputVisible()) patch({ outputOpen: false });
+      else openOutput();
     },
+    openOutput,
+    isOutputVisible,
     closeOutput: () => patch({ outputOpen: false }),
     openPane(pane, review) {
       const { view, selectedSessionID } = shell.getSnapshot();

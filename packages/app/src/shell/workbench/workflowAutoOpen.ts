@@ -1,22 +1,9 @@
-import type { WorkflowRunSummary } from "@ostrel/protocol/workflow";
-import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { runningWorkflowEntry } from "../../session/attempts/sessionWorkflowActivity";
 import { isSameRightPanelOwner } from "../../state/paneRequests";
 import { storedSessionKey } from "../../util/ids";
 import { findListedSession, type ShellContext } from "../navigation/shellContext";
 import type { Workbench } from "./workbench";
-
-/** The run of the session that was started last and still runs; nothing while the list may lack one. */
-export function newestRunningRun(
-  activity: WorkspaceWorkflowActivity,
-  directory: string,
-  sessionID: string,
-): WorkflowRunSummary | undefined {
-  if (activity.status !== "ready" || activity.truncated) return undefined;
-  return activity.runs
-    .filter((run) => run.directory === directory && run.sessionID === sessionID && run.status === "running")
-    .sort((a, b) => b.createdAt - a.createdAt || b.updatedAt - a.updatedAt || (a.id < b.id ? -1 : 1))[0];
-}
 
 export interface WorkflowAutoOpenParts {
   /** Something else has the user's attention. */
@@ -35,8 +22,15 @@ export function startWorkflowAutoOpen(
   const ledger = page.workflowAutoOpenLedger;
   let isStopped = false;
 
-  const runningRun = () =>
-    newestRunningRun(workflows.getWorkspaceSnapshot(directory), directory, workbench.owner().sessionID);
+  /** Nothing while the list may lack one. */
+  const runningRunID = () => {
+    const { sessionID } = workbench.owner();
+    const { reliable, runID } = runningWorkflowEntry(workflows.getWorkspaceSnapshot(directory), {
+      directory,
+      sessionID,
+    });
+    return reliable ? runID : undefined;
+  };
 
   const isEnabled = () => {
     const { view, workspaceAvailable, selectedSessionID } = state.getSnapshot();
@@ -54,7 +48,7 @@ export function startWorkflowAutoOpen(
   const decide = async () => {
     const owner = workbench.owner();
     const key = storedSessionKey(directory, owner.sessionID);
-    if (!owner.sessionID || ledger.has(key) || !isEnabled() || !runningRun()) return;
+    if (!owner.sessionID || ledger.has(key) || !isEnabled() || !runningRunID()) return;
     if (!isWorkbenchFree()) {
       ledger.set(key, "consumed");
       return;
@@ -66,11 +60,11 @@ export function startWorkflowAutoOpen(
     );
     if (ledger.get(key) !== "pending") return;
     ledger.set(key, "consumed");
-    const run = runningRun();
+    const runID = runningRunID();
     const isCurrent =
       !isStopped && currentWorkspaceDirectory === directory && isSameRightPanelOwner(owner, workbench.owner());
-    if (!isLoaded || !run || !isCurrent || !isEnabled() || !isWorkbenchFree()) return;
-    workbench.openWorkflow({ directory, sessionID: owner.sessionID, runID: run.id });
+    if (!isLoaded || !runID || !isCurrent || !isEnabled() || !isWorkbenchFree()) return;
+    workbench.openWorkflow({ directory, sessionID: owner.sessionID, runID });
   };
 
   const look = () => void decide();

@@ -1,6 +1,6 @@
 import type { ModelErrorReason, PublicErrorMetadata, RecoveryAction } from "@ostrel/protocol/engine";
 import type { MessageKey } from "../../i18n/catalogue";
-import { translate, translatePhrase } from "../../i18n/translate";
+import { chineseText, translate, translatePhrase } from "../../i18n/translate";
 import { MODEL_RECOVERY_ACTIONS, normalizeModelErrorMetadata } from "../../util/engineHttp";
 import { classifyDocumentError, type DocumentErrorKind } from "./documentErrors";
 import { redactSecretText } from "./redaction";
@@ -16,7 +16,7 @@ export interface ErrorPresentation {
 }
 
 /** Stored for an error that came without a word, whatever the language. */
-export const MISSING_ERROR_DETAIL = "本次回复未完成，未提供具体错误信息。";
+export const MISSING_ERROR_DETAIL = chineseText("shell.errorMissingDetail");
 const SUMMARY_MAX_CHARS = 300;
 /** Far more than anybody reads, and little enough to redact at once. */
 const ERROR_MAX_CHARS = 65_536;

@@ -54,7 +54,6 @@ export interface ScrollFacts {
   /** Changes when rows come, go or change places. */
   readonly boundaryKey: string;
   /** Changes when the panes around the view are laid out anew. */
-  readonly layoutKey?: string | undefined;
   readonly hydrated: boolean;
   /** The latest turn is shown as running. */
   readonly running: boolean;
@@ -107,7 +106,9 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   let sizes: ResizeObserver | undefined;
   let facts: ScrollFacts | undefined;
   let drawnIDs: readonly string[] = [];
-  let window: RowWindow = { start: 0, end: 0 };
+  let drawnWindow: RowWindow = { start: 0, end: 0 };
+  /** What is to be drawn next. */
+  let window = drawnWindow;
   let isPlaced = false;
   let restore = options.restore;
   let hasUserScrolled = false;
@@ -321,12 +322,25 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (facts?.canLoadOlder) options.loadOlder();
   }
 
-  /** Once for each frame in which the reader scrolls: moves the window along, and asks for older messages in time. */
+  function growOlder(): void {
+    if (window.start > 0) setWindow(growWindowOlder(window, rowCount()));
+    else loadOlder();
+  }
+
+  /**
+   * After the reader has scrolled or rows have come: moves the window along, and asks for older messages in time. At most
+   * once for each frame.
+   */
   function evaluate(): void {
     if (!container || !facts?.hydrated || !isPlaced || toggle || reveal) return;
-    if (isPinned() && reachesEnd()) return;
     const { first, last, hasVisibleMessage } = viewportAnchorOf(container);
     if (!first || !last) return;
+    const viewport = container.getBoundingClientRect();
+    if (isPinned() && reachesEnd()) {
+      // The newest rows may be too small to fill the view.
+      if (first.top > viewport.top) growOlder();
+      return;
+    }
     if (!hasVisibleMessage) {
       // The scroll bar was dragged far away.
       const rowsTop = contentTopOf(container, first.row) - heights.heightOf(0, window.start);
@@ -334,14 +348,12 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       return;
     }
     anchor = captureAnchor(container, options.anchorsByBlock);
-    const viewport = container.getBoundingClientRect();
     // One viewport ahead, so that a quick hand doesn't meet an empty page.
     const edge = Math.max(WINDOW_EDGE_PX, viewport.height);
     if (!reachesEnd() && last.bottom < viewport.bottom + edge) {
       setWindow(growWindowNewer(window, rowCount()));
     } else if (first.top > viewport.top - edge) {
-      if (window.start > 0) setWindow(growWindowOlder(window, rowCount()));
-      else loadOlder();
+      growOlder();
     } else if (window.start === 0 && isNearTop(container.scrollTop, container.clientHeight, isPinned())) loadOlder();
   }
 
@@ -548,11 +560,18 @@ export function createTranscriptScroller(options: ScrollerOptions) {
 
     /** After each render, before it is painted. */
     commit(next: ScrollFacts, drawn: DrawnRows): void {
-      const isResequenced = next.boundaryKey !== facts?.boundaryKey || next.rows.rowIDs !== drawnIDs;
+      const hasOtherRows =
+        next.boundaryKey !== facts?.boundaryKey ||
+        next.rows.rowIDs !== drawnIDs ||
+        !isSameWindow(drawn.window, drawnWindow);
       facts = next;
       drawnIDs = next.rows.rowIDs;
+      drawnWindow = drawn.window;
       window = drawn.window;
-      if (isResequenced || observed.size - 1 !== window.end - window.start) observeRows();
+      if (hasOtherRows) {
+        observeRows();
+        evaluation.request();
+      }
       if (!next.hydrated) return;
       if (!isPlaced) place();
       else if (reveal) showRow(reveal.rowID);

@@ -4,8 +4,8 @@ export interface RowWindow {
   readonly end: number;
 }
 
-const INITIAL_ROWS = 60;
-const STEP_ROWS = 40;
+const INITIAL_ROWS = 30;
+const STEP_ROWS = 30;
 export const MAX_WINDOW_ROWS = 100;
 
 /** The newest rows. */

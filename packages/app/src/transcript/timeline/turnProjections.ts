@@ -90,13 +90,15 @@ function isTodoItem(item: ThreadPartItem): item is ToolItem {
   return item.type === "tool" && item.view.kind === "todo" && TODO_WRITE_TOOL_NAMES.has(item.part.tool);
 }
 
-/** The plan is shown as it stands now, so the calls that wrote it needn't repeat it. */
-export function withoutLiveTodoViews(
+/** Of a plan that was written again and again only the last version stays; none while the plan is shown elsewhere. */
+export function withoutOutdatedPlans(
   items: readonly ThreadPartItem[],
   projection: LiveTodoProjection | undefined,
 ): readonly ThreadPartItem[] {
+  const isPlan = (item: ThreadPartItem) => isTodoItem(item) && item.part.state.status !== "error";
   const isShown = items.some((item) => item.type === "tool" && item.part.id === projection?.partID);
-  return isShown ? items.filter((item) => !isTodoItem(item) || item.part.state.status === "error") : items;
+  const last = isShown ? undefined : items.findLast(isPlan);
+  return items.filter((item) => item === last || !isPlan(item));
 }
 
 // Pictures and pages that a turn made

@@ -8,12 +8,14 @@ import { renderedOutcomeMarker } from "../../session/lifecycle/readReceipt";
 import { sessionDiffFingerprint } from "../../session/titles/threadFrame";
 import type { PlacedError } from "../../session/turns/placement";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
+import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowParts";
 import { isCompactionSummaryWithoutError, isFinalAnswerMessage, partsOf } from "../../thread/models/records";
 import { perOwner } from "../../util/store";
 import { ActivityRow } from "../rows/activity/ActivityRow";
 import type { RowSurroundings } from "../rows/base/surroundings";
 import { MessageRow } from "../rows/message/MessageRow";
 import { type ActivityTurnRow, hasCompactionPart, type MessageRowRecord, type TranscriptRow } from "../timeline/rows";
+import { disclosureKeyOfRow } from "./useReading";
 import type { ThreadModel } from "./useThreadModel";
 
 const NO_ERRORS: readonly PlacedError[] = [];
@@ -25,12 +27,15 @@ export interface RowListProps {
   readonly surroundings: RowSurroundings;
   readonly workbench: boolean;
   readonly rows: readonly TranscriptRow[];
+  /** The line below the last answer tells what goes on in the background. */
+  readonly statusInFooter: boolean;
   /** The row whose actions stay in view. */
   readonly pinnedRowID: string | undefined;
   /** Sent prompts by message: they stand in its place until the engine shows it. */
   readonly pendingByMessageID: ReadonlyMap<string, PendingItem>;
   readonly onDismissPending: (item: SendQueueEntry) => void;
   readonly policies: ReadonlyMap<string, DisclosurePolicy>;
+  readonly workflowActivity: ReadonlyMap<string, RowWorkflowActivity>;
   /** Messages of which something isn't loaded. */
   readonly isPartial: (messageID: string) => boolean;
   readonly goalsByFooter: ReadonlyMap<string, readonly CompletedGoalMarker[]>;
@@ -72,11 +77,6 @@ const shapeOfActivityRow = perOwner((row: ActivityTurnRow) =>
   JSON.stringify([row.id, row.status, row.start, row.end, row.nodes.map((node) => node.part.id)]),
 );
 
-export function activityDisclosureKey(sessionID: string, row: ActivityTurnRow): string {
-  const key = `${sessionID}:${row.turnID}`;
-  return row.continuationID === undefined ? key : `${key}:${row.continuationID}`;
-}
-
 function TurnRow({
   row,
   model,
@@ -84,6 +84,8 @@ function TurnRow({
   workbench,
   policies,
   isPartial,
+  statusInFooter,
+  workflowActivity,
 }: RowListProps & { row: ActivityTurnRow }) {
   const { turnID, sourceMessageIDs } = row;
   const { background, errors, timeline, activeTurnID, running } = model;
@@ -95,10 +97,11 @@ function TurnRow({
   const taskOutcome = isLast ? taskOutcomes.get(turnID) : undefined;
   const placedErrors = errors.byRow.get(row.id) ?? NO_ERRORS;
   const turnDiffs = (isLast && model.turnDiffsByTurn.get(turnID)) || NO_DIFFS;
-  const policyKey = activityDisclosureKey(surroundings.sessionID, row);
+  const policyKey = disclosureKeyOfRow(surroundings.sessionID, row);
   const { liveTodos } = model;
   const ownTodos = liveTodos && sourceMessageIDs.includes(liveTodos.messageID) ? liveTodos : undefined;
   const revisions = sourceMessageIDs.map(model.messageRevision);
+  const ownWorkflows = workflowActivity.get(row.id);
   const outcomes = row.messages.flatMap(
     (message) => renderedOutcomeMarker(message, model.messageRevision(message.id)) ?? [],
   );
@@ -112,7 +115,8 @@ function TurnRow({
       surroundings={surroundings}
       row={row}
       partsByMessageID={model.viewParts}
-      fingerprint={[shapeOfActivityRow(row), ownTodos?.fingerprint, ...revisions].join("\n")}
+      fingerprint={[shapeOfActivityRow(row), ownTodos?.fingerprint, ownWorkflows?.fingerprint, ...revisions].join("\n")}
+      workflowActivity={ownWorkflows}
       status={isLast ? model.rowStatus : undefined}
       activeTurnID={isLast ? logicalActiveTurnID : undefined}
       turnClock={!isLast || isAfterBoundary || isGrouped ? undefined : model.turnClocks.get(turnID)}
@@ -127,7 +131,7 @@ function TurnRow({
       }
       taskOutcome={taskOutcome}
       taskSummarizing={continuesWork}
-      currentStatusElsewhere={running && turnID === logicalActiveTurnID}
+      currentStatusElsewhere={statusInFooter || (running && turnID === logicalActiveTurnID)}
       continuation={isAfterBoundary || model.continuationTurnIDs.has(turnID)}
       consolidated={isGrouped}
       compactPublicNarration={!workbench}
@@ -159,8 +163,9 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
   const ownTodos = liveTodos?.messageID === id ? liveTodos : undefined;
   const placedErrors = errors.byRow.get(rowID) ?? NO_ERRORS;
   const turnDiffs = model.turnDiffsByMessage.get(id) ?? NO_DIFFS;
-  const policyKey = `${sessionID}:${turnID}`;
+  const policyKey = disclosureKeyOfRow(sessionID, row);
   const revision = model.messageRevision(id);
+  const ownWorkflows = props.workflowActivity.get(rowID);
   const isProgressRow = model.progressRowID === rowID;
   const hasFullFooter = footers.footerMessageIDs.has(id);
   return (
@@ -169,7 +174,8 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
       rowID={rowID}
       message={message}
       parts={parts}
-      fingerprint={[revision, parts.length, ownTodos?.fingerprint].join("\n")}
+      fingerprint={[revision, parts.length, ownTodos?.fingerprint, ownWorkflows?.fingerprint].join("\n")}
+      workflowActivity={ownWorkflows}
       status={isActive ? model.rowStatus : undefined}
       errors={placedErrors}
       errorFingerprint={errorsFingerprint(placedErrors)}

@@ -156,7 +156,7 @@ test("older messages come in above without moving what the reader sees", async (
   const { transcript } = view;
   const loaded = () => view.runtime.store.get().instances[DIRECTORY]?.messages[SESSION]?.length ?? 0;
   expect(loaded()).toBe(60);
-  await userEvent.wheel(transcript, { delta: { y: -2500 } });
+  await userEvent.wheel(transcript, { delta: { y: -2900 } });
   await frames(2);
   const held = rows(transcript).find((row) => topOf(row) > 20);
   const before = topOf(held);
@@ -197,7 +197,7 @@ test("opening a fold keeps its button under the pointer", async () => {
 
 test("a conversation comes back where the reader left it", async () => {
   const view = await openThread({ entries: longConversation(600) });
-  await userEvent.wheel(view.transcript, { delta: { y: -2500 } });
+  await userEvent.wheel(view.transcript, { delta: { y: -2900 } });
   await frames(12);
   const first = rows(view.transcript).find((row) => topOf(row) >= 1);
   const [id, top] = [first?.dataset["messageId"], topOf(first)];

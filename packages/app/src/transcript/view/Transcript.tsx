@@ -1,17 +1,17 @@
 import type { DisclosurePolicy } from "../../activity/model/items";
-import { translate, translateDynamic } from "../../i18n/translate";
+import { translate } from "../../i18n/translate";
 import { PendingPromptList } from "../../prompts/question-card/PendingPromptList";
 import { HistoricalQuestionGate } from "../../prompts/question-dock/HistoricalQuestions";
 import { PendingUserMessage } from "../../prompts/queued/PendingUserMessage";
 import { ResponseStatus } from "../../prompts/turn-status/ResponseStatus";
 import { RetryStatus } from "../../prompts/turn-status/RetryStatus";
-import { type ResponsePhase, resolveResponseStatus } from "../../prompts/turn-status/responsePhase";
 import {
   type CompletedGoalMarker,
   findCompletedGoalForMessage,
   useCompletedGoals,
 } from "../../runtime/session-clients/completedGoals";
 import { TranscriptErrorList } from "../../thread/errors/TranscriptErrorList";
+import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowParts";
 import { Button } from "../../ui/Button";
 import { HistoryNotices, HydrationLoadingPlaceholder } from "../history/HistoryStates";
 import { useFirstVisiblePaint } from "../history/useFirstVisiblePaint";
@@ -20,16 +20,16 @@ import { HistoryPartialNotice } from "../rows/base/HistoryPartialNotice";
 import type { RowSurroundings } from "../rows/base/surroundings";
 import type { TranscriptScroll } from "../scroll/useTranscriptScroll";
 import { pendingKey, RowList } from "./RowList";
+import type { StatusLine } from "./statusLine";
 import type { MessageMarks } from "./useCopyAndFork";
 import type { HistoryGaps } from "./useHistoryGaps";
 import { useKeyed } from "./useKeyed";
 import type { PendingMessages } from "./usePendingMessages";
 import type { ThreadModel } from "./useThreadModel";
 
-const QUIET_PHASES: ReadonlySet<ResponsePhase> = new Set(["stopped", "completed", "ended"]);
-
 export interface TranscriptProps {
   readonly model: ThreadModel;
+  readonly statusLine: StatusLine;
   readonly surroundings: RowSurroundings;
   readonly workbench: boolean;
   readonly workflowReadOnly: boolean;
@@ -38,12 +38,13 @@ export interface TranscriptProps {
   readonly gaps: HistoryGaps;
   readonly pending: PendingMessages;
   readonly policies: ReadonlyMap<string, DisclosurePolicy>;
+  readonly workflowActivity: ReadonlyMap<string, RowWorkflowActivity>;
   readonly marks: MessageMarks;
 }
 
 /** The part of the view that scrolls: rows around the reader, room for the others, and what waits for the user. */
 export function Transcript(props: TranscriptProps) {
-  const { model, surroundings, workbench, workflowReadOnly, scroll, history, gaps, pending } = props;
+  const { model, statusLine, surroundings, workbench, workflowReadOnly, scroll, history, gaps, pending } = props;
   const { directory, sessionID, mode } = surroundings;
   const { hydrated, historyWindow, timeline, instance, running, errors, background } = model;
   const { window, above, below } = scroll.drawn;
@@ -63,28 +64,12 @@ export function Transcript(props: TranscriptProps) {
   const hydrationError = instance?.hydrationErrors[sessionID];
   const goalsByFooter = useGoalCompletions(model, directory, sessionID);
   const isWaiting = model.hasPendingPermissions || model.hasPendingQuestions;
-  const { backgroundActivity } = background;
   const latestStart = model.turnClocks.get(background.logicalActiveTurnID ?? model.latestTurnID ?? "")?.start;
   const hasUnknownHistory =
     !hydrated || historyWindow.loading || historyWindow.hasOlder || historyWindow.incomplete === true;
 
-  const status = resolveResponseStatus({
-    busy: running,
-    retry: model.status === "retry",
-    stopping: model.stopping,
-    question: model.hasPendingQuestions,
-    approval: model.hasPendingPermissions,
-    outcome: model.outcome.outcome,
-    turnID: model.latestTurnID,
-    messages: model.viewMessages,
-    parts: model.viewParts,
-  });
-  // The line below the last answer has room for what one can do with it.
-  const isLineFree =
-    QUIET_PHASES.has(status.phase) &&
-    backgroundActivity.state === undefined &&
-    errors.currentUnbound.length === 0 &&
-    pending.trailing.length === 0;
+  // It has room for what one can do with the answer.
+  const isLineFree = statusLine.isFree && errors.currentUnbound.length === 0 && pending.trailing.length === 0;
 
   return (
     <div className="transcript-place">
@@ -119,10 +104,12 @@ export function Transcript(props: TranscriptProps) {
             surroundings={surroundings}
             workbench={workbench}
             rows={rows}
+            statusInFooter={statusLine.tellsBackground}
             pinnedRowID={isLineFree ? timeline.rows.at(-1)?.id : undefined}
             pendingByMessageID={pending.inRows}
             onDismissPending={pending.dismiss}
             policies={props.policies}
+            workflowActivity={props.workflowActivity}
             isPartial={gaps.isPartial}
             goalsByFooter={goalsByFooter}
             marks={props.marks}
@@ -171,13 +158,12 @@ export function Transcript(props: TranscriptProps) {
               </p>
             )}
             <ResponseStatus
-              {...status}
+              phase={statusLine.phase}
+              detail={statusLine.detail}
               start={latestStart}
               processVisible={running && model.activityTurnIDs.has(background.logicalActiveTurnID ?? "")}
-              backgroundState={backgroundActivity.state}
-              backgroundDetail={backgroundActivity.states
-                .map((state) => translateDynamic(`backgroundActivity.state.${state}`))
-                .join(" · ")}
+              backgroundState={statusLine.backgroundState}
+              backgroundDetail={statusLine.backgroundDetail}
             />
           </div>
         </div>

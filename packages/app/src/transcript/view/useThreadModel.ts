@@ -1,22 +1,28 @@
 import type { MessageInfo, TodoItem } from "@ostrel/protocol/engine";
-import { useEffect, useReducer, useState, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useReducer, useState, useSyncExternalStore } from "react";
 import { type TurnClock, turnClocksByUserMessage } from "../../activity/model/items";
 import type { ProgressModel } from "../../activity/model/wording";
 import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
-import { type BackgroundWork, useThreadBackgroundWork } from "../../prompts/background/useThreadBackgroundWork";
+import {
+  type BackgroundWork,
+  type BackgroundWorkInput,
+  useThreadBackgroundWork,
+} from "../../prompts/background/useThreadBackgroundWork";
 import { requireRevisionTracker } from "../../runtime/core/services";
 import { type HistoryWindowState, useHistoryWindowState } from "../../runtime/history/historyWindows";
 import {
   EMPTY_LIST,
   EMPTY_RECORD,
   useRuntime,
+  useRuntimeSelector,
   useSessionOutputsRevision,
   useSessionStructureRevision,
   useThreadContentRevision,
 } from "../../runtime/provider/hooks";
 import { useSessionActivity } from "../../runtime/session-clients/activityTracker";
-import type { EngineInstance } from "../../runtime/store/engineStore";
+import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
 import { useOwnedSessionQuestions } from "../../session/questions/ownership";
+import { threadStateFingerprint } from "../../session/titles/threadFrame";
 import { errorHistoryVersion, readSessionErrorHistory, subscribeSessionErrorHistory } from "../../session/turns/errors";
 import { deriveTurnOutcome, type TurnOutcome } from "../../session/turns/outcome";
 import { buildTurnOwnership, type TurnOwnership } from "../../session/turns/ownership";
@@ -48,8 +54,7 @@ export interface ThreadModelInput {
   readonly workbench: boolean;
   readonly workflowReadOnly: boolean;
   readonly fallbackUserPrompt: string | undefined;
-  /** Further texts of the host that tell of a change. */
-  readonly frameSnapshot: string | undefined;
+  readonly onWorkflowHistory: BackgroundWorkInput["onWorkflowHistory"];
 }
 
 export interface ThreadModel extends ThreadRows {
@@ -58,6 +63,8 @@ export interface ThreadModel extends ThreadRows {
   readonly historyWindow: HistoryWindowState;
   /** Changes with the messages, but not with streamed words. */
   readonly structureKey: string;
+  /** Changes with the files and links that came out of it. */
+  readonly outputsRevision: string;
   messageRevision(messageID: string): string;
   readonly revertMessageID: string | undefined;
   readonly retractedMessageID: string | undefined;
@@ -90,14 +97,20 @@ export interface ThreadModel extends ThreadRows {
 
 /** All that the conversation shows, from the records of the engine. What hasn't changed stays the same object. */
 export function useThreadModel(input: ThreadModelInput): ThreadModel {
-  const { directory, sessionID, workbench, workflowReadOnly, fallbackUserPrompt, frameSnapshot } = input;
+  const { directory, sessionID, workbench, workflowReadOnly, fallbackUserPrompt } = input;
   const runtime = useRuntime();
   const contentRevision = useThreadContentRevision(directory, sessionID);
   const structureRevision = useSessionStructureRevision(directory, sessionID);
   const outputsRevision = useSessionOutputsRevision(directory, sessionID);
   const tracker = requireRevisionTracker(runtime);
   const epoch = tracker.contentCacheEpoch(runtime.store.version);
-  const contentKey = `${contentRevision}:${frameSnapshot}`;
+  const state = useRuntimeSelector(
+    useCallback(
+      (all: EngineState) => threadStateFingerprint({ state: all, directory, sessionID }),
+      [directory, sessionID],
+    ),
+  );
+  const contentKey = `${contentRevision}:${state}`;
   const structureKey = `${structureRevision}:${epoch}`;
 
   const instance = runtime.store.get().instances[directory];
@@ -184,6 +197,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     activeTurnID,
     latestTurnID,
     needsUserAction: permissions.length + questions.length > 0,
+    onWorkflowHistory: input.onWorkflowHistory,
   });
 
   const storeTodos = instance?.todos[sessionID];
@@ -257,6 +271,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     hydrated: instance?.hydrated[sessionID] === true,
     historyWindow,
     structureKey,
+    outputsRevision,
     messageRevision: (id) => `${epoch}:${tracker.messageContentRevision(directory, sessionID, id)}`,
     revertMessageID,
     retractedMessageID,

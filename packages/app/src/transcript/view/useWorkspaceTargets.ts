@@ -19,7 +19,7 @@ import { useKeyed } from "./useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 
 /** What the host of a conversation does with files that it names. */
-interface WorkspaceHost {
+export interface WorkspaceHost {
   readonly onWorkspacePreview?:
     | ((
         rawTarget: string,

@@ -135,6 +135,23 @@ describe("a run that is followed", () => {
     expect(second.state()).toMatchObject({ connection: "disconnected", revision: 4 });
   });
 
+  test("many runs at once leave connections for the requests", async () => {
+    const { controller, clock, engine, stream } = setUp([
+      { get: "/workflow/*", reply: ({ path }: { path: string }) => workflowRun(2, { id: path.slice(10) }), times: 5 },
+      { get: "/workflow/*", reply: ({ path }: { path: string }) => workflowRun(3, { id: path.slice(10) }) },
+      { get: "/workflow/*/events", stream: testStream() },
+    ]);
+    const ids = ["a", "b", "c", "d", "e"];
+    for (const id of ids) controller.acquireRun(DIRECTORY, SESSION, id);
+    await settle();
+    const streams = engine.requests.filter(({ path }) => path.includes("/events")).length;
+    expect([streams, stream.connections]).toEqual([3, 0]);
+    await clock.advance(2000);
+    const states = ids.map((id) => controller.getRunSnapshot(DIRECTORY, SESSION, id));
+    expect(states.map(({ revision }) => revision)).toEqual([2, 2, 2, 3, 3]);
+    expect(states.at(-1)?.connection).toBe("synced");
+  });
+
   test("only news of the current attempt counts as activity", async () => {
     const attempt = { id: "two", number: 2, status: "running", startedAt: 1, requirementsVersion: 0 } as const;
     const spec = { id: "n", title: "N", kind: "agent", prompt: "Go" } as const;

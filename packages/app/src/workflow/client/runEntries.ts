@@ -73,7 +73,7 @@ export const isEndedRun = ({ state }: RunEntry): boolean =>
   state.snapshot !== undefined && isTerminalWorkflowStatus(state.snapshot.status);
 export const isIncompatibleRun = ({ state }: RunEntry): boolean => state.connection === "incompatible";
 
-const keyOf = (...ids: readonly string[]) => JSON.stringify(ids);
+const keyOf = (...ids: readonly string[]) => ids.join("\0");
 
 /** Keeps each run in step with the engine by its revisions: none is left out, and none goes back. */
 export function createRunEntries({ http, maxCachedRuns, onPublish }: RunEntriesParts): RunEntries {

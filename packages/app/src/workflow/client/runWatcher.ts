@@ -4,6 +4,9 @@ import { type WorkflowHttpClient, workflowAbortError } from "./http";
 import { isEndedRun, isIncompatibleRun, isWantedRun, type RunEntries, type RunEntry } from "./runEntries";
 
 const RETRY_MAX_MS = 8000;
+/** A window has six connections to the engine, for its requests too. Further runs are asked for now and then. */
+const MAX_STREAMS = 3;
+const POLL_MS = 2000;
 /** Asking again would give the same answer. */
 const FINAL_STATUSES: ReadonlySet<number | undefined> = new Set([400, 401, 403, 404]);
 
@@ -22,6 +25,7 @@ export interface RunWatcherParts {
 /** Follows the events of a run until it has ended or nobody wants it; a run has one watcher at most. */
 export function createRunWatcher(parts: RunWatcherParts): (entry: RunEntry) => void {
   const { http, runs, timers, silenceMs, stableMs, reconnectLimit, retryMs } = parts;
+  let openStreams = 0;
 
   /** Reads the stream until it ends. Tells through `onFirstEvent` that the connection works. */
   async function followStream(entry: RunEntry, signal: AbortSignal, onFirstEvent: () => void): Promise<void> {
@@ -32,6 +36,7 @@ export function createRunWatcher(parts: RunWatcherParts): (entry: RunEntry) => v
       stopSilence();
       stopSilence = timers.after(silenceMs, () => stream.abort(workflowAbortError()));
     };
+    openStreams += 1;
     try {
       expectEvent();
       const events = http.events(directory, runID, entry.state.revision, AbortSignal.any([signal, stream.signal]));
@@ -42,19 +47,26 @@ export function createRunWatcher(parts: RunWatcherParts): (entry: RunEntry) => v
         if (isEndedRun(entry) || isIncompatibleRun(entry)) return;
       }
     } finally {
+      openStreams -= 1;
       stopSilence();
       stream.abort(workflowAbortError());
     }
   }
 
+  async function readRun(entry: RunEntry, signal: AbortSignal): Promise<void> {
+    const run = await http.get(entry.directory, entry.runID, signal);
+    signal.throwIfAborted();
+    runs.applySnapshot(entry, run);
+  }
+
   async function connect(entry: RunEntry, signal: AbortSignal, onFirstEvent: () => void): Promise<void> {
     runs.publish(entry, { connection: "connecting", error: undefined });
-    if (!entry.state.snapshot || entry.needsSnapshot) {
-      const run = await http.get(entry.directory, entry.runID, signal);
-      signal.throwIfAborted();
-      runs.applySnapshot(entry, run);
-    }
+    if (!entry.state.snapshot || entry.needsSnapshot) await readRun(entry, signal);
     await runs.catchUp(entry, signal);
+    while (openStreams >= MAX_STREAMS && !isEndedRun(entry)) {
+      await abortableWait(POLL_MS, signal, timers);
+      await readRun(entry, signal);
+    }
     if (!isEndedRun(entry)) await followStream(entry, signal, onFirstEvent);
   }
 

@@ -2,6 +2,7 @@ import { deepFreeze } from "@ostrel/protocol/records";
 import { isTerminalWorkflowStatus, toWorkflowErrorDetail, type WorkflowRun } from "@ostrel/protocol/workflow";
 import { EMPTY_SESSION_WORKFLOWS, type WorkflowSessionState } from "../../runtime/core/workflowController";
 import { compareIds } from "../../runtime/store/sortedArray";
+import { directorySessionKey } from "../../util/ids";
 import { invalidWorkflowResponse, type WorkflowHttpClient, workflowAbortError } from "./http";
 import { isWantedRun, type RunEntries, type RunEntry } from "./runEntries";
 
@@ -43,11 +44,11 @@ export function createSessionEntries(parts: SessionEntriesParts): SessionEntries
   const { http, runs, watch, notify, maxCachedSessions, maxCachedRuns } = parts;
   /** The least recently used first. */
   const entries = new Map<string, SessionEntry>();
-  const keyOf = (directory: string, sessionID: string) => JSON.stringify([directory, sessionID]);
-  const isCurrent = (entry: SessionEntry) => entries.get(keyOf(entry.directory, entry.sessionID)) === entry;
+  const isCurrent = (entry: SessionEntry) =>
+    entries.get(directorySessionKey(entry.directory, entry.sessionID)) === entry;
 
   function open(directory: string, sessionID: string): SessionEntry {
-    const key = keyOf(directory, sessionID);
+    const key = directorySessionKey(directory, sessionID);
     const entry: SessionEntry = entries.get(key) ?? {
       directory,
       sessionID,
@@ -158,7 +159,8 @@ export function createSessionEntries(parts: SessionEntriesParts): SessionEntries
 
   return {
     refresh,
-    snapshot: (directory, sessionID) => entries.get(keyOf(directory, sessionID))?.state ?? EMPTY_SESSION_WORKFLOWS,
+    snapshot: (directory, sessionID) =>
+      entries.get(directorySessionKey(directory, sessionID))?.state ?? EMPTY_SESSION_WORKFLOWS,
     acquire(directory, sessionID) {
       const entry = open(directory, sessionID);
       entry.holders += 1;
@@ -191,7 +193,7 @@ export function createSessionEntries(parts: SessionEntriesParts): SessionEntries
       }
     },
     takeRun({ directory, sessionID, runID, state: { snapshot } }) {
-      const entry = entries.get(keyOf(directory, sessionID));
+      const entry = entries.get(directorySessionKey(directory, sessionID));
       const at = entry?.state.runs.findIndex(({ id }) => id === runID) ?? -1;
       if (!entry || !snapshot || at === -1 || entry.state.runs[at] === snapshot) return;
       entry.state = deepFreeze({ ...entry.state, runs: entry.state.runs.with(at, snapshot) });

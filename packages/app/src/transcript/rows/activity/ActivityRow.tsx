@@ -21,6 +21,7 @@ import type { PlacedError } from "../../../session/turns/placement";
 import { TurnChangeSummary } from "../../../thread/changes/TurnChangeSummary";
 import { TranscriptErrorList } from "../../../thread/errors/TranscriptErrorList";
 import { groupTerminalActivity, separateInBandReasoning } from "../../../thread/models/displayItems";
+import type { RowWorkflowActivity } from "../../../thread/models/outputs/workflowParts";
 import { type PartsByMessage, partsOf } from "../../../thread/models/records";
 import { isGenericProgressText, looksLikeToolActivityText } from "../../../thread/models/toolFamilies";
 import { lastMeaningfulLine } from "../../../util/text";
@@ -31,13 +32,14 @@ import {
   type LiveTodoProjection,
   PUBLIC_PROGRESS_PREFIX,
   readToolImageArtifacts,
-  withoutLiveTodoViews,
+  withoutOutdatedPlans,
 } from "../../timeline/turnProjections";
 import { MessageArtifacts } from "../base/artifacts";
 import { changedProp } from "../base/changedProp";
 import { HistoryPartialNotice } from "../base/HistoryPartialNotice";
 import { isStreamingPart, ProcessItem, ProcessItems, type ProcessScope, ViewContent } from "../base/ProcessItems";
 import { countRowRender, type RowSurroundings } from "../base/surroundings";
+import { WorkflowCalls, withoutWorkflowCalls } from "../base/WorkflowCalls";
 import { describeTurn } from "./activityRowModel";
 import { DocItem } from "./DocItems";
 
@@ -75,6 +77,7 @@ export interface ActivityRowProps {
   readonly liveTodos?: LiveTodoProjection | undefined;
   readonly turnDiffs: readonly TurnFileDiff[];
   readonly turnDiffFingerprint: string;
+  readonly workflowActivity?: RowWorkflowActivity | undefined;
   /** JSON list; tells which outcomes the reader sees here. */
   readonly outcomeKeys?: string | undefined;
 }
@@ -85,6 +88,7 @@ const CARRIED: ReadonlySet<keyof ActivityRowProps> = new Set([
   "errors",
   "liveTodos",
   "turnDiffs",
+  "workflowActivity",
 ] as const);
 
 /** The work of one turn: a live line with its steps, folded once the turn is over. */
@@ -110,7 +114,7 @@ function ActivityTurn(props: ActivityRowProps) {
   const allViews = separateInBandReasoning(rawViews);
   const grouped =
     mode === "code" ? allViews.flatMap((view) => groupTerminalActivity([view])) : groupTerminalActivity(allViews);
-  const views = withoutLiveTodoViews(grouped, liveTodos);
+  const views = withoutWorkflowCalls(withoutOutdatedPlans(grouped, liveTodos), props.workflowActivity);
   const { publicNarration, process } = splitPublicNarration(views, {
     workAlreadyStarted: continuation || row.id.includes(":after-"),
   });
@@ -166,7 +170,13 @@ function ActivityTurn(props: ActivityRowProps) {
   const showsActivity =
     publicNarration.length > 0 || items.length > 0 || (!isSettled && !isPlainlyRunning) || turn.needsAttention;
   const showsDiffs = !readOnly && isSettled && props.turnDiffs.length > 0;
-  const isEmpty = !historyPartial && !showsActivity && errors.length === 0 && artifacts.length === 0 && !showsDiffs;
+  const isEmpty =
+    !historyPartial &&
+    !showsActivity &&
+    !props.workflowActivity?.groups.length &&
+    errors.length === 0 &&
+    artifacts.length === 0 &&
+    !showsDiffs;
   const classes = [
     "thread-message",
     "thread-message-activity",
@@ -247,6 +257,7 @@ function ActivityTurn(props: ActivityRowProps) {
             activity
           ))}
         <TranscriptErrorList errors={errors} mode={mode} />
+        <WorkflowCalls activity={props.workflowActivity} surroundings={surroundings} />
         <MessageArtifacts
           artifacts={artifacts}
           directory={directory}

@@ -100,7 +100,7 @@ export function ViewRow({ view, scope }: { readonly view: ThreadPartItem; readon
   return (
     <ActivityContentRow
       status={viewStatus(view, scope)}
-      headerMode={view.type === "tool" && view.view.kind === "todo" ? "content" : "delegated"}
+      headerMode="delegated"
       className={isText ? "turn-activity-narration-row" : undefined}
       data-public-narration={isText ? "true" : undefined}
       data-source-message-id={sources[0]}

@@ -6,7 +6,8 @@ import { tokenListHash } from "./fingerprints";
 
 /** Where rows are and how tall they are, also those that aren't in the document. */
 
-export const ROW_GAP_PX = 14;
+/** Rows hold their distance in themselves. */
+export const ROW_GAP_PX = 0;
 export const INITIAL_ROW_HEIGHT_ESTIMATE = 96;
 export const MIN_ROW_HEIGHT_ESTIMATE = 24;
 export const MAX_ROW_HEIGHT_ESTIMATE = 1200;

@@ -19,6 +19,7 @@ import { collectTurnArtifacts, partIDsOfItem, readToolImageArtifacts } from "../
 import { MessageArtifacts } from "../base/artifacts";
 import { HistoryPartialNotice } from "../base/HistoryPartialNotice";
 import { isStreamingPart, ProcessItems, type ProcessScope, ViewContent } from "../base/ProcessItems";
+import { WorkflowCalls, withoutWorkflowCalls } from "../base/WorkflowCalls";
 import { AnswerActions } from "./AnswerActions";
 import type { MessageRowProps } from "./messageRowProps";
 
@@ -28,7 +29,10 @@ export function AnswerRow(props: MessageRowProps) {
   const { directory, sessionID, mode, readOnly, waitingToolReferences, actions } = surroundings;
   const { id, parentID, finish } = message;
   const isActive = parentID !== undefined && parentID === activeTurnID;
-  const items = separateInBandReasoning(parts.flatMap((part) => groupPartsForDisplay([part], directory)));
+  const items = withoutWorkflowCalls(
+    separateInBandReasoning(parts.flatMap((part) => groupPartsForDisplay([part], directory))),
+    props.workflowActivity,
+  );
   const shownItems = mode === "code" ? items.flatMap((item) => groupTerminalActivity([item])) : items;
   const { work, answer } = separateWork(shownItems, finish === "tool-calls");
   const isContinued = continuation || rowID.includes(":after-");
@@ -57,7 +61,7 @@ export function AnswerRow(props: MessageRowProps) {
   const showsDiffs = !readOnly && !isActive && props.turnDiffs.length > 0;
   const hasFooter = !historyPartial && (props.footer !== undefined || props.goalCompletions.length > 0);
   const hasWork = publicNarration.length > 0 || process.length > 0;
-  const hasBlock = hasWork || answer.length > 0 || errors.length > 0;
+  const hasBlock = hasWork || answer.length > 0 || errors.length > 0 || Boolean(props.workflowActivity?.groups.length);
   const isEmpty = !historyPartial && !hasBlock && !showsDiffs && !hasFooter;
   const classes = [
     "thread-message",
@@ -111,6 +115,7 @@ export function AnswerRow(props: MessageRowProps) {
             <FinalAnswer views={answer} scope={scope} row={props} />
           )}
           <TranscriptErrorList errors={errors} mode={mode} />
+          <WorkflowCalls activity={props.workflowActivity} surroundings={surroundings} />
           <MessageArtifacts
             artifacts={artifacts}
             directory={directory}

@@ -4,6 +4,7 @@ import type { ProgressModel } from "../../../activity/model/wording";
 import type { CompletedGoalMarker } from "../../../runtime/session-clients/completedGoals";
 import type { PlacedError } from "../../../session/turns/placement";
 import type { CompactionNotice, CompactionPhase } from "../../../thread/models/compaction";
+import type { RowWorkflowActivity } from "../../../thread/models/outputs/workflowParts";
 import type { LiveTodoProjection } from "../../timeline/turnProjections";
 import { changedProp } from "../base/changedProp";
 import type { RowSurroundings } from "../base/surroundings";
@@ -50,6 +51,7 @@ export interface MessageRowProps {
   readonly liveTodos?: LiveTodoProjection | undefined;
   readonly turnDiffs: readonly TurnFileDiff[];
   readonly turnDiffFingerprint: string;
+  readonly workflowActivity?: RowWorkflowActivity | undefined;
   readonly disclosurePolicy: DisclosurePolicy;
   readonly disclosurePolicyKey: string;
 
@@ -64,6 +66,7 @@ const CARRIED: ReadonlySet<keyof MessageRowProps> = new Set([
   "errors",
   "liveTodos",
   "turnDiffs",
+  "workflowActivity",
   "compactionNotice",
 ] as const);
 

@@ -1,0 +1,289 @@
+import type { BrowserAnnotation } from "@ostrel/protocol/bridge";
+import { Crosshair, ImageOff, X } from "lucide-react";
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
+import { draftBrowserAnnotation } from "../../composer/files/workspaceFiles";
+import type { MessageKey } from "../../i18n/catalogue";
+import { translate } from "../../i18n/translate";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { Button } from "../../ui/Button";
+import { useElementSize } from "../../ui/hooks";
+import { isComposingKey, useLatest } from "../../ui/layers";
+import { Spinner } from "../../ui/StateMark";
+import { getDesktopBridge } from "../../util/bridge";
+import { isLabelBelow, placeNoteCard } from "./annotationLayout";
+import "./annotation.module.css";
+
+export interface BrowserAnnotationLayerProps {
+  readonly browserID: string;
+  readonly sessionID: string;
+  readonly url: string;
+  readonly onClose: () => void;
+  readonly onAdded: () => void;
+}
+
+const HOVER_DELAY_MS = 70;
+const HOVER_RETRY_MS = 80;
+const MAX_NOTE_CHARS = 4000;
+const CARD_HEIGHT_PX = 260;
+
+interface Place {
+  /** Fractions of the layer. */
+  readonly x: number;
+  readonly y: number;
+}
+
+/** Covers the page while the user points at what should change there. */
+export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
+  const { browserID, sessionID, url, onClose, onAdded } = props;
+  const layer = useRef<HTMLDivElement>(null);
+  const picker = useRef<HTMLButtonElement>(null);
+  const card = useRef<HTMLFormElement>(null);
+  const stage = useElementSize(layer);
+  const cardHeight = useElementSize(card)?.height ?? CARD_HEIGHT_PX;
+  const [selected, setSelected] = useState<BrowserAnnotation>();
+  const [note, setNote] = useState("");
+  const [error, setError] = useState<MessageKey>();
+  const [isCapturing, setCapturing] = useState(false);
+  const rounds = useRef(0);
+  const { hovered, hover, stopHover } = useHoverPreview(browserID, url);
+  const latestClose = useLatest(onClose);
+
+  useEffect(() => {
+    picker.current?.focus({ preventScroll: true });
+    const onKeyDown = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== "Escape" || event.defaultPrevented || isComposingKey(event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      latestClose.current();
+    };
+    window.addEventListener("keydown", onKeyDown, { capture: true });
+    return () => {
+      rounds.current += 1;
+      window.removeEventListener("keydown", onKeyDown, { capture: true });
+    };
+  }, [latestClose]);
+
+  // In another size the page is laid out anew, and the places are wrong.
+  const firstSize = useRef(stage);
+  firstSize.current ??= stage;
+  const hasResized = firstSize.current !== stage && stage !== undefined;
+  useEffect(() => {
+    if (hasResized) latestClose.current();
+  }, [hasResized, latestClose]);
+
+  const pick = async (place: Place) => {
+    const annotate = getDesktopBridge()?.browserAnnotate;
+    if (isCapturing || selected || !annotate) return;
+    stopHover();
+    rounds.current += 1;
+    const mine = rounds.current;
+    setCapturing(true);
+    setError(undefined);
+    try {
+      const annotation = await annotate({ browserID, url, ...place });
+      if (mine === rounds.current) setSelected(annotation);
+    } catch {
+      if (mine === rounds.current) setError("wb.browser.annotation.pickFailed");
+    } finally {
+      if (mine === rounds.current) setCapturing(false);
+    }
+  };
+  const reselect = () => {
+    rounds.current += 1;
+    setSelected(undefined);
+    setError(undefined);
+    setCapturing(false);
+    picker.current?.focus({ preventScroll: true });
+  };
+  const add = () => {
+    if (!selected || note.trim() === "" || isCapturing) return;
+    if (draftBrowserAnnotation(currentWorkspaceDirectory, sessionID, selected, note)) onAdded();
+    else setError("wb.browser.annotation.draftFailed");
+  };
+  const placeOf = ({ clientX, clientY }: { clientX: number; clientY: number }): Place | undefined => {
+    const box = layer.current?.getBoundingClientRect();
+    if (!box || box.width === 0 || box.height === 0) return undefined;
+    return { x: (clientX - box.left) / box.width, y: (clientY - box.top) / box.height };
+  };
+
+  const outlined = selected ?? hovered;
+  return (
+    <div
+      ref={layer}
+      className="annotation-layer"
+      onPointerMove={(event: PointerEvent) => {
+        const place = placeOf(event);
+        if (place && !selected && !isCapturing) hover(place);
+      }}
+      onPointerLeave={() => {
+        if (!selected && !isCapturing) stopHover();
+      }}
+    >
+      <button
+        ref={picker}
+        type="button"
+        className="annotation-picker"
+        aria-label={translate("wb.browser.annotation.pick")}
+        onClick={(event) => {
+          // The keyboard has no place of its own: it picks what stands in the middle.
+          const place = event.detail === 0 ? { x: 0.5, y: 0.5 } : placeOf(event);
+          if (place) void pick(place);
+        }}
+      />
+      {outlined && <ElementOutline annotation={outlined} isBelow={isLabelBelow(stage, outlined.rect)} />}
+      {!selected && (
+        <div className="annotation-hint">
+          {isCapturing ? <Spinner /> : <Crosshair className="i i-s" aria-hidden="true" />}
+          <span>{translate(isCapturing ? "wb.browser.annotation.capturing" : "wb.browser.annotation.pick")}</span>
+          <Button size="s" aria-label={translate("wb.browser.annotation.cancel")} onClick={onClose}>
+            <kbd>Esc</kbd>
+          </Button>
+        </div>
+      )}
+      {(selected || error) && stage && (
+        <form
+          ref={card}
+          className="annotation-card"
+          style={placeNoteCard(stage, cardHeight, selected?.rect)}
+          onSubmit={(event) => {
+            event.preventDefault();
+            add();
+          }}
+        >
+          <header>
+            <strong className="grow">{translate("wb.browser.annotation.note")}</strong>
+            <Button tone="quiet" size="s" icon aria-label={translate("wb.browser.annotation.cancel")} onClick={onClose}>
+              <X className="i i-s" aria-hidden="true" />
+            </Button>
+          </header>
+          {selected && (
+            <>
+              <SelectedElement annotation={selected} onReselect={reselect} />
+              <textarea
+                className="field"
+                rows={3}
+                maxLength={MAX_NOTE_CHARS}
+                aria-label={translate("wb.browser.annotation.note")}
+                placeholder={translate("wb.browser.annotation.placeholder")}
+                value={note}
+                // biome-ignore lint/a11y/noAutofocus: the user has just picked what he wants to write about
+                autoFocus
+                onChange={(event) => setNote(event.currentTarget.value)}
+                onKeyDown={(event: KeyboardEvent) => {
+                  const isSubmit = event.key === "Enter" && (event.metaKey || event.ctrlKey);
+                  if (!isSubmit || isComposingKey(event.nativeEvent)) return;
+                  event.preventDefault();
+                  add();
+                }}
+              />
+              <footer>
+                <small className="grow muted">{translate("wb.browser.annotation.submitHint")}</small>
+                <Button
+                  type="submit"
+                  tone="primary"
+                  size="s"
+                  tip={translate("wb.browser.annotation.shortcut")}
+                  disabled={note.trim() === "" || isCapturing}
+                >
+                  {translate("wb.browser.annotation.add")}
+                </Button>
+              </footer>
+            </>
+          )}
+          {error && (
+            <p className="annotation-error" role="alert">
+              {translate(error)}
+            </p>
+          )}
+        </form>
+      )}
+    </div>
+  );
+}
+
+function ElementOutline({ annotation, isBelow }: { readonly annotation: BrowserAnnotation; isBelow: boolean }) {
+  const { rect, tag } = annotation;
+  const percent = (share: number) => `${share * 100}%`;
+  return (
+    <div
+      className="annotation-outline"
+      data-label={isBelow ? "below" : "above"}
+      style={{ left: percent(rect.x), top: percent(rect.y), width: percent(rect.width), height: percent(rect.height) }}
+    >
+      <span>{tag}</span>
+    </div>
+  );
+}
+
+function SelectedElement(props: { readonly annotation: BrowserAnnotation; readonly onReselect: () => void }) {
+  const { screenshot, label, text, tag, selector, privateInput } = props.annotation;
+  return (
+    <>
+      <div className="annotation-element">
+        {screenshot ? (
+          <img src={screenshot.dataURL} alt={translate("wb.browser.annotation.screenshot")} />
+        ) : (
+          <ImageOff className="i" aria-hidden="true" />
+        )}
+        <div className="grow">
+          <b className="cut" title={label || text}>
+            {label || text || tag}
+          </b>
+          <small className="cut" title={selector}>
+            {selector}
+          </small>
+        </div>
+        <Button size="s" onClick={props.onReselect}>
+          {translate("wb.browser.annotation.reselect")}
+        </Button>
+      </div>
+      {privateInput && <small className="muted">{translate("wb.browser.annotation.privateInput")}</small>}
+    </>
+  );
+}
+
+/** What lies under the pointer. One question at a time, and only about the last place. */
+function useHoverPreview(browserID: string, url: string) {
+  const [hovered, setHovered] = useState<BrowserAnnotation>();
+  const round = useRef(0);
+  const isAsking = useRef(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(
+    () => () => {
+      round.current += 1;
+      clearTimeout(timer.current);
+    },
+    [],
+  );
+
+  const ask = async (place: Place, mine: number) => {
+    if (mine !== round.current) return;
+    if (isAsking.current) {
+      timer.current = setTimeout(() => void ask(place, mine), HOVER_RETRY_MS);
+      return;
+    }
+    isAsking.current = true;
+    let found: BrowserAnnotation | undefined;
+    try {
+      found = await getDesktopBridge()?.browserAnnotate?.({ browserID, url, ...place, preview: true });
+    } catch {
+      // There is nothing, or the page has changed.
+    }
+    isAsking.current = false;
+    if (mine === round.current) setHovered(found);
+  };
+  return {
+    hovered,
+    hover(place: Place) {
+      clearTimeout(timer.current);
+      round.current += 1;
+      const mine = round.current;
+      timer.current = setTimeout(() => void ask(place, mine), HOVER_DELAY_MS);
+    },
+    stopHover() {
+      clearTimeout(timer.current);
+      round.current += 1;
+      setHovered(undefined);
+    },
+  };
+}

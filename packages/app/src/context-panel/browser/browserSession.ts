@@ -1,0 +1,344 @@
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import type { OstrelBridge } from "@ostrel/protocol/bridge";
+import { type MessageDescriptor, makeMessageDescriptor } from "../../i18n/translate";
+import { createStore, type Store } from "../../util/store";
+import { browserTitleOfURL, normalizeBrowserAddress } from "./address";
+import type { GuestElement, GuestEvent } from "./guestElement";
+
+export interface BrowserState {
+  /** What stands in the address bar, finished or not. */
+  readonly address: string;
+  readonly title: string | MessageDescriptor;
+  readonly hasPage: boolean;
+  readonly isLoading: boolean;
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+  readonly pageError?: string | MessageDescriptor | undefined;
+  /** The page's own process is gone. Only a new web view helps. */
+  readonly guestFailure?: MessageDescriptor | undefined;
+  /** The host knows the web view, so the agent can use it. */
+  readonly isRegistered: boolean;
+  /** The host has agreed that this tab is the one on show. */
+  readonly isActiveConfirmed: boolean;
+  /** Another number asks for another web view. */
+  readonly generation: number;
+  /** For a plain frame, where there are no web views. */
+  readonly frame: { readonly url: string; readonly revision: number };
+}
+
+type SessionBridge = Pick<
+  OstrelBridge,
+  "browserRegisterGuest" | "browserUnregisterGuest" | "browserSetGuestActive" | "onBrowserGuestHealth"
+>;
+
+export interface BrowserSessionParts {
+  readonly browserID: string;
+  readonly sessionID: string;
+  readonly bridge?: SessionBridge | undefined;
+  readonly hasGuests: boolean;
+  readonly firstURL: string;
+  readonly onURLChange: (url: string) => void;
+  readonly timers?: Timers;
+}
+
+export interface BrowserSession {
+  readonly state: Store<BrowserState>;
+  setAddress(text: string): void;
+  navigate(entry: string): void;
+  goBack(): void;
+  goForward(): void;
+  reloadOrStop(): void;
+  retry(): void;
+  setActive(active: boolean): void;
+  /** Follows a web view until the returned function is called. */
+  attach(guest: GuestElement): () => void;
+  frameLoaded(): void;
+  frameFailed(): void;
+  /** The agent is about to open a page, or has finished it. */
+  noteAgentNavigation(url: string | undefined, isLoading: boolean): void;
+}
+
+const UNRESPONSIVE_MS = 8000;
+const ABORTED = -3;
+const BLANK = "about:blank";
+
+function readOr<T>(read: () => T, fallback: T): T {
+  try {
+    return read();
+  } catch {
+    // The web view isn't ready.
+    return fallback;
+  }
+}
+
+/** One tab of the built-in browser: its address, its web view, and what the host knows of both. */
+export function createBrowserSession(parts: BrowserSessionParts): BrowserSession {
+  const { browserID, sessionID, bridge, hasGuests, onURLChange, timers = systemTimers } = parts;
+  const state = createStore<BrowserState>({
+    address: parts.firstURL,
+    title: browserTitleOfURL(parts.firstURL),
+    hasPage: parts.firstURL !== "",
+    isLoading: false,
+    canGoBack: false,
+    canGoForward: false,
+    isRegistered: false,
+    isActiveConfirmed: false,
+    generation: 0,
+    frame: { url: "", revision: 0 },
+  });
+  const patch = (change: Partial<BrowserState>) => state.update((current) => ({ ...current, ...change }));
+  let guest: GuestElement | undefined;
+  let guestID: number | undefined;
+  /** To be loaded once the web view can. */
+  let pendingURL: string | undefined;
+  let isFailed = false;
+  let isActive = false;
+  let stopUnresponsive = () => {};
+  let leaveActivation = () => {};
+
+  const reportPage = (url: string) => {
+    onURLChange(url);
+    patch({ address: url, hasPage: url !== "" });
+  };
+  const currentURL = () => readOr(() => guest?.getURL() ?? "", "");
+  const isBlank = (url: string) => url === "" || url === BLANK;
+
+  /** What the web view tells about itself, while it is on show. */
+  const sync = () => {
+    if (!guest || !isActive) return;
+    const view = guest;
+    const url = currentURL();
+    if (!isBlank(url)) reportPage(url);
+    const title = readOr(() => view.getTitle(), "").trim();
+    if (title !== "" && title !== BLANK) patch({ title });
+    patch({
+      canGoBack: readOr(() => view.canGoBack(), false),
+      canGoForward: readOr(() => view.canGoForward(), false),
+    });
+  };
+
+  const resolvePendingURL = () => {
+    if (pendingURL === undefined || !guest) return;
+    if (isBlank(currentURL())) guest.setAttribute("src", pendingURL);
+    else pendingURL = undefined;
+  };
+
+  const updateActivation = () => {
+    leaveActivation();
+    leaveActivation = () => {};
+    if (isActive) sync();
+    patch({ isActiveConfirmed: false });
+    const setGuestActive = bridge?.browserSetGuestActive;
+    if (!setGuestActive || !state.getSnapshot().isRegistered) return;
+    let isWanted = true;
+    const active = isActive;
+    setGuestActive({ browserID, active }).then(
+      (answer) => isWanted && patch({ isActiveConfirmed: active && answer.active }),
+      // Without the host's word zoom and notes stay off.
+      () => {},
+    );
+    leaveActivation = () => {
+      isWanted = false;
+      if (active) setGuestActive({ browserID, active: false }).catch(() => {});
+    };
+  };
+  const setRegistered = (isRegistered: boolean) => {
+    if (state.getSnapshot().isRegistered === isRegistered) return;
+    patch({ isRegistered });
+    updateActivation();
+  };
+
+  const register = () => {
+    const id = readOr(() => guest?.getWebContentsId() ?? 0, 0);
+    if (!bridge?.browserRegisterGuest || !Number.isSafeInteger(id) || id <= 0 || id === guestID) return;
+    guestID = id;
+    bridge.browserRegisterGuest({ browserID, guestID: id, sessionID }).then(
+      () => guestID === id && setRegistered(true),
+      () => {
+        // It is tried again with the next page.
+        if (guestID !== id) return;
+        guestID = undefined;
+        setRegistered(false);
+      },
+    );
+  };
+  const unregister = () => {
+    const id = guestID;
+    guestID = undefined;
+    if (id !== undefined) bridge?.browserUnregisterGuest?.({ browserID, guestID: id, sessionID }).catch(() => {});
+  };
+
+  const failGuest = (guestFailure: MessageDescriptor) => {
+    stopUnresponsive();
+    stopUnresponsive = () => {};
+    isFailed = true;
+    pendingURL = state.getSnapshot().address.trim() || undefined;
+    setRegistered(false);
+    unregister();
+    patch({ isActiveConfirmed: false, isLoading: false, pageError: undefined, guestFailure });
+  };
+  const noteUnresponsive = () => {
+    stopUnresponsive();
+    stopUnresponsive = timers.after(UNRESPONSIVE_MS, () => failGuest(makeMessageDescriptor("wb.browser.unresponsive")));
+  };
+  const noteResponsive = () => {
+    stopUnresponsive();
+    stopUnresponsive = () => {};
+  };
+
+  const replaceGuest = (url: string) => {
+    noteResponsive();
+    isFailed = false;
+    pendingURL = url || undefined;
+    setRegistered(false);
+    patch({
+      isActiveConfirmed: false,
+      isLoading: url !== "",
+      pageError: undefined,
+      guestFailure: undefined,
+      generation: state.getSnapshot().generation + 1,
+    });
+  };
+
+  const openInFrame = (url: string) => patch({ frame: { url, revision: state.getSnapshot().frame.revision + 1 } });
+
+  const navigate = (entry: string) => {
+    const target = normalizeBrowserAddress(entry);
+    const title = browserTitleOfURL(target);
+    reportPage(target);
+    patch({ title });
+    if (isFailed) return replaceGuest(target);
+    patch({ pageError: undefined, guestFailure: undefined, isLoading: target !== "" });
+    if (target === "") {
+      pendingURL = undefined;
+      guest?.setAttribute("src", BLANK);
+      if (!hasGuests) openInFrame("");
+      return;
+    }
+    if (!hasGuests) return openInFrame(target);
+    pendingURL = target;
+    if (!guest) return;
+    try {
+      if (currentURL() === target) {
+        pendingURL = undefined;
+        guest.reload();
+      } else guest.setAttribute("src", target);
+    } catch (error) {
+      patch({ isLoading: false, pageError: error instanceof Error ? error.message : String(error) });
+    }
+  };
+
+  const attach = (element: GuestElement) => {
+    guest = element;
+    const controller = new AbortController();
+    const listen = (type: string, handle: (event: GuestEvent) => void) =>
+      element.addEventListener(type, handle, { signal: controller.signal });
+    /** What a page does behind another tab is read when its tab comes back. */
+    const whileActive = (handle: (event: GuestEvent) => void) => (event: GuestEvent) => {
+      if (isActive) handle(event);
+    };
+    const noteNavigation = ({ url = "" }: GuestEvent) => {
+      if (isBlank(url)) return;
+      resolvePendingURL();
+      reportPage(url);
+      sync();
+    };
+    listen("dom-ready", () => {
+      isFailed = false;
+      patch({ guestFailure: undefined });
+      if (isActive) {
+        patch({ isLoading: false });
+        sync();
+      }
+      register();
+      resolvePendingURL();
+    });
+    listen("render-process-gone", ({ details }) => {
+      const reason = details?.reason || makeMessageDescriptor("wb.browser.rendererExited");
+      failGuest(makeMessageDescriptor("wb.browser.guestFailed", { reason }));
+    });
+    listen("destroyed", () => failGuest(makeMessageDescriptor("wb.browser.stopped")));
+    listen("unresponsive", noteUnresponsive);
+    listen("responsive", noteResponsive);
+    listen(
+      "did-start-loading",
+      whileActive(() => patch({ isLoading: true, pageError: undefined })),
+    );
+    listen(
+      "did-stop-loading",
+      whileActive(() => {
+        patch({ isLoading: false });
+        sync();
+      }),
+    );
+    listen("did-navigate", whileActive(noteNavigation));
+    listen("did-navigate-in-page", whileActive(noteNavigation));
+    listen(
+      "page-title-updated",
+      whileActive(({ title = "" }) => {
+        if (title.trim() !== "") patch({ title: title.trim() });
+      }),
+    );
+    listen(
+      "did-fail-load",
+      whileActive(({ isMainFrame, errorCode, errorDescription }) => {
+        if (isMainFrame === false) return;
+        pendingURL = undefined;
+        patch({ isLoading: false });
+        if (errorCode === ABORTED) return;
+        patch({ pageError: errorDescription || makeMessageDescriptor("wb.browser.loadFailed") });
+      }),
+    );
+    const stopHealth = bridge?.onBrowserGuestHealth?.(({ guestID: id, state: health }) => {
+      if (id !== guestID) return;
+      if (health === "unresponsive") noteUnresponsive();
+      else noteResponsive();
+    });
+    register();
+    sync();
+    return () => {
+      controller.abort();
+      stopHealth?.();
+      noteResponsive();
+      leaveActivation();
+      leaveActivation = () => {};
+      unregister();
+      if (guest === element) guest = undefined;
+      patch({ isRegistered: false, isActiveConfirmed: false });
+    };
+  };
+
+  return {
+    state,
+    setAddress: (address) => patch({ address }),
+    navigate,
+    goBack: () => guest?.goBack(),
+    goForward: () => guest?.goForward(),
+    reloadOrStop() {
+      const { isLoading, hasPage, frame } = state.getSnapshot();
+      if (!hasPage) return;
+      if (!hasGuests) {
+        patch({ isLoading: true });
+        openInFrame(frame.url);
+      } else if (isLoading) guest?.stop();
+      else guest?.reload();
+    },
+    retry() {
+      const { guestFailure, address } = state.getSnapshot();
+      if (guestFailure) replaceGuest(address.trim());
+      else navigate(address);
+    },
+    setActive(active) {
+      if (active === isActive) return;
+      isActive = active;
+      updateActivation();
+    },
+    attach,
+    frameLoaded: () => patch({ isLoading: false, pageError: undefined }),
+    frameFailed: () => patch({ isLoading: false, pageError: makeMessageDescriptor("wb.browser.embedBlocked") }),
+    noteAgentNavigation(entry, isLoading) {
+      if (entry !== undefined) reportPage(normalizeBrowserAddress(entry));
+      patch(isLoading ? { isLoading, pageError: undefined } : { isLoading });
+    },
+  };
+}

@@ -1,0 +1,85 @@
+import { useEffect, useState } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { DeferredDiffSection, VirtualDiffFeed } from "./DiffFeed";
+import { useReviewScrollAlignment } from "./useReviewScrollAlignment";
+
+const PATHS = Array.from({ length: 200 }, (_, index) => `file${index}.ts`);
+
+let place: HTMLElement;
+let root: Root;
+let select: (path: string) => void;
+
+/** Bodies that find their height late, as diffs do. */
+function Body() {
+  const [height, setHeight] = useState(40);
+  useEffect(() => {
+    const timer = setTimeout(() => setHeight(300), 60);
+    return () => clearTimeout(timer);
+  }, []);
+  return <div style={{ height }} />;
+}
+
+function Feed() {
+  const [activePath, setActivePath] = useState(PATHS[0]);
+  const { sectionRef, selectPath } = useReviewScrollAlignment(setActivePath);
+  select = selectPath;
+  return (
+    <div data-review-scroll="" style={{ height: 400, overflow: "auto", overflowAnchor: "none" }}>
+      <VirtualDiffFeed>
+        {PATHS.map((path) => (
+          <DeferredDiffSection
+            key={path}
+            path={path}
+            active={path === activePath}
+            sectionRef={sectionRef}
+            header={<b style={{ display: "block", height: 30 }}>{path}</b>}
+          >
+            <Body />
+          </DeferredDiffSection>
+        ))}
+      </VirtualDiffFeed>
+    </div>
+  );
+}
+
+const scroller = () => place.querySelector<HTMLElement>("[data-review-scroll]");
+const sections = () => place.querySelectorAll("[data-review-file-path]");
+const offsetOf = (path: string) => {
+  const section = place.querySelector(`[data-review-file-path="${path}"]`)?.getBoundingClientRect();
+  return section && Math.round(section.top - (scroller()?.getBoundingClientRect().top ?? 0));
+};
+const pass = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+beforeEach(() => {
+  place = document.createElement("div");
+  document.body.append(place);
+  root = createRoot(place);
+  root.render(<Feed />);
+});
+afterEach(() => {
+  root.unmount();
+  place.remove();
+});
+
+test("a file far below is brought to the top and stays there while others find their height", async () => {
+  await expect.poll(() => sections().length).toBeGreaterThan(0);
+  expect(sections().length).toBeLessThanOrEqual(20);
+  select("file100.ts");
+  await expect.poll(() => offsetOf("file100.ts")).toBe(0);
+  await pass(400);
+  expect(offsetOf("file100.ts")).toBe(0);
+  expect(sections().length).toBeLessThanOrEqual(20);
+
+  // From here on the reader leads.
+  scroller()?.dispatchEvent(new WheelEvent("wheel"));
+  scroller()?.scrollBy(0, 200);
+  await pass(300);
+  expect(offsetOf("file100.ts")).not.toBe(0);
+});
+
+test("past the end stand the last files", async () => {
+  await expect.poll(() => sections().length).toBeGreaterThan(0);
+  scroller()?.scrollTo(0, 10_000_000);
+  await expect.poll(() => place.textContent).toContain("file199.ts");
+});

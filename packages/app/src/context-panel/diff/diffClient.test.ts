@@ -1,0 +1,94 @@
+import { expect, test } from "vitest";
+import { settle, testClock } from "../../../test/clock";
+import { type EngineAnswer, testEngine } from "../../../test/engine";
+import { createDiffPreviewClient, DIFF_PREVIEW_MAX_BYTES, DiffPreviewUnsupportedError } from "./diffClient";
+
+const preview = (file: string, fields: object = {}) => ({ version: 1, file, truncated: false, hunks: [], ...fields });
+const pathOf = (path: string) => new URLSearchParams(path.split("?")[1]).get("path") ?? "";
+const answerAll: EngineAnswer = { get: "/file/diff", reply: ({ path }: { path: string }) => preview(pathOf(path)) };
+
+function setUp(...answers: EngineAnswer[]) {
+  const clock = testClock();
+  const engine = testEngine([...answers, answerAll], clock);
+  return { clock, engine, client: createDiffPreviewClient(engine) };
+}
+
+test("two files are read at a time, sixteen wait, and one more is refused", async () => {
+  const { client, clock, engine } = setUp({ ...answerAll, delayMs: 100 });
+  const reads = Array.from({ length: 18 }, (_, index) => client.read("/w", `${index}.ts`, "1"));
+  await settle();
+  expect(client.stats()).toMatchObject({ active: 2, queued: 16 });
+  await expect(client.read("/w", "one too many.ts", "1")).rejects.toThrow("Diff preview queue is full");
+  const leaving = new AbortController();
+  await clock.advance(100);
+  const late = client.read("/w", "left.ts", "1", leaving.signal);
+  leaving.abort(new Error("gone"));
+  await expect(late).rejects.toThrow("gone");
+  await clock.advance(2000);
+  await expect(Promise.all(reads)).resolves.toHaveLength(18);
+  expect(engine.requests).toHaveLength(18);
+  expect(client.stats()).toMatchObject({ active: 0, queued: 0 });
+});
+
+test("a read gives up after ten seconds, its time in the queue included, and frees its place", async () => {
+  const { client, clock } = setUp({ ...answerAll, delayMs: 60_000 });
+  const reads = [1, 2, 3].map((name) => expect(client.read("/w", `${name}.ts`, "1")).rejects.toThrow("Timed out"));
+  await clock.advance(10_000);
+  await Promise.all(reads);
+  await settle();
+  expect(client.stats()).toMatchObject({ active: 0, queued: 0 });
+});
+
+test("an answer is served again for three seconds, as a copy, unless the file has changed", async () => {
+  const { client, clock, engine } = setUp();
+  const first = await client.read("/w", "a.ts", "1");
+  Object.assign(first, { truncated: true });
+  expect((await client.read("/w", "a.ts", "1")).truncated).toBe(false);
+  expect(engine.requests).toHaveLength(1);
+  client.invalidate("/w", "a.ts");
+  await client.read("/w", "a.ts", "1");
+  expect(engine.requests).toHaveLength(2);
+  await clock.advance(3000);
+  await client.read("/w", "a.ts", "1");
+  expect(engine.requests).toHaveLength(3);
+});
+
+test("what the engine read before a change is not kept for after it", async () => {
+  const { client, clock, engine } = setUp({ ...answerAll, delayMs: 100 });
+  const read = client.read("/w", "a.ts", "1");
+  await settle();
+  client.invalidateMatching(() => true);
+  await clock.advance(100);
+  await expect(read).resolves.toMatchObject({ file: "a.ts" });
+  expect(client.stats().entries).toBe(0);
+  const again = client.read("/w", "a.ts", "1");
+  await clock.advance(100);
+  await again;
+  expect(engine.requests).toHaveLength(2);
+});
+
+const hunk = { oldStart: 1, oldLines: 0, newStart: 1, newLines: 1 };
+const padded = (bytes: number) => {
+  const text = JSON.stringify(preview("a.ts"));
+  return text + " ".repeat(bytes - text.length);
+};
+test.each<[string, EngineAnswer, string | undefined]>([
+  ["another file", { reply: preview("b.ts") }, "Invalid bounded diff preview"],
+  ["65 hunks", { reply: preview("a.ts", { hunks: Array(65).fill({ ...hunk, lines: [] }) }) }, "Invalid"],
+  ["20,001 lines", { reply: preview("a.ts", { hunks: [{ ...hunk, lines: Array(20_001).fill("") }] }) }, "Invalid"],
+  ["a broken revision", { reply: preview("a.ts", { revision: "ABC" }) }, "Invalid"],
+  ["one byte too many", { text: padded(DIFF_PREVIEW_MAX_BYTES + 1) }, "Diff preview exceeds its byte limit"],
+  ["the last byte allowed", { text: padded(DIFF_PREVIEW_MAX_BYTES) }, undefined],
+  ["a failure", { status: 500, reply: {} }, "Diff preview failed (500)"],
+])("checks the answer: %s", async (_, answer, failure) => {
+  const { client } = setUp({ get: "/file/diff", ...answer });
+  const read = client.read("/w", "a.ts", "1");
+  if (failure) await expect(read).rejects.toThrow(failure);
+  else await expect(read).resolves.toMatchObject({ file: "a.ts" });
+  expect(client.stats().active).toBe(0);
+});
+
+test("an engine without previews is told from a failure", async () => {
+  const { client } = setUp({ get: "/file/diff", status: 501 });
+  await expect(client.read("/w", "a.ts", "1")).rejects.toBeInstanceOf(DiffPreviewUnsupportedError);
+});

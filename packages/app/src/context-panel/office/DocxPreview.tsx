@@ -1,0 +1,143 @@
+import { useEffect, useRef, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { useElementSize } from "../../ui/hooks";
+import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
+import { zoomBy } from "../viewers/pdfLayout";
+import { OpenOutsideNotice } from "./OpenOutsideNotice";
+import "./office.module.css";
+
+const ZOOM = { min: 0.7, max: 1.8, step: 0.1 };
+const MIN_SCALE = 0.2;
+const MAX_SCALE = 2;
+const PANE_MARGIN_PX = 24;
+const PAGE_MARGIN_PX = 16;
+
+export interface DocxPreviewProps {
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  readonly toolbar: FixedToolbarProps;
+}
+
+export type DocumentStatus = "loading" | "ready" | "failed";
+
+const PAGE_SELECTOR = "section.docx";
+
+/** Pages as the document's own program last laid them out. */
+async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<DocumentFragment> {
+  const { renderAsync } = await import("docx-preview");
+  const container = document.createElement("div");
+  await renderAsync(bytes.slice().buffer, container, undefined, {
+    inWrapper: true,
+    ignoreLastRenderedPageBreak: false,
+    experimental: false,
+    useBase64URL: true,
+  });
+  const pages = document.createDocumentFragment();
+  pages.append(...container.childNodes);
+  return pages;
+}
+
+function pageFactor(page: HTMLElement, available: number, zoom: number): number {
+  const given = Number(page.dataset["previewScale"] ?? 1);
+  const natural = page.getBoundingClientRect().width / given || page.offsetWidth;
+  const fit = natural > 0 ? Math.min(1, available / natural) : 1;
+  return Math.min(MAX_SCALE, Math.max(MIN_SCALE, fit * zoom));
+}
+
+export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const body = useRef<HTMLDivElement>(null);
+  const size = useElementSize(body);
+  const [status, setStatus] = useState<DocumentStatus>("loading");
+  const [zoom, setZoom] = useState(1);
+  const [scale, setScale] = useState(1);
+  const [pageCount, setPageCount] = useState(1);
+  const [page, setPage] = useState(1);
+  const listPages = () => [...(body.current?.querySelectorAll<HTMLElement>(PAGE_SELECTOR) ?? [])];
+
+  useEffect(() => {
+    let isWanted = true;
+    setStatus("loading");
+    renderDocument(bytes).then(
+      (pages) => {
+        if (!isWanted || !body.current) return;
+        body.current.replaceChildren(pages);
+        setPageCount(Math.max(1, body.current.querySelectorAll(PAGE_SELECTOR).length));
+        setPage(1);
+        setStatus("ready");
+      },
+      () => isWanted && setStatus("failed"),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [bytes]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the pages fit another width
+  useEffect(() => {
+    if (status !== "ready") return undefined;
+    const frame = requestAnimationFrame(() => {
+      const available = Math.max(0, (body.current?.clientWidth ?? 0) - PANE_MARGIN_PX);
+      let shown = 1;
+      for (const each of listPages()) {
+        shown = pageFactor(each, available, zoom);
+        each.dataset["previewScale"] = String(shown);
+        each.style.setProperty("--docx-page-scale", String(shown));
+      }
+      setScale(shown);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [status, zoom, size?.width]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the pages have moved
+  useEffect(() => {
+    if (status !== "ready") return undefined;
+    const pages: readonly Element[] = listPages();
+    const shares = new Map<Element, number>();
+    const sights = new IntersectionObserver(
+      (entries) => {
+        for (const { target, isIntersecting, intersectionRatio } of entries) {
+          shares.set(target, isIntersecting ? intersectionRatio : 0);
+        }
+        const [most] = [...shares].sort(([, a], [, b]) => b - a);
+        if (most && most[1] > 0) setPage(pages.indexOf(most[0]) + 1);
+      },
+      { root: scroller.current, threshold: [0.25, 0.5, 0.75] },
+    );
+    for (const each of pages) sights.observe(each);
+    return () => sights.disconnect();
+  }, [status, scale]);
+
+  const goTo = (number: number) => {
+    const area = scroller.current;
+    const target = listPages()[number - 1];
+    if (!area || !target) return;
+    const distance = target.getBoundingClientRect().top - area.getBoundingClientRect().top;
+    area.scrollTo({ top: Math.max(0, area.scrollTop + distance - PAGE_MARGIN_PX), behavior: "smooth" });
+    setPage(number);
+  };
+  return (
+    <div className="office-view">
+      {status === "ready" && (
+        <DocumentPreviewToolbar
+          {...toolbar}
+          currentPage={page}
+          pageCount={pageCount}
+          onPreviousPage={() => goTo(Math.max(1, page - 1))}
+          onNextPage={() => goTo(Math.min(pageCount, page + 1))}
+          zoom={scale}
+          zoomOutDisabled={zoom <= ZOOM.min}
+          zoomInDisabled={zoom >= ZOOM.max}
+          onZoomOut={() => setZoom((factor) => zoomBy(factor, -1, ZOOM))}
+          onZoomIn={() => setZoom((factor) => zoomBy(factor, 1, ZOOM))}
+        />
+      )}
+      {status === "loading" && <p className="preview-notice">{translate("preview.office.loading")}</p>}
+      {status === "failed" && (
+        <OpenOutsideNotice text={translate("preview.office.failed")} onOpenWithSystem={toolbar.onOpenWithSystem} />
+      )}
+      <div ref={scroller} className="docx-scroll" hidden={status !== "ready"}>
+        <div ref={body} className="docx-body" data-theme="white" />
+      </div>
+    </div>
+  );
+}

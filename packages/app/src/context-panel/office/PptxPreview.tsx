@@ -1,0 +1,161 @@
+import type { PptxViewer } from "@aiden0z/pptx-renderer";
+import { useEffect, useRef, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
+import { zoomBy } from "../viewers/pdfLayout";
+import type { DocumentStatus } from "./DocxPreview";
+import { OpenOutsideNotice } from "./OpenOutsideNotice";
+import "./office.module.css";
+
+const ZOOM = { min: 0.7, max: 1.6, step: 0.1 };
+const THUMBNAIL_PX = 112;
+
+export interface PptxPreviewProps {
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  readonly toolbar: FixedToolbarProps;
+  readonly onOpenWithSystem?: (() => void) | undefined;
+}
+
+async function openDeck(
+  bytes: Uint8Array<ArrayBuffer>,
+  container: HTMLElement,
+  signal: AbortSignal,
+  onSlideChange: (index: number) => void,
+): Promise<PptxViewer> {
+  const [{ PptxViewer: Viewer, RECOMMENDED_ZIP_LIMITS }, { embeddedPdfRenderer }] = await Promise.all([
+    import("@aiden0z/pptx-renderer"),
+    import("./embeddedPdf"),
+  ]);
+  signal.throwIfAborted();
+  container.replaceChildren();
+  return Viewer.open(bytes.slice(), container, {
+    renderMode: "slide",
+    fitMode: "contain",
+    zipLimits: RECOMMENDED_ZIP_LIMITS,
+    lazyMedia: true,
+    lazySlides: true,
+    pdfjs: embeddedPdfRenderer(),
+    signal,
+    onSlideChange,
+  });
+}
+
+/** Slides one at a time, with small pictures of all of them beside. */
+export default function PptxPreview({ bytes, toolbar, onOpenWithSystem }: PptxPreviewProps) {
+  const stage = useRef<HTMLDivElement>(null);
+  const [viewer, setViewer] = useState<PptxViewer>();
+  const [status, setStatus] = useState<DocumentStatus>("loading");
+  const [slide, setSlide] = useState(0);
+  const [zoom, setZoom] = useState(1);
+
+  useEffect(() => {
+    const container = stage.current;
+    if (!container) return undefined;
+    setStatus("loading");
+    setViewer(undefined);
+    setSlide(0);
+    setZoom(1);
+    const controller = new AbortController();
+    const { signal } = controller;
+    let opened: PptxViewer | undefined;
+    openDeck(bytes, container, signal, (index) => !signal.aborted && setSlide(index)).then(
+      (deck) => {
+        if (signal.aborted) return deck.destroy();
+        opened = deck;
+        setViewer(deck);
+        setStatus("ready");
+      },
+      () => !signal.aborted && setStatus("failed"),
+    );
+    return () => {
+      controller.abort();
+      opened?.destroy();
+    };
+  }, [bytes]);
+
+  useEffect(() => {
+    // The size on show stays when the renderer can't follow.
+    viewer?.setZoom(Math.round(zoom * 100)).catch(() => {});
+  }, [viewer, zoom]);
+
+  const count = Math.max(1, viewer?.slideCount ?? 1);
+  const goTo = (wanted: number) => {
+    const index = Math.min(count - 1, Math.max(0, wanted));
+    setSlide(index);
+    viewer?.goToSlide(index, { behavior: "smooth" }).catch(() => {});
+  };
+  return (
+    <div className="office-view">
+      {status === "ready" && (
+        <DocumentPreviewToolbar
+          {...toolbar}
+          currentPage={slide + 1}
+          pageCount={count}
+          onPreviousPage={() => goTo(slide - 1)}
+          onNextPage={() => goTo(slide + 1)}
+          zoom={zoom}
+          zoomOutDisabled={zoom <= ZOOM.min}
+          zoomInDisabled={zoom >= ZOOM.max}
+          onZoomOut={() => setZoom((factor) => zoomBy(factor, -1, ZOOM))}
+          onZoomIn={() => setZoom((factor) => zoomBy(factor, 1, ZOOM))}
+        />
+      )}
+      {status === "loading" && <p className="preview-notice">{translate("preview.office.loading")}</p>}
+      {status === "failed" && (
+        <OpenOutsideNotice text={translate("preview.office.pptxUnavailable")} onOpenWithSystem={onOpenWithSystem} />
+      )}
+      <div className="pptx-reader" data-ready={status === "ready"}>
+        {viewer && (
+          <nav className="pptx-thumbnails" aria-label={translate("wb.preview.slides")}>
+            {Array.from({ length: count }, (_, index) => (
+              <SlideThumbnail
+                // biome-ignore lint/suspicious/noArrayIndexKey: a slide is its place
+                key={index}
+                viewer={viewer}
+                index={index}
+                active={index === slide}
+                onOpen={() => goTo(index)}
+              />
+            ))}
+          </nav>
+        )}
+        <div ref={stage} className="pptx-stage" data-theme="white" />
+      </div>
+    </div>
+  );
+}
+
+export interface SlideThumbnailProps {
+  readonly viewer: PptxViewer;
+  /** From 0. */
+  readonly index: number;
+  readonly active: boolean;
+  readonly onOpen: () => void;
+}
+
+export function SlideThumbnail({ viewer, index, active, onOpen }: SlideThumbnailProps) {
+  const picture = useRef<HTMLSpanElement>(null);
+  useEffect(() => {
+    if (!picture.current) return undefined;
+    try {
+      const handle = viewer.renderThumbnailToContainer(index, picture.current, { width: THUMBNAIL_PX });
+      return () => handle?.dispose();
+    } catch {
+      // The number alone leads there too.
+      return undefined;
+    }
+  }, [viewer, index]);
+  return (
+    <button
+      type="button"
+      aria-label={translate("wb.preview.viewPage", { page: index + 1 })}
+      aria-current={active ? "page" : undefined}
+      onClick={onOpen}
+    >
+      <span className="num" aria-hidden="true">
+        {index + 1}
+      </span>
+      <span ref={picture} className="pptx-picture" data-theme="white" aria-hidden="true" inert />
+    </button>
+  );
+}

@@ -1,0 +1,212 @@
+import { ListFilter } from "lucide-react";
+import { memo, startTransition, useCallback, useEffect, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { Tab, TabList } from "../../ui/Tabs";
+import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
+import { zoomBy } from "../viewers/pdfLayout";
+import { columnLetters } from "./cells";
+import {
+  extractSheetGrids,
+  type GridCell,
+  type SheetGrid,
+  XLSX_PREVIEW_MAX_COLS,
+  XLSX_PREVIEW_MAX_ROWS,
+} from "./sheetGrid";
+import { readWorkbook } from "./workbook";
+import "./SheetView.module.css";
+
+const ZOOM = { min: 0.7, max: 1.6, step: 0.1 };
+const ROW_NUMBER_PX = 44;
+const HEADER_PX = 28;
+
+export interface XlsxPreviewProps {
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  readonly toolbar: FixedToolbarProps;
+}
+
+interface Selection {
+  /** From 0. */
+  readonly row: number;
+  readonly column: number;
+}
+
+const FIRST_CELL: Selection = { row: 0, column: 0 };
+
+/** The sheets of a workbook, read-only. */
+export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
+  const [grids, setGrids] = useState<readonly SheetGrid[]>();
+  const [hasFailed, setFailed] = useState(false);
+  const [activeSheet, setActiveSheet] = useState(0);
+  const [selected, setSelected] = useState(FIRST_CELL);
+  const [zoom, setZoom] = useState(1);
+  const select = useCallback((row: number, column: number) => setSelected({ row, column }), []);
+
+  useEffect(() => {
+    setGrids(undefined);
+    setFailed(false);
+    setActiveSheet(0);
+    setSelected(FIRST_CELL);
+    let isWanted = true;
+    readWorkbook(bytes, XLSX_PREVIEW_MAX_ROWS)
+      .then((sheets) => {
+        if (!isWanted) return;
+        if (sheets.length === 0) throw new Error("The workbook has no sheets");
+        const extracted = extractSheetGrids(sheets);
+        // Tens of thousands of cells: the page stays usable while they are drawn.
+        startTransition(() => setGrids(extracted));
+      })
+      .catch(() => isWanted && setFailed(true));
+    return () => {
+      isWanted = false;
+    };
+  }, [bytes]);
+
+  const sheet = grids?.[Math.min(activeSheet, grids.length - 1)];
+  if (hasFailed || !sheet || !grids) {
+    return (
+      <p className="preview-notice" role={hasFailed ? "alert" : "status"}>
+        {translate(hasFailed ? "preview.office.failed" : "preview.office.loading")}
+      </p>
+    );
+  }
+  const cell = sheet.rows[selected.row]?.[selected.column];
+  const content = cell?.formula ? `=${cell.formula}` : (cell?.text ?? "");
+  const isCut = sheet.totalRows > XLSX_PREVIEW_MAX_ROWS || sheet.totalCols > XLSX_PREVIEW_MAX_COLS;
+  return (
+    <div className="sheet-view">
+      <DocumentPreviewToolbar
+        {...toolbar}
+        zoom={zoom}
+        zoomOutDisabled={zoom <= ZOOM.min}
+        zoomInDisabled={zoom >= ZOOM.max}
+        onZoomOut={() => setZoom((factor) => zoomBy(factor, -1, ZOOM))}
+        onZoomIn={() => setZoom((factor) => zoomBy(factor, 1, ZOOM))}
+      />
+      <div className="sheet-formula" role="group" aria-label={translate("wb.preview.cell")}>
+        <span className="sheet-name-box">{`${columnLetters(selected.column)}${selected.row + 1}`}</span>
+        <i aria-hidden="true">fx</i>
+        <span className="grow cut" title={content}>
+          {content}
+        </span>
+      </div>
+      {isCut && (
+        <p className="sheet-truncated" data-testid="preview-xlsx-truncated">
+          {translate("preview.xlsx.truncated", { rows: XLSX_PREVIEW_MAX_ROWS, cols: XLSX_PREVIEW_MAX_COLS })}
+        </p>
+      )}
+      {/* A workbook brings its own colours, which are made for white paper. */}
+      <div className="sheet-scroll" data-theme="white" style={{ "--xlsx-zoom": zoom }}>
+        <SheetTable key={activeSheet} sheet={sheet} selected={selected} onSelect={select} />
+      </div>
+      <TabList
+        label={translate("preview.xlsx.sheets")}
+        className="sheet-tabs"
+        value={String(activeSheet)}
+        onChange={(index) => {
+          setActiveSheet(Number(index));
+          setSelected(FIRST_CELL);
+        }}
+      >
+        {grids.map(({ name }, index) => (
+          <Tab key={name} value={String(index)} data-testid="preview-xlsx-sheet">
+            {name}
+          </Tab>
+        ))}
+      </TabList>
+    </div>
+  );
+}
+
+interface SheetTableProps {
+  readonly sheet: SheetGrid;
+  readonly selected: Selection;
+  readonly onSelect: (row: number, column: number) => void;
+}
+
+function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
+  const { rows, columnWidths, rowHeights, frozenRows, showGridLines } = sheet;
+  const width = ROW_NUMBER_PX + columnWidths.reduce((sum, each) => sum + each, 0);
+  let top = HEADER_PX;
+  return (
+    <table data-grid-lines={showGridLines} style={{ width }}>
+      <colgroup>
+        <col style={{ width: ROW_NUMBER_PX }} />
+        {columnWidths.map((each, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a column is its place
+          <col key={index} style={{ width: each }} />
+        ))}
+      </colgroup>
+      <thead>
+        <tr style={{ height: HEADER_PX }}>
+          <th aria-label={translate("wb.preview.cell")} />
+          {columnWidths.map((_, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the same
+            <th key={index} scope="col">
+              {columnLetters(index)}
+            </th>
+          ))}
+        </tr>
+      </thead>
+      <tbody>
+        {rows.map((cells, row) => {
+          const height = rowHeights[row] ?? 0;
+          const frozenTop = row < frozenRows ? top : undefined;
+          top += height;
+          return (
+            <SheetRow
+              // biome-ignore lint/suspicious/noArrayIndexKey: a row is its place
+              key={row}
+              row={row}
+              cells={cells}
+              height={height}
+              frozenTop={frozenTop}
+              selectedColumn={selected.row === row ? selected.column : undefined}
+              onSelect={onSelect}
+            />
+          );
+        })}
+      </tbody>
+    </table>
+  );
+}
+
+interface SheetRowProps {
+  readonly row: number;
+  readonly cells: readonly GridCell[];
+  readonly height: number;
+  readonly frozenTop: number | undefined;
+  readonly selectedColumn: number | undefined;
+  readonly onSelect: (row: number, column: number) => void;
+}
+
+const SheetRow = memo(function SheetRow(props: SheetRowProps) {
+  const { row, cells, height, frozenTop, selectedColumn, onSelect } = props;
+  const isFrozen = frozenTop !== undefined;
+  return (
+    <tr
+      data-frozen={isFrozen || undefined}
+      style={{ height, ...(isFrozen && { "--xlsx-frozen-top": `${frozenTop}px` }) }}
+    >
+      <th scope="row">{row + 1}</th>
+      {cells.map(({ text, style, filter, rowSpan, colSpan, covered }, column) =>
+        covered ? null : (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place
+          <td key={column} rowSpan={rowSpan} colSpan={colSpan} style={style}>
+            <button
+              type="button"
+              data-testid="preview-xlsx-cell"
+              tabIndex={selectedColumn === column ? 0 : -1}
+              aria-label={translate("wb.preview.selectCell", { cell: `${columnLetters(column)}${row + 1}` })}
+              aria-pressed={selectedColumn === column}
+              title={text || undefined}
+              onClick={() => onSelect(row, column)}
+            >
+              {text}
+              {filter && <ListFilter className="i i-s" aria-hidden="true" />}
+            </button>
+          </td>
+        ),
+      )}
+    </tr>
+  );
+});

@@ -1,0 +1,111 @@
+import {
+  type CellRange,
+  type CellStyle,
+  cellDisplayText,
+  cellStyleFromFormat,
+  collectConditionalRules,
+  conditionalCellStyle,
+  evaluateCellValue,
+  parseCellRange,
+} from "./cells";
+import type { Worksheet } from "./workbook";
+
+export const XLSX_PREVIEW_MAX_ROWS = 500;
+export const XLSX_PREVIEW_MAX_COLS = 60;
+
+export interface GridCell {
+  readonly text: string;
+  readonly formula?: string | undefined;
+  readonly style?: CellStyle | undefined;
+  /** In the header of the sheet's filter. */
+  readonly filter?: true;
+  readonly rowSpan?: number;
+  readonly colSpan?: number;
+  /** Below a merged cell: not drawn. */
+  readonly covered?: true;
+}
+
+/** A sheet as it is drawn: plain texts, sizes in pixels. */
+export interface SheetGrid {
+  readonly name: string;
+  readonly rows: readonly (readonly GridCell[])[];
+  readonly totalRows: number;
+  readonly totalCols: number;
+  readonly columnWidths: readonly number[];
+  readonly rowHeights: readonly number[];
+  readonly frozenRows: number;
+  readonly showGridLines: boolean;
+}
+
+const within = (value: number, min: number, max: number) => Math.min(max, Math.max(min, Math.round(value)));
+
+function columnWidthPx(width: number | undefined): number {
+  return width === undefined ? 96 : within(width * 7.2, 42, 360);
+}
+
+function rowHeightPx(height: number | undefined): number {
+  return height === undefined ? 28 : within(height * 1.34, 22, 180);
+}
+
+export function extractSheetGrids(sheets: readonly Worksheet[], now = new Date()): readonly SheetGrid[] {
+  return sheets.map((sheet) => extractSheetGrid(sheet, now));
+}
+
+function numbers(count: number): number[] {
+  return Array.from({ length: count }, (_, index) => index + 1);
+}
+
+function extractSheetGrid(sheet: Worksheet, now: Date): SheetGrid {
+  const rows = Math.min(sheet.rowCount, XLSX_PREVIEW_MAX_ROWS);
+  const columns = Math.min(Math.max(1, sheet.columnCount), XLSX_PREVIEW_MAX_COLS);
+  const filter = sheet.autoFilter === undefined ? undefined : parseCellRange(sheet.autoFilter);
+  const conditions = { sheet, rules: collectConditionalRules(sheet, rows, columns), rows, columns, now };
+  const isFilterHead = (row: number, column: number) =>
+    filter !== undefined && row === filter.start.row && column >= filter.start.column && column <= filter.end.column;
+
+  const cells = numbers(rows).map((row) =>
+    numbers(columns).map((column): GridCell => {
+      const cell = sheet.cell(row, column);
+      const conditional = conditions.rules.length > 0 ? conditionalCellStyle(conditions, { row, column }) : undefined;
+      const own = cell && cellStyleFromFormat(cell.format);
+      const style = own || conditional ? { ...own, ...conditional } : undefined;
+      const text = cell ? cellDisplayText(evaluateCellValue(sheet, cell, now), cell.numberFormat, cell.text) : "";
+      return {
+        text,
+        ...(cell?.formula && { formula: cell.formula }),
+        ...(style && { style }),
+        ...(isFilterHead(row, column) && { filter: true }),
+      };
+    }),
+  );
+  for (const merge of sheet.merges) {
+    const range = parseCellRange(merge);
+    if (range && range.start.row <= rows && range.start.column <= columns) applyMerge(cells, range, rows, columns);
+  }
+  return {
+    name: sheet.name,
+    rows: cells,
+    totalRows: sheet.rowCount,
+    totalCols: sheet.columnCount,
+    columnWidths: numbers(columns).map((column) => columnWidthPx(sheet.columnWidth(column))),
+    rowHeights: numbers(rows).map((row) => rowHeightPx(sheet.rowHeight(row))),
+    frozenRows: within(Math.floor(sheet.frozenRows), 0, rows),
+    showGridLines: sheet.showGridLines,
+  };
+}
+
+function applyMerge(cells: GridCell[][], { start, end }: CellRange, rows: number, columns: number): void {
+  const lastRow = Math.min(end.row, rows);
+  const lastColumn = Math.min(end.column, columns);
+  for (let row = start.row; row <= lastRow; row += 1) {
+    for (let column = start.column; column <= lastColumn; column += 1) {
+      const line = cells[row - 1];
+      const cell = line?.[column - 1];
+      if (!line || !cell) continue;
+      const isCorner = row === start.row && column === start.column;
+      line[column - 1] = isCorner
+        ? { ...cell, rowSpan: lastRow - start.row + 1, colSpan: lastColumn - start.column + 1 }
+        : { ...cell, covered: true };
+    }
+  }
+}

@@ -1,0 +1,119 @@
+import { lazy, Suspense, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { focusRightPanelTab } from "../../state/paneRequests";
+import { subagentPanelElementId, subagentTabElementId } from "../../state/subagentTabs";
+import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
+import type { ChildWorkspacePreview } from "../conversations/ChildThread";
+import { ChildPanelErrorBoundary } from "./ChildPanelErrorBoundary";
+import { laterPanes } from "./laterPanes";
+import { PaneLoading } from "./PaneLoading";
+import type { PanelController } from "./panelController";
+import type { PaneLayersProps } from "./paneProps";
+import { renameActiveSubagent } from "./tabs";
+import "./panel.module.css";
+
+const SubagentPanel = lazy(async () => ({ default: (await import("../conversations/SubagentPanel")).SubagentPanel }));
+
+/** What the panes of child conversations tell and ask the panel. */
+function useChildCallbacks(panel: PanelController) {
+  const [callbacks] = useState(() => ({
+    onPreviewOwnerChange: (owner: string | null) => panel.setPreviewOwner(owner ?? undefined),
+    onTitleChange: (title: string) => panel.update((now) => renameActiveSubagent(now, title)),
+    onWorkspacePreview: ((directory, rawTarget, trustedArtifactPaths, contextPaths) => {
+      void panel.previewFromChild({ directory, rawTarget, trustedArtifactPaths, contextPaths });
+    }) satisfies ChildWorkspacePreview,
+  }));
+  return callbacks;
+}
+
+/** Panes that are built anew each time their tab is chosen. */
+export function OpenedPane(props: PaneLayersProps) {
+  const { panel, state, workflowRequest, specRequest } = props;
+  const { directory, sessionID, tabs } = state;
+  const { activeTab } = tabs;
+  const callbacks = useChildCallbacks(panel);
+  const owner = `${directory}:${sessionID}`;
+  const isMine = (request: { readonly directory: string; readonly sessionID: string } | undefined) =>
+    request?.directory === directory && request.sessionID === sessionID;
+  const { workflow: WorkflowPane, spec: SpecPane } = laterPanes;
+
+  if (activeTab === "workflow" && WorkflowPane) {
+    return (
+      <div className="panel-layer">
+        <FeatureErrorBoundary
+          name={translate("workflow.title")}
+          resetKey={owner}
+          onDismiss={() => panel.activate(null)}
+        >
+          {!sessionID && (
+            <p className="panel-loading" role="status">
+              {translate("workflow.empty")}
+            </p>
+          )}
+          <Suspense fallback={<PaneLoading text={translate("workflow.loading")} />}>
+            <WorkflowPane
+              sessionID={sessionID || undefined}
+              active
+              request={isMine(workflowRequest) ? workflowRequest : undefined}
+              onOpenChild={panel.openWorkflowChild}
+            />
+          </Suspense>
+        </FeatureErrorBoundary>
+      </div>
+    );
+  }
+  if (activeTab === "spec" && SpecPane) {
+    return (
+      <div className="panel-layer">
+        <FeatureErrorBoundary
+          name={translate("conversation.panel.spec")}
+          resetKey={owner}
+          onDismiss={() => panel.activate(null)}
+        >
+          <Suspense fallback={<PaneLoading text={translate("conversation.panel.loadingSpec")} />}>
+            <SpecPane
+              directory={directory}
+              sessionID={sessionID}
+              active
+              request={isMine(specRequest) ? specRequest : undefined}
+            />
+          </Suspense>
+        </FeatureErrorBoundary>
+      </div>
+    );
+  }
+  const subagent = tabs.subagentTabs.find(({ id }) => id === activeTab);
+  if (!subagent) return null;
+  const { target } = subagent;
+  const { partID } = target;
+  return (
+    <div
+      key={subagent.id}
+      className="panel-layer"
+      role="tabpanel"
+      id={subagentPanelElementId(partID)}
+      aria-labelledby={subagentTabElementId(partID)}
+    >
+      <ChildPanelErrorBoundary onClose={() => panel.close(subagent.id)}>
+        <Suspense fallback={<PaneLoading text={translate("subagent.loading")} />}>
+          <SubagentPanel
+            target={target}
+            parentSessionID={sessionID || undefined}
+            onBack={() => {
+              panel.openTool("tasks");
+              requestAnimationFrame(() => focusListEntry(partID));
+            }}
+            {...callbacks}
+          />
+        </Suspense>
+      </ChildPanelErrorBoundary>
+    </div>
+  );
+}
+
+/** The row of the list that leads to this subagent, or the tab of the list. */
+function focusListEntry(partID: string): void {
+  const entry = document.querySelector<HTMLElement>(`[data-subagent-list-part="${CSS.escape(partID)}"]`);
+  if (entry) entry.focus({ preventScroll: true });
+  else focusRightPanelTab("tasks");
+}

@@ -1,0 +1,194 @@
+import type { FileStatusEntry } from "@ostrel/protocol/engine";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { setLocale } from "../../i18n/translate";
+import { currentWorkspaceDirectory as directory } from "../../runtime/workspace/currentWorkspace";
+import { createThreadWorld, type ThreadWorld } from "../../transcript/testThread";
+import { ContextPanel, type ContextPanelProps } from "./ContextPanel";
+import type { PaneRequest, PreviewAttempt } from "./requests";
+
+let world: ThreadWorld;
+let place: HTMLElement;
+let root: Root;
+let status: FileStatusEntry[];
+/** What the engine says about a file's changes. */
+let added: string;
+let attempt: PreviewAttempt;
+
+const entry = (path: string, fields: Partial<FileStatusEntry> = {}): FileStatusEntry => ({
+  path,
+  status: "modified",
+  added: 1,
+  removed: 0,
+  ...fields,
+});
+const nothing = () => {};
+
+beforeEach(() => {
+  setLocale("en");
+  status = [entry("a.ts"), entry("b.ts"), entry("c.ts")];
+  added = "first";
+  attempt = { requestID: 0, directory, workspaceGeneration: 1 };
+  const diff = ({ path }: { path: string }) => ({
+    version: 1,
+    file: new URLSearchParams(path.split("?")[1]).get("path"),
+    truncated: false,
+    hunks: [{ oldStart: 0, oldLines: 0, newStart: 1, newLines: 1, lines: [`+${added}`] }],
+  });
+  world = createThreadWorld({
+    entries: [],
+    answers: [
+      { get: "/file/status", reply: () => status },
+      { get: "/file/diff", reply: diff },
+      { get: "/file/content", reply: { content: "text" } },
+      { get: "/file", reply: [{ name: "a.ts", path: "a.ts", absolute: "/a.ts", type: "file" }] },
+      { post: "/experimental/git/commit", reply: { hash: "abc123" } },
+      { post: "/experimental/git/discard", reply: true },
+    ],
+  });
+  world.runtime.actions.ensureInstance(directory);
+  world.runtime.store.update(({ instances }) => {
+    const instance = instances[directory];
+    if (instance) Object.assign(instance, { fileStatus: status, vcs: { branch: "main" } });
+  });
+  place = document.createElement("div");
+  place.style.cssText = "display:flex;width:700px;height:600px";
+  document.body.append(place);
+  root = createRoot(place);
+});
+
+afterEach(() => {
+  root.unmount();
+  place.remove();
+  world.dispose();
+});
+
+function render(props: Partial<ContextPanelProps> = {}) {
+  const panel = (
+    <ContextPanel
+      active
+      sessionID="ses_1"
+      workspacePreviewAttempt={attempt}
+      onBeginPreviewRequest={() => {
+        attempt = { ...attempt, requestID: attempt.requestID + 1 };
+        return attempt;
+      }}
+      onOccupancyChange={nothing}
+      onUserInteraction={nothing}
+      onLayoutModeChange={nothing}
+      onSubagentActiveChange={nothing}
+      onRequestClose={nothing}
+      onSubagentRequestHandled={nothing}
+      onSubagentRequestResolved={nothing}
+      onPreviewExpandedChange={nothing}
+      onReady={nothing}
+      {...props}
+    />
+  );
+  root.render(world.wrap(panel));
+}
+
+const changes: PaneRequest = { id: 1, pane: "diff" };
+const find = <T extends HTMLElement = HTMLElement>(selector: string) => place.querySelector<T>(selector);
+const button = (name: string) => find(`button[aria-label="${name}"]`);
+const press = async (name: string) => {
+  await expect.poll(() => button(name)).not.toBeNull();
+  button(name)?.click();
+};
+const tabs = () =>
+  [...place.querySelectorAll("[data-right-tab-id]")].map((tab) => tab.getAttribute("data-right-tab-id"));
+const sent = (path: string) => world.engine.requests.filter((request) => request.path === path);
+
+function type(selector: string, text: string): void {
+  const field = find<HTMLInputElement>(selector);
+  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value") ?? {};
+  if (field) set?.call(field, text);
+  field?.dispatchEvent(new Event("input", { bubbles: true }));
+}
+
+function tell(files: FileStatusEntry[]): void {
+  status = files;
+  world.runtime.store.update(({ instances }) => {
+    const instance = instances[directory];
+    if (instance) instance.fileStatus = files;
+  });
+}
+
+test("the commit holds what is ticked: what the filter hides too, what was unticked never", async () => {
+  render({ deferredPaneRequest: changes });
+  await press("Show files");
+  await press("Select or deselect file b.ts");
+  // More files change while the user writes.
+  tell([...status, entry("new.ts", { status: "added" })]);
+  await expect.poll(() => button("Select or deselect file new.ts")?.ariaPressed).toBe("true");
+  expect(button("Select or deselect file b.ts")?.ariaPressed).toBe("false");
+
+  const commit = () => find<HTMLButtonElement>('[data-testid="commit"]');
+  type('[data-testid="review-file-filter"]', "a.ts");
+  type('[data-testid="commit-message"]', "   ");
+  expect(commit()?.disabled).toBe(true);
+  type('[data-testid="commit-message"]', " Weigh readings ");
+  await expect.poll(() => commit()?.disabled).toBe(false);
+  expect(commit()?.textContent).toBe("Commit(3)");
+  commit()?.click();
+  await expect.poll(() => find(".review-notice")?.textContent).toBe("Committed abc123");
+  expect(sent("/experimental/git/commit").map(({ body }) => body)).toEqual([
+    { message: "Weigh readings", paths: ["a.ts", "c.ts", "new.ts"] },
+  ]);
+});
+
+test("a failed commit says why and keeps the message", async () => {
+  world.engine.answer({ post: "/experimental/git/commit", status: 500, reply: { error: "hook refused" } });
+  render({ deferredPaneRequest: changes });
+  await expect.poll(() => find('[data-testid="commit-message"]')).not.toBeNull();
+  type('[data-testid="commit-message"]', "Try");
+  await expect.poll(() => find<HTMLButtonElement>('[data-testid="commit"]')?.disabled).toBe(false);
+  find('[data-testid="commit"]')?.click();
+  await expect.poll(() => find('.review-notice[role="alert"]')?.textContent).toBe("hook refused");
+  expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Try");
+});
+
+test("discarding asks first, about the files that are listed, and takes all of them", async () => {
+  render({ deferredPaneRequest: changes });
+  await press("Show files");
+  await press("Select or deselect file b.ts");
+  await press("Discard all");
+  await expect.poll(() => find('[role="group"][aria-label^="Discard all"]')?.textContent).toContain("3 files");
+  expect(document.activeElement).toBe(button("Confirm discarding all changes"));
+  // The question was about other files: it is asked again.
+  tell(status.slice(0, 2));
+  await expect.poll(() => button("Confirm discarding all changes")).toBeNull();
+  expect(sent("/experimental/git/discard")).toEqual([]);
+  await press("Discard all");
+  await press("Confirm discarding all changes");
+  await expect
+    .poll(() => sent("/experimental/git/discard").map(({ body }) => body))
+    .toEqual([{ paths: ["a.ts", "b.ts"] }]);
+});
+
+test("a diff is read again when its file is edited, though its counts stay the same", async () => {
+  render({ deferredPaneRequest: changes });
+  const shown = () => find('[data-review-file-path="a.ts"] .diff-add .diff-text')?.textContent;
+  await expect.poll(shown).toBe("first");
+  added = "second";
+  world.send("file.edited", { file: `${directory === "/" ? "" : directory}/a.ts` });
+  await expect.poll(shown).toBe("second");
+});
+
+test("each session has its own tabs and finds them again", async () => {
+  render({ deferredPaneRequest: changes });
+  await expect.poll(tabs).toEqual(["diff"]);
+  render({ deferredPaneRequest: { id: 2, pane: "files" } });
+  await expect.poll(() => find('[data-testid="files-panel"] [data-kind="file"]')).not.toBeNull();
+  find('[data-testid="files-panel"] [data-kind="file"]')?.click();
+  await expect.poll(() => find(".code-preview")?.textContent).toContain("text");
+  const opened = tabs();
+  expect(opened).toHaveLength(3);
+
+  render({ sessionID: "ses_2" });
+  await expect.poll(tabs).toEqual([]);
+  expect(find(".panel-home")).not.toBeNull();
+  render({ sessionID: "ses_1" });
+  await expect.poll(tabs).toEqual(opened);
+  await expect.poll(() => find(".code-preview")?.textContent).toContain("text");
+});

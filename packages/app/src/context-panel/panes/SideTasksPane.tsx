@@ -1,0 +1,188 @@
+import { SquareTerminal } from "lucide-react";
+import { useEffect, useMemo, useRef, useState } from "react";
+import { findShellRunGroupKey } from "../../activity/model/backgroundShells";
+import {
+  filterShellRunGroups,
+  groupShellRuns,
+  type ShellRunGroup,
+  shellRunOutcomeLabel,
+} from "../../activity/model/shellRuns";
+import { translate } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { EMPTY_LIST, useBatchedRuntimeState, useRuntime } from "../../runtime/provider/hooks";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { clearFocusedTask, onFocusTask, peekFocusedTask } from "../../state/paneRequests";
+import { Button } from "../../ui/Button";
+import { Check } from "../../ui/Choice";
+import { useSecondClock } from "../../ui/hooks";
+import { useLatest } from "../../ui/layers";
+import { httpStatusOfError } from "../../util/engineHttp";
+import "./panes.module.css";
+
+/** Commands that run beside the conversation. Runs of the same command are one task. */
+export function SideTasksPane({ sessionID }: { readonly sessionID?: string | undefined }) {
+  useLocale();
+  const shells = useBatchedRuntimeState((state) => {
+    const all = state.instances[currentWorkspaceDirectory]?.shells ?? EMPTY_LIST;
+    return sessionID ? all.filter((shell) => shell.sessionID === sessionID) : all;
+  });
+  const groups = groupShellRuns(shells, currentWorkspaceDirectory, { normalizeDynamicE2EPorts: true });
+  const [runningOnly, setRunningOnly] = useState(false);
+  const [hideResolved, setHideResolved] = useState(false);
+  const [expandedKey, setExpandedKey] = useState<string>();
+  useTaskFocus(groups, setExpandedKey);
+
+  const running = groups.filter(
+    ({ display, displayOutcome }) => display.type !== "monitor" && displayOutcome === "running",
+  ).length;
+  const shown = filterShellRunGroups(groups, { runningOnly, hideResolved });
+  return (
+    <section className="side-tasks" data-testid="side-tasks">
+      <div className="side-tasks-toolbar">
+        <span className="grow">
+          {running > 0 ? translate("tasks.running", { n: running }) : translate("tasks.idle")}
+        </span>
+        <Filter label={translate("tasks.hideDone")} checked={runningOnly} onChange={setRunningOnly} />
+        <Filter label={translate("tasks.hideResolved")} checked={hideResolved} onChange={setHideResolved} />
+      </div>
+      {shown.map((group) => (
+        <SideTaskItem
+          key={group.key}
+          group={group}
+          expanded={group.key === expandedKey}
+          onToggle={() => setExpandedKey((key) => (key === group.key ? undefined : group.key))}
+        />
+      ))}
+      {shown.length === 0 && <p className="pane-empty">{translate("tasks.empty")}</p>}
+    </section>
+  );
+}
+
+function Filter(props: { readonly label: string; readonly checked: boolean; onChange: (checked: boolean) => void }) {
+  const { label, checked, onChange } = props;
+  return (
+    <span className="side-tasks-filter">
+      <Check label={label} checked={checked} onChange={onChange} />
+      <span aria-hidden="true">{label}</span>
+    </span>
+  );
+}
+
+/** Somebody asked to see a task: now, or before it was known. */
+function useTaskFocus(groups: readonly ShellRunGroup[], expand: (key: string) => void): void {
+  const latest = useLatest({ groups, expand });
+  const groupKeys = groups.flatMap(({ key, attempts }) => [key, ...attempts.map(({ id }) => id)]).join("\0");
+  const reveal = useRef((wanted: string | undefined) => {
+    const key = findShellRunGroupKey(latest.current.groups, wanted);
+    if (wanted === undefined || key === undefined) return;
+    clearFocusedTask(wanted);
+    latest.current.expand(key);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the task may be there now
+  useEffect(() => reveal.current(peekFocusedTask()), [groupKeys]);
+  useEffect(() => onFocusTask(reveal.current), []);
+}
+
+type TerminateState = "pending" | "accepted" | "failed" | "unknown";
+
+/** Ends a command. What became of the request belongs to that one run. */
+function useTerminate(directory: string, shellID: string) {
+  const runtime = useRuntime();
+  const token = useMemo(() => ({ runtime, directory, shellID, isLive: true }), [runtime, directory, shellID]);
+  const [held, setHeld] = useState<{ readonly token: object; readonly state: TerminateState }>();
+  useEffect(() => {
+    token.isLive = true;
+    return () => {
+      token.isLive = false;
+    };
+  }, [token]);
+  const state = held?.token === token ? held.state : undefined;
+  const terminate = async () => {
+    if (!token.isLive || state === "pending") return;
+    const show = (next: TerminateState) => token.isLive && setHeld({ token, state: next });
+    show("pending");
+    try {
+      await runtime.api.killShell(directory, shellID);
+      show("accepted");
+    } catch (error) {
+      const status = httpStatusOfError(error);
+      // Only a clear refusal tells that nothing has happened.
+      const isRefused = status !== undefined && status >= 400 && status < 500 && status !== 408;
+      show(isRefused ? "failed" : "unknown");
+    }
+  };
+  return { state, terminate };
+}
+
+const FEEDBACK = { accepted: "tasks.killAccepted", failed: "tasks.killFailed", unknown: "tasks.killUnknown" } as const;
+
+export interface SideTaskItemProps {
+  readonly group: ShellRunGroup;
+  readonly expanded: boolean;
+  readonly onToggle: () => void;
+}
+
+export function SideTaskItem({ group, expanded, onToggle }: SideTaskItemProps) {
+  const { display, displayOutcome, description, attemptCount, resolved } = group;
+  const { id, status, type, startedAt, exitedAt } = display;
+  const isRunning = status === "running";
+  const now = useSecondClock(isRunning, startedAt);
+  const seconds = Math.max(0, Math.round(((exitedAt ?? now) - startedAt) / 1000));
+  const runningText = type === "monitor" ? `monitor · ${seconds}s` : `${seconds}s`;
+  const outcomeText = resolved ? translate("tasks.resolvedByRetry") : shellRunOutcomeLabel(displayOutcome);
+  const meta = isRunning ? runningText : outcomeText;
+  const attempts = attemptCount > 1 ? translate("tasks.attempts", { n: attemptCount }) : undefined;
+  return (
+    <div className="side-task" data-testid="side-task" data-outcome={displayOutcome} data-shell-id={id}>
+      <button type="button" className="side-task-head" aria-expanded={expanded} onClick={onToggle}>
+        <SquareTerminal className="i i-s" aria-hidden="true" />
+        <span className="side-task-dot" data-outcome={displayOutcome} aria-hidden="true" />
+        <span className="grow cut" title={description}>
+          {description}
+        </span>
+        {attempts && <small>{attempts}</small>}
+        <small className="num">{meta}</small>
+      </button>
+      {expanded && <SideTaskDetail group={group} meta={meta} attempts={attempts} />}
+    </div>
+  );
+}
+
+interface SideTaskDetailProps {
+  readonly group: ShellRunGroup;
+  readonly meta: string;
+  readonly attempts: string | undefined;
+}
+
+function SideTaskDetail({ group, meta, attempts }: SideTaskDetailProps) {
+  const { id, command, status, type } = group.display;
+  const output = useBatchedRuntimeState((state) => state.instances[currentWorkspaceDirectory]?.shellOutput[id] ?? "");
+  const { state, terminate } = useTerminate(currentWorkspaceDirectory, id);
+  const isRunning = status === "running";
+  const feedback = isRunning && state && state !== "pending" ? state : undefined;
+  return (
+    <div className="side-task-detail">
+      <h4>
+        <SquareTerminal className="i i-s" aria-hidden="true" />
+        <span className="grow">{translate("shell.backgroundProcess")}</span>
+        <small className="num">{meta}</small>
+      </h4>
+      <pre className="side-task-command">{`$ ${command}`}</pre>
+      <pre className="side-task-output">{output || translate("tasks.noOutput")}</pre>
+      <div className="side-task-actions">
+        {isRunning && (
+          <Button size="s" disabled={state === "pending"} onClick={() => void terminate()}>
+            {translate(state === "pending" ? "composer.stopping" : "tasks.kill")}
+          </Button>
+        )}
+        <small>{type}</small>
+        {attempts && <small>{attempts}</small>}
+        {feedback && (
+          <small className="grow" role={feedback === "accepted" ? "status" : "alert"}>
+            {translate(FEEDBACK[feedback])}
+          </small>
+        )}
+      </div>
+    </div>
+  );
+}

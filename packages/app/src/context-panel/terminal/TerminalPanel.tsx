@@ -1,0 +1,50 @@
+import { useEffect, useRef, useState } from "react";
+import { useRuntime } from "../../runtime/provider/hooks";
+import { createTerminalSession, type TerminalSession } from "./terminalSession";
+import "@xterm/xterm/css/xterm.css";
+import "./TerminalPanel.module.css";
+
+export interface TerminalPanelProps {
+  readonly directory: string;
+  readonly ptyID: string;
+  /** On show. */
+  readonly active: boolean;
+}
+
+export default function TerminalPanel(props: TerminalPanelProps) {
+  return (
+    <div className="terminal-panel" data-testid="terminal-panel" data-pty-id={props.ptyID}>
+      <TerminalView {...props} />
+    </div>
+  );
+}
+
+export function TerminalView({ directory, ptyID, active }: TerminalPanelProps) {
+  const runtime = useRuntime();
+  const host = useRef<HTMLDivElement>(null);
+  const [session, setSession] = useState<TerminalSession>();
+  const [menuError, setMenuError] = useState<string>();
+  useEffect(() => {
+    if (!host.current) return undefined;
+    const made = createTerminalSession({
+      host: host.current,
+      runtime,
+      directory,
+      ptyID,
+      onMenuError: setMenuError,
+    });
+    setSession(made);
+    return made.dispose;
+  }, [runtime, directory, ptyID]);
+  useEffect(() => session?.setActive(active), [session, active]);
+  return (
+    <>
+      <div ref={host} className="terminal-host" />
+      {menuError && (
+        <p className="terminal-error" role="alert">
+          {menuError}
+        </p>
+      )}
+    </>
+  );
+}

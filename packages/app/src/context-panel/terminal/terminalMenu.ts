@@ -1,0 +1,36 @@
+import type { OstrelBridge } from "@ostrel/protocol/bridge";
+import { translate } from "../../i18n/translate";
+
+export interface TerminalMenuParts {
+  readonly terminal: { getSelection(): string; paste(text: string): void; selectAll(): void };
+  readonly menu: NonNullable<OstrelBridge["showTerminalContextMenu"]>;
+  /** The terminal is still on show. */
+  readonly available: () => boolean;
+  readonly canPaste?: () => boolean;
+  readonly onError: (text: string) => void;
+}
+
+/** The system's menu of the terminal. What is chosen after the terminal was left does nothing. */
+export function createTerminalContextMenu({ terminal, menu, available, canPaste, onError }: TerminalMenuParts) {
+  let generation = 0;
+  const mayPaste = () => available() && (canPaste?.() ?? true);
+  return {
+    async open(): Promise<void> {
+      generation += 1;
+      const mine = generation;
+      const isCurrent = () => mine === generation && available();
+      try {
+        const result = await menu({ selectionText: terminal.getSelection(), canPaste: mayPaste() });
+        if (!isCurrent()) return;
+        if (result.action === "paste" && mayPaste()) terminal.paste(result.text);
+        if (result.action === "selectAll") terminal.selectAll();
+        if (result.action === "error") onError(result.message);
+      } catch {
+        if (isCurrent()) onError(translate("wb.terminal.menuFailed"));
+      }
+    },
+    invalidate(): void {
+      generation += 1;
+    },
+  };
+}

@@ -1,0 +1,251 @@
+import { FitAddon } from "@xterm/addon-fit";
+import { WebLinksAddon } from "@xterm/addon-web-links";
+import { Terminal } from "@xterm/xterm";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount, setPerformanceAuditValue } from "../../util/audit";
+import { getDesktopBridge, openExternalLink } from "../../util/bridge";
+import { onPageEvent } from "../../util/pageEvents";
+import { TerminalOutputBuffer } from "./outputBuffer";
+import {
+  createResizeCoalescer,
+  createTerminalFitGate,
+  createTerminalOptionsApplier,
+  TERMINAL_MIN_COLS,
+  TERMINAL_MIN_ROWS,
+  type TerminalFont,
+  type TerminalTheme,
+} from "./sizing";
+import { createTerminalContextMenu } from "./terminalMenu";
+
+const RESIZE_DELAY_MS = 150;
+
+declare global {
+  /** The terminal on show, for tests and for help from the console. */
+  var __ostrelTerm: Terminal | undefined;
+}
+
+export interface TerminalSession {
+  /** Only the terminal on show draws; the others collect their output. */
+  setActive(active: boolean): void;
+  dispose(): void;
+}
+
+export interface TerminalSessionParts {
+  readonly host: HTMLElement;
+  readonly runtime: EngineRuntime;
+  readonly directory: string;
+  readonly ptyID: string;
+  readonly onMenuError: (text: string | undefined) => void;
+}
+
+const THEME_VARIABLES = {
+  background: "--terminal-bg",
+  foreground: "--terminal-fg",
+  cursor: "--terminal-cursor",
+  selectionBackground: "--selection",
+} as const satisfies Record<keyof TerminalTheme, string>;
+
+function readTerminalTheme(element: HTMLElement): TerminalTheme {
+  const style = getComputedStyle(element);
+  const colors = Object.entries(THEME_VARIABLES).map(([key, name]) => [key, style.getPropertyValue(name).trim()]);
+  return Object.fromEntries(colors.filter(([, color]) => color !== ""));
+}
+
+/** The page's own code font, in the size of the interface. */
+function readTerminalFont(element: HTMLElement): TerminalFont {
+  const style = getComputedStyle(element);
+  const fontSize = Number.parseFloat(style.fontSize) || 13;
+  return { fontFamily: style.fontFamily, fontSize, fontWeight: 400, fontWeightBold: 700, lineHeight: 1.3 };
+}
+
+/** One terminal of the engine, with its connection. It isn't opened again once the engine has closed it. */
+export function createTerminalSession(parts: TerminalSessionParts): TerminalSession {
+  const { host, runtime, directory, ptyID, onMenuError } = parts;
+  const font = readTerminalFont(host);
+  const theme = readTerminalTheme(host);
+  const terminal = new Terminal({ ...font, cursorBlink: false, theme });
+  const fitAddon = new FitAddon();
+  terminal.loadAddon(fitAddon);
+  terminal.loadAddon(
+    new WebLinksAddon((_event, address) => {
+      // The host says by itself why it refuses an address.
+      openExternalLink(address).catch(() => {});
+    }),
+  );
+  terminal.open(host);
+
+  const buffer = new TerminalOutputBuffer();
+  const gate = createTerminalFitGate();
+  const applyOptions = createTerminalOptionsApplier(theme, font);
+  let isLive = true;
+  let isActive = false;
+  let isWriting = false;
+  let drainFrame = 0;
+  let fitFrame = 0;
+  let resizeTimer: ReturnType<typeof setTimeout>;
+  let sizes: ResizeObserver | undefined;
+  let unsent: string[] = [];
+
+  const noteBuffer = () => setPerformanceAuditValue("terminalBufferedBytes", ptyID, buffer.byteLength);
+  const socket = new WebSocket(runtime.transport.wsUrl(`/pty/${encodeURIComponent(ptyID)}/connect`, { directory }));
+  socket.binaryType = "arraybuffer";
+  adjustPerformanceAuditGauge("activeTerminalSockets", ptyID, 1);
+  let hasSocket = true;
+  const releaseSocket = () => {
+    if (hasSocket) adjustPerformanceAuditGauge("activeTerminalSockets", ptyID, -1);
+    hasSocket = false;
+  };
+  const isOpen = () => socket.readyState === WebSocket.OPEN;
+  const isShown = () => isLive && isActive;
+
+  // Output: one piece a frame, and the next one only when the last is drawn.
+
+  const scheduleDrain = () => {
+    if (!isShown() || isWriting || drainFrame !== 0 || buffer.empty) return;
+    drainFrame = requestAnimationFrame(() => {
+      drainFrame = 0;
+      const bytes = isShown() ? buffer.shift() : undefined;
+      if (!bytes) return;
+      isWriting = true;
+      bumpPerformanceAuditCount("terminalWrites", ptyID);
+      noteBuffer();
+      terminal.write(bytes, () => {
+        isWriting = false;
+        scheduleDrain();
+      });
+    });
+  };
+
+  // Size
+
+  const reportSize = createResizeCoalescer(
+    (cols, rows) => {
+      bumpPerformanceAuditCount("terminalResizeCalls", ptyID);
+      return runtime.api.resizePty(directory, ptyID, cols, rows);
+    },
+    () => isShown() && isOpen(),
+  );
+  const fit = () => {
+    const { clientWidth, clientHeight } = host;
+    if (!isShown() || clientWidth === 0 || clientHeight === 0) return;
+    try {
+      const grid = fitAddon.proposeDimensions();
+      if (!grid || !(grid.cols >= TERMINAL_MIN_COLS && grid.rows >= TERMINAL_MIN_ROWS)) return;
+      gate.fit(clientWidth, clientHeight, grid.cols, grid.rows, () => {
+        bumpPerformanceAuditCount("terminalFits", ptyID);
+        fitAddon.fit();
+      });
+      if (isOpen() && terminal.cols > 0 && terminal.rows > 0) reportSize(terminal.cols, terminal.rows);
+    } catch {
+      // Measured in the middle of a change of layout: the next size comes soon.
+    }
+  };
+  const watchSize = () => {
+    if (sizes) return;
+    sizes = new ResizeObserver(() => {
+      clearTimeout(resizeTimer);
+      resizeTimer = setTimeout(fit, RESIZE_DELAY_MS);
+    });
+    sizes.observe(host);
+    adjustPerformanceAuditGauge("activeTerminalObservers", ptyID, 1);
+  };
+  /** Two frames later the layout stands. */
+  const scheduleFit = () => {
+    cancelAnimationFrame(fitFrame);
+    fitFrame = requestAnimationFrame(() => {
+      fitFrame = requestAnimationFrame(() => {
+        if (!isShown()) return;
+        watchSize();
+        fit();
+        scheduleDrain();
+      });
+    });
+  };
+
+  // Menu
+
+  const showMenu = getDesktopBridge()?.showTerminalContextMenu;
+  const menu =
+    showMenu &&
+    createTerminalContextMenu({ terminal, menu: showMenu, available: isShown, canPaste: isOpen, onError: onMenuError });
+  const onContextMenu = (event: MouseEvent) => {
+    if (!menu) return;
+    event.preventDefault();
+    event.stopPropagation();
+    onMenuError(undefined);
+    void menu.open();
+  };
+  host.addEventListener("contextmenu", onContextMenu);
+
+  // Connection
+
+  const input = terminal.onData((text) => {
+    if (isOpen()) socket.send(text);
+    else if (socket.readyState === WebSocket.CONNECTING) unsent.push(text);
+  });
+  socket.onopen = () => {
+    for (const text of unsent) socket.send(text);
+    unsent = [];
+    if (isActive) scheduleFit();
+  };
+  socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
+    bumpPerformanceAuditCount("terminalSocketMessages", ptyID);
+    if (buffer.append(data).truncated) bumpPerformanceAuditCount("terminalTruncations", ptyID);
+    noteBuffer();
+    scheduleDrain();
+  };
+  socket.onclose = () => {
+    releaseSocket();
+    menu?.invalidate();
+  };
+
+  const followSettings = () => {
+    const hasOtherFont = applyOptions(terminal.options, readTerminalTheme(host), readTerminalFont(host));
+    if (!hasOtherFont) return;
+    gate.invalidate();
+    if (isActive) scheduleFit();
+  };
+  const stops = [
+    onPageEvent("ostrel:settings-changed", followSettings),
+    onPageEvent("ostrel:theme-resolved", followSettings),
+  ];
+
+  const setActive = (active: boolean) => {
+    if (active === isActive) return;
+    isActive = active;
+    terminal.options.cursorBlink = active;
+    if (active) {
+      globalThis.__ostrelTerm = terminal;
+      scheduleFit();
+      return;
+    }
+    menu?.invalidate();
+    cancelAnimationFrame(drainFrame);
+    cancelAnimationFrame(fitFrame);
+    drainFrame = 0;
+    clearTimeout(resizeTimer);
+    if (sizes) adjustPerformanceAuditGauge("activeTerminalObservers", ptyID, -1);
+    sizes?.disconnect();
+    sizes = undefined;
+    if (globalThis.__ostrelTerm === terminal) globalThis.__ostrelTerm = undefined;
+  };
+
+  return {
+    setActive,
+    dispose() {
+      setActive(false);
+      isLive = false;
+      for (const stop of stops) stop();
+      host.removeEventListener("contextmenu", onContextMenu);
+      input.dispose();
+      socket.onopen = null;
+      socket.onmessage = null;
+      socket.onclose = null;
+      socket.close();
+      releaseSocket();
+      terminal.dispose();
+      buffer.clear();
+      noteBuffer();
+    },
+  };
+}

@@ -1,0 +1,50 @@
+import { useEffect, useState } from "react";
+import { onSettingsChange } from "../../state/settings";
+import { loadWeatherPrefs, readCachedWeather, refreshWeather, type WeatherView } from "../../state/weather";
+import { startVisibleInterval } from "../../util/visibility";
+
+const REFRESH_MS = 10 * 60_000;
+
+/** The weather outside, kept fresh while active; `info` tells whether the user wants to read it. */
+export function useHomeWeather(active: boolean): { readonly weather: WeatherView | undefined; readonly info: boolean } {
+  const [prefs, setPrefs] = useState(loadWeatherPrefs);
+  const [weather, setWeather] = useState(readCachedWeather);
+  const { info, fx, cityOverride } = prefs;
+
+  useEffect(
+    () =>
+      onSettingsChange(() => {
+        const next = loadWeatherPrefs();
+        if (next.info === info && next.fx === fx && next.cityOverride === cityOverride) return;
+        setPrefs(next);
+        setWeather(readCachedWeather());
+      }),
+    [info, fx, cityOverride],
+  );
+
+  const isWanted = active && (info || fx);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another city has another weather
+  useEffect(() => {
+    if (!isWanted) return;
+    let request = new AbortController();
+    const refresh = async () => {
+      request.abort();
+      request = new AbortController();
+      const { signal } = request;
+      const next = await refreshWeather({ signal });
+      if (signal.aborted) return;
+      setWeather((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next));
+    };
+    const stop = startVisibleInterval(
+      () => void refresh(),
+      REFRESH_MS,
+      () => request.abort(),
+    );
+    return () => {
+      stop();
+      request.abort();
+    };
+  }, [isWanted, cityOverride]);
+
+  return { weather, info };
+}

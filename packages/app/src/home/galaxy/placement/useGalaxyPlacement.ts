@@ -1,0 +1,106 @@
+import { useMemo } from "react";
+import type { GalaxyArrangeResult } from "../engine/arrange";
+import type { CameraFit, GalaxyCamera, GalaxyLayout, Point } from "../engine/model";
+import { settleGalaxyLayout } from "../engine/settling";
+import { anchorsFromCheckpoint, applyAnchors, captureLayout, type GalaxyCheckpoint } from "./anchoring";
+import { type GalaxyPlan, planGroupMove, planGroupPlacement, planStarMove } from "./editing";
+import { isGalaxyPoint, type PlacementResult, placementFailure, sceneStyle } from "./scenes";
+import { galaxyPlacements, usePlacementRevision } from "./store";
+
+export interface GalaxyView {
+  readonly camera: GalaxyCamera;
+  readonly fitScale: number;
+}
+
+/** A scene with the user's placements, and the ways to change them. Each refuses when the scene is another one now. */
+export interface GalaxyPlacementBinding {
+  readonly layout: GalaxyLayout;
+  /** The scene's own camera, if it has one. */
+  fitted(fit: CameraFit): CameraFit;
+  /** The camera that shows everything, as a zoom of the scene's own. */
+  fitCamera(fit: CameraFit): GalaxyCamera;
+  checkpoint(view: GalaxyView, displayed: GalaxyLayout): GalaxyCheckpoint;
+  previewStar(planetId: string, point: Point, checkpoint: GalaxyCheckpoint, target?: string | null): GalaxyPlan;
+  moveStar(planetId: string, point: Point, checkpoint: GalaxyCheckpoint, target?: string | null): PlacementResult;
+  moveGroup(reference: string, delta: Point, checkpoint: GalaxyCheckpoint): PlacementResult;
+  place(
+    reference: string,
+    planetId: string,
+    point: Point,
+    checkpoint: GalaxyCheckpoint,
+    members: readonly string[],
+  ): PlacementResult;
+  /** Only while nothing was stored since the revision. */
+  commitArrange(checkpoint: GalaxyCheckpoint, revision: number, result: GalaxyArrangeResult): PlacementResult;
+  saveView(view: GalaxyView): PlacementResult;
+  /** Another scene may be restored when its cluster has gone with the edit. */
+  restore(checkpoint: GalaxyCheckpoint, acrossFocus: boolean, revision: number): PlacementResult;
+}
+
+export function useGalaxyPlacement(layout: GalaxyLayout, scene: string, enabled: boolean): GalaxyPlacementBinding {
+  const revision = usePlacementRevision();
+  const anchors = enabled ? galaxyPlacements.readAnchors(scene) : undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision may hold other places for the same record
+  const placed = useMemo(
+    () =>
+      anchors ? settleGalaxyLayout(applyAnchors(layout, anchors, { useMembership: false }), "", anchors.nodes) : layout,
+    [layout, anchors, revision],
+  );
+  return useMemo((): GalaxyPlacementBinding => {
+    const own = anchors?.refit ? undefined : anchors;
+    const isCurrent = (checkpoint: GalaxyCheckpoint) => enabled && checkpoint.scene === scene;
+    const commit = (checkpoint: GalaxyCheckpoint, plan: () => GalaxyPlan): PlacementResult => {
+      if (!isCurrent(checkpoint)) return placementFailure("shell.sceneChanged");
+      const result = plan();
+      return result.ok ? galaxyPlacements.commitScene(result.anchors, result.layout) : result;
+    };
+    return {
+      layout: placed,
+      fitted: (fit) => (own ? { camera: own.defaultCamera, scale: own.fitScale } : fit),
+      fitCamera: ({ camera, scale }) => ({ ...camera, zoom: (camera.zoom * scale) / (own?.fitScale ?? scale) }),
+      checkpoint: ({ camera, fitScale }, displayed) => ({
+        scene,
+        anchors,
+        layout: displayed,
+        naturalLayout: displayed === placed ? undefined : placed,
+        camera,
+        fitScale,
+        topology: new Map(galaxyPlacements.readTopology()),
+      }),
+      previewStar: (planetId, point, checkpoint, target) =>
+        isCurrent(checkpoint)
+          ? planStarMove(planetId, point, checkpoint, target)
+          : placementFailure("shell.sceneChanged"),
+      moveStar: (planetId, point, checkpoint, target) =>
+        commit(checkpoint, () => planStarMove(planetId, point, checkpoint, target)),
+      moveGroup: (reference, delta, checkpoint) =>
+        commit(checkpoint, () => planGroupMove(reference, delta, checkpoint)),
+      place: (reference, planetId, point, checkpoint, members) =>
+        commit(checkpoint, () => planGroupPlacement(reference, planetId, point, checkpoint, members)),
+      commitArrange(checkpoint, startRevision, { layout: arranged, camera, fitScale }) {
+        const isUnchanged =
+          galaxyPlacements.getPlacementRevision() === startRevision &&
+          galaxyPlacements.readAnchors(scene) === checkpoint.anchors;
+        if (!isCurrent(checkpoint) || !isUnchanged) return placementFailure("shell.sceneChanged");
+        const record = captureLayout(anchorsFromCheckpoint(checkpoint), arranged);
+        return galaxyPlacements.commitScene({ ...record, defaultCamera: camera, fitScale }, arranged);
+      },
+      saveView({ camera, fitScale }) {
+        const isValid =
+          isGalaxyPoint(camera) && [camera.zoom, fitScale].every((each) => Number.isFinite(each) && each > 0);
+        if (!isValid) return placementFailure("shell.cameraInvalid");
+        if (!enabled) return { ok: true };
+        const topology = galaxyPlacements.readTopology();
+        const record = anchorsFromCheckpoint({ scene, anchors, layout: placed, camera, fitScale, topology });
+        return galaxyPlacements.save(scene, record);
+      },
+      restore(checkpoint, acrossFocus, startRevision) {
+        if (galaxyPlacements.getTopologyRevision() !== startRevision) return placementFailure("shell.undoChanged");
+        const isReachable =
+          checkpoint.scene === scene || (acrossFocus && sceneStyle(checkpoint.scene) === sceneStyle(scene));
+        if (!isReachable) return placementFailure("shell.sceneChanged");
+        return galaxyPlacements.save(checkpoint.scene, checkpoint.anchors, checkpoint.topology);
+      },
+    };
+  }, [anchors, enabled, scene, placed]);
+}

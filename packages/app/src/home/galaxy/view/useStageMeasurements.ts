@@ -1,0 +1,159 @@
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLocale } from "../../../i18n/useLocale";
+import type { GalaxyStage, LabelMetrics, Rect, Size } from "../engine/model";
+
+/** What the page leaves to the galaxy, in screen pixels. */
+export interface StageMeasurements {
+  /** The window through which the galaxy is seen. */
+  readonly viewport: Size;
+  /** The whole view with heading and footer. */
+  readonly frame: Size;
+  /** The frame when the window last changed its size: the layout's proportions follow this one. */
+  readonly aspect: Size;
+  /** The hub's button, from the hub's place. */
+  readonly brand: Rect;
+  /** Of the viewport inside the view. */
+  readonly offset: { readonly left: number; readonly top: number };
+  /** Widgets, heading and footer, from the viewport's corner. */
+  readonly obstacles: readonly Rect[];
+}
+
+const NOTHING: Size = { width: 0, height: 0 };
+const INITIAL: StageMeasurements = {
+  viewport: NOTHING,
+  frame: NOTHING,
+  aspect: NOTHING,
+  brand: { x: -94, y: -60, width: 188, height: 204 },
+  offset: { left: 0, top: 60 },
+  obstacles: [],
+};
+const BRAND_MARGIN = 12;
+
+const windowSize = () => `${window.innerWidth}x${window.innerHeight}`;
+
+/** The last measurements: who comes back finds the final picture at once. */
+let cache: { readonly window: string; readonly measured: StageMeasurements } | undefined;
+
+/** By how much the side rail will still grow, while it opens or closes. */
+function railWidthDelta(element: Element): number {
+  const app = element.closest<HTMLElement>('[data-testid="app"]');
+  const rail = app?.querySelector("#global-rail");
+  const target = Number.parseFloat(app?.style.getPropertyValue("--left-w") ?? "");
+  return rail && target > 0 ? target - rail.getBoundingClientRect().width : 0;
+}
+
+function measure(root: HTMLElement, viewport: HTMLElement, last: StageMeasurements, isNewWindow: boolean) {
+  const delta = railWidthDelta(root);
+  const sizeOf = (element: HTMLElement): Size => ({
+    width: Math.round(Math.max(0, element.offsetWidth - delta)),
+    height: element.offsetHeight,
+  });
+  const frame = sizeOf(root);
+  const view = viewport.getBoundingClientRect();
+  const rootBox = root.getBoundingClientRect();
+  const hub = root.querySelector<HTMLElement>('[data-testid="hub-scratch-open"]');
+  const hubBox = hub?.getBoundingClientRect();
+  const brand = hub &&
+    hubBox && {
+      x: Math.round(hubBox.left - rootBox.left - Number.parseFloat(hub.style.left)) - BRAND_MARGIN,
+      y: Math.round(hubBox.top - rootBox.top - Number.parseFloat(hub.style.top)) - BRAND_MARGIN,
+      width: Math.round(hubBox.width) + 2 * BRAND_MARGIN,
+      height: Math.round(hubBox.height) + 2 * BRAND_MARGIN,
+    };
+  const stage = root.closest(".home-stage") ?? root;
+  const obstacles = [
+    ...stage.querySelectorAll(".wdg-clock,.wdg-stack:not([data-open]),.galaxy-footer,.galaxy-heading"),
+  ].flatMap((element) => {
+    const box = element.getBoundingClientRect();
+    // Those at the right edge move with it; the footer ends there.
+    const isRight = element.matches(".wdg-clock,.wdg-stack");
+    const isFooter = element.matches(".galaxy-footer");
+    const rect = {
+      x: Math.round(box.left - view.left - (isRight ? delta : 0)),
+      y: Math.round(box.top - view.top),
+      width: Math.round(Math.max(0, box.width - (isFooter ? delta : 0))),
+      height: Math.round(box.height),
+    };
+    return rect.width > 0 && rect.height > 0 ? rect : [];
+  });
+  return {
+    viewport: sizeOf(viewport),
+    frame,
+    aspect: isNewWindow || last.aspect.width === 0 ? frame : last.aspect,
+    brand: brand ?? last.brand,
+    offset: { left: viewport.offsetLeft, top: viewport.offsetTop },
+    obstacles,
+  };
+}
+
+/** Measures the page before it is painted, and again when something in it changes its size. */
+export function useStageMeasurements(
+  rootRef: RefObject<HTMLElement | null>,
+  viewportRef: RefObject<HTMLElement | null>,
+  focusClusterId: string | undefined,
+): StageMeasurements {
+  const locale = useLocale();
+  const lastWindow = useRef(cache?.window ?? "");
+  const [measured, setMeasured] = useState(() => (cache?.window === windowSize() ? cache.measured : INITIAL));
+
+  const update = useCallback(() => {
+    const root = rootRef.current;
+    const viewport = viewportRef.current;
+    if (!root || !viewport) return;
+    const isNewWindow = lastWindow.current !== windowSize();
+    lastWindow.current = windowSize();
+    setMeasured((last) => {
+      const next = measure(root, viewport, last, isNewWindow);
+      return JSON.stringify(next) === JSON.stringify(last) ? last : next;
+    });
+  }, [rootRef, viewportRef]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the hub comes and goes with the focus, texts with the language
+  useLayoutEffect(() => {
+    const root = rootRef.current;
+    const heading = root?.querySelector<HTMLElement>(".galaxy-heading");
+    if (!root) return;
+    const follow = () => {
+      // Sizes on the way to the rail's final width would each mean another picture.
+      if (Math.abs(railWidthDelta(root)) > 1 && lastWindow.current === windowSize()) return;
+      if (heading) {
+        root.style.setProperty("--galaxy-heading-bottom", `${heading.offsetTop + heading.offsetHeight + 8}px`);
+      }
+      update();
+    };
+    follow();
+    update();
+    const sizes = new ResizeObserver(follow);
+    const stage = root.closest(".home-stage");
+    const watched = [
+      root,
+      viewportRef.current,
+      heading,
+      ...(stage?.querySelectorAll(
+        ".wdg-clock,.wdg-stack:not([data-open]),.galaxy-footer,[data-testid='hub-scratch-open']",
+      ) ?? []),
+    ];
+    for (const element of watched) if (element) sizes.observe(element);
+    return () => sizes.disconnect();
+  }, [update, focusClusterId, locale]);
+
+  useEffect(() => {
+    if (measured.viewport.width > 0 && measured.frame.width > 0) cache = { window: windowSize(), measured };
+  }, [measured]);
+  return measured;
+}
+
+/** The stage of the overview; nothing before it was measured. */
+export function stageOf(
+  { viewport, frame, offset, brand, obstacles }: StageMeasurements,
+  labels: LabelMetrics,
+): GalaxyStage | undefined {
+  if (viewport.width === 0) return undefined;
+  return {
+    ...viewport,
+    target: { x: frame.width / 2 - offset.left, y: frame.height / 2 - offset.top },
+    brand,
+    obstacles: obstacles.filter(({ y, height }) => y + height > 0 && y < viewport.height),
+    labels,
+  };
+}

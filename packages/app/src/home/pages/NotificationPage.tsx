@@ -1,0 +1,82 @@
+import { Check } from "lucide-react";
+import { useCallback } from "react";
+import { translate } from "../../i18n/translate";
+import { relativeTimeLabel } from "../../navigation/row/relativeTime";
+import { useRuntimeSelector } from "../../runtime/provider/hooks";
+import { findSession } from "../../session/lists/metadataIndex";
+import { NotificationKindIcon } from "../../session/notices/NotificationCenter";
+import type { NotificationRecord } from "../../session/notices/notificationCentre";
+import { sanitizeNotificationText } from "../../session/notices/notificationText";
+import { notificationKindLabel, notificationSummaryText } from "../../session/notices/summaryText";
+import { Button } from "../../ui/Button";
+import { pathBaseName } from "../../util/paths";
+import { PageHead } from "./PageHead";
+
+interface EntryProps {
+  readonly record: NotificationRecord;
+  readonly now: Date;
+  readonly onSelect: (record: NotificationRecord) => void;
+  readonly onMarkRead?: ((id: string) => void) | undefined;
+}
+
+function NotificationEntry({ record, now, onSelect, onMarkRead }: EntryProps) {
+  const { id, kind, directory, sessionID, sessionTitle, read, createdAt } = record;
+  const title = useRuntimeSelector(
+    useCallback((state) => findSession(state.instances[directory], sessionID)?.title, [directory, sessionID]),
+  );
+  return (
+    <li data-unread={!read}>
+      <button type="button" className="notice-open" onClick={() => onSelect(record)}>
+        <NotificationKindIcon kind={kind} />
+        <span className="grow">
+          <span className="notice-kind muted">
+            {`${notificationKindLabel(kind)} · ${sanitizeNotificationText(pathBaseName(directory))}`}
+          </span>
+          <span className="notice-text">{notificationSummaryText(record)}</span>
+          {!sessionTitle && <span className="cut muted">{sanitizeNotificationText(title || sessionID)}</span>}
+        </span>
+        <time className="muted">{relativeTimeLabel(createdAt, now.getTime())}</time>
+        {!read && <i className="notice-dot" role="img" aria-label={translate("notifications.unreadDot")} />}
+      </button>
+      {!read && onMarkRead && (
+        <Button
+          icon
+          tone="quiet"
+          size="s"
+          aria-label={translate("notifications.markRead")}
+          onClick={(event) => {
+            // The button goes away with the mark.
+            event.currentTarget.parentElement?.querySelector<HTMLElement>(".notice-open")?.focus();
+            onMarkRead(id);
+          }}
+        >
+          <Check className="i" aria-hidden="true" />
+        </Button>
+      )}
+    </li>
+  );
+}
+
+export interface NotificationPageProps extends Omit<EntryProps, "record"> {
+  readonly notifications: readonly NotificationRecord[];
+  readonly onMarkAllRead?: (() => void) | undefined;
+}
+
+export function NotificationPage({ notifications, onMarkAllRead, ...entry }: NotificationPageProps) {
+  const unread = notifications.filter(({ read }) => !read).length;
+  return (
+    <div className="home-page">
+      <PageHead title={translate("home.navNotif")} hint={translate("home.notifHint", { n: unread })}>
+        {unread > 0 && onMarkAllRead && (
+          <Button onClick={onMarkAllRead}>{translate("notifications.markAllRead")}</Button>
+        )}
+      </PageHead>
+      {notifications.length === 0 && <p className="muted">{translate("notifications.empty")}</p>}
+      <ul className="home-notices" data-testid="home-notification-list">
+        {notifications.map((record) => (
+          <NotificationEntry key={record.id} record={record} {...entry} />
+        ))}
+      </ul>
+    </div>
+  );
+}

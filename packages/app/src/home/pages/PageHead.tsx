@@ -1,0 +1,18 @@
+import type { ReactNode } from "react";
+import "./pages.module.css";
+
+export interface PageHeadProps {
+  readonly title: string;
+  readonly hint: string;
+  readonly children?: ReactNode;
+}
+
+export function PageHead({ title, hint, children }: PageHeadProps) {
+  return (
+    <header className="home-page-head">
+      <h2>{title}</h2>
+      <span className="muted grow">{hint}</span>
+      {children}
+    </header>
+  );
+}

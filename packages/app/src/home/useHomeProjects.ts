@@ -1,0 +1,67 @@
+import { useMemo } from "react";
+import { useLocale } from "../i18n/useLocale";
+import { relativeTimeLabel } from "../navigation/row/relativeTime";
+import type { WorkspaceSummary } from "../session/lifecycle/summaries";
+import { hueForLabel } from "../util/hash";
+import { pathBaseName } from "../util/paths";
+import type { PlanetState } from "./galaxy/view/Glyphs";
+import type { GalaxyProject } from "./galaxy/view/projects";
+import { findParentWorkspaces } from "./nesting";
+
+const MINUTE_MS = 60_000;
+
+const ACTIVITY: Readonly<Record<WorkspaceSummary["tabState"], PlanetState>> = {
+  working: "running",
+  attention: "waiting",
+  error: "error",
+  done: "idle",
+  none: "idle",
+};
+
+/** What is known of a project's conversations. */
+export function projectSessionState(summary: WorkspaceSummary): GalaxyProject["sessionState"] {
+  if (summary.hydration === "ready") return "ready";
+  if (summary.hydrationError !== undefined) return "error";
+  return summary.hydration === "loading" ? "loading" : "unloaded";
+}
+
+/** The object given last, as long as its content is the same: what hangs on it needn't be laid out again. */
+export function useSameWhileEqual<T>(value: T, content: unknown = value): T {
+  const text = JSON.stringify(content);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the value
+  return useMemo(() => value, [text]);
+}
+
+/** The planets of the galaxy. */
+export function useGalaxyProjects(
+  directories: readonly string[],
+  summaries: readonly WorkspaceSummary[],
+  now: Date,
+): readonly GalaxyProject[] {
+  const locale = useLocale();
+  const parents = useMemo(() => findParentWorkspaces(directories), [directories]);
+  const minute = Math.floor(now.getTime() / MINUTE_MS) * MINUTE_MS;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: ages are words of a language
+  const projects = useMemo(
+    () =>
+      summaries.map((summary): GalaxyProject => {
+        const { directory, latestActivity } = summary;
+        const label = pathBaseName(directory);
+        return {
+          id: directory,
+          label,
+          parentId: parents.get(directory),
+          sessions: summary.count,
+          activityState: ACTIVITY[summary.tabState],
+          activityCounts: summary.activityCounts,
+          sessionState: projectSessionState(summary),
+          busy: summary.busy,
+          hue: hueForLabel(label),
+          sub: directory,
+          last: latestActivity > 0 ? relativeTimeLabel(latestActivity, minute) : undefined,
+        };
+      }),
+    [summaries, parents, minute, locale],
+  );
+  return useSameWhileEqual(projects);
+}

@@ -1,0 +1,54 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { expect, it } from "vitest";
+import { WEATHER_SERVICES } from "../state/weather";
+import { CATALOGUE } from "./catalogue";
+import { PHRASEBOOK } from "./phrasebook";
+
+const pages = fileURLToPath(new URL("..", import.meta.url));
+const engineRecords = fileURLToPath(new URL("../../../protocol/src/engine.ts", import.meta.url));
+
+function dottedNames(source: string): string[] {
+  return Array.from(source.matchAll(/"([A-Za-z]\w*(?:\.[\w-]+)+)"/g), ([, name = ""]) => name);
+}
+
+it("has lost no key", () => {
+  // Many are only put together at run time: neither the compiler nor the next test would miss them.
+  expect(CATALOGUE.size).toBe(3454);
+});
+
+it("has every key that the source names", () => {
+  const families = new Set(Array.from(CATALOGUE.keys(), (key) => key.split(".", 1)[0]));
+  // The engine's events look like keys of the same families.
+  const events = new Set(dottedNames(readFileSync(engineRecords, "utf8")));
+  const unknown: string[] = [];
+  for (const file of readdirSync(pages, { recursive: true, encoding: "utf8" })) {
+    if (!/\.tsx?$/.test(file) || /\.test\.tsx?$/.test(file)) continue;
+    const source = readFileSync(join(pages, file), "utf8");
+    if (!source.includes('/i18n/translate"')) continue;
+    for (const name of dottedNames(source)) {
+      if (families.has(name.split(".", 1)[0]) && !CATALOGUE.has(name) && !events.has(name)) {
+        unknown.push(`${file}: ${name}`);
+      }
+    }
+    for (const [, start = ""] of source.matchAll(/translate(?:Dynamic)?\(`([^`$]+)\$\{/g)) {
+      if (!Array.from(CATALOGUE.keys()).some((key) => key.startsWith(start))) unknown.push(`${file}: ${start}…`);
+    }
+  }
+  expect(unknown).toEqual([]);
+});
+
+it("tells notices apart by their Chinese text alone", () => {
+  const notices = Array.from(CATALOGUE).filter(([key]) => key.startsWith("conversation.notice."));
+  const texts = notices.map(([, [chinese = ""]]) => chinese);
+  expect(new Set(texts).size).toBe(notices.length);
+  expect(texts.filter((text) => PHRASEBOOK.has(text) || text.includes("{"))).toEqual([]);
+});
+
+it.each(["settings.weatherHint", "settings.weatherInfoHint"])("%s names the services that are really asked", (key) => {
+  const hosts = Object.values(WEATHER_SERVICES).map((url) => new URL(url).host);
+  for (const text of CATALOGUE.get(key) ?? []) {
+    expect(text.match(/[a-z0-9-]+(?:\.[a-z0-9-]+)+/g)?.sort()).toEqual([...hosts].sort());
+  }
+});

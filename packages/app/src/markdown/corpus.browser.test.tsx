@@ -1,0 +1,131 @@
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import { expect, test } from "vitest";
+import { sanitizeMarkdownHtml } from "./html/sanitise";
+import { buildSectionHtml } from "./html/sectionHtml";
+import { Markdown } from "./Markdown";
+import { markdownReferenceDefinitions } from "./sections/references";
+import { splitMarkdownRenderSections } from "./sections/split";
+
+/** Real texts judge the renderer. */
+
+const README_FILES = import.meta.glob<string>(
+  "../../../../node_modules/{marked,react,vite,vitest,dompurify,katex,playwright,lucide-react,esbuild,diff,tinybench,magic-string,picomatch,postcss,rolldown,semver,streamdown,unified,zod}/{README,readme,Readme}.md",
+  { query: "?raw", import: "default", eager: true },
+);
+const READMES = Object.entries(README_FILES).map(
+  ([path, text]) => [path.replace(/^.*node_modules\//, ""), text] as const,
+);
+
+const [commonmark = ""] = Object.values(
+  import.meta.glob<string>("../../../../node_modules/commonmark-spec/spec.txt", {
+    query: "?raw",
+    import: "default",
+    eager: true,
+  }),
+);
+
+/** As a finished text is shown: section by section, each with the definitions that it uses. */
+function historyHtml(text: string, maxChars = 2048): string {
+  const { chunks } = splitMarkdownRenderSections(text, false, maxChars);
+  return chunks
+    .map((chunk) => {
+      const referenceDefinitions = chunks.length > 1 ? markdownReferenceDefinitions(text, chunk) : undefined;
+      return buildSectionHtml({ text: chunk, referenceDefinitions, streaming: false, inert: false }, undefined).html;
+    })
+    .join("");
+}
+
+/** The document without what makes no difference to a reader. */
+function comparable(html: string): string {
+  const template = document.createElement("template");
+  template.innerHTML = html;
+  const { content } = template;
+  for (const line of content.querySelectorAll("br")) line.replaceWith("\n");
+  content.normalize();
+  const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT);
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    if (!node.parentElement?.closest("pre")) node.nodeValue = (node.nodeValue ?? "").replace(/\s+/g, " ");
+  }
+  return template.innerHTML
+    .replace(/\s*(<\/?(?:p|li|ul|ol|h\d|blockquote|pre|hr|div|table|tr|td|th|thead|tbody)\b[^>]*>)\s*/g, "$1")
+    .trim();
+}
+
+const EXAMPLES = [...commonmark.matchAll(/^`{32} example\n([\s\S]*?)^\.\n([\s\S]*?)^`{32}$/gm)].map(
+  ([, markdown = "", html = ""], index) => ({
+    number: index + 1,
+    markdown: markdown.replaceAll("→", "\t"),
+    html: html.replaceAll("→", "\t"),
+  }),
+);
+
+/** Examples of the standard that are shown in another way, and why. */
+const DIFFERENCES: Readonly<Record<string, readonly number[]>> = {
+  "letters beyond ASCII stand in an address as they are; the browser encodes them when it goes there": [32, 33, 503],
+  "addresses become links without brackets around them, as on GitHub": [602, 608, 611, 612],
+};
+
+test("shows the examples of CommonMark as the standard does", () => {
+  const known = new Set(Object.values(DIFFERENCES).flat());
+  const others = EXAMPLES.filter(({ markdown, html }) => {
+    return comparable(historyHtml(markdown)) !== comparable(sanitizeMarkdownHtml(html));
+  });
+  expect(EXAMPLES.length).toBeGreaterThan(600);
+  expect(others.map(({ number }) => number).filter((number) => !known.has(number))).toEqual([]);
+});
+
+test.each(READMES)("%s is shown whole, and nothing active survives", (_name, text) => {
+  const html = historyHtml(text);
+  expect(html).not.toMatch(/<(?:script|style|form|iframe|object|embed)\b/i);
+  const template = document.createElement("template");
+  template.innerHTML = html;
+  for (const element of template.content.querySelectorAll("*")) {
+    expect(element.getAttributeNames().filter((name) => name.startsWith("on"))).toEqual([]);
+  }
+  expect(comparable(html)).toBe(comparable(historyHtml(text, 1_000_000)));
+});
+
+function createRandom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+}
+
+/** What a reader sees of a live text: sections joined, without frames and toolbars, code without colours. */
+function shownDocument(host: Element): string {
+  const copy = host.cloneNode(true);
+  if (!(copy instanceof Element)) return "";
+  for (const figure of copy.querySelectorAll("figure.code-block")) {
+    const code = document.createElement("pre");
+    code.textContent = figure.querySelector("pre")?.textContent ?? "";
+    figure.replaceWith(code);
+  }
+  for (const frame of copy.querySelectorAll(".prose-table-scroll")) frame.replaceWith(...frame.childNodes);
+  const sections = [...copy.querySelectorAll(".prose")];
+  return comparable(sections.map(({ innerHTML }) => innerHTML).join(""));
+}
+
+const STREAMED_CHARS = 12_000;
+
+test.each(READMES)("%s ends as the same document, streamed in pieces or shown at once", async (name, whole) => {
+  const text = whole.slice(0, STREAMED_CHARS);
+  const random = createRandom(name.length + text.length);
+  const hosts = [document.createElement("div"), document.createElement("div")] as const;
+  document.body.append(...hosts);
+  const [streamed, atOnce] = [createRoot(hosts[0]), createRoot(hosts[1])];
+  for (let end = 0; end < text.length; ) {
+    end = Math.min(text.length, end + 1 + Math.floor(random() * 120));
+    flushSync(() => streamed.render(<Markdown text={text.slice(0, end)} streaming streamingKey="answer" />));
+  }
+  flushSync(() => streamed.render(<Markdown text={text} streamingKey="answer" />));
+  flushSync(() => atOnce.render(<Markdown text={text} />));
+  const isReady = () => document.querySelector(".prose-plain, [data-markdown-math-pending]") === null;
+  await expect.poll(isReady, { timeout: 15_000 }).toBe(true);
+  expect(shownDocument(hosts[0])).toBe(shownDocument(hosts[1]));
+  streamed.unmount();
+  atOnce.unmount();
+  for (const host of hosts) host.remove();
+});

@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import { escapeHtmlMarkup } from "./lexing";
+import { hasMathFormula, normalizeBlockquoteDisplayMath, splitBareDisplayMathBlocks } from "./math";
+import { createMathMarkdownRenderer } from "./mathRenderer";
+import { findInlineMath } from "./mathSpans";
+
+const math = createMathMarkdownRenderer((text, display) => `<m${display ? " d" : ""}>${escapeHtmlMarkup(text)}</m>`);
+
+test.each([
+  ["a $x^2$ b", "x^2"],
+  ["$$a\nb$$", "a\nb"],
+  ["\\(a\\) and", "a"],
+  ["\\\\[a\n\\\\]", "a"],
+  ["$5 and $6 each", undefined],
+  ["cost $5 $6 $7", undefined],
+  ["$5 and then $x$", "x"],
+  ["\\$5 and $6", undefined],
+  ["a \\\\$x$", "x"],
+  ["$a\nb$", undefined],
+  ["$$ and \\(\\)", undefined],
+  ["\\(a \\(b\\)", "b"],
+])("%j holds the formula %j", (text, formula) => {
+  expect(findInlineMath(text)?.text).toBe(formula);
+});
+
+test.each([
+  ["[\n\\frac{a}{b} = 1\n]", true],
+  ["[\nplain words here\n]", false],
+  ["[\nsee the \\LaTeX manual for more\n]", false],
+  ["[\n\\frac{1}{2} [a](b)\n]", false],
+  ["```\n[\n\\frac{1}{2}\n]\n```", false],
+  ["`$x$` and <code>$x$</code>", false],
+  ["<div>$x$</div>", true],
+  ["[$x$](a) costs", true],
+])("%j is math: %s", (text, expected) => {
+  expect(hasMathFormula(text)).toBe(expected);
+});
+
+test("a display formula between brackets ends a paragraph, and the text around it keeps its links", () => {
+  const text = "See [a]\n[\n\\frac{1}{2}\n]\nand [a]\n\n[a]: x";
+  const segments = splitBareDisplayMathBlocks(text);
+  expect(segments.map(({ kind }) => kind)).toEqual(["text", "display-math", "text"]);
+  expect(segments.map(({ links }) => links?.["a"]?.href)).toEqual(["x", undefined, "x"]);
+});
+
+test("a display formula in a quote stays in it", () => {
+  const quoted = normalizeBlockquoteDisplayMath("> a\n> [\n> \\frac{1}{2}\n> ]\n> b\n");
+  expect(quoted).toBe("> a\n>\n> $$\n> \\frac{1}{2}\n> $$\n>\n> b\n");
+  expect(math.renderMarkdown(quoted)).toContain("<m d>\\frac{1}{2}</m>");
+  const fenced = "> ```\n> [\n> \\frac{1}{2}\n> ]\n> ```\n";
+  expect(normalizeBlockquoteDisplayMath(fenced)).toBe(fenced);
+});
+
+test("formulas are typeset in text, tables and HTML, not in code or names of images", () => {
+  const html = math.renderMarkdown(
+    "a\n$$\nx\n$$\nb $y$ `$n$`\n\n| a | b |\n|---|---|\n| $a|b$ | \\| |\n\n<div>\n<i>$h$</i> <code>$c$</code>\n</div>\n\n![$i$](p.png)",
+  );
+  expect([...html.matchAll(/<m[^>]*>([^<]*)<\/m>/g)].map(([, text]) => text)).toEqual(["x", "y", "a|b", "h"]);
+  expect(html).toContain('alt="$i$"');
+  expect(html.match(/<td>/g)?.length).toBe(2);
+});

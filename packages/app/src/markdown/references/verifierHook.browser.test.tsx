@@ -1,0 +1,76 @@
+import { systemTimers } from "@ostrel/protocol/async";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { testEngine, testStream } from "../../../test/engine";
+import { createOstrelRuntime } from "../../runtime/core/createOstrelRuntime";
+import { IDLE_SERVICES } from "../../runtime/core/idleServices";
+import { RuntimeContext } from "../../runtime/provider/hooks";
+import { useWorkspaceReferenceVerifier } from "./useWorkspaceReferenceVerifier";
+import type { WorkspaceReferenceVerifier } from "./verifier";
+
+const verifiers: WorkspaceReferenceVerifier[] = [];
+
+function View() {
+  const verifier = useWorkspaceReferenceVerifier("/work", [], "generation");
+  if (verifiers.at(-1) !== verifier) verifiers.push(verifier);
+  return null;
+}
+
+test("a change of files brings a new verifier that asks again; answers of the old one are stale", async () => {
+  const entry = { name: "a.md", path: "a.md", absolute: "/work/a.md", type: "file" };
+  const engine = testEngine(
+    [
+      { get: "/file", reply: [entry] },
+      { get: "/find/file", reply: ["a.md"] },
+      { get: "/global/event", stream: testStream() },
+    ],
+    systemTimers,
+  );
+  vi.stubGlobal("fetch", engine.fetch);
+  const runtime = createOstrelRuntime({
+    baseUrl: engine.baseUrl,
+    localEngine: true,
+    workspaceEnabled: () => false,
+    isWorkspaceActive: () => false,
+    onEvent: () => {},
+    onState: () => {},
+    storage: undefined,
+    services: IDLE_SERVICES,
+  });
+  const root = createRoot(document.createElement("div"));
+  onTestFinished(() => {
+    root.unmount();
+    runtime.dispose();
+    vi.unstubAllGlobals();
+  });
+
+  const draw = () =>
+    flushSync(() =>
+      root.render(
+        <RuntimeContext value={runtime}>
+          <View />
+        </RuntimeContext>,
+      ),
+    );
+  const listings = () => engine.requests.filter(({ path }) => path.startsWith("/file")).length;
+
+  draw();
+  await expect.poll(() => runtime.sseState.get().state).toBe("connected");
+  draw();
+  verifiers.splice(0, verifiers.length - 1);
+  const [first] = verifiers;
+  expect(await first?.(["a.md"])).toEqual(new Map([["a.md", "/work/a.md"]]));
+  draw();
+  expect(verifiers.length).toBe(1);
+  expect(listings()).toBe(1);
+
+  flushSync(() => runtime.store.update(() => {}));
+  const second = verifiers.at(-1);
+  expect(second).not.toBe(first);
+  expect(second?.continuity?.owner).toBe(first?.continuity?.owner);
+  expect(second?.continuity?.key(["a.md"])).toBe(first?.continuity?.key(["a.md"]));
+  await expect(first?.(["a.md"])).rejects.toThrow("stale");
+  await second?.(["a.md"]);
+  expect(listings()).toBe(2);
+});

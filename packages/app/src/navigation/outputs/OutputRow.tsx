@@ -1,0 +1,56 @@
+import { ChevronRight } from "lucide-react";
+import type { ReactNode } from "react";
+import { Spinner } from "../../ui/StateMark";
+
+export interface OutputRowProps {
+  readonly icon: ReactNode;
+  readonly title: ReactNode;
+  /** Muted facts behind the title. */
+  readonly facts?: readonly (string | undefined)[] | undefined;
+  readonly tone?: "failed" | "warning" | undefined;
+  readonly running?: boolean | undefined;
+  readonly tip?: string | undefined;
+  readonly label?: string | undefined;
+  /** Without it the row only tells. */
+  readonly onOpen?: (() => void) | undefined;
+  readonly onMenu?: (() => void) | undefined;
+}
+
+export function OutputRow({ icon, title, facts = [], tone, running, tip, label, onOpen, onMenu }: OutputRowProps) {
+  const shown = facts.filter(Boolean);
+  const content = (
+    <>
+      {icon}
+      <span className="cut grow">{title}</span>
+      {shown.length > 0 && <span className="output-facts">{shown.join(" · ")}</span>}
+      {running ? <Spinner /> : onOpen && <ChevronRight className="i i-s" aria-hidden="true" />}
+    </>
+  );
+  if (!onOpen) {
+    return (
+      <div className="output-row" data-tone={tone} data-tip={tip}>
+        {content}
+      </div>
+    );
+  }
+  return (
+    <button
+      type="button"
+      className="output-row"
+      data-tone={tone}
+      data-tip={tip}
+      aria-label={label}
+      onClick={onOpen}
+      onContextMenu={
+        onMenu &&
+        ((event) => {
+          event.preventDefault();
+          event.stopPropagation();
+          onMenu();
+        })
+      }
+    >
+      {content}
+    </button>
+  );
+}

@@ -1,0 +1,55 @@
+import { GitBranch } from "lucide-react";
+import { translate } from "../../i18n/translate";
+import { ComposerEnvironmentMenu } from "../../runtime/worktrees/ComposerEnvironmentMenu";
+import type { ListChildRepositories } from "../../runtime/worktrees/useEnvironment";
+import { requestOpenDiff } from "../../state/paneRequests";
+import type { WorkspaceChangeSummary } from "../../thread/changes/useWorkspaceChangeSummary";
+import { DiffCounts } from "../../ui/DiffCounts";
+import { getDesktopBridge } from "../../util/bridge";
+import { SummarySection } from "./SummarySection";
+
+const listRepositories: ListChildRepositories = async (_transport, directory) =>
+  (await getDesktopBridge()?.listChildGitRepos?.({ directory }))?.repositories ?? [];
+
+export interface RepositoryProps {
+  readonly sessionID: string;
+  /** Nothing outside of git. */
+  readonly changes: WorkspaceChangeSummary | null;
+}
+
+/** Where the window works, and what isn't committed there. */
+export function Repository({ sessionID, changes }: RepositoryProps) {
+  return (
+    <SummarySection name="repository" title={translate("conversation.output.workspace")}>
+      <ComposerEnvironmentMenu sessionID={sessionID} listRepositories={listRepositories} />
+      {changes && <GitStateRow changes={changes} />}
+    </SummarySection>
+  );
+}
+
+function GitStateRow({ changes }: { readonly changes: WorkspaceChangeSummary }) {
+  const { workspace, branch, changeCount, additions, deletions } = changes;
+  const location = branch ? `${workspace} / ${branch}` : workspace;
+  const status =
+    changeCount > 0
+      ? translate("conversation.output.dirty", { n: changeCount })
+      : translate("conversation.output.clean");
+  const words = translate("conversation.output.git", { location, status, additions, deletions });
+  return (
+    <button
+      type="button"
+      className="output-row"
+      data-testid="output-git-state"
+      aria-label={words}
+      data-tip={words}
+      onClick={() => requestOpenDiff({ scope: "uncommitted" })}
+    >
+      <GitBranch className="i" aria-hidden="true" />
+      <span className="grow">
+        <span className="cut">{location}</span>
+        <span className="output-facts">{status}</span>
+      </span>
+      <DiffCounts additions={additions} deletions={deletions} />
+    </button>
+  );
+}

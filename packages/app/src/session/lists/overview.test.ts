@@ -1,0 +1,73 @@
+import type { PermissionRequest } from "@ostrel/protocol/engine";
+import { expect, test } from "vitest";
+import { settle } from "../../../test/clock";
+import { testRuntime } from "../../runtime/core/testRuntime";
+import { NO_SESSION_WORK } from "../lifecycle/workPartition";
+import { classifyOverviewSession } from "../notices/overviewCategory";
+import { event, partsByMessage, question, reply, SESSION, testInstance, text, user } from "../testRecords";
+import { notifyOverviewListeners, type OverviewMetadata } from "./overviewEvents";
+import { type OverviewSnapshots, startOverviewPoller } from "./overviewPoller";
+
+const busy = { type: "busy" } as const;
+const permission: PermissionRequest = {
+  ...{ id: "p", sessionID: SESSION, permission: "edit", patterns: [], always: [], metadata: {} },
+};
+
+test("other projects are looked at in turn, and what happens meanwhile wins", async () => {
+  const { runtime, page } = testRuntime([
+    { get: "/permission", reply: [permission], delayMs: 10, times: 1 },
+    { get: "/session/status", reply: { [SESSION]: busy } },
+  ]);
+  const { clock, engine } = page;
+  let snapshots: OverviewSnapshots = new Map();
+  const stop = startOverviewPoller(
+    runtime,
+    ["/a", "/b"],
+    (next) => {
+      snapshots = next;
+    },
+    clock,
+  );
+  await clock.advance(5);
+  notifyOverviewListeners(
+    runtime,
+    event("permission.replied", { sessionID: SESSION, requestID: "p", reply: "once" }, "/a"),
+  );
+  await clock.advance(10);
+  expect([...snapshots.keys()].sort()).toEqual(["/a", "/b"]);
+  expect(snapshots.get("/a")).toMatchObject({ permissions: [], statuses: { [SESSION]: busy } });
+
+  notifyOverviewListeners(runtime, event("session.status", { sessionID: SESSION, status: { type: "idle" } }, "/a"));
+  expect(snapshots.get("/a")?.settledAt).toEqual({ [SESSION]: 15 });
+
+  // No answer is better than an old one.
+  engine.answer({ get: "/question", status: 500 });
+  await clock.advance(15_000);
+  expect(snapshots.size).toBe(0);
+
+  const asked = engine.requests.length;
+  stop();
+  await clock.advance(60_000);
+  await settle();
+  expect(engine.requests).toHaveLength(asked);
+});
+
+const done = {
+  messages: { [SESSION]: [user("u1", 1), reply("a1", "u1", 2)] },
+  parts: partsByMessage(text("u1", "Hi"), text("a1", "Hello")),
+};
+
+test.each<[category: string, name: string, metadata: Partial<OverviewMetadata> | undefined]>([
+  ["results", "an answer", {}],
+  ["running", "at work", { statuses: { [SESSION]: busy } }],
+  ["running", "a child at work", { statuses: { ses_child: busy } }],
+  ["needed", "a request", { statuses: { [SESSION]: busy }, permissions: [permission] }],
+  ["needed", "a child's question", { questions: [question("q", { sessionID: "ses_child" })] }],
+  ["unknown", "a project that doesn't answer", undefined],
+])("%s: %s", (category, _name, metadata) => {
+  const instance = testInstance(done);
+  const context = { instance, session: instance.sessions[0], ...NO_SESSION_WORK };
+  const known = metadata && { statuses: {}, permissions: [], questions: [], observedAt: 1, settledAt: {}, ...metadata };
+  expect(classifyOverviewSession(context, known, [SESSION, "ses_child"], true)).toBe(category);
+  expect(classifyOverviewSession(context, known, [SESSION], false)).toBe("unknown");
+});

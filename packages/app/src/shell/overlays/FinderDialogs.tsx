@@ -1,0 +1,116 @@
+import { type ReactNode, useCallback, useMemo } from "react";
+import { useRuntimeSelector } from "../../runtime/provider/hooks";
+import { getSessionCatalogLoader, type SessionFilter } from "../../session/lists/catalogue";
+import type { NotificationRecord } from "../../session/notices/notificationCentre";
+import { sendQueue } from "../../state/sendQueue";
+import { Palette, SessionFilterDialog, SessionSearchDialog, ShortcutHelp } from "../lazyViews";
+import type { Shell } from "../operations";
+import { useRecentCatalog } from "../rails/useRecentCatalog";
+import { useStoreValue } from "../useStoreValue";
+import type { ShellNotifications } from "./useNotifications";
+
+interface FinderProps {
+  readonly shell: Shell;
+  readonly notifications: ShellNotifications;
+  readonly onNewSession: () => void;
+  readonly onClose: () => void;
+}
+
+const isUnreadIn = (notifications: readonly NotificationRecord[], directory: string, sessionID: string) =>
+  notifications.some((each) => !each.read && each.directory === directory && each.sessionID === sessionID);
+
+function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderProps) {
+  const { context, operations, overlays } = shell;
+  const { directory, runtime } = context;
+  const { view, workspaceAvailable, selectedSessionID } = useStoreValue(context.state);
+  const { rows } = useRecentCatalog(context, true);
+  const { centre, entries } = notifications;
+  const sessions = useMemo(
+    () =>
+      rows.map(({ directory: owner, projectName, session, activity }) => ({
+        id: session.id,
+        directory: owner,
+        title: session.title.trim(),
+        workspace: projectName,
+        updatedAt: activity,
+        unread: isUnreadIn(centre.notifications, owner, session.id),
+      })),
+    [rows, centre.notifications],
+  );
+  const sessionID = view === "home" ? "" : (selectedSessionID ?? "");
+  const busy = useRuntimeSelector(
+    useCallback((state) => state.instances[directory]?.statuses[sessionID]?.type === "busy", [directory, sessionID]),
+  );
+  const stop = () => {
+    sendQueue.pauseSession(directory, sessionID);
+    // The conversation shows that it goes on.
+    runtime.actions.stop(directory, sessionID).catch(() => {});
+  };
+  return (
+    <Palette
+      sessions={workspaceAvailable ? sessions : []}
+      busy={busy}
+      onClose={onClose}
+      onNewSession={workspaceAvailable ? onNewSession : undefined}
+      onAddWorkspace={() => void operations.addWorkspace()}
+      onToggleRight={view === "home" ? undefined : operations.toggleRight}
+      onStop={stop}
+      onOpenTemplates={() => {
+        operations.setView("home");
+        context.patch({ homeNav: "template" });
+      }}
+      onSearchAllSessions={() => overlays.patch({ finder: "session-search" })}
+      onSelectSession={(owner, id) => void entries.openRecent(owner, id)}
+    />
+  );
+}
+
+function ShellSessionSearch({
+  shell,
+  onClose,
+  ...filter
+}: Omit<FinderProps, "notifications" | "onNewSession"> & FilterProps) {
+  const { context, operations } = shell;
+  const { mode } = useStoreValue(context.state);
+  const directories = useMemo(() => context.readWorkspaces(), [context]);
+  return (
+    <SessionSearchDialog
+      {...filter}
+      catalog={getSessionCatalogLoader(context.runtime)}
+      directories={directories}
+      currentDirectory={context.directory}
+      mode={mode}
+      onSelect={(directory, sessionID, wanted) =>
+        void operations.navigateToSession(directory, sessionID, undefined, wanted)
+      }
+      onClose={onClose}
+    />
+  );
+}
+
+interface FilterProps {
+  readonly filters: SessionFilter;
+  readonly onFiltersChange: (filters: SessionFilter) => void;
+}
+
+/** The dialogs that find something; one at a time. */
+export function FinderDialogs(props: Omit<FinderProps, "onClose">): ReactNode {
+  const { shell } = props;
+  const { page } = shell.context;
+  const { finder } = useStoreValue(shell.overlays);
+  const { sessionFilter } = useStoreValue(page.frame);
+  const onClose = useCallback(() => shell.overlays.patch({ finder: undefined }), [shell]);
+  const setFilter = useCallback((filters: SessionFilter) => page.patchFrame({ sessionFilter: filters }), [page]);
+  switch (finder) {
+    case "palette":
+      return <ShellPalette {...props} onClose={onClose} />;
+    case "session-search":
+      return <ShellSessionSearch shell={shell} filters={sessionFilter} onFiltersChange={setFilter} onClose={onClose} />;
+    case "session-filter":
+      return <SessionFilterDialog filters={sessionFilter} onChange={setFilter} onClose={onClose} />;
+    case "shortcut-help":
+      return <ShortcutHelp onClose={onClose} />;
+    default:
+      return null;
+  }
+}

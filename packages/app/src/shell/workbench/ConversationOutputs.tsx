@@ -1,0 +1,53 @@
+import { Suspense, useContext, useEffect, useRef } from "react";
+import { translate } from "../../i18n/translate";
+import { BackgroundTaskRegistryContext } from "../../runtime/provider/hooks";
+import type { WorkspaceMode } from "../../state/activeSession";
+import { onFocusBackgroundTask } from "../../state/paneRequests";
+import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
+import { OutputPopover } from "../lazyViews";
+import type { ShellOperations } from "../operations";
+import { useStoreValue } from "../useStoreValue";
+import type { Workbench } from "./workbench";
+
+export interface ConversationOutputsProps {
+  readonly workbench: Workbench;
+  readonly operations: ShellOperations;
+  readonly directory: string;
+  readonly sessionID: string | undefined;
+  readonly mode: WorkspaceMode;
+}
+
+/** The summary of what a conversation has produced. Once it was needed it stays. */
+export function ConversationOutputs({ workbench, operations, directory, sessionID, mode }: ConversationOutputsProps) {
+  const { outputOpen, rightOpen } = useStoreValue(workbench.state);
+  const registry = useContext(BackgroundTaskRegistryContext);
+  useEffect(
+    () =>
+      onFocusBackgroundTask((taskID) => {
+        const tasks = sessionID ? registry?.list(directory, sessionID) : undefined;
+        if (tasks?.some((task) => task.taskId === taskID)) workbench.openOutput();
+      }),
+    [registry, workbench, directory, sessionID],
+  );
+  const wasWanted = useRef(false);
+  const isOpen = sessionID !== undefined && outputOpen && !rightOpen;
+  wasWanted.current ||= isOpen;
+  if (!wasWanted.current) return null;
+  return (
+    <FeatureErrorBoundary name={translate("wb.output")} resetKey={sessionID ?? ""} onDismiss={workbench.closeOutput}>
+      <Suspense fallback={null}>
+        <OutputPopover
+          open={isOpen}
+          sessionID={sessionID}
+          mode={mode}
+          onOpenDock={() => workbench.openRight()}
+          onOpenPane={operations.openPane}
+          onClose={() => {
+            workbench.closeOutput();
+            document.querySelector<HTMLElement>('[data-testid="tb-toggle-output"]')?.focus();
+          }}
+        />
+      </Suspense>
+    </FeatureErrorBoundary>
+  );
+}

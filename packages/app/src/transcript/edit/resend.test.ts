@@ -1,0 +1,84 @@
+import { beforeEach, expect, test } from "vitest";
+import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../test/records";
+import type { HistoricalDraft, HistoricalDraftStore } from "../../composer/drafts/draftStore";
+import { HistoricalDraftError, PromptRetractError } from "../../composer/drafts/historicalDraftError";
+import { buildEditedRequest, lastMessageEditMode, saveDraftAndMutate } from "./resend";
+
+const last = userMessage("msg_u", 2, { agent: "build", model: { providerID: "lyra", modelID: "lyra-2" } });
+const draft: HistoricalDraft = {
+  directory: "/work",
+  sessionID: "ses_1",
+  messageID: "msg_u",
+  text: "Count again",
+  attachments: [],
+};
+
+const facts = {
+  messageID: "msg_u",
+  sessionID: "ses_1",
+  messages: [userMessage("msg_0", 1), last],
+  parts: partsIn("msg_u", textPart("Count")),
+  status: "idle",
+  ready: true,
+  blocked: false,
+};
+const begun = {
+  messages: [...facts.messages, answerMessage("msg_a", 3)],
+  parts: { ...facts.parts, ...partsIn("msg_a", toolPart("read")) },
+};
+
+test.each([
+  ["idle: the conversation goes back", {}, "revert"],
+  ["busy: the prompt still waits", { status: "busy" }, "retract"],
+  ["busy, and the model has begun", { status: "busy", ...begun }, undefined],
+  ["over, with an answer", begun, "revert"],
+  ["an earlier prompt", { messageID: "msg_0" }, undefined],
+  ["something else waits", { blocked: true }, undefined],
+  ["a text of the system", { parts: partsIn("msg_u", textPart("x", { synthetic: true })) }, undefined],
+])("the last message can be edited: %s", (_, change, mode) => {
+  expect(lastMessageEditMode({ ...facts, ...change })).toBe(mode);
+});
+
+test("the edited prompt goes out as the first one did", () => {
+  expect(buildEditedRequest(last, draft)).toEqual({
+    agent: "build",
+    model: { providerID: "lyra", modelID: "lyra-2" },
+    parts: [{ type: "text", text: "Count again" }],
+  });
+  expect(() => buildEditedRequest(last, { ...draft, text: " " })).toThrow("消息不能为空");
+  expect(() => buildEditedRequest(last, { ...draft, messageID: "msg_0" })).toThrow("消息归属已变化");
+});
+
+let stored: HistoricalDraft | undefined;
+const store: HistoricalDraftStore = {
+  read: async () => stored,
+  save: async (next) => {
+    stored = next;
+  },
+  remove: async () => {
+    stored = undefined;
+  },
+};
+const nothing = async () => {};
+const run = (parts: Partial<Parameters<typeof saveDraftAndMutate>[0]>) =>
+  saveDraftAndMutate({ draft, store, validate: () => {}, mutate: nothing, enqueue: () => true, ...parts });
+beforeEach(() => {
+  stored = undefined;
+});
+
+test("the new text is kept until it is on its way", async () => {
+  await expect(run({ enqueue: () => false })).resolves.toBe("retained");
+  expect(stored).toEqual(draft);
+  await expect(run({})).rejects.toEqual(new HistoricalDraftError("pending"));
+  stored = undefined;
+  await expect(run({})).resolves.toBe("queued");
+  expect(stored).toBeUndefined();
+});
+
+test("after a failure the text stays, unless the message surely does", async () => {
+  const fail = (error: Error) => run({ mutate: () => Promise.reject(error) }).catch(() => {});
+  await fail(new PromptRetractError("conflict"));
+  expect(stored).toBeUndefined();
+  await fail(new PromptRetractError("unknown"));
+  expect(stored).toEqual(draft);
+});

@@ -1,0 +1,55 @@
+import { translateDynamic } from "../../i18n/translate";
+import type { BackgroundActivityState } from "../../prompts/background/states";
+import { type ResponsePhase, resolveResponseStatus } from "../../prompts/turn-status/responsePhase";
+import type { ThreadModel } from "./useThreadModel";
+
+/** What the line below the last answer says. */
+export interface StatusLine {
+  readonly phase: ResponsePhase;
+  readonly detail?: string | undefined;
+  readonly backgroundState: BackgroundActivityState | undefined;
+  readonly backgroundDetail: string | undefined;
+  /** It tells of the work in the background, so that nothing else has to. */
+  readonly tellsBackground: boolean;
+  /** It says nothing at all. */
+  readonly isFree: boolean;
+}
+
+const QUIET_PHASES: ReadonlySet<ResponsePhase> = new Set(["stopped", "completed", "ended"]);
+const UNSETTLED_CONNECTIONS: ReadonlySet<string> = new Set([
+  "connecting",
+  "reconnecting",
+  "disconnected",
+  "sync-failed",
+]);
+
+export function describeStatusLine(model: ThreadModel): StatusLine {
+  const { background, running } = model;
+  const { backgroundActivity: activity, workflowData } = background;
+  const { state, states, runCount, snapshotUnknown } = activity;
+  const response = resolveResponseStatus({
+    busy: running,
+    retry: model.status === "retry",
+    stopping: model.stopping,
+    question: model.hasPendingQuestions,
+    approval: model.hasPendingPermissions,
+    outcome: model.outcome.outcome,
+    turnID: model.latestTurnID,
+    messages: model.viewMessages,
+    parts: model.viewParts,
+  });
+  const isQuiet = QUIET_PHASES.has(response.phase);
+  const isUncertain = runCount > 0 && (snapshotUnknown || UNSETTLED_CONNECTIONS.has(workflowData.connection));
+  const shown = states.filter((each) => each !== "unknown" || state === "unknown");
+  const backgroundState = state === undefined ? undefined : isUncertain ? "unknown" : state;
+  return {
+    ...response,
+    backgroundState: running && states.includes("processing-result") ? "processing-result" : backgroundState,
+    backgroundDetail:
+      state === undefined || isUncertain
+        ? undefined
+        : shown.map((each) => translateDynamic(`backgroundActivity.state.${each}`)).join(" · "),
+    tellsBackground: state !== undefined && isQuiet,
+    isFree: state === undefined && isQuiet,
+  };
+}

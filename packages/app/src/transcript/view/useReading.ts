@@ -1,0 +1,132 @@
+import { useCallback, useEffect, useMemo, useState } from "react";
+import type { DisclosurePolicy } from "../../activity/model/items";
+import { onFocusBackgroundTask, peekFocusedBackgroundTask } from "../../state/paneRequests";
+import { findTaskMessageID } from "../../thread/models/tasks/launches";
+import { useLatest } from "../../ui/layers";
+import { rowContentFingerprint } from "../rows/base/fingerprints";
+import { readingPositions } from "../rows/base/geometry";
+import { resolveRestoreAnchor } from "../scroll/anchors";
+import type { TranscriptScroller } from "../scroll/following";
+import { type TranscriptScroll, useTranscriptScroll } from "../scroll/useTranscriptScroll";
+import type { TranscriptRow } from "../timeline/rows";
+import type { ThreadModel } from "./useThreadModel";
+
+export interface ReadingInput {
+  readonly model: ThreadModel;
+  readonly sessionID: string;
+  /** Whose reading position it is. */
+  readonly positionKey: string;
+  readonly readingScope: string;
+  /** Of the prompts that are on their way. */
+  readonly pendingFingerprint: string;
+  readonly loadOlder: () => void;
+}
+
+export interface Reading {
+  readonly scroll: TranscriptScroll;
+  /** What the reader has opened or closed, by `disclosureKeyOfRow`. */
+  readonly policies: ReadonlyMap<string, DisclosurePolicy>;
+  readonly setDisclosurePolicy: (key: string, policy: DisclosurePolicy) => void;
+  readonly revealMessage: (messageID: string) => Promise<boolean>;
+}
+
+/** A turn's work keeps its fold, whatever rows it is spread over; after an interruption it has a new one. */
+export function disclosureKeyOfRow(sessionID: string, row: TranscriptRow): string {
+  if (row.kind === "message") return `${sessionID}:${row.message.parentID ?? row.message.id}`;
+  const key = `${sessionID}:${row.turnID}`;
+  return row.continuationID === undefined ? key : `${key}:${row.continuationID}`;
+}
+
+/** Where the reader is in the conversation, and what he has unfolded there. It is remembered when he leaves. */
+export function useReading(input: ReadingInput): Reading {
+  const { model, sessionID, positionKey, readingScope, pendingFingerprint, loadOlder } = input;
+  const { timeline, metadata, historyWindow, hydrated, running } = model;
+  const [restore] = useState(() => {
+    const position = readingPositions.get(positionKey);
+    return position?.kind === "anchor" && position.userInitiated ? position : undefined;
+  });
+  const [policies, setPolicies] = useState<ReadonlyMap<string, DisclosurePolicy>>(
+    () => new Map(restore?.turnPolicy ? [[restore.turnPolicy.key, restore.turnPolicy.policy]] : []),
+  );
+  const setDisclosurePolicy = useCallback((key: string, policy: DisclosurePolicy) => {
+    setPolicies((current) => (current.get(key) === policy ? current : new Map(current).set(key, policy)));
+  }, []);
+
+  const remember = (scroller: TranscriptScroller) => {
+    const left = scroller.readingPosition();
+    if (!left) return;
+    const row = timeline.rows[metadata.rowIndexByID.get(left.rowID ?? "") ?? -1];
+    const key = row && disclosureKeyOfRow(sessionID, row);
+    const policy = key === undefined ? undefined : policies.get(key);
+    readingPositions.set(
+      positionKey,
+      left.position.kind === "anchor" && key !== undefined && policy
+        ? { ...left.position, turnPolicy: { key, policy } }
+        : left.position,
+    );
+  };
+  const rows = useMemo(
+    () => ({
+      rowIDs: metadata.rowIDs,
+      rowIndexByID: metadata.rowIndexByID,
+      rowIDByMessageID: timeline.presentationRowIDByMessageID,
+    }),
+    [metadata, timeline],
+  );
+  const scroll = useTranscriptScroll({
+    sessionID,
+    sequenceKey: metadata.sequenceFingerprint,
+    boundaryKey: [metadata.sequenceFingerprint, model.revertMessageID, pendingFingerprint].join(":"),
+    rows,
+    hydrated,
+    running,
+    lastRowContent: () => {
+      const row = timeline.rows.at(-1);
+      const { liveTodos, viewParts } = model;
+      const liveTodoByMessageID = new Map(liveTodos ? [[liveTodos.messageID, liveTodos]] : []);
+      return row ? rowContentFingerprint({ row, partsByMessageID: viewParts, liveTodoByMessageID }) : "";
+    },
+    canLoadOlder: historyWindow.hasOlder && !historyWindow.loading && historyWindow.error === undefined,
+    restoreTarget: () => {
+      if (!restore) return { state: "missing", reason: "source-absent" };
+      const idsOf = (messages: readonly { readonly id: string }[]) => new Set(messages.map(({ id }) => id));
+      return resolveRestoreAnchor(
+        restore,
+        { ...metadata, rowIDByMessageID: timeline.presentationRowIDByMessageID },
+        {
+          visible: idsOf(model.visibleMessages),
+          view: idsOf(model.viewMessages),
+          timeline: idsOf(model.timelineMessages),
+        },
+      );
+    },
+    restore,
+    anchorsByBlock: readingScope.startsWith("workflow:"),
+    loadOlder,
+    onLeave: remember,
+  });
+  const { scroller } = scroll;
+
+  const latest = useLatest(model);
+  const revealMessage = useCallback(
+    (messageID: string): Promise<boolean> => {
+      const { timeline: now, metadata: places } = latest.current;
+      const rowID = now.presentationRowIDByMessageID.get(messageID) ?? "";
+      const row = now.rows[places.rowIndexByID.get(rowID) ?? -1];
+      // Its words may be folded away.
+      if (row) setDisclosurePolicy(disclosureKeyOfRow(sessionID, row), "user-open");
+      return scroller.revealMessage(messageID);
+    },
+    [latest, scroller, sessionID, setDisclosurePolicy],
+  );
+  useEffect(() => {
+    const reveal = (taskID: string | undefined) => {
+      const { conversationMessages, viewParts } = latest.current;
+      const messageID = taskID && findTaskMessageID(taskID, conversationMessages, viewParts);
+      if (messageID) void revealMessage(messageID);
+    };
+    reveal(peekFocusedBackgroundTask());
+    return onFocusBackgroundTask(reveal);
+  }, [latest, revealMessage]);
+  return { scroll, policies, setDisclosurePolicy, revealMessage };
+}

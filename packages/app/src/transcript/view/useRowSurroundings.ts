@@ -1,0 +1,90 @@
+import { useCallback, useMemo } from "react";
+import { useWorkspaceReferenceVerifier } from "../../markdown/references/useWorkspaceReferenceVerifier";
+import type { WorkspaceReferenceVerifier } from "../../markdown/references/verifier";
+import { useRuntime } from "../../runtime/provider/hooks";
+import { forkableMessageIds } from "../../session/actions/fork";
+import type { RowActions, RowSurroundings } from "../rows/base/surroundings";
+import { type MessageMarks, useCopyAndFork } from "./useCopyAndFork";
+import { useKeyed } from "./useKeyed";
+import type { ThreadModel } from "./useThreadModel";
+import { useWorkspaceTargets, type WorkspaceHost } from "./useWorkspaceTargets";
+
+export interface RowSurroundingsInput
+  extends WorkspaceHost,
+    Pick<RowSurroundings, "directory" | "sessionID" | "mode" | "readOnly">,
+    Pick<RowActions, "showNotice" | "setDisclosurePolicy"> {
+  readonly model: ThreadModel;
+  readonly isPartial: (messageID: string) => boolean;
+  readonly onForkAnswer: ((messageID: string) => Promise<void>) | undefined;
+  readonly forkInFlight: boolean;
+}
+
+/** What rows see and can do. The same object while nothing in it changes, however many words stream in. */
+export function useRowSurroundings(input: RowSurroundingsInput): {
+  readonly surroundings: RowSurroundings;
+  readonly marks: MessageMarks;
+  readonly isForkDisabled: (messageID: string) => boolean;
+  readonly verifier: WorkspaceReferenceVerifier;
+} {
+  const { model, directory, sessionID, mode, readOnly, forkInFlight, showNotice, setDisclosurePolicy } = input;
+  const { waitingToolReferences, workspaceArtifacts, running, structureKey } = model;
+  const runtime = useRuntime();
+  const { marks, isForking, copyUserMessage, copyAnswer, forkAnswer } = useCopyAndFork(input);
+  const { previewWorkspaceTarget, downloadWorkspaceTarget, openWorkspaceContextMenu, mentionContext } =
+    useWorkspaceTargets(input);
+  const canFork = input.onForkAnswer !== undefined;
+  const surroundings = useMemo(
+    (): RowSurroundings => ({
+      directory,
+      sessionID,
+      mode,
+      readOnly,
+      waitingToolReferences,
+      workspaceArtifacts,
+      actions: {
+        previewWorkspaceTarget,
+        downloadWorkspaceTarget,
+        openWorkspaceContextMenu,
+        copyUserMessage,
+        copyAnswer,
+        forkAnswer: canFork ? forkAnswer : undefined,
+        showNotice,
+        setDisclosurePolicy,
+      },
+    }),
+    [
+      directory,
+      sessionID,
+      mode,
+      readOnly,
+      waitingToolReferences,
+      workspaceArtifacts,
+      previewWorkspaceTarget,
+      downloadWorkspaceTarget,
+      openWorkspaceContextMenu,
+      copyUserMessage,
+      copyAnswer,
+      forkAnswer,
+      canFork,
+      showNotice,
+      setDisclosurePolicy,
+    ],
+  );
+
+  const isForkBlocked = forkInFlight || isForking;
+  // Of a turn that runs nothing can be copied.
+  const forkable = useKeyed([directory, sessionID, running, structureKey], () =>
+    running ? forkableMessageIds(runtime, directory, sessionID) : undefined,
+  );
+  const isForkDisabled = useCallback(
+    (messageID: string) => isForkBlocked || forkable?.has(messageID) === false,
+    [isForkBlocked, forkable],
+  );
+  const verifier = useWorkspaceReferenceVerifier(
+    directory,
+    workspaceArtifacts,
+    `${model.outputsRevision}\0${structureKey}`,
+    { owner: `${sessionID}\0${model.retractedMessageID ?? ""}`, context: mentionContext },
+  );
+  return { surroundings, marks, isForkDisabled, verifier };
+}

@@ -1,0 +1,31 @@
+import { useState } from "react";
+import {
+  associateWorkflowRuns,
+  createWorkflowActivityGrouper,
+  type RowWorkflowActivity,
+} from "../../thread/models/outputs/workflowParts";
+import { useKeyed } from "./useKeyed";
+import type { ThreadModel } from "./useThreadModel";
+
+/** By row: the agent's calls to its workflows, which stand together in place of the single calls. */
+export function useWorkflowActivity(
+  model: ThreadModel,
+  directory: string,
+  sessionID: string,
+  workbench: boolean,
+): ReadonlyMap<string, RowWorkflowActivity> {
+  const [group] = useState(createWorkflowActivityGrouper);
+  const { structureKey, timeline, viewMessages: messages, viewParts: parts, messageRevision } = model;
+  const { runs } = model.background.workflowData;
+  return useKeyed([structureKey, timeline, runs, workbench], () => {
+    if (!workbench) return new Map();
+    const conversation = { directory, sessionID, messages, parts, runs };
+    return group({
+      ...conversation,
+      owners: associateWorkflowRuns(conversation),
+      rowByMessageID: timeline.presentationRowIDByMessageID,
+      contentEpoch: structureKey,
+      messageRevision,
+    });
+  });
+}
