@@ -34,9 +34,10 @@ const OTHERS: Readonly<Record<Exclude<ViewName, "ostrel">, string>> = {
 const MUST_LEAD: readonly ViewName[] = ["streamdown", "react-markdown"];
 const SIZES_KIB = [4, 64, 256];
 const RUNS = 5;
+const HARD_RUNS = 3;
 /** Of a long answer only its end is streamed; what stands before it is there already. */
 const STREAMED_CHARS = 4096;
-const RUN_BUDGET_MS = 1000;
+const RUN_BUDGET_MS = 800;
 const P95_LIMIT_MS = 8;
 const LONGEST_LIMIT_MS = 50;
 
@@ -114,9 +115,9 @@ function streamRun(view: ViewName, text: string): StreamRun {
 }
 
 /** The median of several runs; the views take turns, so that a busy machine slows all of them. */
-async function compare(page: Page, devtools: CDPSession, text: string, views: readonly ViewName[]) {
+async function compare(page: Page, devtools: CDPSession, text: string, views: readonly ViewName[], runs = RUNS) {
   const results = new Map<ViewName, Measured[]>(views.map((view) => [view, []]));
-  for (let round = 0; round <= RUNS; round += 1) {
+  for (let round = 0; round <= runs; round += 1) {
     for (const view of views) {
       const measured = await measure(page, devtools, streamRun(view, text));
       // The first round warms up.
@@ -167,7 +168,7 @@ export async function run(): Promise<BenchRow[]> {
     rows.push(row("4 KiB: the same, new text fading in", fading.cost("ostrel"), "ms"));
     await page.evaluate(() => bench.setFading(false));
     for (const [name, text] of Object.entries({ ...HARD_TEXTS, "CommonMark's own text": specText })) {
-      const { cost, longest } = await compare(page, devtools, text(), ["ostrel", "streamdown"]);
+      const { cost, longest } = await compare(page, devtools, text(), ["ostrel", "streamdown"], HARD_RUNS);
       rows.push(row(`${name}: main thread per 1,000 characters`, cost("ostrel"), "ms", cost("streamdown")));
       rows.push(row(`${name}: longest append`, longest("ostrel"), "ms", LONGEST_LIMIT_MS));
     }

@@ -84,7 +84,9 @@ async function makeScene(user: User, app: Application): Promise<Scene> {
     return session.id;
   };
   const [tidewatch = "", harbor = "", notes = ""] = projects;
-  await talk(notes, "Draft the release notes", [{ text: "Draft the release notes", steps: [{ say: "Done.", cps: 0 }] }]);
+  await talk(notes, "Draft the release notes", [
+    { text: "Draft the release notes", steps: [{ say: "Done.", cps: 0 }] },
+  ]);
   await talk(harbor, "Import the 2024 survey", [{ text: "Import the survey", steps: [{ wait: 600_000 }] }]);
   const edit = (oldString: string, newString: string) => ({
     tool: "edit",

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
@@ -23,9 +23,26 @@ async function send(text: string) {
   await page.keyboard.press("Enter");
 }
 
-async function openFolder(window: Page, directory: string) {
-  await app.run.shell.answer([directory]);
-  await window.getByTestId("graph-empty-add").or(window.getByTestId("galaxy-add-project")).first().click();
+/** Watches the conversation from frame to frame: how often it went back, and how far from its end it is at last. */
+async function watchScrolling(window: Page) {
+  const seen = await window.evaluateHandle(() => {
+    const view = document.querySelector("[data-testid=transcript]") ?? document.body;
+    const record = { view, jumpsBack: 0, on: true };
+    let last = view.scrollTop;
+    const look = () => {
+      if (view.scrollTop < last - 1) record.jumpsBack += 1;
+      last = view.scrollTop;
+      if (record.on) requestAnimationFrame(look);
+    };
+    look();
+    return record;
+  });
+  return () =>
+    seen.evaluate((record) => {
+      record.on = false;
+      const { view, jumpsBack } = record;
+      return { jumpsBack, fromEnd: view.scrollHeight - view.scrollTop - view.clientHeight };
+    });
 }
 
 beforeAll(async () => {
@@ -40,24 +57,66 @@ afterAll(async () => {
   user?.remove();
 });
 
+/** The first message in view and how far it stands from the upper edge. */
+function readingPosition(view: Element): string {
+  const edge = view.getBoundingClientRect().top;
+  const row = [...view.querySelectorAll("[data-testid=msg-user]")].find(
+    (each) => each.getBoundingClientRect().top >= edge,
+  );
+  return `${row?.textContent} ${Math.round((row?.getBoundingClientRect().top ?? 0) - edge)}`;
+}
+
+interface Child {
+  readonly pid: number;
+  readonly command: string;
+}
+
+function children(parent: number): Child[] {
+  return execFileSync("ps", ["-o", "pid=,args=", "--ppid", String(parent)], { encoding: "utf8" })
+    .trim()
+    .split("\n")
+    .map((line) => ({ pid: Number.parseInt(line, 10), command: line }));
+}
+
+function descendants(parent: number): number[] {
+  try {
+    return children(parent).flatMap(({ pid }) => [pid, ...descendants(pid)]);
+  } catch {
+    return []; // without children, ps fails
+  }
+}
+
 // One user's day, in order: each step stands on the one before.
 describe("from a fresh start to a reviewed change", { sequential: true }, () => {
   test("an empty application offers to add a project, and opens it", async () => {
-    await openFolder(page, tidewatch);
+    await app.run.shell.answer([tidewatch]);
+    await page.getByTestId("workspace-empty-add").click();
     await page.getByTestId("galaxy-project").filter({ hasText: "tidewatch" }).click();
-    await page.getByTestId("project-tab").filter({ hasText: "tidewatch" }).waitFor();
     await field().waitFor();
   });
 
-  test("a prompt shows at once, its tool call live and then folded, and the answer", async () => {
+  test("a prompt shows at once, its tool call folds when the turn is over, and opens again", async () => {
     await send("read README.md");
     await page.getByTestId("msg-user").filter({ hasText: "read README.md" }).waitFor();
     await answer().filter({ hasText: "README.md" }).waitFor();
     const calls = page.getByTestId("turn-activity-toggle").last();
     await expect.poll(() => calls.getAttribute("aria-expanded")).toBe("false");
     await calls.click();
-    await page.getByText("Watches the tides").first().waitFor();
+    await page.getByTestId("unified-routine-activity-toggle").click();
+    await page.getByTestId("unified-routine-activity-detail").filter({ hasText: "README.md" }).waitFor();
     await calls.click();
+  });
+
+  test("a rich answer streams in without a jump, and the view stays at its end", async () => {
+    const stopWatching = await watchScrolling(page);
+    await send("sample");
+    await answer().locator("table").waitFor();
+    await answer().locator(".katex").first().waitFor();
+    await answer().locator("pre span[style]").first().waitFor();
+    await page.getByTestId("composer-send").waitFor();
+    const { jumpsBack, fromEnd } = await stopWatching();
+    expect(jumpsBack).toBe(0);
+    expect(fromEnd).toBeLessThan(4);
   });
 
   test("an allowed edit stands in the file, in the conversation and in the review", async () => {
@@ -69,8 +128,95 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("turn-change-summary").filter({ hasText: "smooth.ts" }).waitFor();
   });
 
-  test("a rejected command tells the engine why", async () => {
+  test("a command rejected with a note doesn't run, and the engine hears why", async () => {
     await send("run rm -r src");
     await permission().filter({ hasText: "rm -r src" }).waitFor();
+    await page.getByRole("button", { name: "拒绝并说明" }).click();
+    await page.keyboard.type("src is needed");
+    await page.getByRole("button", { name: "确认拒绝" }).click();
+    await answer().filter({ hasText: "src is needed" }).waitFor();
+    expect(existsSync(join(tidewatch, "src"))).toBe(true);
+  });
+
+  test("questions are answered by key and by pointer", async () => {
+    await send("ask");
+    const panel = page.getByTestId("question-panel");
+    await panel.getByText("Green").waitFor();
+    await panel.focus();
+    await page.keyboard.press("2");
+    await panel.getByRole("button", { name: "Types" }).click();
+    await panel.getByRole("button", { name: "Tests" }).click();
+    await panel.getByRole("button", { name: "下一个问题" }).last().click();
+    await panel.getByRole("textbox").fill("Harbour");
+    await page.keyboard.press("Enter");
+    await answer().filter({ hasText: "Harbour" }).waitFor();
+    expect(await answer().textContent()).toMatch(/Green.*Types.*Tests.*Harbour/s);
+  });
+
+  test("the change is committed from the workbench", async () => {
+    await page.getByTestId("turn-change-summary-review").last().click();
+    await page.getByTestId("review-scope").click();
+    await page.getByRole("menuitemradio", { name: "未提交" }).click();
+    await page.getByTestId("commit-message").fill("Raise the gain");
+    await page.getByTestId("commit").click();
+    await expect.poll(() => git(tidewatch, "log", "--format=%s").trim()).toBe("Raise the gain\nStart");
+    expect(git(tidewatch, "status", "--porcelain")).toBe("");
+  });
+
+  test("stop ends a turn within a second, and what was queued waits for a word", async () => {
+    await send("wait 60");
+    await page.getByTestId("composer-stop").waitFor();
+    await send("read README.md");
+    await page.getByTestId("queued-message-tray").filter({ hasText: "read README.md" }).waitFor();
+    const stopped = Date.now();
+    await page.getByTestId("composer-stop").click();
+    const conversation = new URL(page.url()).hash.split("/").at(-1) ?? "";
+    await expect
+      .poll(async () => {
+        const states = (await app.engine("GET", "/session/status", { directory: tidewatch })) as Record<
+          string,
+          unknown
+        >;
+        return conversation in states;
+      })
+      .toBe(false);
+    expect(Date.now() - stopped).toBeLessThan(1_000);
+    const before = await page.getByTestId("msg-assistant").count();
+    await page.getByTestId("queued-message-tray").getByRole("button", { name: "继续" }).click();
+    await expect.poll(() => page.getByTestId("msg-assistant").count()).toBeGreaterThan(before);
+  });
+
+  test("each conversation keeps its reading position", async () => {
+    const view = page.getByTestId("transcript");
+    const first = new URL(page.url()).hash;
+    await view.hover();
+    await page.mouse.wheel(0, -600);
+    const position = () => view.evaluate(readingPosition);
+    await expect.poll(position).not.toContain("wait 60");
+    const read = await position();
+    await page.getByTestId("session-new").click();
+    await send("list");
+    await answer().filter({ hasText: "README.md" }).waitFor();
+    await page.getByTestId("session-item").filter({ hasText: "read README.md" }).last().click();
+    await expect.poll(() => new URL(page.url()).hash).toBe(first);
+    await expect.poll(position).toBe(read);
+  });
+
+  test("an engine killed in the middle of a turn comes back by itself, and the page goes on", async () => {
+    await send("wait 60");
+    await page.getByTestId("composer-stop").waitFor();
+    const [engine] = children(app.run.process.pid ?? 0).filter((each) => each.command.includes("orvane-engine"));
+    process.kill(engine?.pid ?? 0, "SIGKILL");
+    await page.getByTestId("engine-unavailable-dialog").filter({ hasText: "运行引擎已恢复" }).waitFor();
+    await page.getByTestId("engine-reconnect").click();
+    await send("list");
+    await answer().filter({ hasText: "README.md" }).waitFor();
+  });
+
+  test("after quitting, no process is left", async () => {
+    const started = descendants(app.run.process.pid ?? 0);
+    expect(started.length).toBeGreaterThan(2);
+    await app.stop();
+    await expect.poll(() => started.filter((pid) => existsSync(`/proc/${pid}`)), { timeout: 5_000 }).toEqual([]);
   });
 });

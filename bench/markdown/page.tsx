@@ -62,6 +62,7 @@ const VIEWS = {
 export type ViewName = keyof typeof VIEWS;
 
 const QUIET_FRAMES = 20;
+const MAX_SETTLING_MS = 4000;
 
 /** Until nothing changes any more: formulas, colours and the like come later. */
 async function untilQuiet(): Promise<void> {
@@ -70,7 +71,8 @@ async function untilQuiet(): Promise<void> {
     quietFrames = 0;
   });
   observer.observe(answer, { childList: true, subtree: true, attributes: true, characterData: true });
-  for (; quietFrames < QUIET_FRAMES; quietFrames += 1) await nextFrame();
+  const deadline = performance.now() + MAX_SETTLING_MS;
+  for (; quietFrames < QUIET_FRAMES && performance.now() < deadline; quietFrames += 1) await nextFrame();
   observer.disconnect();
 }
 

@@ -1,5 +1,6 @@
 import type { PermissionRequest, QuestionRecord, SubQuestion } from "@ostrel/protocol/engine";
 import { type ReactNode, useMemo } from "react";
+import { translate } from "../../src/i18n/translate";
 import type { BackgroundActivity } from "../../src/prompts/background/activity";
 import { BackgroundActivityStrip } from "../../src/prompts/background-strip/BackgroundActivityStrip";
 import { GoalCompletionStatus } from "../../src/prompts/goal/GoalCompletionStatus";
@@ -176,7 +177,7 @@ export default function Prompts() {
     note.write({
       message: "Use the cached table.",
       editing: true,
-      error: "回复失败，说明已保留，请重试",
+      error: translate("approval.replyFailed"),
       pending: false,
     });
     return made;

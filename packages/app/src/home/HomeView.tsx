@@ -146,17 +146,19 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
               headerAction={viewToggle}
               activityActions={activityActions}
             />
-            <HomeClock now={now} weather={weather} info={info} running={running} approvals={approvalCount} />
-            <ActivityStack
-              approvals={approvals}
-              onOpenApprovals={props.onOpenApprovals}
-              recent={recent}
-              now={now}
-              onSelectSession={props.onSelectSession}
-              onShowRecent={showRecent}
-              isPanelOpen={isPanelOpen}
-              onClosePanel={closePanel}
-            />
+            <aside className="home-side">
+              <HomeClock now={now} weather={weather} info={info} running={running} approvals={approvalCount} />
+              <ActivityStack
+                approvals={approvals}
+                onOpenApprovals={props.onOpenApprovals}
+                recent={recent}
+                now={now}
+                onSelectSession={props.onSelectSession}
+                onShowRecent={showRecent}
+                isPanelOpen={isPanelOpen}
+                onClosePanel={closePanel}
+              />
+            </aside>
             {scratch.isOpen && <ScratchComposer scratch={scratch} />}
           </div>
         );

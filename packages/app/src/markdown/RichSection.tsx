@@ -135,7 +135,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
       routeSectionClick(event, latest.current.actions);
     };
     const onContextMenu = (event: Event) => routeSectionContextMenu(event, latest.current.actions);
-    const stopGuard = guardHeldLinks(element, () => latest.current.isHeld(), stash.current);
+    const stopGuard = guardHeldLinks(element, () => latest.current.isHeld());
     element.addEventListener("click", onClick);
     element.addEventListener("auxclick", onClick);
     element.addEventListener("contextmenu", onContextMenu);

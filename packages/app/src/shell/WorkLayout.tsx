@@ -7,6 +7,7 @@ import type { ThreadViewHandle, ThreadViewProps } from "../transcript/view/Threa
 import type { LayoutProps } from "./layoutProps";
 import { ConversationFind } from "./lazyViews";
 import { findShownSession } from "./navigation/shellContext";
+import { ConversationDialogs } from "./overlays/ConversationDialogs";
 import { AccountRail } from "./rails/AccountRail";
 import { ProjectRailActions } from "./rails/ProjectRailActions";
 import { ShellNotices } from "./ShellNotices";
@@ -40,8 +41,11 @@ export function WorkLayout(props: LayoutProps) {
     (report) => setCompactionRows(report.messages),
     [],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a search or a letter belongs to one conversation
-  useEffect(() => () => overlays.patch({ find: undefined, peer: undefined }), [overlays, sessionID]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these belong to one conversation
+  useEffect(
+    () => () => overlays.patch({ find: undefined, peer: undefined, timeline: undefined, compact: undefined }),
+    [overlays, sessionID],
+  );
   useEffect(() => {
     // What can't be loaded can't be found; the conversation itself offers to load it again.
     if (isFinding && sessionID) runtime.actions.loadAllSessionMessages(directory, sessionID).catch(() => {});
@@ -143,6 +147,7 @@ export function WorkLayout(props: LayoutProps) {
           </Suspense>
         )}
       </main>
+      {sessionID && <ConversationDialogs shell={shell} sessionID={sessionID} thread={thread} />}
       {sessionID && <CompanionWatcher key={sessionID} context={context} workbench={workbench} sessionID={sessionID} />}
       <WorkbenchAside
         workflowRunningCount={workflows.workflowEntry.count}

@@ -52,6 +52,7 @@ export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onW
       onNewWindow={context.bridge && (() => operations.openSessionWindow(directory, sessionID))}
       onContact={(returnFocus) => sessionID && overlays.patch({ peer: { sessionID, returnFocus } })}
       onRename={rename}
+      onTimeline={() => overlays.patch({ timeline: sessionID })}
       // The shell has told the user what went wrong.
       onFork={() => void operations.forkSession(directory, sessionID ?? "").catch(() => {})}
       onDelete={async () => {

@@ -63,3 +63,10 @@ export const PeerDialog = preloadable(async () => (await import("../activity/pee
 export const OutputPopover = preloadable(
   async () => (await import("../navigation/outputs/OutputPopover")).OutputPopover,
 ).View;
+export const SessionTimelineDialog = preloadable(
+  async () => (await import("../navigation/timeline/SessionTimelineDialog")).SessionTimelineDialog,
+).View;
+export const CompactDialog = preloadable(
+  async () => (await import("../navigation/side/CompactDialog")).CompactDialog,
+).View;
+export const BtwWindow = preloadable(async () => (await import("../navigation/side/BtwWindow")).BtwWindow).View;

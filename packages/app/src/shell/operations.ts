@@ -68,7 +68,7 @@ export function createShell(parts: ShellParts): Shell {
   const forkSession = createQuickFork(context, navigation, {
     showError: (forkError) => overlays.patch({ forkError }),
   });
-  const commands = createLocalCommands(context, { fork: forkSession });
+  const commands = createLocalCommands(context, { overlays, fork: forkSession });
   const scratchSend = createScratchSend(context, navigation);
   return {
     context,

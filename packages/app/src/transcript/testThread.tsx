@@ -118,7 +118,7 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
   };
 }
 
-function sessionRecord(id: string) {
+export function sessionRecord(id: string) {
   const time = { created: 1, updated: 1 };
   return { id, slug: id, projectID: "prj", directory: DIRECTORY, title: "Gauge readings", version: "1", time };
 }

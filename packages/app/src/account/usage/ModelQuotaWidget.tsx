@@ -76,7 +76,7 @@ function QuotaLines({ view, loading = false, variant }: QuotaLinesProps) {
         const hasPercent = !loading && row.remainingPercent !== null && !HIDES_PERCENT.has(row.state);
         return (
           <div key={row.id} title={variant === "sidebar" ? `${label(row)} · ${text}` : undefined}>
-            <span className="grow cut">{label(row)}</span>
+            <span className="grow">{label(row)}</span>
             <span className="num" role="img" aria-label={text}>
               {hasPercent && row.remainingPercent !== null ? (
                 <>

@@ -39,10 +39,10 @@ test("each line is coloured within its own side", () => {
     },
   };
   const rows = expandDiffHunk({ oldStart: 1, oldLines: 2, newStart: 1, newLines: 2, lines: [" a", "-/* b", "+c"] });
-  const tokens = highlightDiffRows(rows, highlighter, "typescript", "t");
+  const tokens = highlightDiffRows(rows, highlighter, "typescript", "light-plus");
   expect(asked.sort()).toEqual(["a\n/* b", "a\nc"]);
   expect(tokens.map((line) => line?.[0]?.content)).toEqual([undefined, "a", "/* b", "c"]);
-  expect(highlightDiffRows([{ kind: "ctx", text: "x".repeat(180_001) }], highlighter, "typescript", "t")).toEqual([
-    undefined,
-  ]);
+  expect(
+    highlightDiffRows([{ kind: "ctx", text: "x".repeat(180_001) }], highlighter, "typescript", "light-plus"),
+  ).toEqual([undefined]);
 });

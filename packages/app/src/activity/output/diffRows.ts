@@ -2,7 +2,6 @@ import type { DiffHunk } from "@ostrel/protocol/engine";
 import type { CSSProperties } from "react";
 import { translate } from "../../i18n/translate";
 import { type CodeLanguage, normalizeCodeLanguage } from "../../markdown/highlight/languages";
-import { previewSyntaxTheme } from "../../markdown/highlight/themes";
 import { type DiffRow, stripNoNewlineMarkers } from "../../thread/models/diffs";
 import { pathBaseName } from "../../util/paths";
 
@@ -102,7 +101,7 @@ export interface DiffToken {
 export interface LineHighlighter {
   codeToTokensBase(
     code: string,
-    options: { readonly lang: string; readonly theme: string },
+    options: { readonly lang: string; readonly theme: string; readonly colorReplacements?: Record<string, string> },
   ): readonly (readonly DiffToken[])[];
 }
 
@@ -113,18 +112,47 @@ export function diffFileLanguage(path: string): CodeLanguage {
   return normalizeCodeLanguage(/\.([a-z0-9]+)$/.exec(pathBaseName(path.replaceAll("\\", "/")).toLowerCase())?.[1]);
 }
 
-export function diffReviewTheme(theme: string): string {
-  return previewSyntaxTheme(theme);
+export function diffReviewTheme(theme: string): DiffTheme {
+  return theme === "github-dark" ? "dark-plus" : "light-plus";
 }
+
+type DiffTheme = "dark-plus" | "light-plus";
+
+/** Colours of the two themes that are too faint on the tinted lines. */
+const READABLE_COLOURS: Readonly<Record<DiffTheme, Record<string, string>>> = {
+  "light-plus": {
+    "#008000": "#007800",
+    "#098658": "#08774e",
+    "#e50000": "#d30000",
+    "#cd3131": "#c32f2f",
+    "#267f99": "#217087",
+    "#af00db": "#ac00d7",
+    "#0070c1": "#006ab7",
+    "#d16969": "#9f5050",
+    "#ee0000": "#d10000",
+  },
+  "dark-plus": {
+    "#000080": "#8a8ac5",
+    "#6a9955": "#6d9b58",
+    "#646695": "#8b8cb0",
+    "#f44747": "#f55959",
+    "#808080": "#8f8f8f",
+    "#d16969": "#d47474",
+  },
+};
 
 export function tokenizeLines(
   highlighter: LineHighlighter,
   lines: readonly string[],
   language: string,
-  theme: string,
+  theme: DiffTheme,
 ): readonly (readonly DiffToken[])[] {
   if (lines.length === 0) return [];
-  return highlighter.codeToTokensBase(lines.join("\n"), { lang: language, theme });
+  return highlighter.codeToTokensBase(lines.join("\n"), {
+    lang: language,
+    theme,
+    colorReplacements: READABLE_COLOURS[theme],
+  });
 }
 
 type RowTokens = readonly DiffToken[] | undefined;
@@ -134,7 +162,7 @@ export function highlightDiffRows(
   rows: readonly DiffRow[],
   highlighter: LineHighlighter,
   language: string,
-  theme: string,
+  theme: DiffTheme,
 ): readonly RowTokens[] {
   const body = rows.filter(({ kind }) => kind !== "hunk");
   const plain = rows.map(() => undefined);

@@ -9,12 +9,13 @@ const PATHS = Array.from({ length: 200 }, (_, index) => `file${index}.ts`);
 let place: HTMLElement;
 let root: Root;
 let select: (path: string) => void;
+let bodyHeight: number;
 
 /** Bodies that find their height late, as diffs do. */
 function Body() {
   const [height, setHeight] = useState(40);
   useEffect(() => {
-    const timer = setTimeout(() => setHeight(300), 60);
+    const timer = setTimeout(() => setHeight(bodyHeight), 60);
     return () => clearTimeout(timer);
   }, []);
   return <div style={{ height }} />;
@@ -25,7 +26,7 @@ function Feed() {
   const { sectionRef, selectPath } = useReviewScrollAlignment(setActivePath);
   select = selectPath;
   return (
-    <div data-review-scroll="" style={{ height: 400, overflow: "auto", overflowAnchor: "none" }}>
+    <div data-review-scroll="" style={{ height: 400, overflow: "auto" }}>
       <VirtualDiffFeed>
         {PATHS.map((path) => (
           <DeferredDiffSection
@@ -52,6 +53,7 @@ const offsetOf = (path: string) => {
 const pass = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 beforeEach(() => {
+  bodyHeight = 300;
   place = document.createElement("div");
   document.body.append(place);
   root = createRoot(place);
@@ -82,4 +84,15 @@ test("past the end stand the last files", async () => {
   await expect.poll(() => sections().length).toBeGreaterThan(0);
   scroller()?.scrollTo(0, 10_000_000);
   await expect.poll(() => place.textContent).toContain("file199.ts");
+});
+
+test("after a jump there are files in view, though they turn out smaller than was assumed", async () => {
+  bodyHeight = 10;
+  await expect.poll(() => sections().length).toBeGreaterThan(0);
+  scroller()?.scrollTo(0, 20_000);
+  await pass(400);
+  const { left = 0, top = 0 } = scroller()?.getBoundingClientRect() ?? {};
+  for (const y of [5, 200, 395]) {
+    expect(document.elementFromPoint(left + 5, top + y)?.closest("[data-review-file-path]")).toBeTruthy();
+  }
 });

@@ -4,6 +4,7 @@ import {
   type ReactElement,
   type ReactNode,
   use,
+  useCallback,
   useEffect,
   useLayoutEffect,
   useMemo,
@@ -13,7 +14,6 @@ import {
 import {
   computeFeedWindow,
   FEED_SECTION_HEIGHT_ESTIMATE,
-  type FeedScroll,
   type FeedWindow,
   followActiveFeedWindow,
   initialFeedWindow,
@@ -47,13 +47,18 @@ interface FeedChildProps {
 
 /** Sections of files, of which only those around the shown ones are rendered. Each child has `path` and `active`. */
 export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) {
-  const sections = Children.toArray(children).filter((child): child is ReactElement<FeedChildProps> =>
-    isValidElement<FeedChildProps>(child),
+  // Scrolling renders often, and there may be thousands of files.
+  const sections = useMemo(
+    () =>
+      Children.toArray(children).filter((child): child is ReactElement<FeedChildProps> =>
+        isValidElement<FeedChildProps>(child),
+      ),
+    [children],
   );
   const total = sections.length;
   const activeIndex = sections.findIndex(({ props }) => props.active);
-  const paths = sections.map(({ props }) => props.path);
-  const pathKey = paths.join("\0");
+  const pathKey = useMemo(() => sections.map(({ props }) => props.path).join("\0"), [sections]);
+  const paths = useMemo(() => pathKey.split("\0"), [pathKey]);
   const feed = useRef<HTMLDivElement>(null);
   const [heights, setHeights] = useState<ReadonlyMap<string, number>>(new Map());
   const [shown, setShown] = useState<FeedWindow>(() => initialFeedWindow(total, activeIndex));
@@ -63,16 +68,12 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
     setShown((last) => keepEqual(last, followActiveFeedWindow(last, { total, activeIndex })));
   }
 
-  const heightOf = (path: string | undefined) =>
-    Math.max(0, (path === undefined ? undefined : heights.get(path)) ?? FEED_SECTION_HEIGHT_ESTIMATE);
-  const measure = useRef<Pick<FeedScroll, "total" | "heightAt">>({
-    total,
-    heightAt: (index) => heightOf(paths[index]),
-  });
-  useLayoutEffect(() => {
-    measure.current = { total, heightAt: (index) => heightOf(paths[index]) };
-  });
+  const heightAt = useCallback(
+    (index: number) => Math.max(0, heights.get(paths[index] ?? "") ?? FEED_SECTION_HEIGHT_ESTIMATE),
+    [heights, paths],
+  );
 
+  // Heights that turn out otherwise move what is in view without any scrolling: then too.
   useEffect(() => {
     const container = feedScrollContainer(feed.current);
     if (!container) return undefined;
@@ -81,7 +82,7 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
       frame = 0;
       if (feed.current?.dataset["held"] !== undefined) return;
       const { scrollTop, clientHeight: viewportHeight } = container;
-      const next = computeFeedWindow({ ...measure.current, scrollTop, viewportHeight });
+      const next = computeFeedWindow({ total, heightAt, scrollTop, viewportHeight });
       setShown((last) => keepEqual(last, next));
     };
     const schedule = () => {
@@ -93,16 +94,17 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
       cancelAnimationFrame(frame);
       container.removeEventListener("scroll", schedule);
     };
-  }, []);
+  }, [total, heightAt]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other sections are there to measure
   useEffect(() => {
     const sizes = new ResizeObserver((entries) =>
       setHeights((last) => {
-        const changed = entries.flatMap(({ target, contentRect }) => {
+        const changed = entries.flatMap(({ target, borderBoxSize }) => {
           const path = target.getAttribute("data-review-file-path");
-          const height = Math.round(contentRect.height);
-          return path !== null && last.get(path) !== height ? [[path, height] as const] : [];
+          const height = Math.round(borderBoxSize[0]?.blockSize ?? 0);
+          // While the panel is hidden everything counts 0.
+          return path !== null && height > 0 && last.get(path) !== height ? [[path, height] as const] : [];
         });
         return changed.length > 0 ? new Map([...last, ...changed]) : last;
       }),
@@ -114,9 +116,10 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
   }, [shown, pathKey]);
 
   const { start, end } = shown;
-  const sum = (list: readonly string[]) => list.reduce((height, path) => height + heightOf(path), 0);
-  const above = sum(paths.slice(0, start));
-  const below = sum(paths.slice(end));
+  const sum = (from: number, to: number) =>
+    paths.slice(from, to).reduce((height, _, index) => height + heightAt(from + index), 0);
+  const above = sum(0, start);
+  const below = sum(end, total);
   return (
     <div className="diff-feed" ref={feed}>
       {above > 0 && <div aria-hidden="true" style={{ height: above }} />}

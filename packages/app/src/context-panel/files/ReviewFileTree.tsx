@@ -1,9 +1,20 @@
 import { Check as CheckIcon, ChevronRight } from "lucide-react";
-import { type DragEvent, type KeyboardEvent, type MouseEvent, memo } from "react";
+import {
+  type CSSProperties,
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { flushSync } from "react-dom";
 import { writeWorkspaceFileDragData } from "../../composer/files/workspaceFiles";
 import { translate } from "../../i18n/translate";
 import type { ChangedDirectoryNode, ChangedFileNode, ChangedFileTreeNode } from "../../thread/models/fileChanges";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
+import { useElementSize } from "../../ui/hooks";
+import { nextListIndex } from "../../ui/List";
 import { isComposingKey } from "../../ui/layers";
 import { changeLetter, changeStatusLabel } from "./changeStatus";
 import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
@@ -12,6 +23,8 @@ import "../../ui/List.module.css";
 import "./ReviewWorkspace.module.css";
 
 export interface ReviewFileTreeProps {
+  readonly label: string;
+  readonly testID: string;
   readonly nodes: readonly ChangedFileTreeNode[];
   readonly activePath: string | undefined;
   readonly checked?: ReadonlySet<string> | undefined;
@@ -26,8 +39,13 @@ export interface ReviewFileTreeProps {
   /** Files can be dragged into the composer and have a menu. */
   readonly workspaceDirectory?: string | undefined;
   readonly sessionID?: string | undefined;
-  readonly depth?: number;
 }
+
+/** The height of a row, which the styles give it too. */
+const ROW_PX = 26;
+/** Scrolling renders anew only every so many rows. */
+const STEP_ROWS = 8;
+const OVERSCAN_ROWS = 12;
 
 const SPLIT_NAME_CHARS = 20;
 
@@ -49,39 +67,119 @@ export function MiddleTruncatedLabel({ name }: { readonly name: string }) {
   );
 }
 
-/** A folder with a single entry shares the row of that entry. */
-function joinSingleEntries(node: ChangedFileTreeNode): { readonly node: ChangedFileTreeNode; readonly label: string } {
-  let shown = node;
-  let label = node.name;
-  while (shown.type === "directory" && shown.children.length === 1 && shown.children[0]) {
-    shown = shown.children[0];
-    label += `/${shown.name}`;
+type TreeRow = {
+  readonly key: string;
+  readonly label: string;
+  readonly depth: number;
+} & (
+  | { readonly node: ChangedFileNode; readonly isOpen?: undefined }
+  | { readonly node: ChangedDirectoryNode; readonly isOpen: boolean }
+);
+
+/** The rows that open folders show, in their order. A folder with a single entry shares the row of that entry. */
+function listRows(
+  nodes: readonly ChangedFileTreeNode[],
+  isOpenAt: (path: string) => boolean,
+  depth = 0,
+  rows: TreeRow[] = [],
+): readonly TreeRow[] {
+  for (const given of nodes) {
+    let node = given;
+    let label = node.name;
+    while (node.type === "directory" && node.children.length === 1 && node.children[0]) {
+      node = node.children[0];
+      label += `/${node.name}`;
+    }
+    if (node.type === "file") {
+      rows.push({ key: node.path, label, depth, node });
+      continue;
+    }
+    const isOpen = isOpenAt(node.path);
+    rows.push({ key: `${node.path}/`, label, depth, node, isOpen });
+    if (isOpen) listRows(node.children, isOpenAt, depth + 1, rows);
   }
-  return { node: shown, label };
+  return rows;
 }
 
+/** The changed files by folder. However many there are, only the rows in view are rendered, and the one with the focus. */
 export function ReviewFileTree(props: ReviewFileTreeProps) {
-  const { nodes, collapsed, queryActive, depth = 0 } = props;
-  return nodes.map((given) => {
-    const { node, label } = joinSingleEntries(given);
-    if (node.type === "file") return <FileRow key={node.path} {...props} node={node} label={label} depth={depth} />;
-    const isOpen = queryActive || !collapsed.has(node.path);
-    return [
-      <DirectoryRow key={`${node.path}/`} {...props} node={node} label={label} depth={depth} isOpen={isOpen} />,
-      isOpen && <ReviewFileTree key={node.path} {...props} nodes={node.children} depth={depth + 1} />,
-    ];
-  });
+  const { nodes, collapsed, queryActive, activePath } = props;
+  const tree = useRef<HTMLDivElement>(null);
+  const height = useElementSize(tree)?.height ?? 0;
+  const [firstRow, setFirstRow] = useState(0);
+  const [focusedKey, setFocusedKey] = useState<string>();
+  const rows = useMemo(
+    () => listRows(nodes, (path) => queryActive || !collapsed.has(path)),
+    [nodes, collapsed, queryActive],
+  );
+  const indexOf = (wanted: string | undefined) => rows.findIndex(({ key }) => key === wanted);
+  const focused = indexOf(focusedKey);
+  // The one row that the Tab key reaches.
+  const tabStop = focused >= 0 ? focused : Math.max(0, indexOf(activePath));
+  const start = Math.max(0, firstRow - OVERSCAN_ROWS);
+  const end = firstRow + Math.ceil(height / ROW_PX) + STEP_ROWS + OVERSCAN_ROWS;
+
+  const moveFocus = (event: KeyboardEvent) => {
+    const next = focused < 0 ? undefined : nextListIndex(event.key, focused, rows.length);
+    if (next === undefined) return;
+    event.preventDefault();
+    flushSync(() => setFocusedKey(rows[next]?.key));
+    tree.current?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]')?.focus();
+  };
+  return (
+    <div
+      ref={tree}
+      role="tree"
+      className="review-tree"
+      data-testid={props.testID}
+      aria-label={props.label}
+      onScroll={({ currentTarget }) =>
+        setFirstRow(Math.floor(currentTarget.scrollTop / ROW_PX / STEP_ROWS) * STEP_ROWS)
+      }
+      onFocus={({ target }) => {
+        const row = target.closest<HTMLElement>("[data-tree-row]");
+        if (row) setFocusedKey(row.dataset["treeRow"]);
+      }}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) setFocusedKey(undefined);
+      }}
+      onKeyDown={moveFocus}
+    >
+      <div className="review-tree-rows" style={{ height: rows.length * ROW_PX }}>
+        {rows.map((row, index) => {
+          if (index !== tabStop && (index < start || index >= end)) return null;
+          const place: RowPlace = {
+            "aria-level": row.depth + 1,
+            "data-tree-row": row.key,
+            style: { "--depth": row.depth, top: index * ROW_PX },
+          };
+          const shared = { ...props, label: row.label, place, isTabStop: index === tabStop };
+          return row.isOpen === undefined ? (
+            <FileRow key={row.key} {...shared} node={row.node} />
+          ) : (
+            <DirectoryRow key={row.key} {...shared} node={row.node} isOpen={row.isOpen} />
+          );
+        })}
+      </div>
+    </div>
+  );
 }
 
-function DirectoryRow(
-  props: ReviewFileTreeProps & {
-    readonly node: ChangedDirectoryNode;
-    readonly label: string;
-    readonly depth: number;
-    readonly isOpen: boolean;
-  },
-) {
-  const { node, label, depth, isOpen, showDiffCounts = true, queryActive, onToggleDirectory } = props;
+interface RowPlace {
+  readonly "aria-level": number;
+  readonly "data-tree-row": string;
+  readonly style: CSSProperties;
+}
+
+interface RowProps<Node> extends ReviewFileTreeProps {
+  readonly node: Node;
+  readonly label: string;
+  readonly place: RowPlace;
+  readonly isTabStop: boolean;
+}
+
+function DirectoryRow(props: RowProps<ChangedDirectoryNode> & { readonly isOpen: boolean }) {
+  const { node, label, place, isTabStop, isOpen, showDiffCounts = true, queryActive, onToggleDirectory } = props;
   const toggle = () => {
     if (!queryActive) onToggleDirectory(node.path);
   };
@@ -89,12 +187,10 @@ function DirectoryRow(
     <div
       role="treeitem"
       className="tree-row"
-      tabIndex={-1}
-      aria-level={depth + 1}
+      tabIndex={isTabStop ? 0 : -1}
       aria-expanded={isOpen}
       aria-selected={false}
       data-tree-directory={node.path}
-      style={{ "--depth": depth }}
       onClick={toggle}
       onKeyDown={(event) => {
         if (isComposingKey(event.nativeEvent)) return;
@@ -104,6 +200,7 @@ function DirectoryRow(
         event.stopPropagation();
         toggle();
       }}
+      {...place}
     >
       <ChevronRight className="i i-s chev" aria-hidden="true" />
       <span className="grow cut" title={label}>
@@ -120,10 +217,18 @@ function isPress({ key }: KeyboardEvent): boolean {
   return key === "Enter" || key === " ";
 }
 
-const FileRow = memo(function FileRow(
-  props: ReviewFileTreeProps & { readonly node: ChangedFileNode; readonly label: string; readonly depth: number },
-) {
-  const { node, label, depth, activePath, checked, onSelect, onToggleChecked, showDiffCounts = true } = props;
+function FileRow(props: RowProps<ChangedFileNode>) {
+  const {
+    node,
+    label,
+    place,
+    isTabStop,
+    activePath,
+    checked,
+    onSelect,
+    onToggleChecked,
+    showDiffCounts = true,
+  } = props;
   const { fileTestID, workspaceDirectory, sessionID } = props;
   const { path, status } = node;
   const isActive = path === activePath;
@@ -141,15 +246,13 @@ const FileRow = memo(function FileRow(
     <div
       role="treeitem"
       className="tree-row"
+      tabIndex={isTabStop ? 0 : -1}
       data-testid={fileTestID}
       data-tree-file={path}
-      tabIndex={isActive ? 0 : -1}
-      aria-level={depth + 1}
       aria-selected={isActive}
       aria-current={isActive || undefined}
       aria-checked={isChecked}
       aria-label={path}
-      style={{ "--depth": depth }}
       onClick={() => onSelect(path)}
       onKeyDown={(event) => {
         if (event.target !== event.currentTarget || isComposingKey(event.nativeEvent) || !isPress(event)) return;
@@ -158,6 +261,7 @@ const FileRow = memo(function FileRow(
         else onSelect(path);
       }}
       {...drag}
+      {...place}
     >
       {checked && onToggleChecked && (
         <button
@@ -185,4 +289,4 @@ const FileRow = memo(function FileRow(
       )}
     </div>
   );
-});
+}

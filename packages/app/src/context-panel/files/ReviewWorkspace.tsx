@@ -1,8 +1,7 @@
-import { type KeyboardEvent, type ReactNode, useMemo, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { buildChangedFileTree, type FileChangeEntry } from "../../thread/models/fileChanges";
 import { SearchField } from "../../ui/Field";
-import { nextListIndex } from "../../ui/List";
 import { ReviewFileTree } from "./ReviewFileTree";
 import "./ReviewWorkspace.module.css";
 
@@ -31,16 +30,6 @@ export interface ReviewWorkspaceProps {
   readonly children: ReactNode;
 }
 
-/** Arrows, Home and End lead through the rows of the tree. */
-function moveTreeFocus(event: KeyboardEvent<HTMLElement>): void {
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="treeitem"]')];
-  const current = rows.findIndex((row) => row.matches(":focus"));
-  const next = current < 0 ? undefined : nextListIndex(event.key, current, rows.length);
-  if (next === undefined) return;
-  event.preventDefault();
-  rows[next]?.focus();
-}
-
 /** Files beside what they hold: the list with its filter, and the area that scrolls. */
 export function ReviewWorkspace(props: ReviewWorkspaceProps) {
   const { files, rootFiles = files, workspaceName, query, onQueryChange, children } = props;
@@ -53,7 +42,6 @@ export function ReviewWorkspace(props: ReviewWorkspaceProps) {
       if (!next.delete(path)) next.add(path);
       return next;
     });
-  const hasActive = files.some(({ path }) => path === props.activePath);
   return (
     <div className="review-body">
       <aside
@@ -69,34 +57,22 @@ export function ReviewWorkspace(props: ReviewWorkspaceProps) {
           value={query}
           onChange={(event) => onQueryChange(event.currentTarget.value)}
         />
-        <div
-          role="tree"
-          className="review-tree"
-          data-testid={props.treeTestID ?? "review-file-tree"}
-          aria-label={translate("wb.review.workspaceFiles", { name: workspaceName, count: rootFiles.length })}
-          // Without a selected row the tree itself takes the focus and hands it on.
-          tabIndex={hasActive || nodes.length === 0 ? -1 : 0}
-          onFocus={(event) => {
-            if (event.target !== event.currentTarget) return;
-            event.currentTarget.querySelector<HTMLElement>('[role="treeitem"]')?.focus();
-          }}
-          onKeyDown={moveTreeFocus}
-        >
-          <ReviewFileTree
-            nodes={nodes}
-            activePath={props.activePath}
-            checked={props.checked}
-            queryActive={query.trim() !== ""}
-            collapsed={collapsed}
-            onToggleDirectory={toggleDirectory}
-            onSelect={props.onSelect}
-            onToggleChecked={props.onToggleChecked}
-            showDiffCounts={props.showDiffCounts ?? true}
-            fileTestID={props.fileTestID ?? "review-tree-file"}
-            workspaceDirectory={props.workspaceDirectory}
-            sessionID={props.sessionID}
-          />
-        </div>
+        <ReviewFileTree
+          label={translate("wb.review.workspaceFiles", { name: workspaceName, count: rootFiles.length })}
+          testID={props.treeTestID ?? "review-file-tree"}
+          nodes={nodes}
+          activePath={props.activePath}
+          checked={props.checked}
+          queryActive={query.trim() !== ""}
+          collapsed={collapsed}
+          onToggleDirectory={toggleDirectory}
+          onSelect={props.onSelect}
+          onToggleChecked={props.onToggleChecked}
+          showDiffCounts={props.showDiffCounts ?? true}
+          fileTestID={props.fileTestID ?? "review-tree-file"}
+          workspaceDirectory={props.workspaceDirectory}
+          sessionID={props.sessionID}
+        />
       </aside>
       <div className="review-feed" data-review-scroll="">
         {children}

@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import { type ComponentType, lazy } from "react";
 import type { WorkflowChildTarget } from "../../state/paneRequests";
 import type { SpecRequest, WorkflowRequest } from "./requests";
 
@@ -20,7 +20,9 @@ export interface SpecPaneProps {
 export const laterPanes: {
   readonly workflow?: ComponentType<WorkflowPaneProps>;
   readonly spec?: ComponentType<SpecPaneProps>;
-} = {};
+} = {
+  workflow: lazy(async () => ({ default: (await import("../../workflow/panel/WorkflowPanel")).WorkflowPanel })),
+};
 
 /** Whether there is anything to show in this tab. */
 export function hasPane(tabID: string): boolean {

@@ -29,12 +29,11 @@ export function holdLinksBack(root: Element, isHeld: boolean, stash: LinkStash):
 }
 
 /** Stops events on file links before anyone else sees them. Returns how to end it. */
-export function guardHeldLinks(root: HTMLElement, isHeld: () => boolean, stash: LinkStash): () => void {
+export function guardHeldLinks(root: HTMLElement, isHeld: () => boolean): () => void {
   const guard = (event: Event) => {
     if (event instanceof KeyboardEvent && event.key !== "Enter" && event.key !== " ") return;
     const element = event.target instanceof Element ? event.target.closest(HELD_BACK) : null;
     if (!element || /^https?:\/\//i.test(element.getAttribute("href") ?? "") || !isHeld()) return;
-    if (element.matches(FILE_REFERENCE)) stashLink(element, stash);
     event.preventDefault();
     event.stopPropagation();
   };

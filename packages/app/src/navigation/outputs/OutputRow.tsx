@@ -10,13 +10,12 @@ export interface OutputRowProps {
   readonly tone?: "failed" | "warning" | undefined;
   readonly running?: boolean | undefined;
   readonly tip?: string | undefined;
-  readonly label?: string | undefined;
   /** Without it the row only tells. */
   readonly onOpen?: (() => void) | undefined;
   readonly onMenu?: (() => void) | undefined;
 }
 
-export function OutputRow({ icon, title, facts = [], tone, running, tip, label, onOpen, onMenu }: OutputRowProps) {
+export function OutputRow({ icon, title, facts = [], tone, running, tip, onOpen, onMenu }: OutputRowProps) {
   const shown = facts.filter(Boolean);
   const content = (
     <>
@@ -39,7 +38,6 @@ export function OutputRow({ icon, title, facts = [], tone, running, tip, label, 
       className="output-row"
       data-tone={tone}
       data-tip={tip}
-      aria-label={label}
       onClick={onOpen}
       onContextMenu={
         onMenu &&

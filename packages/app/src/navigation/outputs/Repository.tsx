@@ -40,7 +40,6 @@ function GitStateRow({ changes }: { readonly changes: WorkspaceChangeSummary }) 
       type="button"
       className="output-row"
       data-testid="output-git-state"
-      aria-label={words}
       data-tip={words}
       onClick={() => requestOpenDiff({ scope: "uncommitted" })}
     >

@@ -147,7 +147,6 @@ export function SourceFiles({ directory, sessionID, files, watch, onOpenDock, on
             tone={problem && "warning"}
             running={isWaiting}
             tip={path ? `${name}\n${path}` : name}
-            label={canOpen ? translate("conversation.output.openable", { name, status: fact }) : undefined}
             onOpen={canOpen ? open : undefined}
             onMenu={
               path && !isBlocked

@@ -53,7 +53,6 @@ function SubagentRow({ item, onOpenDock }: { readonly item: SubagentOutputItem; 
       running={status === "running"}
       tone={status === "failed" ? "failed" : undefined}
       tip={words}
-      label={words}
       onOpen={() => {
         onOpenDock();
         openSubagent({ partID, messageID, agent, label, status, ...(sessionId && { sessionId }) });
@@ -74,7 +73,6 @@ function TaskRow({ task, onOpenTasks }: { readonly task: BackgroundTaskRecord; r
       facts={[text]}
       running={status === "running"}
       tip={error ?? reason ?? activity ?? description}
-      label={`${description}，${text}`}
       onOpen={onOpenTasks}
     />
   );

@@ -1,10 +1,12 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import { BookOpen, SquarePen } from "lucide-react";
-import { memo, useEffect, useRef } from "react";
+import { memo, useEffect, useRef, useSyncExternalStore } from "react";
+import { ModelQuotaWidget } from "../../account/usage/ModelQuotaWidget";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { DEFAULT_SESSION_FILTER, type SessionCatalogSnapshot, type SessionFilter } from "../../session/lists/catalogue";
 import type { WorkspaceMode } from "../../state/activeSession";
+import { loadSettings, onSettingsChange } from "../../state/settings";
 import { Initial } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { Wordmark } from "../../ui/brand/Wordmark";
@@ -31,7 +33,6 @@ export interface ProjectRailProps {
   readonly onDeleteSession?: (session: SessionInfo) => Promise<void>;
   readonly onOpenKnowledge?: (() => void) | undefined;
   readonly filters?: SessionFilter;
-  readonly quotaVisible?: boolean;
   /** With a catalogue the sidebar lists the conversations of all projects. */
   readonly recentCatalog?: SessionCatalogSnapshot | undefined;
   /** True when the conversation has opened. */
@@ -39,11 +40,14 @@ export interface ProjectRailProps {
   readonly recentActions?: RecentSessionActions | undefined;
 }
 
+const isQuotaWanted = () => loadSettings().showSidebarQuota === true;
+
 /** The sidebar: the conversations of all projects, or of the one that is open. */
 export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
   const { directory, recentCatalog, creatingSession = false, filters = DEFAULT_SESSION_FILTER } = props;
   useLocale();
   bumpPerformanceAuditCount("workspaceSidebarCommits", directory);
+  const hasQuota = useSyncExternalStore(onSettingsChange, isQuotaWanted);
   const listRef = useRef<HTMLDivElement>(null);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace is another list
@@ -74,7 +78,6 @@ export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
           className="rail-home desktop-no-drag"
           data-testid="sidebar-home"
           title={translate("rail.home")}
-          aria-label={translate("rail.home")}
           onClick={props.onGoHome}
         >
           <Wordmark />
@@ -116,6 +119,7 @@ export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
           />
         )}
       </div>
+      {hasQuota && <ModelQuotaWidget variant="sidebar" />}
     </div>
   );
 });

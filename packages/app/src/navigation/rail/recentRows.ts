@@ -158,26 +158,3 @@ export function groupRecentSessions(
     .sort((a, b) => b.latestUsage - a.latestUsage || b.latestCreated - a.latestCreated);
   return [...filled, ...groups.filter((group) => group.rows.length === 0)];
 }
-
-/** By project and conversation at the top (`storedSessionKey`): the ids of its whole tree. */
-export function sessionSubtreeIndex(
-  sources: SessionCatalogSnapshot["sources"],
-): ReadonlyMap<string, readonly string[]> {
-  const trees = new Map<string, string[]>();
-  for (const { directory, sessions } of sources) {
-    const parents = new Map(sessions.map(({ id, parentID }) => [id, parentID]));
-    for (const { id } of sessions) {
-      const seen = new Set([id]);
-      let root = id;
-      for (let above = parents.get(root); above && parents.has(above) && !seen.has(above); above = parents.get(root)) {
-        seen.add(above);
-        root = above;
-      }
-      const key = storedSessionKey(directory, root);
-      const tree = trees.get(key);
-      if (tree) tree.push(id);
-      else trees.set(key, [id]);
-    }
-  }
-  return trees;
-}

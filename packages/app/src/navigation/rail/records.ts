@@ -1,4 +1,5 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { isStoredSessionKey } from "../../util/ids";
 import { type PageStorage, pageStorage } from "../../util/storage";
 
 /** What the list of recent conversations remembers between starts. Bad data reads as nothing. */
@@ -7,7 +8,6 @@ const ORDER_KEY = "ostrel.recentSessionOrder.v1";
 const GROUPS_KEY = "ostrel.recentSessionGroups.v1";
 const MAX_ORDER = 500;
 const MAX_GROUPS = 100;
-const MAX_ROW_KEY_CHARS = 8192;
 const MAX_DIRECTORY_CHARS = 4096;
 
 /** Row keys in the order of the recent section. */
@@ -31,18 +31,8 @@ function readList(storage: PageStorage, key: string): readonly unknown[] {
   }
 }
 
-function isRowKey(value: unknown): value is string {
-  if (typeof value !== "string" || value.length > MAX_ROW_KEY_CHARS) return false;
-  try {
-    const pair: unknown = JSON.parse(value);
-    return Array.isArray(pair) && pair.length === 2 && pair.every((each) => typeof each === "string" && each !== "");
-  } catch {
-    return false;
-  }
-}
-
 export function readRecentSessionOrder(storage: PageStorage = pageStorage): RecentSessionOrder {
-  return [...new Set(readList(storage, ORDER_KEY).filter(isRowKey))].slice(0, MAX_ORDER);
+  return [...new Set(readList(storage, ORDER_KEY).filter(isStoredSessionKey))].slice(0, MAX_ORDER);
 }
 
 export function writeRecentSessionOrder(order: RecentSessionOrder, storage: PageStorage = pageStorage): void {

@@ -7,11 +7,8 @@ import { getSessionWorkSnapshot, useSessionWorkVersion } from "../../session/lif
 import type { CatalogRow, SessionCatalogSnapshot } from "../../session/lists/catalogue";
 import { findSession, getSessionIndex } from "../../session/lists/metadataIndex";
 import { type OverviewSnapshots, useSessionOverviewSnapshots } from "../../session/lists/overviewPoller";
-import {
-  createRecentSessionUsageWriter,
-  readRecentSessionUsage,
-  recentSessionUsageKey,
-} from "../../session/lists/recentUsage";
+import { createRecentSessionUsageWriter, readRecentSessionUsage } from "../../session/lists/recentUsage";
+import { sessionSubtreeIndex } from "../../session/lists/sessionTree";
 import { classifyOverviewSession } from "../../session/notices/overviewCategory";
 import { storedSessionKey } from "../../util/ids";
 import type { ListedLifecycle } from "../row/SessionItem";
@@ -20,7 +17,6 @@ import {
   listableRows,
   type RecentRowFacts,
   type RecentSessionRow,
-  sessionSubtreeIndex,
   storedTimes,
 } from "./recentRows";
 
@@ -54,7 +50,7 @@ function readFacts(runtime: EngineRuntime, row: CatalogRow, context: FactsContex
   const { id } = session;
   const instance = runtime.store.get().instances[directory];
   const index = getSessionIndex(instance);
-  const usage = readRecentSessionUsage().get(recentSessionUsageKey(directory, id));
+  const usage = readRecentSessionUsage().get(storedSessionKey(directory, id));
   const stored = storedTimes(usage);
   const tree = context.trees.get(storedSessionKey(directory, id)) ?? [id];
   const settled = tree.map((each) => context.snapshots.get(directory)?.settledAt[each] ?? 0);

@@ -92,7 +92,6 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         disabled={deleting}
         aria-busy={deleting || undefined}
         title={describe(title, origin?.directory, status)}
-        aria-label={describe(title, origin?.name, origin?.directory, status)}
         onClick={props.onSelect}
       >
         <StateMark state={sessionMark(state, unreadCompletion)} title={status} />

@@ -1,4 +1,5 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
+import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { useEffect, useMemo, useRef } from "react";
 import { useChildBackgroundTasks } from "../../runtime/provider/hooks";
 import { useWorkspaceWorkflowActivity } from "../../session/lifecycle/hooks";
@@ -10,6 +11,7 @@ import { settleConfirmedWorkflowRuns } from "../../thread/models/outputs/workflo
 import type { PartsByMessage } from "../../thread/models/records";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
 import { compareText } from "../../util/text";
+import { type SessionWorkflows, useSessionWorkflows } from "../../workflow/session-workflows/useSessionWorkflows";
 import {
   buildWorkflowCardLifecycle,
   type WorkflowCardEntry,
@@ -22,7 +24,7 @@ import {
   buildBackgroundActivity,
   type TurnBackgroundOutcome,
 } from "./activity";
-import { mergeWorkflowRunEvidence, type SessionRuns } from "./evidence";
+import { mergeWorkflowRunEvidence, type WorkflowRunEvidence } from "./evidence";
 import {
   type BackgroundTaskLaunch,
   type BackgroundTurnContext,
@@ -32,7 +34,7 @@ import {
 
 /** What goes on outside the visible turn, for the whole conversation view. */
 export interface BackgroundWork {
-  readonly workflowData: SessionRuns;
+  readonly workflowData: SessionWorkflows;
   readonly workflowCardLifecycle: WorkflowCardLifecycle;
   readonly backgroundTaskTargets: ReadonlyMap<string, BackgroundTaskLaunch>;
   readonly backgroundTurnContext: BackgroundTurnContext;
@@ -72,18 +74,10 @@ export interface BackgroundWorkInput {
     | undefined;
 }
 
-const NO_RUNS: SessionRuns = Object.freeze({
-  runs: [],
-  loading: false,
-  truncated: 0,
-  supported: false,
-  connection: "unsupported",
-});
-
 export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundWork {
   const { directory, sessionID, workbench, messages, parts, structureRevision, resultOwnership: ownership } = input;
   const { hydrated, status, activeTurnID, latestTurnID, needsUserAction } = input;
-  const workflows = NO_RUNS;
+  const workflows = useSessionWorkflows(directory, workbench ? sessionID : undefined);
   const workspace = useWorkspaceWorkflowActivity(directory);
   const tasks = useChildBackgroundTasks(workbench ? sessionID : undefined, directory);
   const withdrawnTaskMarkers = usePresentedBackgroundTasks(directory, workbench ? sessionID : undefined);
@@ -101,26 +95,34 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
   );
 
   const retained = useRetainedDock(directory, sessionID);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
-  const lifecycle = useMemo(
+  const evidence = useMemo(
+    () => mergeWorkflowRunEvidence({ directory, sessionID, workflows, workspace }),
+    [directory, sessionID, workflows, workspace],
+  );
+  // What the steps do changes all the time and moves no card.
+  const runsKey = JSON.stringify([workflows.runs.map(runIdentity), evidence.map(evidenceIdentity)]);
+  const { connection } = workflows;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above, and the key stands for runs and evidence
+  const placed = useMemo(
     () =>
       buildWorkflowCardLifecycle({
         directory,
         sessionID,
         runs: workflows.runs,
-        evidence: mergeWorkflowRunEvidence({ directory, sessionID, workflows, workspace }),
+        evidence,
         transcript: associateWorkflowRuns({ directory, sessionID, messages, parts, runs: workflows.runs }),
         ownership,
         messages,
         parts,
-        connection: workflows.connection,
+        connection,
         transcriptReady: hydrated,
         parentStatus: status,
         activeTurnID,
         retainedDockRunIDs: retained.read(),
       }),
-    [directory, sessionID, structureRevision, workflows, workspace, ownership, hydrated, status, activeTurnID],
+    [directory, sessionID, structureRevision, runsKey, connection, ownership, hydrated, status, activeTurnID],
   );
+  const lifecycle = useMemo(() => withCurrentRuns(placed, workflows.runs), [placed, workflows.runs]);
   useEffect(() => retained.keep(lifecycle.dock), [retained, lifecycle]);
   useWorkflowHistory(input, lifecycle.history);
 
@@ -149,6 +151,7 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
     directory,
     sessionID,
     hydrated,
+    workflows,
     workspace,
     lifecycle,
     tasks,
@@ -197,6 +200,20 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
 /** What decides whose task it is. */
 function taskIdentity({ taskId, directory, parentSessionId, mode, delivery, workflow }: BackgroundTaskRecord) {
   return [taskId, directory, parentSessionId, mode, delivery === "workflow", workflow];
+}
+
+function runIdentity({ id, status, revision, updatedAt, planVersion }: WorkflowRun) {
+  return [id, status, revision, updatedAt, planVersion];
+}
+
+function evidenceIdentity({ id, status, revision, pendingDelivery, nodesSyncing }: WorkflowRunEvidence) {
+  return [id, status, revision, pendingDelivery, nodesSyncing];
+}
+
+function withCurrentRuns({ dock, history }: WorkflowCardLifecycle, runs: readonly WorkflowRun[]) {
+  const current = new Map(runs.map((run) => [run.id, run]));
+  const update = (entry: WorkflowCardEntry) => ({ ...entry, run: current.get(entry.run.id) ?? entry.run });
+  return { dock: dock.map(update), history: history.map(update) };
 }
 
 function withoutRuns(input: BackgroundActivityInput, left: ReadonlySet<string>): BackgroundActivityInput {

@@ -22,8 +22,6 @@ export type ResponseTime = readonly [messageID: string, created: number, complet
 
 type UsageMap = ReadonlyMap<string, RecentSessionUsage>;
 
-export const recentSessionUsageKey = storedSessionKey;
-
 const isTime = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value > 0;
 const isOptionalTime = (value: unknown) => value === undefined || isTime(value);
 

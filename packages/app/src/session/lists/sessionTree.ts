@@ -1,4 +1,6 @@
+import type { SessionInfo } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { storedSessionKey } from "../../util/ids";
 import { sessionsInDirectory } from "./activity";
 
 /** Sessions as far as the tree of parents and children needs them. What has no id is left out. */
@@ -73,4 +75,27 @@ export function sessionSubtreeIds(sessions: readonly unknown[], sessionID: strin
   // The set grows while it is walked.
   for (const id of found) for (const child of children.get(id) ?? []) found.add(child);
   return [...found];
+}
+
+/** By project and conversation at the top (`storedSessionKey`): the ids of its whole tree. */
+export function sessionSubtreeIndex(
+  sources: readonly { readonly directory: string; readonly sessions: readonly SessionInfo[] }[],
+): ReadonlyMap<string, readonly string[]> {
+  const trees = new Map<string, string[]>();
+  for (const { directory, sessions } of sources) {
+    const parents = new Map(sessions.map(({ id, parentID }) => [id, parentID]));
+    for (const { id } of sessions) {
+      const seen = new Set([id]);
+      let root = id;
+      for (let above = parents.get(root); above && parents.has(above) && !seen.has(above); above = parents.get(root)) {
+        seen.add(above);
+        root = above;
+      }
+      const key = storedSessionKey(directory, root);
+      const tree = trees.get(key);
+      if (tree) tree.push(id);
+      else trees.set(key, [id]);
+    }
+  }
+  return trees;
 }

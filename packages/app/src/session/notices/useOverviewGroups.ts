@@ -1,40 +1,17 @@
 import { useMemo } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntimeSelector, useSseState } from "../../runtime/provider/hooks";
+import { storedSessionKey } from "../../util/ids";
 import { getSessionWorkSnapshot, useSessionWorkVersion } from "../lifecycle/work";
 import type { CatalogRow, SessionCatalogSnapshot } from "../lists/catalogue";
 import { childSessionsOf, findSession } from "../lists/metadataIndex";
 import type { OverviewSnapshots } from "../lists/overviewPoller";
+import { sessionSubtreeIndex } from "../lists/sessionTree";
 import { classifyOverviewSession, OVERVIEW_CATEGORIES, type OverviewCategory } from "./overviewCategory";
 
 export interface OverviewGroup {
   readonly category: OverviewCategory;
   readonly rows: readonly CatalogRow[];
-}
-
-/** By directory and session at the top: all ids of its tree. */
-function collectTrees(sources: SessionCatalogSnapshot["sources"]): ReadonlyMap<string, readonly string[]> {
-  const trees = new Map<string, string[]>();
-  for (const { directory, sessions } of sources) {
-    const parents = new Map(sessions.map(({ id, parentID }) => [id, parentID]));
-    for (const { id } of sessions) {
-      const seen = new Set<string>();
-      let root = id;
-      for (
-        let parent = parents.get(root);
-        parent && parents.has(parent) && !seen.has(parent);
-        parent = parents.get(root)
-      ) {
-        seen.add(parent);
-        root = parent;
-      }
-      const key = `${directory}\0${root}`;
-      const tree = trees.get(key) ?? [];
-      tree.push(id);
-      trees.set(key, tree);
-    }
-  }
-  return trees;
 }
 
 /** All conversations that aren't archived, newest first, by what they need. Renders only when one changes its group. */
@@ -52,7 +29,7 @@ export function useOverviewGroups(
         .sort((a, b) => b.activity - a.activity),
     [catalog.rows],
   );
-  const trees = useMemo(() => collectTrees(catalog.sources), [catalog.sources]);
+  const trees = useMemo(() => sessionSubtreeIndex(catalog.sources), [catalog.sources]);
   const classify = useMemo(() => {
     // The work outside the messages moves without the store: a new version is a new question.
     const context = { rows, trees, snapshots, isConnected, workVersion };
@@ -80,7 +57,7 @@ function classifyRow(
   { trees, snapshots, isConnected }: ClassifyContext,
 ): OverviewCategory {
   const instance = runtime.store.get().instances[directory];
-  const tree = trees.get(`${directory}\0${session.id}`) ?? [
+  const tree = trees.get(storedSessionKey(directory, session.id)) ?? [
     session.id,
     ...childSessionsOf(instance, session.id).map(({ id }) => id),
   ];

@@ -4,6 +4,7 @@ import { useWorkspaceSwitch } from "../../runtime/provider/hooks";
 import { isWorkspacePinned } from "../../state/workspaces";
 import { DialogFrame } from "../../ui/Dialog";
 import {
+  BtwWindow,
   EngineUnavailableDialog,
   LoginPanel,
   PeerDialog,
@@ -12,6 +13,7 @@ import {
   WorkspaceContextMenu,
   WorkspacePathDialog,
 } from "../lazyViews";
+import { findListedSession } from "../navigation/shellContext";
 import type { Shell } from "../operations";
 import { useStoreValue } from "../useStoreValue";
 import { ShellGalaxyManager } from "./ShellGalaxyManager";
@@ -20,8 +22,9 @@ import { ShellGalaxyManager } from "./ShellGalaxyManager";
 export function ShellOverlays({ shell }: { readonly shell: Shell }) {
   const { overlays, operations, context } = shell;
   const { bridge, storage } = context;
-  const { workspacePath, workspaceMenu, galaxyProject, peer, login, settings, rename, engineState } =
+  const { workspacePath, workspaceMenu, galaxyProject, peer, sideQuestions, login, settings, rename, engineState } =
     useStoreValue(overlays);
+  const { view } = useStoreValue(context.state);
   const { controller } = useWorkspaceSwitch();
 
   useEffect(() => bridge?.onEngineState?.((state) => overlays.patch({ engineState: state })), [bridge, overlays]);
@@ -63,6 +66,14 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
           sessionID={peer.sessionID}
           returnFocusRef={{ current: peer.returnFocus }}
           onClose={() => overlays.patch({ peer: undefined })}
+        />
+      )}
+      {sideQuestions && (
+        <BtwWindow
+          {...sideQuestions}
+          visible={sideQuestions.visible && view === "work"}
+          sessionTitle={findListedSession(context, sideQuestions.sessionID)?.title}
+          onClose={() => overlays.patch({ sideQuestions: { ...sideQuestions, visible: false } })}
         />
       )}
       {rename && (

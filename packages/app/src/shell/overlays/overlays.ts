@@ -9,6 +9,13 @@ export interface SessionRename {
   readonly returnFocus: HTMLElement | null;
 }
 
+/** Once opened it stays with its conversation, hidden or not. */
+export interface SideQuestions {
+  readonly sessionID: string;
+  readonly visible: boolean;
+  readonly command: { readonly id: number; readonly question: string };
+}
+
 export type Finder = "palette" | "session-search" | "session-filter" | "shortcut-help";
 
 /** What stands above the workspace. Each field is nothing while its view is closed. */
@@ -27,6 +34,11 @@ export interface OverlayState {
   readonly rename?: SessionRename | undefined;
   /** The conversation that writes to another one. */
   readonly peer?: { readonly sessionID: string; readonly returnFocus: HTMLElement | null } | undefined;
+  /** The conversation whose timeline is on show. */
+  readonly timeline?: string | undefined;
+  /** The conversation that is to be summed up. */
+  readonly compact?: string | undefined;
+  readonly sideQuestions?: SideQuestions | undefined;
   /** The conversation that is being searched. */
   readonly find?: string | undefined;
   readonly engineState?: EngineStateEvent | undefined;
@@ -57,6 +69,8 @@ export function createOverlays(): Overlays {
 
 /** Whether something has the keys. Menus and the notice of a stopped engine leave them to the shell. */
 export function isOverlayOpen(state: OverlayState): boolean {
-  const { workspacePath, login, settings, finder, notifications, rename, find } = state;
-  return Boolean(workspacePath || login || settings || finder || notifications || rename || find);
+  const { workspacePath, login, settings, finder, notifications, rename, timeline, compact, find } = state;
+  return Boolean(
+    workspacePath || login || settings || finder || notifications || rename || timeline || compact || find,
+  );
 }

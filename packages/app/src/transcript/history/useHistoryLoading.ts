@@ -11,7 +11,7 @@ const FINAL_STATUSES: ReadonlySet<number | undefined> = new Set([401, 403, 404, 
 const FINAL_ERRORS = /session history request timed out|TimeoutError|AbortError|superseded/i;
 
 /** Trying again by itself may help. */
-export function isRetryableHydrateError(error: unknown): boolean {
+function isRetryableHydrateError(error: unknown): boolean {
   const text = error instanceof Error ? `${error.name} ${error.message}` : String(error);
   return !FINAL_ERRORS.test(text) && !FINAL_STATUSES.has(httpStatusOfError(error));
 }

@@ -97,7 +97,7 @@ export function SessionOwnershipNotice({ controller, runtime, directory, session
   );
 }
 
-export function ownershipText({ phase, error, value }: SessionOwnershipSnapshot): string {
+function ownershipText({ phase, error, value }: SessionOwnershipSnapshot): string {
   if (phase === "checking") return translate("ownership.checking");
   if (phase === "error") return translate(error ? `ownership.error.${error}` : "ownership.error");
   if (value?.available) return translate("ownership.available");

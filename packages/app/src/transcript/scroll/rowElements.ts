@@ -12,10 +12,6 @@ export function rowKeyOf(row: HTMLElement): string | undefined {
   return row.dataset["presentationRowId"] ?? row.dataset["messageId"];
 }
 
-export function isLiveActivityRow(row: HTMLElement): boolean {
-  return row.dataset["liveActivityRow"] === "true";
-}
-
 /** The row that shows a message, or has this id itself. */
 export function findRowElement(container: HTMLElement, id: string): HTMLElement | undefined {
   return listRows(container).find((row) => {

@@ -6,7 +6,7 @@ export interface RowWindow {
 
 const INITIAL_ROWS = 30;
 const STEP_ROWS = 30;
-export const MAX_WINDOW_ROWS = 100;
+const MAX_WINDOW_ROWS = 100;
 
 /** The newest rows. */
 export function initialWindow(count: number): RowWindow {

@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { type PresentationInput, type PresentationState, resolvePresentationRunning } from "./progress";
+import { answerMessage, userMessage } from "../../../test/records";
+import {
+  findWorkingTurnID,
+  type PresentationInput,
+  type PresentationState,
+  resolvePresentationRunning,
+} from "./progress";
 
 const TURN = { sessionID: "ses_1", turnID: "msg_u", hasLivePart: false, error: false, pausePresentation: false };
 
@@ -33,3 +39,12 @@ test.each([
     [true, false],
   ],
 ])("%s", (_, steps, expected) => expect(play(steps)).toEqual(expected));
+
+test("the agent is at the turn whose answer is open, whatever waits behind it", () => {
+  const prompts = [userMessage("msg_u", 1), userMessage("msg_v", 3)];
+  const answer = answerMessage("msg_a", 2);
+  const { finish: _, ...open } = { ...answer, time: { created: 2 } };
+  expect(findWorkingTurnID([...prompts, open])).toBe("msg_u");
+  expect(findWorkingTurnID([...prompts, { ...answer, finish: "tool-calls" }])).toBe("msg_u");
+  expect(findWorkingTurnID([...prompts, answer])).toBeUndefined();
+});

@@ -23,6 +23,12 @@ function isReplyRow(message: MessageInfo, parts: Parameters<typeof hasTimelineCo
   return !isCompactionSummaryMessage(message) && !hasCompactionPart(parts) && hasTimelineContent(parts);
 }
 
+/** The turn that the agent is at. Prompts behind it may already wait in the engine. */
+export function findWorkingTurnID(messages: readonly MessageInfo[]): string | undefined {
+  const reply = messages.findLast((message) => message.role === "assistant" && !isCompactionSummaryMessage(message));
+  return reply && (reply.time.completed === undefined || reply.finish === "tool-calls") ? reply.parentID : undefined;
+}
+
 // Whether a turn is shown as running
 
 /** Between two steps the engine may report idle for a moment. */

@@ -53,7 +53,7 @@ export interface ActivityNode {
 // Statuses
 
 /** What counts most comes first. */
-export const ACTIVITY_STATUS_PRIORITY = [
+const ACTIVITY_STATUS_PRIORITY = [
   "error",
   "waiting-approval",
   "killed",

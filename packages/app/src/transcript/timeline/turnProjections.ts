@@ -32,7 +32,7 @@ const TODO_STATUSES = [
 ] as const satisfies readonly TodoItem["status"][];
 
 /** All of the list or nothing: a plan with a step missing would mislead. */
-export function parseTodoList(value: unknown): TodoItem[] | undefined {
+function parseTodoList(value: unknown): TodoItem[] | undefined {
   if (!Array.isArray(value)) return undefined;
   const seen = new Set<string>();
   const todos: TodoItem[] = [];
@@ -144,7 +144,7 @@ function referenceExtension(path: string): string {
   return plain.includes(".") ? plain.slice(plain.lastIndexOf(".") + 1).toLowerCase() : "";
 }
 
-export function toolImageArtifacts(part: ToolPart): ToolImageSource[] {
+function toolImageArtifacts(part: ToolPart): ToolImageSource[] {
   if (part.state.status !== "completed") return [];
   const direct = (part.state.attachments ?? []).flatMap(({ url, mime, filename }): ToolImageSource[] => {
     const type = plainMimeType(mime ?? "");

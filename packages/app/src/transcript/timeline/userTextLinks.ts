@@ -50,7 +50,7 @@ function parseWebUrl(text: string): URL | undefined {
   return isWeb && url.username === "" && url.password === "" ? url : undefined;
 }
 
-export function repositoryLinkOf(url: URL): UserTextSegment | undefined {
+function repositoryLinkOf(url: URL): UserTextSegment | undefined {
   if (url.hostname.toLowerCase().replace(/^www\./, "") !== REPOSITORY_HOST || url.search || url.hash) return undefined;
   const segments = url.pathname.split("/").filter(Boolean);
   const [owner = "", name = ""] = segments;

@@ -20,7 +20,7 @@ const STOP_TEXTS: Readonly<Record<string, MessageKey>> = {
   task: "shell.notice.stoppedTask",
 };
 
-export function shellNoticeKey(directory: string, notice: ShellNotice): string {
+function shellNoticeKey(directory: string, notice: ShellNotice): string {
   const { sessionID, shellID, status, exitCode = "null", termination = "" } = notice;
   return [directory, sessionID, shellID, status, exitCode, termination].join("\0");
 }

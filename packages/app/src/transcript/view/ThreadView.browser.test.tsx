@@ -2,9 +2,10 @@ import type { MessageEntry } from "@ostrel/protocol/engine";
 import { createRef } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
+import { readComposerDraft } from "../../composer/drafts/composerDraft";
 import { setLocale } from "../../i18n/translate";
 import {
   createThreadWorld,
@@ -13,6 +14,7 @@ import {
   prompt,
   reply,
   SESSION,
+  sessionRecord,
   type ThreadWorld,
   type ThreadWorldOptions,
   words,
@@ -239,4 +241,32 @@ test("a row that doesn't change doesn't render", async () => {
   expect(Object.keys(audit.rowRendersBySession?.[SESSION] ?? {})).toEqual([answer.info.id]);
   const renders = audit["threadRendersBySession"];
   expect(typeof renders === "object" && Number(renders[SESSION])).toBeLessThanOrEqual(32);
+});
+
+test("going back to a prompt puts it into the composer, and undoing takes it out again", async () => {
+  const entries = longConversation(6);
+  const last = entries[3];
+  const text = last?.parts[0]?.type === "text" ? last.parts[0].text : "";
+  const session = sessionRecord(SESSION);
+  const view = await openThread({
+    entries,
+    answers: [
+      // The engine is still busy with something when it is asked first.
+      { post: "/session/*/revert", status: 409, reply: {}, times: 1 },
+      { post: "/session/*/revert", reply: { ...session, revert: { messageID: last?.info.id } } },
+      { post: "/session/*/unrevert", reply: session },
+    ],
+  });
+  const prompts = () => rows(view.transcript).filter((row) => row.querySelector('[data-testid="msg-user"]')).length;
+  expect(prompts()).toBe(2);
+  const button = rows(view.transcript)
+    .find((row) => row.dataset["messageId"] === last?.info.id)
+    ?.querySelector('[data-testid="revert-btn"]');
+  await userEvent.click(button ?? document.body);
+  await userEvent.click(page.getByTestId("revert-yes"));
+  await vi.waitFor(() => expect(prompts()).toBe(1), 4000);
+  await vi.waitFor(() => expect(readComposerDraft(DIRECTORY, SESSION)).toBe(text));
+  await userEvent.click(page.getByTestId("revert-undo"));
+  await vi.waitFor(() => expect(prompts()).toBe(2));
+  await vi.waitFor(() => expect(readComposerDraft(DIRECTORY, SESSION)).toBe(""));
 });

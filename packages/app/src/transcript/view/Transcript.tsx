@@ -64,7 +64,7 @@ export function Transcript(props: TranscriptProps) {
   const hydrationError = instance?.hydrationErrors[sessionID];
   const goalsByFooter = useGoalCompletions(model, directory, sessionID);
   const isWaiting = model.hasPendingPermissions || model.hasPendingQuestions;
-  const latestStart = model.turnClocks.get(background.logicalActiveTurnID ?? model.latestTurnID ?? "")?.start;
+  const latestStart = model.turnClocks.get(background.logicalActiveTurnID ?? model.currentTurnID ?? "")?.start;
   const hasUnknownHistory =
     !hydrated || historyWindow.loading || historyWindow.hasOlder || historyWindow.incomplete === true;
 

@@ -34,7 +34,7 @@ export function describeStatusLine(model: ThreadModel): StatusLine {
     question: model.hasPendingQuestions,
     approval: model.hasPendingPermissions,
     outcome: model.outcome.outcome,
-    turnID: model.latestTurnID,
+    turnID: model.currentTurnID,
     messages: model.viewMessages,
     parts: model.viewParts,
   });

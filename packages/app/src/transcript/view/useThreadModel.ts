@@ -42,7 +42,12 @@ import {
 import { directorySessionKey, sessionToolCallKey } from "../../util/ids";
 import { useStickyTurnError } from "../timeline/errors";
 import { compactConversationMessages } from "../timeline/messages";
-import { PRESENTATION_GRACE_MS, type PresentationState, resolvePresentationRunning } from "../timeline/progress";
+import {
+  findWorkingTurnID,
+  PRESENTATION_GRACE_MS,
+  type PresentationState,
+  resolvePresentationRunning,
+} from "../timeline/progress";
 import { type LiveTodoProjection, projectLiveTodos } from "../timeline/turnProjections";
 import { buildThreadRows, type ThreadRows } from "./threadRows";
 import { useKeyed } from "./useKeyed";
@@ -75,6 +80,8 @@ export interface ThreadModel extends ThreadRows {
   readonly ownership: TurnOwnership;
   readonly turnClocks: ReadonlyMap<string, TurnClock>;
   readonly latestTurnID: string | undefined;
+  /** The one that the agent is at, or the latest one. */
+  readonly currentTurnID: string | undefined;
   readonly status: "idle" | "busy" | "retry";
   readonly outcome: TurnOutcome;
   /** The latest turn is shown as running; the engine may have been idle for a moment. */
@@ -146,14 +153,18 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
 
   const status = instance?.statuses[sessionID]?.type ?? "idle";
   const busy = status !== "idle";
+  const currentTurnID = useKeyed(
+    [conversation, structureKey, busy],
+    () => (busy ? findWorkingTurnID(viewMessages) : undefined) ?? latestTurnID,
+  );
   const historyVersion = useSyncExternalStore(
     (listener) => subscribeSessionErrorHistory(directory, sessionID, listener),
     () => errorHistoryVersion(directory, sessionID),
   );
   const errorHistory = useKeyed([historyVersion], () => readSessionErrorHistory(directory, sessionID));
-  const derivedOutcome = useKeyed([contentKey, structureKey, latestTurnID, status, errorHistory], () =>
+  const derivedOutcome = useKeyed([contentKey, structureKey, currentTurnID, status, errorHistory], () =>
     deriveTurnOutcome({
-      turnID: latestTurnID,
+      turnID: currentTurnID,
       status,
       messages: viewMessages,
       parts: viewParts,
@@ -162,8 +173,8 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
   );
   // Streamed words lead to the same outcome, and must not make the rows anew.
   const outcome = useKeyed([JSON.stringify(derivedOutcome)], () => derivedOutcome);
-  const running = usePresentationRunning({ directory, sessionID, turnID: latestTurnID, busy, outcome });
-  const activeTurnID = running ? latestTurnID : undefined;
+  const running = usePresentationRunning({ directory, sessionID, turnID: currentTurnID, busy, outcome });
+  const activeTurnID = running ? currentTurnID : undefined;
   const recoveryInStatus = busy && activity.active && activity.retry?.recovery !== undefined;
   const liveError = useStickyTurnError(directorySessionKey(directory, sessionID), instance?.errors[sessionID]);
   const compaction = useKeyed([structureKey, status, stopping, outcome], () =>
@@ -272,6 +283,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     historyWindow,
     structureKey,
     outputsRevision,
+    currentTurnID,
     messageRevision: (id) => `${epoch}:${tracker.messageContentRevision(directory, sessionID, id)}`,
     revertMessageID,
     retractedMessageID,
@@ -295,7 +307,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
 }
 
 /** In the transcript of a workflow's step, rows see nothing but what it shows. */
-export function workflowPublicParts(
+function workflowPublicParts(
   parts: PartsByMessage,
   messages: readonly MessageInfo[],
   restricted: boolean,

@@ -176,9 +176,7 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
   const arrangeOptions = { ...layoutOptions, aspectRatio: size.width / size.height, stage };
   const { layout, isArranging } = useSelfArrangement(
     draft,
-    isUntouched && stage
-      ? { size, options: arrangeOptions, usage: usage.ledger, now: usage.now, fitLabels: labels }
-      : undefined,
+    isUntouched && stage ? { size, options: arrangeOptions, fitLabels: labels } : undefined,
   );
   const placement = useGalaxyPlacement(layout, scene, !isEmpty);
   const fit = useMemo(

@@ -58,7 +58,7 @@ const twoDigits = (count: number) => String(count).padStart(2, "0");
 /** Everything that stands in the galaxy, in layout units. */
 export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
   const { layout, scale } = props;
-  const titleSize = `${Math.max(12, 10.5 / scale)}px`;
+  const titleSize = `calc(var(--ui-font-size) * ${Math.max(13, 11.5 / scale) / 14})`;
   return (
     <>
       <GalaxyLines {...props} />
@@ -221,8 +221,7 @@ function ClusterRegion({ cluster, titleSize, ...props }: ClusterRegionProps) {
           data-home-scene-role="interactive"
           data-home-scene-surface="label"
           style={{ fontSize: titleSize }}
-          aria-label={translate("home.galaxy.openCluster", { name: label })}
-          title={translate(manual ? "home.galaxy.manualGroup" : "home.galaxy.directoryGroup")}
+          title={`${translate("home.galaxy.openCluster", { name: label })} · ${translate(manual ? "home.galaxy.manualGroup" : "home.galaxy.directoryGroup")}`}
           onClick={() => props.onOpenCluster(id)}
           {...clusterHover(props, id, () => props.reveal(x, isBelow ? y + ry + 18 : y - ry - 18, 220, 32))}
         >

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { GalaxyArrangeRequest } from "../engine/arrange";
 import type { GalaxyLayout } from "../engine/model";
 import { startGalaxyArrange } from "../placement/arrangeClient";
@@ -6,7 +6,7 @@ import { startGalaxyArrange } from "../placement/arrangeClient";
 const RESIZE_DELAY_MS = 250;
 
 interface Arrangement {
-  readonly draft: string;
+  readonly topology: string;
   readonly key: string;
   readonly layout: GalaxyLayout;
 }
@@ -15,25 +15,29 @@ interface Arrangement {
 let last: Arrangement | undefined;
 
 /**
- * As long as the user hasn't moved anything, the galaxy arranges itself for the room there is, in the background. Takes
- * nothing when there is nothing to arrange.
+ * As long as the user hasn't moved anything, the galaxy arranges itself for the room there is, in the background. The
+ * places don't depend on what was opened lately: a project stays where it was. Without a request nothing is arranged.
  */
-export function useSelfArrangement(layout: GalaxyLayout, request: Omit<GalaxyArrangeRequest, "layout"> | undefined) {
+export function useSelfArrangement(
+  draft: GalaxyLayout,
+  request: Pick<GalaxyArrangeRequest, "size" | "options" | "fitLabels"> | undefined,
+) {
   const [arrangement, setArrangement] = useState(last);
   const [failedKey, setFailedKey] = useState<string>();
-  const draft = request ? JSON.stringify(layout) : "";
-  const key = request ? JSON.stringify([draft, request.options, [...(request.fitLabels ?? [])]]) : "";
-  const known = arrangement?.draft === draft ? arrangement : undefined;
+  const topology = JSON.stringify(draft.clusters.map(({ id, label, visibleIds }) => [id, label, visibleIds]));
+  const key = JSON.stringify([topology, request?.options, [...(request?.fitLabels ?? [])]]);
+  const known = request && arrangement?.topology === topology ? arrangement : undefined;
   const isFirst = known === undefined;
   const isWanted = request !== undefined && known?.key !== key && failedKey !== key;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for layout and request
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for draft and request
   useEffect(() => {
     if (!isWanted) return;
     let stop = () => {};
     const start = () => {
-      stop = startGalaxyArrange({ ...request, layout }, (reply) => {
+      const options = { ...request.options, sizeByOpened: false, centerByOpened: false };
+      stop = startGalaxyArrange({ ...request, options, layout: draft, usage: new Map(), now: 0 }, (reply) => {
         if ("error" in reply) return setFailedKey(key);
-        last = { draft, key, layout: reply.result.layout };
+        last = { topology, key, layout: reply.result.layout };
         setArrangement(last);
       });
     };
@@ -43,5 +47,10 @@ export function useSelfArrangement(layout: GalaxyLayout, request: Omit<GalaxyArr
       stop();
     };
   }, [isWanted, key]);
-  return { layout: (request && known?.layout) ?? layout, isArranging: isWanted && isFirst };
+  const layout = useMemo(() => {
+    if (!known) return draft;
+    const radii = new Map(draft.nodes.map(({ id, r }) => [id, r]));
+    return { ...known.layout, nodes: known.layout.nodes.map((node) => ({ ...node, r: radii.get(node.id) ?? node.r })) };
+  }, [draft, known]);
+  return { layout, isArranging: isWanted && isFirst };
 }

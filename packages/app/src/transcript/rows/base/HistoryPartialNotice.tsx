@@ -18,7 +18,7 @@ export interface HistoryPartialState {
   readonly error: NativeHistoryError["reason"] | undefined;
 }
 
-export function historyPartialState(window: HistoryWindowState, messageIDs: readonly string[]): HistoryPartialState {
+function historyPartialState(window: HistoryWindowState, messageIDs: readonly string[]): HistoryPartialState {
   const { deferred = [], nativePending, nativeErrors = new Map<string, NativeHistoryError>() } = window;
   const own = deferred.filter((record) => messageIDs.includes(record.messageID));
   const [failed] = [...nativeErrors].filter(

@@ -26,7 +26,7 @@ export function tokenListHash(tokens: readonly (string | number)[]): string {
 }
 
 /** A value with a mark of its type. */
-export function valueToken(value: unknown): string {
+function valueToken(value: unknown): string {
   if (value === null) return "null";
   switch (typeof value) {
     case "string":
@@ -65,7 +65,7 @@ function pruneLongStrings(owner: object, prefix: string, live: ReadonlySet<strin
   }
 }
 
-export function cachedStringHash(owner: object, label: string, value: unknown): string {
+function cachedStringHash(owner: object, label: string, value: unknown): string {
   if (typeof value !== "string" || value.length < LONG_STRING_THRESHOLD) {
     forgetLongString(owner, label);
     return fnv1aToken(valueToken(value));
@@ -82,12 +82,7 @@ export function cachedStringHash(owner: object, label: string, value: unknown): 
 export type PayloadHasher = (value: unknown) => string;
 
 /** A field that may hold a record or a list. */
-export function objectFieldToken(
-  owner: object | undefined,
-  label: string,
-  value: unknown,
-  hasher: PayloadHasher,
-): string {
+function objectFieldToken(owner: object | undefined, label: string, value: unknown, hasher: PayloadHasher): string {
   const key = `field:${label}`;
   if (isObject(value)) {
     if (owner) forgetLongString(owner, key);
@@ -125,7 +120,7 @@ function openHashFrame(value: object): HashFrame {
 }
 
 /** Hashes nested records without recursion; a record that several fields share is hashed once, a circle is marked. */
-export function createPayloadHasher(): PayloadHasher {
+function createPayloadHasher(): PayloadHasher {
   const digests = new WeakMap<object, string>();
   return (value) => {
     if (!isObject(value)) return fnv1aToken(valueToken(value));

@@ -9,8 +9,8 @@ import { tokenListHash } from "./fingerprints";
 /** Rows hold their distance in themselves. */
 export const ROW_GAP_PX = 0;
 export const INITIAL_ROW_HEIGHT_ESTIMATE = 96;
-export const MIN_ROW_HEIGHT_ESTIMATE = 24;
-export const MAX_ROW_HEIGHT_ESTIMATE = 1200;
+const MIN_ROW_HEIGHT_ESTIMATE = 24;
+const MAX_ROW_HEIGHT_ESTIMATE = 1200;
 const SAME_HEIGHT_PX = 1e-4;
 /** A small change of the estimate would only make the scroll bar tremble. */
 const ESTIMATE_TOLERANCE = 0.1;
@@ -45,7 +45,7 @@ export function buildRowMetadata(rows: readonly TranscriptRow[], viewMessages: r
   };
 }
 
-export function rowSequenceFingerprint(rowIDs: readonly string[]): string {
+function rowSequenceFingerprint(rowIDs: readonly string[]): string {
   return tokenListHash(rowIDs.flatMap((id, index) => [index, id.length, id]));
 }
 

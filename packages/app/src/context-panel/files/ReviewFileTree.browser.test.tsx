@@ -1,0 +1,54 @@
+import { userEvent } from "vitest/browser";
+import { createRoot } from "react-dom/client";
+import { expect, onTestFinished, test } from "vitest";
+import { buildChangedFileTree } from "../../thread/models/fileChanges";
+import { ReviewFileTree } from "./ReviewFileTree";
+
+const FILES = Array.from({ length: 3000 }, (_, index) => ({
+  path: `src/part${index % 20}/file${index}.ts`,
+  status: "modified" as const,
+}));
+
+test("of thousands of files only those in view are rendered, and the keyboard reaches all", async () => {
+  const place = document.createElement("div");
+  place.style.cssText = "display: flex; height: 400px; width: 240px";
+  document.body.append(place);
+  const root = createRoot(place);
+  onTestFinished(() => {
+    root.unmount();
+    place.remove();
+  });
+  let selected = "";
+  root.render(
+    <ReviewFileTree
+      label="Files"
+      testID="tree"
+      fileTestID="file"
+      nodes={buildChangedFileTree(FILES)}
+      activePath={undefined}
+      queryActive={false}
+      collapsed={new Set()}
+      onToggleDirectory={() => {}}
+      onSelect={(path) => {
+        selected = path;
+      }}
+    />,
+  );
+  const rows = () => place.querySelectorAll('[role="treeitem"]');
+  const focused = () => document.activeElement?.getAttribute("data-tree-row");
+  await expect.poll(() => rows().length).toBeGreaterThan(15);
+  expect(rows().length).toBeLessThan(60);
+
+  await userEvent.tab();
+  expect(focused()).toBe("src/");
+  await userEvent.keyboard("{End}");
+  expect(focused()).toMatch(/^src\/part\d+\/file\d+\.ts$/);
+  const last = focused();
+  await userEvent.keyboard("{ArrowUp}{ArrowDown}{Enter}");
+  expect(selected).toBe(last);
+  // Scrolled away, the row keeps the focus.
+  place.querySelector('[role="tree"]')?.scrollTo(0, 0);
+  await expect.poll(() => place.querySelector('[data-tree-row="src/"]')).not.toBeNull();
+  expect(focused()).toBe(last);
+  expect(rows().length).toBeLessThan(60);
+});

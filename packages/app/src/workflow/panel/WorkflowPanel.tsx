@@ -1,0 +1,290 @@
+import type { WorkflowArtifactMetadata, WorkflowRun } from "@ostrel/protocol/workflow";
+import { Crosshair, RefreshCw, TriangleAlert, WifiOff } from "lucide-react";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import type { WorkflowChildTarget } from "../../state/paneRequests";
+import { Button } from "../../ui/Button";
+import { Empty } from "../../ui/Progress";
+import { workflowConnectionMessage } from "../model/connection";
+import { routeWorkflowCommandError } from "../model/failures";
+import { getAllowedWorkflowActions } from "../model/rules";
+import { workspaceActivityStatusText } from "../pieces/continuation";
+import { WorkflowCancelDialog } from "../pieces/WorkflowCancelDialog";
+import { WorkflowRunPicker } from "../pieces/WorkflowRunPicker";
+import type { ReadArtifact } from "../run-views/useDeliveryArtifact";
+import { WorkflowEditDialog } from "../run-views/WorkflowEditDialog";
+import { WorkflowRunRecord } from "../run-views/WorkflowRunRecord";
+import { type SessionWorkflows, useSessionWorkflows } from "../session-workflows/useSessionWorkflows";
+import { usePanelView } from "./usePanelView";
+import { useWorkflowCommands } from "./useWorkflowCommands";
+import { changeRunView, type OpenRunRequest, type WorkflowPanelView } from "./viewState";
+import "./WorkflowPanel.module.css";
+
+export interface WorkflowPanelProps {
+  readonly active: boolean;
+  readonly sessionID: string | undefined;
+  readonly request?: OpenRunRequest | undefined;
+  readonly onOpenChild: (target: WorkflowChildTarget) => void;
+}
+
+/** The workflow runs of the session in the window. */
+export function WorkflowPanel({ active, sessionID, ...rest }: WorkflowPanelProps) {
+  const directory = currentWorkspaceDirectory;
+  if (!active || !sessionID) return null;
+  // Another session begins anew, with what was remembered of it.
+  const key = JSON.stringify([directory, sessionID]);
+  return <WorkflowPanelBody key={key} {...rest} directory={directory} sessionID={sessionID} />;
+}
+
+interface WorkflowPanelBodyProps extends Omit<WorkflowPanelProps, "active"> {
+  readonly directory: string;
+  readonly sessionID: string;
+}
+
+interface OpenDialog {
+  readonly kind: "cancel" | "edit";
+  /** As it was when the dialog opened. */
+  readonly run: WorkflowRun;
+}
+
+const RESYNCABLE: ReadonlySet<string> = new Set(["disconnected", "reconnecting", "sync-failed"]);
+
+function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: WorkflowPanelBodyProps) {
+  useLocale();
+  const workflows = useSessionWorkflows(directory, sessionID);
+  const { runs, connection, activityStatus, commandStates } = workflows;
+  const { view, selected, runView, change, scrollRef, rememberScroll } = usePanelView(
+    directory,
+    sessionID,
+    runs,
+    request,
+  );
+  const commands = useWorkflowCommands(workflows);
+  const [dialog, setDialog] = useState<OpenDialog>();
+  const { artifactMetadata, readArtifact } = useArtifactMetadata(workflows.readArtifact);
+  useRefreshOnceWhenLost(workflows);
+
+  const isPending = (runID: string) =>
+    commands.pendingRunID !== undefined || commandStates.get(runID)?.status === "pending";
+  const isEditError =
+    dialog?.kind === "edit" &&
+    dialog.run.id === commands.error?.runID &&
+    (commands.error.type === "requirements.append" || commands.error.type === "plan.revise");
+  const errors = isEditError
+    ? { dialog: commands.error?.message }
+    : routeWorkflowCommandError(commands.error, dialog?.kind === "cancel" ? dialog.run.id : undefined);
+  const message = workflowConnectionMessage(connection, workflows.error) ?? undefined;
+  const continuationDisabledReason = workspaceActivityStatusText(activityStatus);
+  const isActivityLost = activityStatus === "unsupported" || activityStatus === "error";
+  const navigation = <Navigation workflows={workflows} view={view} selected={selected} change={change} />;
+
+  return (
+    <section className="workflow-panel" aria-label={translate("workflow.title")} data-testid="workflow-panel">
+      {!selected && (
+        <header className="workflow-panel-header">
+          <h2>{translate("wb.workflow.title")}</h2>
+          {navigation}
+        </header>
+      )}
+      {message && <ConnectionNotice message={message} workflows={workflows} />}
+      {isActivityLost && <p className="workflow-panel-notice">{continuationDisabledReason}</p>}
+      {errors.panel && (
+        <p className="workflow-panel-notice" role="alert" data-testid="workflow-command-error">
+          <TriangleAlert className="i i-s" aria-hidden="true" />
+          {errors.panel}
+        </p>
+      )}
+      {selected ? (
+        <WorkflowRunRecord
+          key={selected.id}
+          run={selected}
+          connection={connection}
+          pending={isPending(selected.id)}
+          commandState={commandStates.get(selected.id)}
+          continuationDisabledReason={continuationDisabledReason}
+          technical={view.technical}
+          headerActions={navigation}
+          scrollRef={scrollRef}
+          artifactMetadata={artifactMetadata}
+          readArtifact={readArtifact}
+          {...runView}
+          onScroll={rememberScroll}
+          onTechnicalChange={(technical) => change((now) => ({ ...now, technical, scrollTop: 0 }))}
+          onOpenChange={(isOpen) => change((now) => changeRunView(now, selected.id, { isOpen }))}
+          onToggle={(id, open) =>
+            change((now) => changeRunView(now, selected.id, { expanded: { ...runView.expanded, [id]: open } }))
+          }
+          onRelationsToggle={(id, open) =>
+            change((now) =>
+              changeRunView(now, selected.id, { relationsExpanded: { ...runView.relationsExpanded, [id]: open } }),
+            )
+          }
+          onOpenChild={onOpenChild}
+          onCommand={(command) => void commands.run(selected, command)}
+          onRetryUnknown={() => void commands.run(selected)}
+          onCancel={() => setDialog({ kind: "cancel", run: selected })}
+          onEdit={() => setDialog({ kind: "edit", run: selected })}
+        />
+      ) : (
+        <Empty title={emptyText(workflows)} />
+      )}
+      {dialog && (
+        <CommandDialog
+          dialog={dialog}
+          current={runs.find(({ id }) => id === dialog.run.id)}
+          workflows={workflows}
+          busy={isPending(dialog.run.id)}
+          error={errors.dialog ?? message}
+          onClose={() => setDialog(undefined)}
+          run={commands.run}
+        />
+      )}
+    </section>
+  );
+}
+
+function emptyText({ loading, connection, supported, error }: SessionWorkflows): string {
+  if (loading) return translate("workflow.loading");
+  if (connection === "incompatible") return translate("workflow.incompatible");
+  if (supported === false) return translate("workflow.unsupported");
+  return error ?? translate("workflow.empty");
+}
+
+/** What was read of a result also tells how well it is backed: the steps show it from then on. */
+function useArtifactMetadata(read: ReadArtifact) {
+  const [artifactMetadata, setMetadata] = useState<ReadonlyMap<string, WorkflowArtifactMetadata>>(() => new Map());
+  const readArtifact = useCallback<ReadArtifact>(
+    async (runID, artifactID, signal) => {
+      const artifact = await read(runID, artifactID, signal);
+      const { metadata } = artifact;
+      if (metadata) setMetadata((known) => new Map(known).set(artifactID, metadata));
+      return artifact;
+    },
+    [read],
+  );
+  return { artifactMetadata, readArtifact };
+}
+
+function useRefreshOnceWhenLost({ connection, refresh }: SessionWorkflows): void {
+  const isFirst = useRef(true);
+  useEffect(() => {
+    const isLost = connection === "disconnected" || connection === "reconnecting";
+    // The connection's state tells what came of it.
+    if (isFirst.current && isLost) refresh().catch(() => {});
+    isFirst.current = false;
+  }, [connection, refresh]);
+}
+
+interface NavigationProps {
+  readonly workflows: SessionWorkflows;
+  readonly view: WorkflowPanelView;
+  readonly selected: WorkflowRun | undefined;
+  readonly change: (change: (view: WorkflowPanelView) => WorkflowPanelView) => void;
+}
+
+/** From run to run. */
+function Navigation({ workflows, view, selected, change }: NavigationProps) {
+  const { runs, loading, refresh } = workflows;
+  const returnText = translate("wb.workflow.returnCurrent");
+  const refreshText = translate("workflow.refresh");
+  return (
+    <div className="workflow-navigation">
+      {view.pinnedRunID !== undefined && (
+        <Button
+          tone="quiet"
+          icon
+          size="s"
+          aria-label={returnText}
+          tip={returnText}
+          data-testid="workflow-return-current"
+          onClick={() => change((now) => ({ ...now, pinnedRunID: undefined }))}
+        >
+          <Crosshair className="i i-s" />
+        </Button>
+      )}
+      <WorkflowRunPicker
+        runs={runs}
+        selectedID={selected?.id}
+        onSelect={(runID) =>
+          change((now) => ({ ...changeRunView(now, runID, { isOpen: true }), pinnedRunID: runID, scrollTop: 0 }))
+        }
+      />
+      <Button
+        tone="quiet"
+        icon
+        size="s"
+        aria-label={refreshText}
+        tip={refreshText}
+        disabled={loading}
+        // The connection's state tells what came of it.
+        onClick={() => refresh().catch(() => {})}
+      >
+        <RefreshCw className="i i-s" />
+      </Button>
+    </div>
+  );
+}
+
+interface ConnectionNoticeProps {
+  readonly message: string;
+  readonly workflows: SessionWorkflows;
+}
+
+function ConnectionNotice({ message, workflows: { connection, loading, refresh } }: ConnectionNoticeProps) {
+  const canResync = RESYNCABLE.has(connection);
+  const Icon = canResync ? WifiOff : TriangleAlert;
+  return (
+    <div className="workflow-panel-notice" role="status" data-testid="workflow-connection">
+      <Icon className="i i-s" aria-hidden="true" />
+      <p>{message}</p>
+      {canResync && (
+        <Button size="s" disabled={loading} onClick={() => refresh().catch(() => {})}>
+          {translate("wb.workflow.resync")}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+interface CommandDialogProps {
+  readonly dialog: OpenDialog;
+  /** The run as it is now; nothing when it is gone. */
+  readonly current: WorkflowRun | undefined;
+  readonly workflows: SessionWorkflows;
+  readonly busy: boolean;
+  readonly error: string | undefined;
+  readonly onClose: () => void;
+  readonly run: ReturnType<typeof useWorkflowCommands>["run"];
+}
+
+/** Closes once the engine has carried out what was asked for. */
+function CommandDialog({ dialog, current, workflows, busy, error, onClose, run }: CommandDialogProps) {
+  const send = async (...command: Parameters<typeof run>) => {
+    if (await run(...command)) onClose();
+  };
+  if (dialog.kind === "edit") {
+    const shown = current ?? dialog.run;
+    return (
+      <WorkflowEditDialog
+        run={shown}
+        busy={busy}
+        error={error}
+        onCancel={onClose}
+        onSubmit={(command) => void send(shown, command)}
+      />
+    );
+  }
+  const isAllowed = current && getAllowedWorkflowActions(current, workflows.connection, busy).cancel;
+  return (
+    <WorkflowCancelDialog
+      title={dialog.run.title}
+      busy={busy}
+      confirmDisabled={!isAllowed}
+      error={error}
+      onCancel={onClose}
+      onConfirm={() => current && void send(current, { type: "cancel" })}
+    />
+  );
+}

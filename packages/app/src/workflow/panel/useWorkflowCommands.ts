@@ -1,0 +1,65 @@
+import { asPlainRecord } from "@ostrel/protocol/records";
+import type { WorkflowCommand, WorkflowRun } from "@ostrel/protocol/workflow";
+import { useCallback, useRef, useState } from "react";
+import { useLatest } from "../../ui/layers";
+import { type WorkflowCommandError, workflowCommandErrorMessage } from "../model/failures";
+import { workflowAttemptLimitMessage } from "../model/rules";
+import { workspaceActivityStatusText } from "../pieces/continuation";
+import type { SessionWorkflows } from "../session-workflows/useSessionWorkflows";
+
+export interface WorkflowCommands {
+  /** The run whose command is on its way. */
+  readonly pendingRunID: string | undefined;
+  readonly error: WorkflowCommandError | undefined;
+  /** True once the engine has carried out the command. Without one, the command whose outcome isn't known is repeated. */
+  readonly run: (run: WorkflowRun, command?: WorkflowCommand) => Promise<boolean>;
+}
+
+/** Sends the panel's commands, one at a time, and keeps why one hasn't worked. */
+export function useWorkflowCommands(workflows: SessionWorkflows): WorkflowCommands {
+  const latest = useLatest(workflows);
+  const isBusy = useRef(false);
+  const [pendingRunID, setPendingRunID] = useState<string>();
+  const [error, setError] = useState<WorkflowCommandError>();
+
+  const run = useCallback(
+    async (shown: WorkflowRun, command?: WorkflowCommand): Promise<boolean> => {
+      const { runs, connection, activityStatus, ...actions } = latest.current;
+      if (isBusy.current || connection !== "synced") return false;
+      if (command?.type === "continue" && workspaceActivityStatusText(activityStatus)) return false;
+      const target = runs.find(({ id }) => id === shown.id) ?? shown;
+      const { id: runID, plan } = target;
+      const fail = (message: string) => setError({ runID, type: command?.type ?? "retry-unknown", message });
+
+      // The run may have changed after the button was drawn.
+      if (command?.type === "retry" || command?.type === "resume") {
+        const nodeID = command.type === "retry" ? command.nodeID : undefined;
+        const limit = workflowAttemptLimitMessage(target, command.type, nodeID);
+        if (limit !== null) {
+          fail(limit);
+          return false;
+        }
+      }
+      isBusy.current = true;
+      setPendingRunID(runID);
+      setError(undefined);
+      try {
+        await (command ? actions.command(runID, command) : actions.retryCommand(runID));
+        return true;
+      } catch (cause) {
+        // An unknown outcome is no failure: the run says so itself, and offers to check.
+        if (asPlainRecord(cause)?.["commandUnknown"] !== true) {
+          const action = command?.type === "resume" ? "resume" : "retry";
+          const context = command && ({ maxAttempts: plan.maxAttempts, action } as const);
+          fail(workflowCommandErrorMessage(cause, "workflow.commandFailed", context));
+        }
+        return false;
+      } finally {
+        isBusy.current = false;
+        setPendingRunID(undefined);
+      }
+    },
+    [latest],
+  );
+  return { pendingRunID, error, run };
+}

@@ -1,0 +1,65 @@
+import type { WorkflowCommand, WorkflowRun } from "@ostrel/protocol/workflow";
+import { type LucideIcon, Pause, Play, SlidersHorizontal, Square } from "lucide-react";
+import { translate } from "../../i18n/translate";
+import { Button } from "../../ui/Button";
+import type { WorkflowConnection } from "../model/connection";
+import { getAllowedWorkflowActions, isFinishedWorkflowRun, workflowAttemptLimitMessage } from "../model/rules";
+
+export interface WorkflowRunControlsProps {
+  readonly run: WorkflowRun;
+  readonly connection: WorkflowConnection;
+  /** A command is on its way, or its outcome isn't known. */
+  readonly pending: boolean;
+  readonly onCommand: (command: WorkflowCommand) => void;
+  readonly onCancel: () => void;
+  readonly onEdit: () => void;
+}
+
+/** What can be done with a whole run. */
+export function WorkflowRunControls(props: WorkflowRunControlsProps) {
+  const { run, connection, pending, onCommand, onCancel, onEdit } = props;
+  const { status } = run;
+  const allowed = getAllowedWorkflowActions(run, connection, pending);
+  const canEdit = connection === "synced" && !pending && status !== "cancelled" && status !== "cancelling";
+  const canResume = status === "paused" || status === "pausing" || status === "interrupted";
+  const limit = workflowAttemptLimitMessage(run, "resume");
+  return (
+    <div className="workflow-controls" role="group" aria-label={translate("workflow.title")}>
+      <Control icon={SlidersHorizontal} text={translate("workflow.editTitle")} allowed={canEdit} onClick={onEdit} />
+      {status === "running" && (
+        <Control
+          icon={Pause}
+          text={translate("workflow.pause")}
+          allowed={allowed.pause}
+          onClick={() => onCommand({ type: "pause" })}
+        />
+      )}
+      {canResume && (
+        <Control
+          icon={Play}
+          text={limit ?? translate("workflow.resume")}
+          allowed={allowed.resume}
+          onClick={() => onCommand({ type: "resume" })}
+        />
+      )}
+      {!isFinishedWorkflowRun(run) && (
+        <Control icon={Square} text={translate("workflow.cancel")} allowed={allowed.cancel} onClick={onCancel} />
+      )}
+    </div>
+  );
+}
+
+interface ControlProps {
+  readonly icon: LucideIcon;
+  readonly text: string;
+  readonly allowed: boolean;
+  readonly onClick: () => void;
+}
+
+function Control({ icon: Icon, text, allowed, onClick }: ControlProps) {
+  return (
+    <Button tone="quiet" icon size="s" aria-label={text} tip={text} disabled={!allowed} onClick={onClick}>
+      <Icon className="i i-s" />
+    </Button>
+  );
+}

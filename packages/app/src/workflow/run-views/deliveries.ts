@@ -1,0 +1,24 @@
+import type { WorkflowDelivery, WorkflowRun } from "@ostrel/protocol/workflow";
+import { compareText } from "../../util/text";
+
+/** The reports of a run's steps, the one that counts first, then the newest. */
+export function listWorkflowReports({
+  deliveries,
+  planVersion,
+}: Pick<WorkflowRun, "deliveries" | "planVersion">): readonly WorkflowDelivery[] {
+  const byArtifact = new Map<string, WorkflowDelivery>();
+  for (const delivery of deliveries) {
+    const known = byArtifact.get(delivery.artifactID);
+    if (!known || delivery.createdAt > known.createdAt) byArtifact.set(delivery.artifactID, delivery);
+  }
+  const reports = [...byArtifact.values()].sort((a, b) => b.createdAt - a.createdAt || compareText(a.id, b.id));
+  const lead =
+    reports.find((report) => report.kind === "final" && report.planVersion === planVersion) ??
+    reports.find(({ kind }) => kind === "stage");
+  return lead ? [lead, ...reports.filter((report) => report !== lead)] : reports;
+}
+
+/** Another text as soon as the run is another one, or in another state. */
+export function workflowRunScopeKey(run: WorkflowRun): string {
+  return JSON.stringify([run.directory, run.sessionID, run.id, run.revision, run.planVersion]);
+}
