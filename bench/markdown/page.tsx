@@ -62,7 +62,7 @@ const VIEWS = {
 export type ViewName = keyof typeof VIEWS;
 
 const QUIET_FRAMES = 20;
-const MAX_SETTLING_MS = 4000;
+const MAX_SETTLING_MS = 15_000;
 
 /** Until nothing changes any more: formulas, colours and the like come later. */
 async function untilQuiet(): Promise<void> {

@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vite";
 import { bootScripts } from "./scripts/boot-scripts.mjs";
@@ -11,11 +13,25 @@ const keepStyles: Plugin = {
   },
 };
 
+/** The licences of the fonts, which no script imports: they ship beside those of the bundled packages. */
+const fontLicences: Plugin = {
+  name: "font-licences",
+  apply: "build",
+  generateBundle() {
+    const { resolve } = createRequire(import.meta.url);
+    for (const font of ["ibm-plex-sans", "jetbrains-mono"]) {
+      const source = readFileSync(resolve(`@fontsource-variable/${font}/LICENSE`), "utf8");
+      this.emitFile({ type: "asset", fileName: `licences/${font}.txt`, source });
+    }
+  },
+};
+
 export default defineConfig({
   root: import.meta.dirname,
   // The host serves the pages from a folder of its own choice.
   base: "./",
-  plugins: [react(), bootScripts(), keepStyles],
+  plugins: [react(), bootScripts(), keepStyles, fontLicences],
+  build: { license: { fileName: "licences/packages.md" }, chunkSizeWarningLimit: 2_000 },
   worker: { format: "es" },
   // Other code reads many class names, so they stay as written.
   css: { modules: { generateScopedName: "[local]" } },

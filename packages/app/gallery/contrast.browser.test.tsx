@@ -50,7 +50,9 @@ test.each([...PAGES.keys()])("%s can be read in every theme", async (name) => {
   for (const theme of THEMES) {
     document.documentElement.dataset["theme"] = theme;
     // Colours reach their new values after their transitions.
-    await Promise.all(document.getAnimations().map((one) => (one instanceof CSSTransition ? one.finished : undefined)));
+    await Promise.allSettled(
+      document.getAnimations().map((one) => (one instanceof CSSTransition ? one.finished : undefined)),
+    );
     expect(await seriousFindings(), `${name} in ${theme}`).toEqual([]);
   }
 });

@@ -1,9 +1,9 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
+import { DEFAULT_KNOWLEDGE_TOKEN_ENV, BUILTIN_KNOWLEDGE_ENDPOINT as ENDPOINT } from "@ostrel/protocol/knowledge";
 import { asPlainRecord, type PlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 
-const ENDPOINT = "http://127.0.0.1/knowledge";
 const ACTOR = { id: "user-1", name: "Robin Example", username: "robin" };
 const PROJECTS = ["Handbook", "Product"].map((name, index) => ({
   id: `prj_${String(index + 1).padStart(36, "0")}`,
@@ -11,6 +11,7 @@ const PROJECTS = ["Handbook", "Product"].map((name, index) => ({
   role: "editor",
   description: `Made-up pages of the ${name.toLowerCase()}`,
 }));
+const REVISION = "1".repeat(40);
 const PAGES = [
   { path: "welcome.md", title: "Welcome", content: "# Welcome\n\nThese pages are made up.\n" },
   { path: "guides/start.md", title: "First steps", content: "# First steps\n\nType `help` to see what works.\n" },
@@ -50,7 +51,7 @@ function answer(home: string, request: PlainRecord): unknown {
     const stored = action === "save" || (action !== "delete" && token !== "");
     return {
       version: 1,
-      target: { endpoint: ENDPOINT, tokenEnv: "ORVANE_KNOWLEDGE_TOKEN" },
+      target: { endpoint: ENDPOINT, tokenEnv: DEFAULT_KNOWLEDGE_TOKEN_ENV },
       binding: null,
       credential: {
         source: stored ? "store" : "none",
@@ -66,8 +67,13 @@ function answer(home: string, request: PlainRecord): unknown {
   }
 
   function workspace(projectId: unknown): object {
-    const connection = typeof projectId === "string" ? "configured" : "none";
-    return { connection, verified: token !== "", workspace: directory, endpoint: ENDPOINT, projectId, tokenEnv: "" };
+    const isLinked = typeof projectId === "string";
+    return {
+      connection: isLinked ? "configured" : "none",
+      verified: token !== "",
+      workspace: directory,
+      ...(isLinked && { endpoint: ENDPOINT, projectId, tokenEnv: DEFAULT_KNOWLEDGE_TOKEN_ENV }),
+    };
   }
 
   if (request.op === "credential") return credential();
@@ -83,10 +89,18 @@ function answer(home: string, request: PlainRecord): unknown {
       const page = PAGES.find(({ path }) => path === request.path);
       if (request.path !== undefined && !page) throw new KnowledgeFailure("invalid_request");
       const wanted = stringOrEmpty(request.query).toLowerCase();
-      return page ?? { pages: PAGES.filter(({ content }) => content.toLowerCase().includes(wanted)) };
+      const found = PAGES.filter(({ content }) => content.toLowerCase().includes(wanted));
+      return page
+        ? { ...page, revision: REVISION }
+        : { documents: found.map(({ path, title, content }) => ({ path, title, summary: content.split("\n")[2] })) };
     }
     case "publication":
-      return { projectId: findProject(request.projectId).id, state: "none" };
+      return {
+        projectId: findProject(request.projectId).id,
+        endpoint: ENDPOINT,
+        actorId: ACTOR.id,
+        status: "no-pending-publication",
+      };
     case "connect": {
       const { id } = findProject(request.projectId);
       write(linksPath, JSON.stringify({ ...links, [directory]: id }));

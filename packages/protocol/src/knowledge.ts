@@ -1,4 +1,13 @@
-/** Replies of the host's knowledge operations, with their closed sets of codes. */
+/** Replies of the host's knowledge operations, with their closed sets of codes and what they carry. */
+
+/**
+ * The knowledge service that this build works with: a setting of the build. The default is an address that can never
+ * belong to anybody, so that no token leaves the machine before somebody has chosen a service.
+ */
+export const BUILTIN_KNOWLEDGE_ENDPOINT = "https://nexil.invalid";
+
+/** The variable that the engine reads the token from when it is set in its environment. */
+export const DEFAULT_KNOWLEDGE_TOKEN_ENV = "NEXIL_ACCESS_TOKEN";
 
 export const KNOWLEDGE_REPLY_CODES = [
   "unsupported",
@@ -50,6 +59,71 @@ export const KNOWLEDGE_WORKSPACE_CODES = [
   "workspace_changed",
 ] as const;
 export type KnowledgeWorkspaceCode = (typeof KNOWLEDGE_WORKSPACE_CODES)[number];
+
+/** Whom the knowledge service knows by the token. */
+export interface KnowledgeActor {
+  readonly id: string;
+  readonly username?: string;
+  readonly name?: string;
+}
+
+export interface KnowledgeProfile {
+  readonly endpoint: string;
+  readonly actor: KnowledgeActor;
+}
+
+export type KnowledgeConfiguration =
+  | "none"
+  | "saved"
+  | "storage_locked"
+  | "authorization_required"
+  | "storage_unavailable"
+  | "credential_invalid";
+
+export interface KnowledgeAccountSummary {
+  readonly configuration: KnowledgeConfiguration;
+  /** "ready": the engine works with the saved account. */
+  readonly runtimeApply: "ready" | "pending";
+  /** Grows with each change of the account; what was chosen under another version is no longer valid. */
+  readonly accountVersion: number;
+  readonly profile?: KnowledgeProfile;
+  readonly lastCheck?: { readonly outcome: "passed" | "failed"; readonly checkedAt: number };
+}
+
+export interface KnowledgeProject {
+  readonly id: string;
+  readonly name: string;
+  readonly role: string;
+  readonly description?: string;
+  readonly catalog?: {
+    readonly kind?: string;
+    readonly description?: string;
+    readonly package?: {
+      readonly version?: string;
+      readonly status?: string;
+      readonly maintainer?: string;
+      readonly entryPath?: string;
+    };
+  };
+}
+
+export interface KnowledgeProjectList extends KnowledgeProfile {
+  readonly summary: KnowledgeAccountSummary;
+  readonly projects: readonly KnowledgeProject[];
+  readonly accountVersion: number;
+  /** A remembered list: the service couldn't be asked. */
+  readonly cached?: boolean;
+}
+
+/** The default project of a workspace, as the engine's command-line tool keeps it. */
+export interface KnowledgeWorkspaceStatus {
+  readonly connection: string;
+  readonly verified?: boolean;
+  readonly workspace?: string;
+  readonly endpoint?: string;
+  readonly projectId?: string;
+  readonly tokenEnv?: string;
+}
 
 /** The service may answer with codes of its own; these have a meaning for host or pages. */
 export type KnowledgeServiceCode =

@@ -157,11 +157,18 @@ function writtenConversation(): MessageEntry[] {
   return [question, reply(question, [`${words(60)}.\n\n1. ${words(12, 3)}\n2. ${words(9, 5)}`], { finish: "" })];
 }
 
+/** Another process drives this one. */
+const FOREIGN = { sessionID: "ses_stopped", owned: false, available: false, epoch: 3, pid: 4127, mode: "run" };
+
 function createWorld(): ThreadWorld {
   const world = createThreadWorld({
     entries: gaugeConversation(),
     busy: true,
     todos: TODOS,
+    answers: [
+      { get: "/session/ses_stopped/ownership", reply: FOREIGN },
+      { post: "/session/ses_stopped/ownership", reply: FOREIGN },
+    ],
     sessions: {
       ses_records: recordsConversation(),
       ses_stopped: stoppedConversation(),

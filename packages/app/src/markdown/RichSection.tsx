@@ -96,7 +96,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
       }
       wrapProseTables(element);
       if (!inert) markProseImages(element);
-      nameTaskBoxes(element);
+      markTasks(element);
     });
   }, [html, streaming, decorationKey, inert, locale]);
 
@@ -182,10 +182,12 @@ function relabelReferences(root: Element): void {
 
 const TASK_NAME_CHARS = 200;
 
-/** A screen reader says which task is done. */
-function nameTaskBoxes(root: Element): void {
+/** A task's box stands in place of the bullet, and a screen reader says which task is done. */
+function markTasks(root: Element): void {
   for (const box of root.querySelectorAll('li input[type="checkbox"]:not([aria-label])')) {
-    box.setAttribute("aria-label", box.closest("li")?.textContent.trim().slice(0, TASK_NAME_CHARS) ?? "");
+    const item = box.closest("li");
+    item?.classList.add("task-item");
+    box.setAttribute("aria-label", item?.textContent.trim().slice(0, TASK_NAME_CHARS) ?? "");
   }
 }
 

@@ -109,7 +109,7 @@ it("has one handler for each channel, and tells the bridge what is missing", () 
   expect(names).toHaveLength(new Set(names).size);
   expect(names).not.toContain(CHANNELS.getE2EDiagnostics);
   const absent = absentMembers(channels);
-  expect(absent).toEqual(expect.arrayContaining(["knowledge", "cloudTaskOperation", "getE2EDiagnostics"]));
+  expect(absent).toEqual(expect.arrayContaining(["cloudTaskOperation", "getE2EDiagnostics"]));
   for (const member of ["getServer", "setDirectory", "onEngineState", "reportDiagnostic"])
     expect(absent).not.toContain(member);
 });

@@ -19,7 +19,7 @@ function behind(gate: "window" | "main-frame", handlers: Handlers): Channel[] {
 
 /** The one table of what pages may ask: channel, gate, handler. */
 export function createChannels(host: Host): Channel[] {
-  const { bindings, chrome, diagnostics, engine, engineDetails, loginMaterial, onboarding } = host;
+  const { bindings, chrome, diagnostics, docProjects, engine, engineDetails, loginMaterial, onboarding } = host;
   const { server, settings, shell, updates, windows } = host;
   const isDiagnosticsTest = shell.app.packaged && settings.diagnosticsTest;
   const { getE2EResourceSnapshot, ...browserHandlers } = host.guests.handlers;
@@ -56,6 +56,12 @@ export function createChannels(host: Host): Channel[] {
       ...browserHandlers,
       ...host.browserMcp.handlers,
       ...host.notifications.handlers,
+      ...host.knowledge.windowHandlers,
+      listDocProjects: () => docProjects.list(),
+      createDocProject: (_request, input) => docProjects.create(input),
+      importDocMaterials: ({ window }, input) =>
+        docProjects.importMaterials(input, async (question) => (await shell.dialogs?.open(window, question)) ?? []),
+      openDocProjectFile: (_request, input) => docProjects.openFile(input, shell.system.openPath),
       ...updates.handlers,
       ...updates.simulationHandlers,
     }),
@@ -67,6 +73,7 @@ export function createChannels(host: Host): Channel[] {
       ...host.applicationMenu.handlers,
       ...host.contextMenus.handlers,
       ...host.fileMenu.handlers,
+      ...host.knowledge.mainFrameHandlers,
       getOnboardingState: (_request, input) => onboarding.get(input),
       completeOnboarding: () => onboarding.complete(),
       diagnosticContext: () => diagnostics.open().context(),

@@ -2,6 +2,7 @@ import type { Shell } from "@ostrel/shell/port";
 import type { EngineHost } from "../engine/engine-host";
 import type { EngineBrowserSupport } from "../engine/engine-state";
 import type { FileServices } from "../files/files";
+import type { KnowledgeWiring } from "../knowledge/knowledge-wiring";
 import { settledWithin } from "../util/process";
 import type { HostFlags } from "./core";
 import type { HostDiagnostics } from "./host-diagnostics";
@@ -25,11 +26,13 @@ export function createHostShutdown(parts: {
   readonly engine: EngineHost;
   readonly files: Pick<FileServices, "workspaceHtmlPreviewServer">;
   readonly browserMcp: { readonly engineSupport: Pick<EngineBrowserSupport, "stop"> };
+  readonly knowledge: Pick<KnowledgeWiring, "hasKnowledgeCli" | "stopKnowledgeCli" | "emergencyStopSync">;
 }): HostShutdown {
-  const { shell, flags, diagnostics, engine } = parts;
+  const { shell, flags, diagnostics, engine, knowledge } = parts;
   const { workspaceHtmlPreviewServer: htmlPreview } = parts.files;
 
   const stopServices = async () => {
+    await knowledge.stopKnowledgeCli();
     await htmlPreview.stop();
     await parts.browserMcp.engineSupport.stop();
     await engine.stopOwnedEngine();
@@ -37,9 +40,16 @@ export function createHostShutdown(parts: {
 
   return {
     stopServices,
-    emergencyStop: () => void engine.emergencyStopSync(),
+    emergencyStop() {
+      knowledge.emergencyStopSync();
+      engine.emergencyStopSync();
+    },
     coordinator: createShutdownCoordinator({
-      hasOwnedEngine: () => diagnostics.current !== null || htmlPreview.isStarted() || engine.state.engineOwned,
+      hasOwnedEngine: () =>
+        diagnostics.current !== null ||
+        htmlPreview.isStarted() ||
+        knowledge.hasKnowledgeCli() ||
+        engine.state.engineOwned,
       async stopOwnedEngine() {
         if (diagnostics.current) await settledWithin(diagnostics.current.dispose(), DIAGNOSTICS_CLOSE_MS);
         await stopServices();

@@ -4,9 +4,14 @@ import { CHANNELS } from "@ostrel/protocol/bridge";
 import type { Window } from "@ostrel/shell/port";
 import { createBrowserGuests } from "../browser/browser-guests";
 import { createBrowserMcpIntegration } from "../browser/browser-mcp-readiness";
+import { createDocProjectManager } from "../doc-projects/doc-projects";
+import { desktopEngineEnvironment } from "../engine/engine-environment";
 import { createMemoryPressureWatch } from "../engine/memory-watch";
 import { maxRendererWorkingSetBytes } from "../engine/process-memory";
 import { createFileServices } from "../files/files";
+import { KnowledgeError } from "../knowledge/knowledge-error";
+import { createKnowledgeHandlers } from "../knowledge/knowledge-handlers";
+import { createKnowledgeWiring } from "../knowledge/knowledge-wiring";
 import { createApplicationMenu } from "../menus/application-menu";
 import { createContextMenuController } from "../menus/context-menus";
 import { createFileMenuController } from "../menus/file-menu";
@@ -65,6 +70,19 @@ export function createHost(options: HostOptions) {
     engine() {
       const { engineReady, engineUrl: url, enginePassword: password } = engine.state;
       return engineReady && url !== null ? { url, password } : null;
+    },
+  });
+  const knowledge = createKnowledgeWiring({
+    trust,
+    events,
+    dataFolder,
+    env: desktopEngineEnvironment(process.env, { packaged: shell.app.packaged }),
+    async getLaunch() {
+      // An adopted engine may be of any version, and its credentials belong to whoever started it.
+      const isAdopted = engine.state.engineReady && !engine.state.engineOwned;
+      const launch = isAdopted ? null : await engine.resolveLaunch();
+      if (!launch) throw new KnowledgeError("unsupported", "Owned Engine required");
+      return launch;
     },
   });
   const notifications = createTaskNotifications({ shell, events, trust, platform });
@@ -148,7 +166,7 @@ export function createHost(options: HostOptions) {
     helpURL: facts.helpURL,
   });
 
-  const shutdown = createHostShutdown({ shell, flags, diagnostics, engine, files, browserMcp });
+  const shutdown = createHostShutdown({ shell, flags, diagnostics, engine, files, browserMcp, knowledge });
   const updates = createUpdateWiring({
     logic: null,
     updater: () => shell.updater,
@@ -180,12 +198,14 @@ export function createHost(options: HostOptions) {
     windows,
     contextMenus,
     notifications,
+    knowledge: { ...knowledge, ...createKnowledgeHandlers({ wiring: knowledge, trust, bindings }) },
     loginMaterial,
     about,
     fileMenu,
     tray,
     bridgeEnvironment,
     applicationMenu,
+    docProjects: createDocProjectManager({ root: path.join(dataFolder, "work-doc", "projects") }),
     openWith: createOpenWith({ shell, events, trust, bindings, files, contextMenus }),
     chrome: createWindowChromeHandlers({
       platform,

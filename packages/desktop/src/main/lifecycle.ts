@@ -30,6 +30,8 @@ export function installLifecycle(host: Host): void {
     notifications.clearTaskNotificationBadge();
     host.tray.destroyWindowsTray();
     host.updates.dispose();
+    host.knowledge.stopKnowledgeCli().catch(() => {}); // the clean-up has ended it already
+    host.knowledge.dispose();
     diagnostics.current?.dispose().catch(() => {}); // the clean-up has written them already
     // A quit that went round the coordinator: the signal leaves at once, nobody waits for the rest.
     engine.stopOwnedEngine().catch(() => {});

@@ -7,6 +7,7 @@ const pathsOf = ({ requests }: TestEngine) => requests.flatMap(({ method, path }
 
 test("an engine that has no route for it signs out by a command of the session", async () => {
   const { runtime, page } = testRuntime([{ post: "/session/*/command", reply: {} }]);
+  runtime.actions.ensureInstance(DIRECTORY);
   runtime.actions.upsertSession(DIRECTORY, testSession("ses_1"));
   await logoutAccount(runtime, DIRECTORY, "ses_1");
   expect(pathsOf(page.engine)).toEqual(["/auth/logout", "/session/ses_1/command"]);

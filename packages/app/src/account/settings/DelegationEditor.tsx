@@ -158,7 +158,7 @@ function DelegationRow({ target, draft, parent, agents, providers, onChange }: D
   const summary = (
     <span className="delegation-summary">
       <span className="grow">{title}</span>
-      <span className="muted cut">
+      <span className="muted">
         {modelText(model) ?? translate("delegation.pending")}
         {reasoning.mode === "fixed" && reasoning.variant && ` · ${reasoning.variant}`}
       </span>

@@ -15,6 +15,7 @@ import { Row } from "../../ui/List";
 import { Spinner } from "../../ui/StateMark";
 import { pathBaseName, workspaceRelativePath } from "../../util/paths";
 import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
+import { ROW_PX, useRowWindow } from "./useRowWindow";
 import "./FilesPanel.module.css";
 
 export interface FilesPanelProps {
@@ -51,6 +52,8 @@ function WorkspaceFiles({ directory, sessionID, onPreview }: FilesPanelProps & {
   const [revision, setRevision] = useState(0);
   const [listing, setListing] = useState<Listing>();
   const [query, setQuery] = useState("");
+  const list = useRef<HTMLDivElement>(null);
+  const { start, end, onScroll } = useRowWindow(list);
   const path = location.directory === directory ? location.path : "";
   if (location.directory !== directory) {
     setLocation({ directory, path: "" });
@@ -126,8 +129,10 @@ function WorkspaceFiles({ directory, sessionID, onPreview }: FilesPanelProps & {
         onChange={(event) => setQuery(event.currentTarget.value)}
       />
       <div
+        ref={list}
         role="group"
         className="files-list"
+        onScroll={onScroll}
         aria-label={translate("wb.files.named", { name: folderName })}
         aria-busy={!shown}
       >
@@ -141,9 +146,13 @@ function WorkspaceFiles({ directory, sessionID, onPreview }: FilesPanelProps & {
             {translate("wb.files.readFailed")}
           </p>
         )}
-        {nodes.map((node) => (
-          <FileNode key={node.path} node={node} directory={directory} sessionID={sessionID} onOpen={open} />
-        ))}
+        {nodes.length > 0 && (
+          <div className="files-rows" style={{ height: nodes.length * ROW_PX, paddingTop: start * ROW_PX }}>
+            {nodes.slice(start, end).map((node) => (
+              <FileNode key={node.path} node={node} directory={directory} sessionID={sessionID} onOpen={open} />
+            ))}
+          </div>
+        )}
         {shown && !shown.isFailed && nodes.length === 0 && (
           <p className="files-note">{translate(wanted === "" ? "files.empty" : "wb.files.noMatches")}</p>
         )}

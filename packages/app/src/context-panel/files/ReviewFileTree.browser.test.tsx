@@ -1,6 +1,6 @@
-import { userEvent } from "vitest/browser";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test } from "vitest";
+import { userEvent } from "vitest/browser";
 import { buildChangedFileTree } from "../../thread/models/fileChanges";
 import { ReviewFileTree } from "./ReviewFileTree";
 

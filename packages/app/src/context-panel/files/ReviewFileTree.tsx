@@ -13,11 +13,11 @@ import { writeWorkspaceFileDragData } from "../../composer/files/workspaceFiles"
 import { translate } from "../../i18n/translate";
 import type { ChangedDirectoryNode, ChangedFileNode, ChangedFileTreeNode } from "../../thread/models/fileChanges";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
-import { useElementSize } from "../../ui/hooks";
 import { nextListIndex } from "../../ui/List";
 import { isComposingKey } from "../../ui/layers";
 import { changeLetter, changeStatusLabel } from "./changeStatus";
 import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
+import { ROW_PX, useRowWindow } from "./useRowWindow";
 import "../../ui/Choice.module.css";
 import "../../ui/List.module.css";
 import "./ReviewWorkspace.module.css";
@@ -40,12 +40,6 @@ export interface ReviewFileTreeProps {
   readonly workspaceDirectory?: string | undefined;
   readonly sessionID?: string | undefined;
 }
-
-/** The height of a row, which the styles give it too. */
-const ROW_PX = 26;
-/** Scrolling renders anew only every so many rows. */
-const STEP_ROWS = 8;
-const OVERSCAN_ROWS = 12;
 
 const SPLIT_NAME_CHARS = 20;
 
@@ -105,8 +99,7 @@ function listRows(
 export function ReviewFileTree(props: ReviewFileTreeProps) {
   const { nodes, collapsed, queryActive, activePath } = props;
   const tree = useRef<HTMLDivElement>(null);
-  const height = useElementSize(tree)?.height ?? 0;
-  const [firstRow, setFirstRow] = useState(0);
+  const { start, end, onScroll } = useRowWindow(tree);
   const [focusedKey, setFocusedKey] = useState<string>();
   const rows = useMemo(
     () => listRows(nodes, (path) => queryActive || !collapsed.has(path)),
@@ -116,8 +109,6 @@ export function ReviewFileTree(props: ReviewFileTreeProps) {
   const focused = indexOf(focusedKey);
   // The one row that the Tab key reaches.
   const tabStop = focused >= 0 ? focused : Math.max(0, indexOf(activePath));
-  const start = Math.max(0, firstRow - OVERSCAN_ROWS);
-  const end = firstRow + Math.ceil(height / ROW_PX) + STEP_ROWS + OVERSCAN_ROWS;
 
   const moveFocus = (event: KeyboardEvent) => {
     const next = focused < 0 ? undefined : nextListIndex(event.key, focused, rows.length);
@@ -133,9 +124,7 @@ export function ReviewFileTree(props: ReviewFileTreeProps) {
       className="review-tree"
       data-testid={props.testID}
       aria-label={props.label}
-      onScroll={({ currentTarget }) =>
-        setFirstRow(Math.floor(currentTarget.scrollTop / ROW_PX / STEP_ROWS) * STEP_ROWS)
-      }
+      onScroll={onScroll}
       onFocus={({ target }) => {
         const row = target.closest<HTMLElement>("[data-tree-row]");
         if (row) setFocusedKey(row.dataset["treeRow"]);

@@ -13,6 +13,9 @@ import { renameActiveSubagent } from "./tabs";
 import "./panel.module.css";
 
 const SubagentPanel = lazy(async () => ({ default: (await import("../conversations/SubagentPanel")).SubagentPanel }));
+const WorkflowChildPanel = lazy(async () => ({
+  default: (await import("../conversations/WorkflowChildPanel")).WorkflowChildPanel,
+}));
 
 /** What the panes of child conversations tell and ask the panel. */
 function useChildCallbacks(panel: PanelController) {
@@ -79,6 +82,34 @@ export function OpenedPane(props: PaneLayersProps) {
             />
           </Suspense>
         </FeatureErrorBoundary>
+      </div>
+    );
+  }
+  const child = tabs.workflowChildTabs.find(({ id }) => id === activeTab);
+  if (child) {
+    return (
+      <div
+        key={child.id}
+        className="panel-layer"
+        role="tabpanel"
+        aria-label={translate("conversation.panel.workflowChild", { name: child.title })}
+      >
+        <ChildPanelErrorBoundary onClose={() => panel.close(child.id)}>
+          <Suspense fallback={<PaneLoading text={translate("conversation.panel.loadingChild")} />}>
+            <WorkflowChildPanel
+              target={child.target}
+              mode={props.mode}
+              expanded={props.previewExpanded}
+              onExpandedChange={props.onPreviewExpandedChange}
+              onBack={() => {
+                panel.openTool("workflow");
+                requestAnimationFrame(() => focusRightPanelTab("workflow"));
+              }}
+              onPreviewOwnerChange={callbacks.onPreviewOwnerChange}
+              onWorkspacePreview={callbacks.onWorkspacePreview}
+            />
+          </Suspense>
+        </ChildPanelErrorBoundary>
       </div>
     );
   }

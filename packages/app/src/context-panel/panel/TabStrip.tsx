@@ -5,6 +5,7 @@ import type { WorkspaceMode } from "../../state/activeSession";
 import { subagentPanelElementId, subagentTabElementId } from "../../state/subagentTabs";
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
+import { useElementSize } from "../../ui/hooks";
 import { Menu, MenuItem } from "../../ui/Menu";
 import { Tab, TabList } from "../../ui/Tabs";
 import { hasPane } from "./laterPanes";
@@ -141,15 +142,23 @@ export function TabStrip(props: TabStripProps) {
   };
   const order = tabOrder(tabs).filter(hasPane);
   const strip = useRef<HTMLDivElement>(null);
+  // The buttons of a file take room from the tabs once they are known.
+  const width = useElementSize(strip)?.width;
   const { activeTab } = tabs;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: in a narrower strip the tab may be out of view again
   useEffect(() => {
     const tab = activeTab !== null && strip.current?.querySelector(`[data-right-tab-id="${CSS.escape(activeTab)}"]`);
     if (tab) tab.scrollIntoView({ block: "nearest", inline: "nearest" });
-  }, [activeTab]);
+  }, [activeTab, width]);
   const isNoneActive = tabs.activeTab === null || !order.includes(tabs.activeTab);
   return (
-    <div className="dock-tabs" ref={strip}>
-      <TabList label={translate("conversation.panel.region")} value={tabs.activeTab ?? undefined} onChange={choose}>
+    <div className="dock-tabs">
+      <TabList
+        ref={strip}
+        label={translate("conversation.panel.region")}
+        value={tabs.activeTab ?? undefined}
+        onChange={choose}
+      >
         {order.map((id) => {
           const view = describeTab(tabs, id, props);
           if (!view) return null;

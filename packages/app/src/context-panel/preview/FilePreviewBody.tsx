@@ -10,6 +10,7 @@ import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
 import { plainMimeType } from "../../util/fileKinds";
 import { CodePreview } from "../viewers/CodePreview";
+import { getEngineFiles } from "./engineFiles";
 import { isMissingOrRefusedError, previewErrorMessage } from "./loadError";
 import {
   canUseLocalFileAccess,
@@ -98,7 +99,7 @@ function useFile(props: FilePreviewBodyProps) {
   const { directory, workspaceGeneration, request, invalidationRequestID, scope } = selection;
   const { relativePath } = entry;
   const loadKey = [directory, workspaceGeneration, request.requestID, invalidationRequestID, relativePath].join("\0");
-  const { api } = useRuntime();
+  const engine = getEngineFiles(useRuntime());
   const latest = useLatest(props);
   const generation = useRef(0);
   const [shown, setShown] = useState<Shown>();
@@ -115,7 +116,7 @@ function useFile(props: FilePreviewBodyProps) {
     let isWanted = true;
     const isCurrent = () =>
       isWanted && generation.current === started && latest.current.isCurrent(wantedSelection, started);
-    const readers = { api, bridge: getDesktopBridge(), currentDirectory: currentWorkspaceDirectory };
+    const readers = { engine, bridge: getDesktopBridge(), currentDirectory: currentWorkspaceDirectory };
     loadPreviewFile(wantedSelection, wanted, readers).then(
       (file) => {
         if (!isCurrent()) return;
@@ -134,7 +135,7 @@ function useFile(props: FilePreviewBodyProps) {
     return () => {
       isWanted = false;
     };
-  }, [loadKey, api, latest]);
+  }, [loadKey, engine, latest]);
 
   const isSameFile = scope !== "external" && shown?.relativePath === relativePath;
   const file = shown && (shown.loadKey === loadKey || isSameFile) ? shown.file : undefined;
@@ -205,10 +206,10 @@ function FileView(props: FileViewProps) {
 const NO_PATHS: readonly string[] = [];
 
 function MarkdownFile({ file, loadKey, entry, selection, onWorkspacePreview }: FileViewProps) {
-  const { api } = useRuntime();
+  const engine = getEngineFiles(useRuntime());
   const { directory, scope, workspaceGeneration, invalidationRequestID } = selection;
   const verifier = useWorkspaceReferenceVerifier(directory, NO_PATHS, loadKey);
-  const loadImage = useCallback((path: string) => loadMarkdownImage(api, directory, path), [api, directory]);
+  const loadImage = useCallback((path: string) => loadMarkdownImage(engine, directory, path), [engine, directory]);
   const workspace =
     scope === "external"
       ? {}

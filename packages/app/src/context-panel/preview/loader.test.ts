@@ -50,7 +50,7 @@ function load(selection: PreviewSelection, readers: Partial<PreviewReaders> = {}
           return { name: relativePath, mime: "text/plain", base64: btoa("hi"), size: 2 };
         },
       },
-      api: {
+      engine: {
         fileContent: async (_, path) => {
           asked.push(`engine ${path}`);
           return { content: "" };

@@ -2,17 +2,18 @@ import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { createLruCache } from "@ostrel/protocol/collections";
 import type { FileContent } from "@ostrel/protocol/engine";
 import { classifyPreviewEmptiness } from "../../composer/files/previews";
-import type { EngineClient } from "../../runtime/wire/engineClient";
 import {
   isInlineImageMime,
   isPdfMime,
   MAX_IMAGE_PREVIEW_BASE64_CHARS,
+  MAX_OFFICE_PREVIEW_BASE64_CHARS,
   MAX_PDF_PREVIEW_BASE64_CHARS,
   MAX_TEXT_PREVIEW_CHARS,
   plainMimeType,
 } from "../../util/fileKinds";
 import { workspaceRelativePath } from "../../util/paths";
 import { base64ToBytes, documentPreviewKind } from "./documents";
+import type { EngineFiles } from "./engineFiles";
 import { hostReadError, PreviewLoadError } from "./loadError";
 import type { PreviewEntry, PreviewSelection } from "./records";
 
@@ -21,6 +22,8 @@ export interface LoadedFile extends FileContent {
   readonly name?: string;
 }
 
+/** What an answer holds besides the file. */
+const ANSWER_FRAME_BYTES = 1024;
 const CACHE_ENTRIES = 24;
 const CACHE_MAX_AGE_MS = 10_000;
 
@@ -63,7 +66,7 @@ export function canUseLocalFileAccess(selection: PreviewSelection, currentDirect
 }
 
 export interface PreviewReaders {
-  readonly api: Pick<EngineClient, "fileContent" | "listFiles">;
+  readonly engine: EngineFiles;
   readonly bridge: Pick<OstrelBridge, "readDocFile"> | undefined;
   readonly currentDirectory: string;
 }
@@ -92,7 +95,7 @@ export async function loadPreviewFile(
     return readThroughHost(() => readDocFile(localFileInput(selection, absolutePath)), relativePath);
   }
   if (isExternal) throw new PreviewLoadError("preview.loadFailed");
-  return readThroughEngine(selection.directory, entry, readers.api);
+  return readThroughEngine(selection.directory, entry, readers.engine);
 }
 
 async function readThroughHost(
@@ -113,19 +116,20 @@ async function readThroughHost(
 async function readThroughEngine(
   directory: string,
   { relativePath, absolutePath }: PreviewEntry,
-  api: PreviewReaders["api"],
+  engine: EngineFiles,
 ): Promise<LoadedFile> {
   // Another spelling of a path could lead out of the workspace.
   if (workspaceRelativePath(directory, relativePath) !== relativePath) {
     throw new UnsafePreviewPathError("preview.loadFailed");
   }
-  const file = await api.fileContent(directory, relativePath);
+  const maxChars = isRichPreviewFile(relativePath) ? MAX_OFFICE_PREVIEW_BASE64_CHARS : MAX_IMAGE_PREVIEW_BASE64_CHARS;
+  const file = await engine.fileContent(directory, relativePath, maxChars + ANSWER_FRAME_BYTES);
   const emptiness = await classifyPreviewEmptiness({
     content: file.content,
     relativePath,
     absolutePath,
     directory,
-    listFiles: (path) => api.listFiles(directory, path),
+    listFiles: (path) => engine.listFiles(directory, path),
   });
   if (emptiness === "missing") throw new PreviewLoadError("preview.fileMissing");
   return file;
@@ -165,13 +169,17 @@ export function choosePreviewView(file: LoadedFile, relativePath: string, showsM
 
 /** Pictures that a Markdown file shows; only those of its workspace. */
 export async function loadMarkdownImage(
-  api: Pick<EngineClient, "fileContent">,
+  engine: Pick<EngineFiles, "fileContent">,
   directory: string,
   path: string,
 ): Promise<{ readonly mime: string; readonly base64: string }> {
   const relativePath = workspaceRelativePath(directory, path);
   if (relativePath === undefined) throw new Error("markdown image is outside the workspace");
-  const { content, encoding, mimeType = "" } = await api.fileContent(directory, relativePath);
+  const {
+    content,
+    encoding,
+    mimeType = "",
+  } = await engine.fileContent(directory, relativePath, MAX_IMAGE_PREVIEW_BASE64_CHARS + ANSWER_FRAME_BYTES);
   const mime = plainMimeType(mimeType);
   const isUsable =
     encoding === "base64" &&

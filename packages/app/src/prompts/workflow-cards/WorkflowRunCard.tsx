@@ -4,14 +4,14 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { dispatchOpenWorkflow, type WorkflowChildTarget } from "../../state/paneRequests";
 import { Button } from "../../ui/Button";
+import { Card } from "../../ui/Card";
 import { type MarkState, StateMark } from "../../ui/StateMark";
-import { describeWorkflowRunFailure } from "../../workflow/model/failures";
 import { isFinishedWorkflowRun } from "../../workflow/model/rules";
 import { pickVisibleAgentNodes } from "../../workflow/pieces/agents";
 import { joinPhrases } from "../../workflow/pieces/phrases";
 import { WorkflowAgentPill } from "../../workflow/pieces/WorkflowAgentPill";
 import { WorkflowDeadlineCountdown } from "../../workflow/pieces/WorkflowDeadlineCountdown";
-import { describeWorkflowCard } from "./cardText";
+import { describeWorkflowCard, shownCardPhase } from "./cardText";
 import { useCardExpansion } from "./expansion";
 import type { WorkflowCardEntry, WorkflowCardPhase } from "./lifecycle";
 import { useWorkflowCardControls } from "./WorkflowCardControls";
@@ -48,12 +48,11 @@ export function WorkflowRunCard({ entry, variant }: WorkflowRunCardProps) {
   const [isExpanded, setExpanded] = useCardExpansion(key, variant === "dock");
   const isStale = entry.stale || controls.connection !== "synced";
   const text = describeWorkflowCard(entry, isStale, controls.connection === "disconnected");
-  const failure = describeWorkflowRunFailure(run);
   const agents = pickVisibleAgentNodes(run);
   const open = () => dispatchOpenWorkflow({ directory, sessionID, runID });
   return (
-    <section
-      className="card workflow-card"
+    <Card
+      className="workflow-card"
       data-testid="workflow-chat-card"
       data-run-id={runID}
       data-status={run.status}
@@ -64,7 +63,7 @@ export function WorkflowRunCard({ entry, variant }: WorkflowRunCardProps) {
     >
       <header>
         <button type="button" className="workflow-card-title" data-testid="workflow-chat-summary-open" onClick={open}>
-          <StateMark state={isStale ? "unknown" : MARKS[phase]} />
+          <StateMark state={isStale ? "unknown" : MARKS[shownCardPhase(entry)]} />
           <span className="sr">{joinLabel(translate("workflow.open"), joinPhrases([run.title, text.phase]))}</span>
           <b className="cut" aria-hidden="true" data-testid="workflow-chat-title">
             {run.title}
@@ -94,19 +93,13 @@ export function WorkflowRunCard({ entry, variant }: WorkflowRunCardProps) {
         </span>
       </header>
       <div className="workflow-card-facts">
-        <p
-          className="cut"
-          role={variant === "dock" ? "status" : undefined}
-          data-testid="workflow-chat-activity"
-          data-tip={text.states}
-        >
+        <p role={variant === "dock" ? "status" : undefined} data-testid="workflow-chat-activity" data-tip={text.states}>
           {text.activity}
         </p>
         {run.deadline !== undefined && (
           <WorkflowDeadlineCountdown deadline={run.deadline} status={run.status} testID="workflow-budget" />
         )}
       </div>
-      {failure && <p className="workflow-card-failure">{failure}</p>}
       {isExpanded && agents.total > 0 && (
         <div className="agents" data-testid="workflow-card-roster">
           {agents.nodes.map((node) => (
@@ -125,7 +118,7 @@ export function WorkflowRunCard({ entry, variant }: WorkflowRunCardProps) {
           )}
         </div>
       )}
-    </section>
+    </Card>
   );
 }
 

@@ -1,5 +1,6 @@
 import type { WorkflowNode, WorkflowRun } from "@ostrel/protocol/workflow";
 import { translate } from "../../i18n/translate";
+import { describeWorkflowRunFailure } from "../../workflow/model/failures";
 import { workflowStatusLabel } from "../../workflow/model/labels";
 import { countByStatus, workflowProgressItems } from "../../workflow/model/progress";
 import { describeWorkflowNodeDetail } from "../../workflow/pieces/nodeDetail";
@@ -11,7 +12,7 @@ export interface WorkflowCardText {
   readonly phase: string;
   /** How many steps have succeeded. */
   readonly count: string;
-  /** What goes on right now. */
+  /** What goes on right now, or why it has ended. */
   readonly activity: string;
   /** The steps by their state. */
   readonly states: string;
@@ -32,15 +33,23 @@ export function workflowCardPhaseLabel(phase: WorkflowCardPhase, status: Workflo
   }
 }
 
+/** Whether the conversation has got the results may be open; that a run has ended badly is known all the same. */
+export function shownCardPhase({ run, phase, stale }: Omit<WorkflowCardEntry, "messageID">): WorkflowCardPhase {
+  const { status } = run;
+  return phase === "unknown" && !stale && (status === "failed" || status === "cancelled") ? status : phase;
+}
+
 export function describeWorkflowCard(
-  { run, phase }: Pick<WorkflowCardEntry, "run" | "phase">,
+  entry: Omit<WorkflowCardEntry, "messageID">,
   isStale: boolean,
   isDisconnected: boolean,
 ): WorkflowCardText {
+  const { run } = entry;
+  const phase = shownCardPhase(entry);
   const label = workflowCardPhaseLabel(phase, run.status);
-  const unsure = translate(isDisconnected ? "wb.workflow.disconnected" : "wb.workflow.unknown");
   const confirmed = isStale ? translate("wb.lastConfirmed") : "";
-  const focus = run.status === "running" && phase === "running" ? findFocusNode(run) : undefined;
+  const unsure = translate(isDisconnected ? "wb.workflow.disconnected" : "wb.workflow.unknown");
+  const focus = run.status === "running" && phase === "running" && !isStale ? findFocusNode(run) : undefined;
   const detail = focus && (describeWorkflowNodeDetail(focus, run) ?? workflowStatusLabel(focus.status));
   const items = workflowProgressItems(run.nodes);
   const counts = countByStatus(items);
@@ -51,7 +60,9 @@ export function describeWorkflowCard(
       items.length === 0
         ? translate("workflow.chat.noSteps")
         : translate("workflow.node.completed", { done, total: items.length }),
-    activity: confirmed + (focus ? `${focus.spec.title} · ${detail}` : label),
+    activity: isStale
+      ? `${unsure} · ${confirmed}${workflowStatusLabel(run.status)}`
+      : [focus?.spec.title ?? label, detail ?? describeWorkflowRunFailure(run)].filter(Boolean).join(" · "),
     states: confirmed + [...counts].map(([status, count]) => `${workflowStatusLabel(status)} ${count}`).join(" · "),
   };
 }

@@ -1,4 +1,5 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { chineseText } from "../../i18n/translate";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { isQuestionOpen, questionResolutionState } from "../../thread/models/questions";
 import { type KeyValueStorage, localPageStorage } from "../../util/storage";
@@ -34,9 +35,9 @@ export interface NotificationRecord {
   readonly generatedTaskDescription?: boolean;
 }
 
-export const QUESTION_SUMMARY = "需要回答的问题";
-export const QUESTION_TIMEOUT_SUMMARY = "问题已超时，仍有未决依赖，可补答继续";
-export const APPROVAL_SUMMARY = "权限请求";
+export const QUESTION_SUMMARY = chineseText("shell.questionNeeded");
+export const QUESTION_TIMEOUT_SUMMARY = chineseText("shell.notice.questionTimeout");
+export const APPROVAL_SUMMARY = chineseText("shell.notice.permission");
 
 export function notificationId(kind: string, directory: string, sessionID: string, sourceID: string): string {
   return [kind, directory, sessionID, sourceID].map((text) => `${text.length}:${text}`).join("|");

@@ -1,35 +1,30 @@
 import type { MessageKey } from "../../i18n/catalogue";
-import { getLocale, translate } from "../../i18n/translate";
-import {
-  APPROVAL_SUMMARY,
-  type NotificationRecord,
-  QUESTION_SUMMARY,
-  QUESTION_TIMEOUT_SUMMARY,
-} from "./notificationCentre";
+import { chineseText, getLocale, translate } from "../../i18n/translate";
+import type { NotificationRecord } from "./notificationCentre";
 import { sanitizeNotificationText } from "./notificationText";
 import type { NotificationKind } from "./preferences";
 
 /** Entries are stored in one language; here they are put into the page's own. */
 
+const byStoredText = (...keys: readonly MessageKey[]): ReadonlyMap<string, MessageKey> =>
+  new Map(keys.map((key) => [chineseText(key), key]));
+
 const SUMMARIES: Readonly<Record<NotificationKind, ReadonlyMap<string, MessageKey>>> = {
-  approval: new Map([[APPROVAL_SUMMARY, "shell.notice.permission"]]),
-  question: new Map<string, MessageKey>([
-    [QUESTION_SUMMARY, "shell.questionNeeded"],
-    [QUESTION_TIMEOUT_SUMMARY, "shell.notice.questionTimeout"],
-  ]),
-  error: new Map([["会话运行出错", "shell.notice.error"]]),
-  task: new Map<string, MessageKey>([
-    ["后台任务已完成", "shell.notice.done"],
-    ["后台任务失败", "shell.notice.failed"],
-    ["后台任务执行超时", "shell.notice.timeout"],
-    ["运行环境中断，后台任务已终止", "shell.notice.interrupted"],
-    ["后台任务已终止", "shell.notice.stopped"],
-    ["后台任务已终止（用户类请求，发起者未确认）", "shell.notice.stoppedUser"],
-    ["后台任务已终止（会话联动）", "shell.notice.stoppedSession"],
-    ["后台任务已终止（任务联动）", "shell.notice.stoppedTask"],
-    ["后台任务已终止（来源未确认）", "shell.notice.stoppedUnknown"],
-    ["后台任务", "shell.notice.task"],
-  ]),
+  approval: byStoredText("shell.notice.permission"),
+  question: byStoredText("shell.questionNeeded", "shell.notice.questionTimeout"),
+  error: byStoredText("shell.notice.error"),
+  task: byStoredText(
+    "shell.notice.done",
+    "shell.notice.failed",
+    "shell.notice.timeout",
+    "shell.notice.interrupted",
+    "shell.notice.stopped",
+    "shell.notice.stoppedUser",
+    "shell.notice.stoppedSession",
+    "shell.notice.stoppedTask",
+    "shell.notice.stoppedUnknown",
+    "shell.notice.task",
+  ),
 };
 
 const AGENT_TEXTS = {

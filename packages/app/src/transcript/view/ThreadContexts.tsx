@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useMemo } from "react";
 import {
   DisclosureBeforeToggleContext,
   WaitingToolReferencesContext,
@@ -7,6 +7,9 @@ import {
 import { WorkspaceReferenceVerifierContext } from "../../markdown/references/contexts";
 import type { WorkspaceReferenceVerifier } from "../../markdown/references/verifier";
 import { MessageRowOwnersContext } from "../../prompts/question-dock/HistoricalQuestions";
+import type { WorkflowCardEntry } from "../../prompts/workflow-cards/lifecycle";
+import { WorkflowCardControlsProvider } from "../../prompts/workflow-cards/WorkflowCardControls";
+import { WorkflowRowCardsContext } from "../../prompts/workflow-cards/WorkflowRowCards";
 import { BackgroundTurnContext } from "../../thread/errors/backgroundTurns";
 import { AnswerForkDisabledContext } from "../rows/base/surroundings";
 import type { TranscriptScroller } from "../scroll/following";
@@ -15,6 +18,7 @@ import type { ThreadModel } from "./useThreadModel";
 export interface ThreadContextsProps {
   readonly model: ThreadModel;
   readonly workflowReadOnly: boolean;
+  readonly readOnly: boolean;
   readonly scroller: TranscriptScroller;
   readonly isForkDisabled: (messageID: string) => boolean;
   readonly verifier: WorkspaceReferenceVerifier;
@@ -23,8 +27,10 @@ export interface ThreadContextsProps {
 
 /** What reaches the views inside rows without being handed down. */
 export function ThreadContexts(props: ThreadContextsProps) {
-  const { model, workflowReadOnly, scroller, isForkDisabled, verifier, children } = props;
+  const { model, workflowReadOnly, readOnly, scroller, isForkDisabled, verifier, children } = props;
   const { background, timeline, waitingToolReferences } = model;
+  const { workflowData, workflowCardLifecycle } = background;
+  const rowCards = useRowCards(workflowCardLifecycle.history, timeline.presentationRowIDByMessageID);
   return (
     <BackgroundTurnContext value={background.errorBackground}>
       <WorkflowChildViewContext value={workflowReadOnly}>
@@ -32,7 +38,17 @@ export function ThreadContexts(props: ThreadContextsProps) {
           <DisclosureBeforeToggleContext value={scroller.beforeDisclosureToggle}>
             <WaitingToolReferencesContext value={waitingToolReferences}>
               <AnswerForkDisabledContext value={isForkDisabled}>
-                <WorkspaceReferenceVerifierContext value={verifier}>{children}</WorkspaceReferenceVerifierContext>
+                <WorkspaceReferenceVerifierContext value={verifier}>
+                  <WorkflowRowCardsContext value={rowCards}>
+                    <WorkflowCardControlsProvider
+                      readOnly={readOnly}
+                      workflows={workflowData}
+                      lifecycle={workflowCardLifecycle}
+                    >
+                      {children}
+                    </WorkflowCardControlsProvider>
+                  </WorkflowRowCardsContext>
+                </WorkspaceReferenceVerifierContext>
               </AnswerForkDisabledContext>
             </WaitingToolReferencesContext>
           </DisclosureBeforeToggleContext>
@@ -40,4 +56,19 @@ export function ThreadContexts(props: ThreadContextsProps) {
       </WorkflowChildViewContext>
     </BackgroundTurnContext>
   );
+}
+
+/** The card of a finished run stands in the row of the answer about its results. */
+function useRowCards(
+  history: readonly WorkflowCardEntry[],
+  rowByMessageID: ReadonlyMap<string, string>,
+): ReadonlyMap<string, readonly WorkflowCardEntry[]> {
+  return useMemo(() => {
+    const cards = new Map<string, WorkflowCardEntry[]>();
+    for (const entry of history) {
+      const rowID = rowByMessageID.get(entry.messageID ?? "");
+      if (rowID !== undefined) cards.set(rowID, [...(cards.get(rowID) ?? []), entry]);
+    }
+    return cards;
+  }, [history, rowByMessageID]);
 }

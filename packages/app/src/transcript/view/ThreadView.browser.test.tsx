@@ -38,6 +38,7 @@ const frames = async (count: number) => {
 
 async function openThread(options: ThreadWorldOptions, props: Partial<ThreadViewProps> = {}): Promise<Shown> {
   setLocale("en");
+  await page.viewport(760, 600);
   const world = createThreadWorld(options);
   const place = document.createElement("div");
   place.style.cssText = "position:fixed;inset:0;width:760px;height:600px";
@@ -261,10 +262,10 @@ test("going back to a prompt puts it into the composer, and undoing takes it out
   expect(prompts()).toBe(2);
   const button = rows(view.transcript)
     .find((row) => row.dataset["messageId"] === last?.info.id)
-    ?.querySelector('[data-testid="revert-btn"]');
+    ?.querySelector<HTMLElement>('[data-testid="revert-btn"]');
   await userEvent.click(button ?? document.body);
   await userEvent.click(page.getByTestId("revert-yes"));
-  await vi.waitFor(() => expect(prompts()).toBe(1), 4000);
+  await vi.waitFor(() => expect(prompts()).toBe(1), { timeout: 4000 });
   await vi.waitFor(() => expect(readComposerDraft(DIRECTORY, SESSION)).toBe(text));
   await userEvent.click(page.getByTestId("revert-undo"));
   await vi.waitFor(() => expect(prompts()).toBe(2));

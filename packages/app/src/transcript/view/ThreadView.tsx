@@ -3,6 +3,7 @@ import type { ComposerProps } from "../../composer/Composer";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { BackgroundWorkInput } from "../../prompts/background/useThreadBackgroundWork";
+import { WorkflowDock } from "../../prompts/workflow-cards/WorkflowDock";
 import { EMPTY_LIST, useRuntime } from "../../runtime/provider/hooks";
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { useOutcomeReadReceipt } from "../../session/lifecycle/readReceipt";
@@ -195,6 +196,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
     <ThreadContexts
       model={model}
       workflowReadOnly={workflowReadOnly}
+      readOnly={readOnly}
       scroller={scroll.scroller}
       isForkDisabled={isForkDisabled}
       verifier={verifier}
@@ -245,6 +247,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
             {workbench && revertMessageID !== undefined && (
               <RevertBanner directory={directory} sessionID={sessionID} onNotice={showNotice} />
             )}
+            {workbench && <WorkflowDock entries={model.background.workflowCardLifecycle.dock} />}
             {workbench && (
               <BackgroundStrip
                 model={model}

@@ -1,5 +1,12 @@
 /** For tests: runs and their events, as the engine sends them. */
-import type { WorkflowRun, WorkflowRunStatus, WorkflowSnapshotEvent } from "@ostrel/protocol/workflow";
+import type {
+  WorkflowAttempt,
+  WorkflowNode,
+  WorkflowNodeStatus,
+  WorkflowRun,
+  WorkflowRunStatus,
+  WorkflowSnapshotEvent,
+} from "@ostrel/protocol/workflow";
 
 export const DIRECTORY = "/work/app";
 export const SESSION = "ses_1";
@@ -44,4 +51,37 @@ export function runSummary(id: string, status: WorkflowRunStatus = "running", re
     pendingDelivery: false,
     reason: "",
   };
+}
+
+/** An agent's step; `after` names the steps that it waits for. */
+export function workflowNode(
+  id: string,
+  status: WorkflowNodeStatus = "pending",
+  { after, ...fields }: Partial<WorkflowNode> & { readonly after?: readonly string[] } = {},
+): WorkflowNode {
+  const spec = { kind: "agent", id, title: id, prompt: "Do it", ...(after && { dependencies: after }) } as const;
+  return { id, spec, status, planVersion: 1, attempts: [], ...fields };
+}
+
+/** A step that makes others of a result. */
+export function expandNode(
+  id: string,
+  status: WorkflowNodeStatus,
+  children?: readonly string[],
+  fields: Partial<WorkflowNode> = {},
+): WorkflowNode {
+  const template = { title: "Each", prompt: "Do it" };
+  const spec = { kind: "expand", id, title: id, source: "list", key: "items", template } as const;
+  return { id, spec, status, planVersion: 1, attempts: [], ...(children && { children }), ...fields };
+}
+
+export function workflowAttempts(count: number, fields: Partial<WorkflowAttempt> = {}): readonly WorkflowAttempt[] {
+  return Array.from({ length: count }, (_, index) => ({
+    id: `try_${index + 1}`,
+    number: index + 1,
+    status: "failed",
+    startedAt: 1,
+    requirementsVersion: 1,
+    ...fields,
+  }));
 }

@@ -34,7 +34,8 @@ export function describeWorkflowNodeDetail(node: WorkflowNode, run: WorkflowRun)
     if (phase) return translate(phase);
   }
   const text = activity && workflowNodeActivityText({ activity });
-  if (text) return text;
+  // Some agents begin by repeating what they were asked for.
+  if (text && text !== node.spec.title) return text;
   return status === "pending" ? translate(whatItWaitsFor(node, run)) : undefined;
 }
 

@@ -164,25 +164,27 @@ function PlanFields({ run, form, change, firstField }: FieldsProps) {
           value={form.prompt}
           onChange={(event) => change({ prompt: event.currentTarget.value })}
         />
-        <Choice
-          label={translate("workflow.followupProfile")}
-          value={form.profile}
-          options={[
-            { value: "research", label: translate("workflow.profileResearch") },
-            { value: "build", label: translate("workflow.profileBuild") },
-            { value: "verify", label: translate("workflow.profileVerify") },
-          ]}
-          onChange={(profile) => change({ profile })}
-        />
-        <Choice
-          label={translate("workflow.followupWorkspace")}
-          value={form.workspaceRef}
-          options={[
-            { value: "", label: translate("workflow.workspaceCurrent") },
-            ...workspaces.map(([ref, { directory }]) => ({ value: ref, label: `${ref} · ${directory}` })),
-          ]}
-          onChange={(workspaceRef) => change({ workspaceRef })}
-        />
+        <div className="workflow-edit-pair">
+          <Choice
+            label={translate("workflow.followupProfile")}
+            value={form.profile}
+            options={[
+              { value: "research", label: translate("workflow.profileResearch") },
+              { value: "build", label: translate("workflow.profileBuild") },
+              { value: "verify", label: translate("workflow.profileVerify") },
+            ]}
+            onChange={(profile) => change({ profile })}
+          />
+          <Choice
+            label={translate("workflow.followupWorkspace")}
+            value={form.workspaceRef}
+            options={[
+              { value: "", label: translate("workflow.workspaceCurrent") },
+              ...workspaces.map(([ref, { directory }]) => ({ value: ref, label: `${ref} · ${directory}` })),
+            ]}
+            onChange={(workspaceRef) => change({ workspaceRef })}
+          />
+        </div>
         <StepChoice
           title={translate("workflow.followupDependencies")}
           nodes={followupDependencyNodes(run, form.remove)}

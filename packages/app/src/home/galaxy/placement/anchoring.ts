@@ -132,6 +132,8 @@ export function rebaseOnNaturalLayout(
 ): { readonly checkpoint: GalaxyCheckpoint; readonly point: Point } {
   const { layout, naturalLayout, ...rest } = checkpoint;
   if (!naturalLayout) return { checkpoint, point };
+  // On free ground nothing was moved aside: the planet stands where it was dropped.
+  if (target === null) return { checkpoint: { ...rest, layout: naturalLayout }, point };
   const find = ({ clusters, nodes }: GalaxyLayout): Point | undefined =>
     (target ? clusters.find(({ id }) => id === toClusterId(target)) : undefined) ??
     nodes.find(({ id }) => id === referenceId);

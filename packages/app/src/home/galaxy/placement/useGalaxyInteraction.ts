@@ -43,11 +43,12 @@ const MAX_UNDO = 8;
 
 /** What the camera shows, in screen pixels of the viewport. */
 export interface GalaxyViewState {
+  /** Where the layout's corner stands in the viewport. */
+  readonly offsetX: number;
+  readonly offsetY: number;
   readonly camera: GalaxyCamera;
   readonly scale: number;
   readonly fitScale: number;
-  readonly offsetX: number;
-  readonly offsetY: number;
   readonly defaultCamera: GalaxyCamera;
 }
 
@@ -73,6 +74,7 @@ export interface GalaxyInteractionOptions {
 }
 
 interface GalaxyDrag {
+  readonly pressed: HTMLButtonElement | null;
   readonly pointerID: number;
   /** The planet, or else the cluster. */
   readonly source?: string | undefined;
@@ -112,10 +114,11 @@ interface Drop {
   readonly act: () => PlacementResult;
 }
 
-const layoutPoint = ({ viewport, view }: GalaxyDrag, { x, y }: Point): Point => ({
-  x: (x - viewport.left - view.offsetX) / view.scale,
-  y: (y - viewport.top - view.offsetY) / view.scale,
-});
+/** Where the dragged planet is seen: it keeps its place under the pointer. */
+function planetAt({ checkpoint, view, start, source }: GalaxyDrag, point: Point): Point | undefined {
+  const node = checkpoint.layout.nodes.find(({ id }) => id === source);
+  return node && { x: node.x + (point.x - start.x) / view.scale, y: node.y + (point.y - start.y) / view.scale };
+}
 
 const groupAt = ({ clusters }: GalaxyLayout, point: Point) =>
   clusters.find((cluster) => isGroupCluster(cluster) && insideClusterBoundary(cluster, point));
@@ -210,6 +213,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     const state = view();
     drag.current = {
       ...press,
+      pressed: event.target.closest("button"),
       pointerID: event.pointerId,
       root,
       start: { x: event.clientX, y: event.clientY },
@@ -236,8 +240,8 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
       x: Math.max(8, Math.min(point.x - box.left + 16, box.width - 248)),
       y: Math.max(8, Math.min(point.y - box.top + 18, box.height - 84)),
     };
-    if (source === undefined) return setFeedback({ ...place, text: "移动星群" });
-    const at = layoutPoint(gesture, point);
+    const at = planetAt(gesture, point);
+    if (source === undefined || !at) return setFeedback({ ...place, text: "移动星群" });
     const target = nearestPlanetAt(checkpoint.layout, source, at, view.scale);
     const group = groupAt(checkpoint.layout, at);
     if (group) return setFeedback({ ...place, text: "", groupID: group.id, target });
@@ -269,9 +273,8 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
       const delta = { x: (point.x - start.x) / view.scale, y: (point.y - start.y) / view.scale };
       return group === undefined ? undefined : { groups, act: () => placement.moveGroup(group, delta, checkpoint) };
     }
-    const at = layoutPoint(gesture, point);
-    const node = checkpoint.layout.nodes.find(({ id }) => id === source);
-    if (!node || Math.hypot(node.x - at.x, node.y - at.y) * view.scale < 1) return undefined;
+    const at = planetAt(gesture, point);
+    if (!at || Math.hypot(point.x - start.x, point.y - start.y) < 1) return undefined;
     const target = nearestPlanetAt(checkpoint.layout, source, at, view.scale);
     const cluster = groupAt(checkpoint.layout, at);
     if (cluster) {
@@ -333,7 +336,12 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
       event.stopPropagation();
     }
     cancel();
-    if (!gesture.moved) return;
+    if (!gesture.moved) {
+      // What moved into place meanwhile was meant all the same; the browser clicks only what is still there.
+      const { pressed } = gesture;
+      if (pressed && event.target instanceof Node && !pressed.contains(event.target)) pressed.click();
+      return;
+    }
     try {
       drop(gesture, { x: event.clientX, y: event.clientY });
     } catch (failure) {

@@ -550,8 +550,9 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
       {starter && (
         <div
           className="galaxy-empty-hint"
+          data-below={Math.abs(starter.x - hub.x) > Math.abs(starter.y - hub.y) || undefined}
           style={{
-            left: measured.offset.left + state.offsetX + (starter.x + starter.r) * state.scale,
+            left: `max(150px, ${measured.offset.left + state.offsetX + starter.x * state.scale}px)`,
             top: measured.offset.top + state.offsetY + starter.y * state.scale,
           }}
         >

@@ -3,6 +3,8 @@ import type { GalaxyArrangeRequest } from "../engine/arrange";
 import type { GalaxyLayout } from "../engine/model";
 import { startGalaxyArrange } from "../placement/arrangeClient";
 
+/** Until the page has been measured. */
+const FIRST_DELAY_MS = 60;
 const RESIZE_DELAY_MS = 250;
 
 interface Arrangement {
@@ -26,9 +28,10 @@ export function useSelfArrangement(
   const [failedKey, setFailedKey] = useState<string>();
   const topology = JSON.stringify(draft.clusters.map(({ id, label, visibleIds }) => [id, label, visibleIds]));
   const key = JSON.stringify([topology, request?.options, [...(request?.fitLabels ?? [])]]);
-  const known = request && arrangement?.topology === topology ? arrangement : undefined;
-  const isFirst = known === undefined;
-  const isWanted = request !== undefined && known?.key !== key && failedKey !== key;
+  const isFirst = arrangement?.topology !== topology;
+  const isWanted = request !== undefined && arrangement?.key !== key && failedKey !== key;
+  // Until a new project has its place, the others keep theirs.
+  const known = request && (isWanted || !isFirst) ? arrangement : undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for draft and request
   useEffect(() => {
     if (!isWanted) return;
@@ -41,7 +44,7 @@ export function useSelfArrangement(
         setArrangement(last);
       });
     };
-    const timer = setTimeout(start, isFirst ? 0 : RESIZE_DELAY_MS);
+    const timer = setTimeout(start, isFirst ? FIRST_DELAY_MS : RESIZE_DELAY_MS);
     return () => {
       clearTimeout(timer);
       stop();
@@ -52,5 +55,5 @@ export function useSelfArrangement(
     const radii = new Map(draft.nodes.map(({ id, r }) => [id, r]));
     return { ...known.layout, nodes: known.layout.nodes.map((node) => ({ ...node, r: radii.get(node.id) ?? node.r })) };
   }, [draft, known]);
-  return { layout, isArranging: isWanted && isFirst };
+  return { layout, isArranging: isWanted && !known };
 }

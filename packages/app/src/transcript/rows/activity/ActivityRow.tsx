@@ -17,6 +17,7 @@ import { ContinuousTurnActivity } from "../../../activity/rows/ContinuousTurnAct
 import { useLocale } from "../../../i18n/useLocale";
 import type { TurnBackgroundOutcome } from "../../../prompts/background/activity";
 import { HistoricalQuestionGate } from "../../../prompts/question-dock/HistoricalQuestions";
+import { WorkflowRowCards } from "../../../prompts/workflow-cards/WorkflowRowCards";
 import type { PlacedError } from "../../../session/turns/placement";
 import { TurnChangeSummary } from "../../../thread/changes/TurnChangeSummary";
 import { TranscriptErrorList } from "../../../thread/errors/TranscriptErrorList";
@@ -258,6 +259,7 @@ function ActivityTurn(props: ActivityRowProps) {
           ))}
         <TranscriptErrorList errors={errors} mode={mode} />
         <WorkflowCalls activity={props.workflowActivity} surroundings={surroundings} />
+        <WorkflowRowCards rowID={row.id} />
         <MessageArtifacts
           artifacts={artifacts}
           directory={directory}

@@ -3,6 +3,7 @@ import { AssistantFinalAnswer } from "../../../activity/rows/AssistantFinalAnswe
 import { ContinuousTurnActivity } from "../../../activity/rows/ContinuousTurnActivity";
 import { GoalCompletionStatus } from "../../../prompts/goal/GoalCompletionStatus";
 import { HistoricalQuestionGate } from "../../../prompts/question-dock/HistoricalQuestions";
+import { WorkflowRowCards } from "../../../prompts/workflow-cards/WorkflowRowCards";
 import { TurnChangeSummary } from "../../../thread/changes/TurnChangeSummary";
 import { TranscriptErrorList } from "../../../thread/errors/TranscriptErrorList";
 import {
@@ -116,6 +117,7 @@ export function AnswerRow(props: MessageRowProps) {
           )}
           <TranscriptErrorList errors={errors} mode={mode} />
           <WorkflowCalls activity={props.workflowActivity} surroundings={surroundings} />
+          <WorkflowRowCards rowID={rowID} />
           <MessageArtifacts
             artifacts={artifacts}
             directory={directory}

@@ -1,0 +1,26 @@
+import { type RefObject, type UIEvent, useState } from "react";
+import { useElementSize } from "../../ui/hooks";
+
+/** The height of a row, which the styles give it too. */
+export const ROW_PX = 26;
+/** Scrolling renders anew only every so many rows. */
+const STEP_ROWS = 8;
+const OVERSCAN_ROWS = 12;
+
+export interface RowWindow {
+  readonly start: number;
+  /** One past the last. */
+  readonly end: number;
+  readonly onScroll: (event: UIEvent<HTMLElement>) => void;
+}
+
+/** The rows of a long list that are in view, and some around them. */
+export function useRowWindow(list: RefObject<HTMLElement | null>): RowWindow {
+  const height = useElementSize(list)?.height ?? 0;
+  const [first, setFirst] = useState(0);
+  return {
+    start: Math.max(0, first - OVERSCAN_ROWS),
+    end: first + Math.ceil(height / ROW_PX) + STEP_ROWS + OVERSCAN_ROWS,
+    onScroll: ({ currentTarget }) => setFirst(Math.floor(currentTarget.scrollTop / ROW_PX / STEP_ROWS) * STEP_ROWS),
+  };
+}

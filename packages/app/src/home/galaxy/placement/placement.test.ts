@@ -1,0 +1,63 @@
+import { expect, test } from "vitest";
+import { testStorage } from "../../../../test/storage";
+import { EMPTY_PROJECT_GALAXY } from "../../../state/projectGroups";
+import { buildGalaxyOverview } from "../engine/clusters";
+import type { GalaxyLayout } from "../engine/model";
+import { applyAnchors, type GalaxyCheckpoint } from "./anchoring";
+import { balancePaletteLedger } from "./appearance";
+import { planStarMove } from "./editing";
+import { homeSceneKey } from "./scenes";
+import { createGalaxyPlacementStore } from "./store";
+
+const SCENE = homeSceneKey();
+const PROJECTS = ["/w/a", "/w/b", "/w/c"].map((id) => ({ id, label: id }));
+const layoutOf = (projects: Parameters<typeof buildGalaxyOverview>[0] = PROJECTS) =>
+  buildGalaxyOverview(projects, EMPTY_PROJECT_GALAXY, {});
+const checkpointOf = (layout: GalaxyLayout): GalaxyCheckpoint => ({
+  scene: SCENE,
+  anchors: undefined,
+  layout,
+  naturalLayout: undefined,
+  camera: { x: 0, y: 0, zoom: 1 },
+  fitScale: 1,
+  topology: new Map(),
+});
+const placeOf = (layout: GalaxyLayout, id: string) => {
+  const { x = 0, y = 0 } = layout.nodes.find((node) => node.id === id) ?? {};
+  return [Math.round(x), Math.round(y)];
+};
+
+test("a planet that was moved stands there again after a start, and the others where they were", () => {
+  const storage = testStorage();
+  const layout = layoutOf();
+  const plan = planStarMove("/w/a", { x: 900, y: 700 }, checkpointOf(layout), null);
+  if (!plan.ok) throw new Error(plan.reason);
+  expect(createGalaxyPlacementStore(storage).commitScene(plan.anchors, plan.layout)).toEqual({ ok: true });
+
+  const anchors = createGalaxyPlacementStore(storage).readAnchors(SCENE);
+  if (!anchors) throw new Error("Nothing was stored");
+  const restored = applyAnchors(layoutOf(), anchors, { useMembership: false });
+  for (const { id } of PROJECTS) expect(placeOf(restored, id)).toEqual(placeOf(plan.layout, id));
+  // A new project doesn't move them.
+  const grown = applyAnchors(layoutOf([...PROJECTS, { id: "/w/d", label: "d" }]), anchors, { useMembership: false });
+  expect(placeOf(grown, "/w/b")).toEqual(placeOf(restored, "/w/b"));
+});
+
+test("what can't be stored is refused, and nothing changes", () => {
+  const storage = testStorage();
+  const store = createGalaxyPlacementStore(storage);
+  const plan = planStarMove("/w/a", { x: 900, y: 700 }, checkpointOf(layoutOf()), null);
+  if (!plan.ok) throw new Error(plan.reason);
+  storage.refuseWrites();
+  expect(store.commitScene(plan.anchors, plan.layout)).toMatchObject({ ok: false });
+  expect([store.readAnchors(SCENE), store.getPlacementRevision()]).toEqual([undefined, 0]);
+});
+
+test("colours are spread evenly, and a project keeps its own", () => {
+  const ids = Array.from({ length: 8 }, (_, index) => `/w/${index}`);
+  const ledger = balancePaletteLedger(ids, 4);
+  const families = ids.map((id) => ledger.indices.get(id));
+  expect([0, 1, 2, 3].map((family) => families.filter((each) => each === family).length)).toEqual([2, 2, 2, 2]);
+  const later = balancePaletteLedger([...ids.slice(4), "/w/new"], 4, ledger);
+  expect(ids.slice(4).map((id) => later.indices.get(id))).toEqual(families.slice(4));
+});

@@ -1,0 +1,122 @@
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import "../../../ui/tokens.css";
+import "../../../ui/base.css";
+import { setLocale } from "../../../i18n/translate";
+import { useProjectGroups } from "../../../state/projectGroupStore";
+import { galaxyPlacements } from "../placement/store";
+import { GalaxyView } from "./GalaxyView";
+import type { GalaxyProject } from "./projects";
+
+let host: HTMLElement;
+let root: Root;
+
+beforeEach(async () => {
+  await page.viewport(1100, 800);
+  setLocale("en");
+  host = document.createElement("div");
+  host.style.cssText = "position: fixed; inset: 0";
+  document.body.append(host);
+  root = createRoot(host);
+});
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  localStorage.clear();
+  galaxyPlacements.reset();
+});
+
+const PROJECTS = ["tidewatch", "harbor-map", "field-notes"].map(
+  (label): GalaxyProject => ({
+    id: `/w/${label}`,
+    label,
+    sessions: 1,
+    sessionState: "ready",
+    busy: 0,
+    hue: 200,
+    sub: `/w/${label}`,
+  }),
+);
+const onOpenProject = vi.fn();
+const onAddWorkspace = vi.fn();
+
+function Galaxy({ projects }: { readonly projects: readonly GalaxyProject[] }) {
+  const groups = useProjectGroups();
+  const ignore = () => {};
+  return (
+    <GalaxyView
+      projects={projects}
+      concepts={[]}
+      groups={groups}
+      onOpenProject={onOpenProject}
+      onAddWorkspace={onAddWorkspace}
+      onHubAction={ignore}
+      onProjectContextMenu={ignore}
+    />
+  );
+}
+
+const find = (selector: string) => {
+  const element = host.querySelector<HTMLElement>(selector);
+  if (!element) throw new Error(`No ${selector}`);
+  return element;
+};
+const planet = (name: string) => find(`[data-node="/w/${name}"] [data-testid="graph-project-open"]`);
+const middleOf = (element: Element) => {
+  const { x, y, width } = element.getBoundingClientRect();
+  return { clientX: Math.round(x + width / 2), clientY: Math.round(y + 16) };
+};
+
+/** Until the galaxy has arranged itself. */
+async function show(projects: readonly GalaxyProject[]): Promise<void> {
+  root.render(<Galaxy projects={projects} />);
+  await expect.poll(() => host.querySelectorAll(".galaxy-project").length).toBe(Math.max(1, projects.length));
+  await expect.poll(() => host.querySelector("[data-arranging]")).toBeNull();
+}
+
+test("a dragged planet stays where it was dropped, and wasn't opened by that", async () => {
+  await show(PROJECTS);
+  const start = middleOf(planet("harbor-map"));
+  const hub = middleOf(find(".hub"));
+  const others = () => ["tidewatch", "field-notes"].map((name) => middleOf(planet(name)).clientX);
+  const before = others();
+  // Outwards, where nobody has to make room.
+  const canvas = find('[data-testid="graph-canvas"]');
+  const frame = canvas.getBoundingClientRect();
+  const target = {
+    x: start.clientX + 40 * Math.sign(start.clientX - hub.clientX),
+    y: start.clientY + 20 * Math.sign(start.clientY - hub.clientY),
+  };
+  const box = planet("harbor-map").getBoundingClientRect();
+  await userEvent.dragAndDrop(planet("harbor-map"), canvas, {
+    sourcePosition: { x: start.clientX - box.x, y: start.clientY - box.y },
+    targetPosition: { x: target.x - frame.x, y: target.y - frame.y },
+  });
+  await expect.poll(() => Math.abs(middleOf(planet("harbor-map")).clientX - target.x)).toBeLessThan(4);
+  // They may make a little room for its label.
+  others().forEach((x, index) => {
+    expect(Math.abs(x - (before[index] ?? 0))).toBeLessThan(8);
+  });
+  expect(onOpenProject).not.toHaveBeenCalled();
+  planet("harbor-map").click();
+  expect(onOpenProject).toHaveBeenCalledWith("/w/harbor-map");
+});
+
+test("the view moves and zooms with the keys alone, and goes back to all", async () => {
+  await show(PROJECTS);
+  const world = () => find(".galaxy-world").style.transform;
+  const before = world();
+  find('[data-testid="graph-canvas"]').focus();
+  await userEvent.keyboard("+{ArrowLeft}");
+  await expect.poll(world).not.toBe(before);
+  expect(find(".galaxy-controls output").textContent).toBe("120%");
+  await userEvent.keyboard("0");
+  await expect.poll(world).toBe(before);
+});
+
+test("without a project the galaxy asks for the first one", async () => {
+  await show([]);
+  find('[data-testid="workspace-empty-add"]').click();
+  expect(onAddWorkspace).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,65 @@
+import { isPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
+import { parseDirectory } from "../util/paths";
+import { KnowledgeError } from "./knowledge-error";
+
+/** Checks of the send path: each conversation has its own, so that no prompt waits for another one's. */
+const SEND_ACTIONS = new Set<unknown>(["session-status", "session-link", "prepare-context"]);
+
+interface Running {
+  readonly kind: string;
+  readonly controller: AbortController;
+}
+
+/** Requests of one kind exclude each other in a window. Reads of the account are free: several views ask at once. */
+function kindOf(input: unknown): string | undefined {
+  const { action, sessionID } = isPlainRecord(input) ? input : {};
+  if (action === "account-summary") return undefined;
+  return SEND_ACTIONS.has(action) ? `${stringOrEmpty(action)} ${stringOrEmpty(sessionID)}` : "settings";
+}
+
+/** What runs for the pages, so that it can be refused, cancelled and dropped per window. */
+export function createKnowledgeRequestRegistry() {
+  const running = new Map<number, Set<Running>>();
+  const end = (pageId: number, ends: (request: Running) => boolean) => {
+    for (const request of running.get(pageId) ?? []) if (ends(request)) request.controller.abort();
+  };
+  const abort = (pageId: number) => end(pageId, () => true);
+
+  return {
+    /** The workspace of the request. A page that thinks of another one than its window's is refused. */
+    directory(_pageId: number, input: unknown, windowDirectory: string): string {
+      const expected = isPlainRecord(input) ? input["expectedDirectory"] : undefined;
+      if (expected !== undefined && parseDirectory(expected) !== windowDirectory) {
+        throw new KnowledgeError("workspace_changed", "工作区已切换，请重试");
+      }
+      return windowDirectory;
+    },
+    /** Nothing while the window already runs such a request. */
+    start(pageId: number, input: unknown): AbortController | undefined {
+      const requests = running.get(pageId) ?? new Set();
+      const kind = kindOf(input);
+      if (kind !== undefined && [...requests].some((request) => request.kind === kind)) return undefined;
+      const controller = new AbortController();
+      running.set(pageId, requests.add({ kind: kind ?? "", controller }));
+      return controller;
+    },
+    finish(pageId: number, controller: AbortController): void {
+      const requests = running.get(pageId);
+      for (const request of requests ?? []) if (request.controller === controller) requests?.delete(request);
+      if (requests?.size === 0) running.delete(pageId);
+    },
+    abort,
+    /** The user doesn't wait any longer; prompts on their way go on. */
+    cancelSettings: (pageId: number) => end(pageId, ({ kind }) => kind === "settings"),
+    release(pageId: number): void {
+      abort(pageId);
+      running.delete(pageId);
+    },
+    dispose(): void {
+      for (const pageId of [...running.keys()]) abort(pageId);
+      running.clear();
+    },
+  };
+}
+
+export type KnowledgeRequestRegistry = ReturnType<typeof createKnowledgeRequestRegistry>;
