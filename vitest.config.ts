@@ -3,6 +3,9 @@ import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { findBrowser } from "./scripts/browser.mjs";
 
+// These limits only end a test that hangs, so they are wide enough for a busy machine. Speed is measured in `bench/`.
+const PATIENCE = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 15_000 } } };
+
 // Three kinds of test: logic in Node.js, views in a real browser, and the whole built application.
 export default defineConfig({
   test: {
@@ -13,7 +16,7 @@ export default defineConfig({
           environment: "node",
           include: ["packages/*/{src,test,scripts}/**/*.test.{ts,tsx}"],
           exclude: ["**/*.browser.test.*", "**/node_modules/**"],
-          testTimeout: 15_000,
+          ...PATIENCE,
         },
       },
       {
@@ -40,7 +43,7 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["packages/app/{src,gallery}/**/*.browser.test.{ts,tsx}"],
-          testTimeout: 20_000,
+          ...PATIENCE,
           browser: {
             enabled: true,
             headless: true,
@@ -55,8 +58,8 @@ export default defineConfig({
           name: "e2e",
           environment: "node",
           include: ["e2e/**/*.test.ts"],
+          ...PATIENCE,
           testTimeout: 90_000,
-          hookTimeout: 60_000,
         },
       },
     ],

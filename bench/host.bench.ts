@@ -6,28 +6,13 @@ import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { installHost, runHost } from "../packages/desktop/test/run-host";
 import { buildEngine } from "../packages/engine/scripts/build.mjs";
-
-export interface BenchRow {
-  readonly name: string;
-  readonly value: number;
-  readonly unit: string;
-  readonly limit?: number;
-  readonly ok?: boolean;
-}
+import { type BenchRow, median, row } from "./rows";
 
 const ROUNDS = 5;
-const IDLE_SECONDS = 10;
+/** Long enough for what an idle host does by the clock: a sample of memory, a round of diagnostics. */
+const IDLE_SECONDS = 30;
 /** Clock ticks a second, as `/proc/PID/stat` counts. */
 const TICKS = 100;
-
-const median = (values: readonly number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
-
-function row(name: string, value: number, unit: string, limit?: number): BenchRow {
-  const rounded = Math.round(value * 10) / 10;
-  return limit === undefined
-    ? { name, value: rounded, unit }
-    : { name, value: rounded, unit, limit, ok: value <= limit };
-}
 
 /** From the engine's start to its listening line. */
 async function engineStart(engine: string, home: string): Promise<number> {
@@ -50,7 +35,8 @@ async function engineStart(engine: string, home: string): Promise<number> {
 
 async function cpuTicks(pid: number): Promise<number> {
   const fields = (await readFile(`/proc/${pid}/stat`, "utf8")).split(") ")[1]?.split(" ") ?? [];
-  return Number(fields[11]) + Number(fields[12]);
+  // Its own time, and that of the tools it has run.
+  return fields.slice(11, 15).reduce((sum, ticks) => sum + Number(ticks), 0);
 }
 
 async function residentMegabytes(pid: number): Promise<number> {

@@ -1,33 +1,19 @@
 /** What the conversation's models cost: for a turn of many tool calls, and for the worst diff. */
 
 import { createTurnDiffCollector } from "../packages/app/src/thread/models/changes";
-import { computeDiffHunks } from "../packages/app/src/thread/models/diffs";
+import { computeDiffHunks, DIFF_TIMEOUT_MS } from "../packages/app/src/thread/models/diffs";
 import { groupPartsForDisplay } from "../packages/app/src/thread/models/displayItems";
 import { summarizeFileDiffs } from "../packages/app/src/thread/models/fileChanges";
 import type { MessageInfo, MessagePart, ToolPart } from "../packages/protocol/src/engine";
-
-export interface BenchRow {
-  readonly name: string;
-  readonly value: number;
-  readonly unit: string;
-  readonly limit?: number;
-  readonly ok?: boolean;
-}
+import { type BenchRow, median, row } from "./rows";
 
 const CALLS = 200;
 const COLD_ROUNDS = 15;
 const WARM_ROUNDS = 100;
 const COLD_LIMIT_MS = 30;
 const WARM_LIMIT_MS = 1;
-/** The diff gives up after 100 ms; making one hunk of everything comes on top. */
-const DIFF_LIMIT_MS = 250;
 
-const median = (values: readonly number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
-
-function row(name: string, value: number, limit?: number): BenchRow {
-  const measured = { name, value: Math.round(value * 100) / 100, unit: "ms" };
-  return limit === undefined ? measured : { ...measured, limit, ok: value <= limit };
-}
+const milliseconds = (name: string, value: number, limit?: number) => row(name, value, "ms", limit);
 
 function measure(run: () => unknown): number {
   const start = performance.now();
@@ -100,17 +86,24 @@ export async function run(): Promise<BenchRow[]> {
   const parts = turn(COLD_ROUNDS);
   buildTurn(parts);
   const warm = Array.from({ length: WARM_ROUNDS }, (_, round) => {
-    parts[CALLS - 1] = callPart(CALLS - 1, round);
+    // An edit: the dearest kind of call.
+    parts[0] = callPart(0, round);
     return measure(() => buildTurn(parts));
   });
   const text = (word: string) =>
     Array.from({ length: 30_000 }, (_, line) => `${word} ${line * 7919} ${word} ${line}`).join("\n");
   const [old, next] = [text("harbour"), text("weather")];
-  const diffs = Array.from({ length: 5 }, () => measure(() => computeDiffHunks("a", old, next)));
+  const worstDiff = (other: string) =>
+    Math.max(...Array.from({ length: 5 }, () => measure(() => computeDiffHunks("a", old, other))));
   return [
-    row(`models of a turn with ${CALLS} tool calls, from cold`, median(cold), COLD_LIMIT_MS),
-    row("the same while the code itself is new to the page", cold[0] ?? 0),
-    row("the same after one part has changed", median(warm), WARM_LIMIT_MS),
-    row("two texts of 1 MiB with nothing in common", Math.max(...diffs), DIFF_LIMIT_MS),
+    milliseconds(`models of a turn with ${CALLS} tool calls, from cold`, median(cold), COLD_LIMIT_MS),
+    milliseconds("the same while the code itself is new to the page", cold[0] ?? 0),
+    milliseconds("the same after one part has changed", median(warm), WARM_LIMIT_MS),
+    milliseconds("two texts of 1 MiB with nothing in common", worstDiff(next), DIFF_TIMEOUT_MS),
+    milliseconds(
+      "the same lines in reverse, where the search has to give up",
+      worstDiff(old.split("\n").reverse().join("\n")),
+    ),
+    milliseconds("the same text with one line changed", worstDiff(old.replace("harbour 7919", "x"))),
   ];
 }

@@ -1,15 +1,7 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-
-/** One measured figure; `ok` says whether it keeps its limit. */
-interface Row {
-  readonly name: string;
-  readonly value: number;
-  readonly unit: string;
-  readonly limit?: number | undefined;
-  readonly ok?: boolean | undefined;
-}
+import type { BenchRow } from "./rows";
 
 const wanted = process.argv.slice(2);
 const files = readdirSync(import.meta.dirname)
@@ -20,7 +12,7 @@ let missed = 0;
 // One after the other: side by side they would measure each other.
 for (const file of files) {
   console.log(`\n${file.replace(".bench.ts", "")}`);
-  const { run } = (await import(pathToFileURL(join(import.meta.dirname, file)).href)) as { run(): Promise<Row[]> };
+  const { run } = (await import(pathToFileURL(join(import.meta.dirname, file)).href)) as { run(): Promise<BenchRow[]> };
   for (const { name, value, unit, limit, ok } of await run()) {
     if (ok === false) missed += 1;
     const mark = ok === undefined ? " " : ok ? "✓" : "✗";

@@ -5,21 +5,33 @@ import { createSseFrameSplitter, readFrameData } from "@ostrel/protocol/wire";
 import { createOstrelRuntime } from "../packages/app/src/runtime/core/createOstrelRuntime";
 import type { EngineRuntime } from "../packages/app/src/runtime/core/engineRuntime";
 import { coalescePartDeltas } from "../packages/app/src/runtime/core/eventPath";
-import { IDLE_SERVICES } from "../packages/app/src/runtime/core/idleServices";
 import { getHistoryWindowState } from "../packages/app/src/runtime/history/historyWindows";
+import { RUNTIME_SERVICES } from "../packages/app/src/shell/services";
+import { type BusyUser, createBusyUser } from "../packages/app/test/busyUser";
+import { IDLE_SERVICES } from "../packages/app/test/idleServices";
 
+const ROUNDS = 7;
 const CHUNK_CHARS = 64 * 1024;
 
-let runtime: EngineRuntime | undefined;
+interface Target {
+  readonly url: string;
+  readonly password: string;
+  readonly directory: string;
+}
 
-/** Tasks above 50 ms since the page was loaded, in ms. */
-const longTasks: number[] = [];
-new PerformanceObserver((list) => {
-  for (const entry of list.getEntries()) longTasks.push(Math.round(entry.duration));
-}).observe({ type: "longtask", buffered: true });
+interface Replay {
+  readonly sessionID: string;
+  readonly count: number;
+  /** Without the lists, counters and notices that follow the store. */
+  readonly alone: boolean;
+}
 
-function connect(baseUrl: string, password: string): EngineRuntime {
-  runtime ??= createOstrelRuntime({
+declare global {
+  var busyUser: BusyUser;
+}
+
+function connect(baseUrl: string, password: string, services = RUNTIME_SERVICES): EngineRuntime {
+  return createOstrelRuntime({
     baseUrl,
     password,
     localEngine: true,
@@ -28,36 +40,34 @@ function connect(baseUrl: string, password: string): EngineRuntime {
     onEvent: () => {},
     onState: () => {},
     storage: undefined,
-    services: IDLE_SERVICES,
+    services,
   });
-  return runtime;
 }
 
-/** The middle one of several runs. */
-function median(run: () => void, times = 5): number {
-  const durations = Array.from({ length: times }, () => {
-    const startedAt = performance.now();
-    run();
-    return performance.now() - startedAt;
-  });
-  return durations.sort((a, b) => a - b)[Math.floor(times / 2)] ?? 0;
+/** The best time of each, taking turns, so that a busy moment of the machine hits neither alone. */
+function race(runs: readonly (() => void)[]): number[] {
+  const best = runs.map(() => Number.POSITIVE_INFINITY);
+  for (let round = 0; round < ROUNDS; round += 1) {
+    for (const [index, run] of runs.entries()) {
+      const startedAt = performance.now();
+      run();
+      best[index] = Math.min(best[index] ?? 0, performance.now() - startedAt);
+    }
+  }
+  return best;
 }
 
 export const measures = {
-  connect(baseUrl: string, password: string) {
-    connect(baseUrl, password);
-  },
-
   /** Splitting, coalescing and reducing a recorded stream, beside parsing the same text. */
-  async replay(baseUrl: string, password: string, directory: string, sessionID: string, count: number) {
-    const { actions } = connect(baseUrl, password);
+  async replay({ url, password, directory, sessionID, count, alone }: Target & Replay) {
+    const { actions } = connect(url, password, alone ? IDLE_SERVICES : RUNTIME_SERVICES);
     await actions.hydrate(directory, sessionID);
     const frames = recordStream(directory, sessionID, count);
     const stream = frames.map((frame) => `data: ${frame}\n\n`).join("");
-    const parseMs = median(() => {
+    const parse = () => {
       for (const frame of frames) JSON.parse(frame);
-    });
-    const pathMs = median(() => {
+    };
+    const apply = () => {
       const splitter = createSseFrameSplitter();
       for (let at = 0; at < stream.length; at += CHUNK_CHARS) {
         const batch: EngineEvent[] = [];
@@ -69,13 +79,14 @@ export const measures = {
         );
         actions.applyEvents(events);
       }
-    });
+    };
+    const [parseMs = 0, pathMs = 0] = race([parse, apply]);
     return { parseMs, pathMs };
   },
 
   /** Pages back to the beginning; gives the milliseconds of each page. */
-  async pageBack(baseUrl: string, password: string, directory: string, sessionID: string) {
-    const { actions } = connect(baseUrl, password);
+  async pageBack({ url, password, directory, sessionID }: Target & { readonly sessionID: string }) {
+    const { actions } = connect(url, password);
     actions.selectSessionHistory(directory, sessionID);
     await actions.hydrateSession(directory, sessionID);
     const pages: number[] = [];
@@ -87,19 +98,9 @@ export const measures = {
     return { pages, loaded: getHistoryWindowState(directory, sessionID).loadedCount };
   },
 
-  async open(baseUrl: string, password: string, directory: string, sessionID: string) {
-    await connect(baseUrl, password).actions.hydrate(directory, sessionID);
-    longTasks.length = 0;
+  startUser({ url, password, directory }: Target) {
+    globalThis.busyUser = createBusyUser(connect(url, password), directory);
   },
-
-  /** Characters of text that the page holds of a session. */
-  heldText(directory: string, sessionID: string): number {
-    const instance = runtime?.store.get().instances[directory];
-    const parts = (instance?.messages[sessionID] ?? []).flatMap((message) => instance?.parts[message.id] ?? []);
-    return parts.reduce((sum, part) => sum + ("text" in part ? part.text.length : 0), 0);
-  },
-
-  longTasks: () => longTasks,
 };
 
 /** Half of the events are growing text; the others are what a turn brings along. */

@@ -17,6 +17,8 @@ export interface User {
   /** Makes a git repository with these files, all committed, and returns its path. */
   project(name: string, files: Readonly<Record<string, string>>): string;
   start(env?: Record<string, string>): Promise<Application>;
+  /** Starts the application with nothing that drives or watches its pages. */
+  launch(): TestRun;
   remove(): void;
 }
 
@@ -60,6 +62,7 @@ export function newUser(): User {
       return directory;
     },
     start: (env = {}) => start({ ...own, ...env }),
+    launch: () => startForTest(HOST, own),
     remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }),
   };
 }
@@ -122,4 +125,13 @@ async function applicationWindow(browser: Browser, index: number): Promise<Page>
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
   throw new Error(`The application has no window ${index + 1}`);
+}
+
+/** Writes a prompt and sends it with Enter, which does nothing until the composer has loaded what it needs. */
+export async function sendPrompt(page: Page, text: string): Promise<void> {
+  await page.getByTestId("composer-input").click();
+  await page.keyboard.insertText(text);
+  const button = page.getByTestId("composer-control-secondary").getByRole("button", { disabled: false });
+  await button.and(page.locator(":not([data-testid=composer-stop])")).waitFor();
+  await page.keyboard.press("Enter");
 }

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Application, newUser, type User } from "./application";
+import { type Application, newUser, sendPrompt, type User } from "./application";
 
 let user: User;
 let running: Application | undefined;
@@ -14,8 +14,8 @@ afterEach(async () => {
   user.remove();
 });
 
-async function start(): Promise<{ app: Application; page: Page }> {
-  running = await user.start();
+async function start(env?: Record<string, string>): Promise<{ app: Application; page: Page }> {
+  running = await user.start(env);
   return { app: running, page: await running.window() };
 }
 
@@ -33,10 +33,14 @@ async function addProject(app: Application, page: Page, directory: string): Prom
 const openProject = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 
 async function ask(page: Page, text: string, answer: string): Promise<void> {
-  await page.getByRole("textbox").click();
-  await page.keyboard.type(text);
-  await page.keyboard.press("Enter");
+  await sendPrompt(page, text);
   await page.getByText(answer).first().waitFor();
+}
+
+async function chooseEnglish(page: Page): Promise<void> {
+  await page.getByTestId("account-menu").click();
+  await page.getByTestId("account-settings").click();
+  await page.getByRole("combobox", { name: "界面语言" }).selectOption("en");
 }
 
 /** Which conversation the window shows. */
@@ -48,7 +52,8 @@ const currentTab = (page: Page) =>
 test("a first start leads to a project, and the next start brings all of it back", async () => {
   const tidewatch = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
   const harbor = user.project("harbor-map", { "README.md": "# Harbor map\n" });
-  const first = await start();
+  const first = await start({ ORVANE_STANDIN_TEST: JSON.stringify({ delayMs: 3_000 }) });
+  await first.page.locator(".startup-overlay").waitFor();
   await addProject(first.app, first.page, tidewatch);
   await openProject(first.page, "tidewatch");
   await ask(first.page, "read README.md", "That is");
@@ -65,14 +70,27 @@ test("a first start leads to a project, and the next start brings all of it back
   expect(route(first.page)).toBe(conversation);
   await first.page.getByRole("textbox").click();
   await first.page.keyboard.type("half a thought");
+  await chooseEnglish(first.page);
   await quit();
 
   const { page } = await start();
   await page.getByTestId("home-resume").click();
   await page.getByText("read README.md").first().waitFor();
+  await page.getByText("That is").waitFor();
+  await page.getByText("Recent conversations").waitFor();
   expect(route(page)).toBe(conversation);
   await expect.poll(() => page.getByRole("textbox").textContent()).toBe("half a thought");
   expect(await page.locator('[role="tab"][data-dir]').count()).toBe(2);
+});
+
+test("a first prompt that can't be sent comes back with the reason", async () => {
+  const { app, page } = await start();
+  await addProject(app, page, user.project("tidewatch", { "README.md": "# Tidewatch\n" }));
+  await openProject(page, "tidewatch");
+  await app.engine("POST", "/test/rules", { body: [{ route: "POST /session/*/command", status: 500 }] });
+  await sendPrompt(page, "/spec a tide table");
+  await page.getByTestId("send-error").waitFor();
+  expect(await page.getByTestId("composer-input").textContent()).toBe("/spec a tide table");
 });
 
 test("who isn't signed in is asked first, and signing in leads on", async () => {
@@ -109,8 +127,6 @@ test("two windows work on two projects and share the language", async () => {
   expect(await currentTab(page)).toBe(tidewatch);
   expect(await currentTab(second)).toBe(harbor);
 
-  await page.getByTestId("account-menu").click();
-  await page.getByTestId("account-settings").click();
-  await page.getByRole("combobox", { name: "界面语言" }).selectOption("en");
+  await chooseEnglish(page);
   for (const window of [page, second]) await window.getByText("Recent conversations").waitFor();
 });

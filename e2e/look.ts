@@ -157,8 +157,8 @@ async function show(page: Page, { projects, conversation }: Scene): Promise<void
   };
   const address = new URL(page.url());
   address.hash = routes[view] ?? view;
-  await page.goto("about:blank").catch(() => {}); // a change of the hash alone would not load the page anew
-  await page.goto(address.href);
+  await page.evaluate((href) => history.replaceState(null, "", href), address.href);
+  await page.reload();
   if (view === "home") await page.getByTestId("home-clock").waitFor();
   else await page.getByTestId("composer-input").waitFor();
   if (view !== "work") return;

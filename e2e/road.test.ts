@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { type Application, git, newUser, type User } from "./application";
+import { type Application, git, newUser, sendPrompt, type User } from "./application";
 
 const README = "# Tidewatch\n\nWatches the tides of the harbour.\n";
 const SMOOTH = "export const window = 12;\nexport const gain = 1;\n";
@@ -17,19 +17,24 @@ const field = () => page.getByTestId("composer-input");
 const answer = () => page.getByTestId("msg-assistant").last();
 const permission = () => page.getByTestId("approval-card");
 
-async function send(text: string) {
-  await field().click();
-  await page.keyboard.type(text);
-  await page.keyboard.press("Enter");
-}
+const send = (text: string) => sendPrompt(page, text);
 
-/** Watches the conversation from frame to frame: how often it went back, and how far from its end it is at last. */
+/**
+ * Watches the conversation from frame to frame: how often it went back, how often the sample answer was gone again
+ * after it had shown, and how far from its end the view is at last.
+ */
 async function watchScrolling(window: Page) {
   const seen = await window.evaluateHandle(() => {
     const view = document.querySelector("[data-testid=transcript]") ?? document.body;
-    const record = { view, jumpsBack: 0, on: true };
+    const record = { view, jumpsBack: 0, flashes: 0, on: true };
     let last = view.scrollTop;
+    let wasShown = false;
     const look = () => {
+      const isShown = [...view.querySelectorAll("h2")].some((heading) =>
+        heading.checkVisibility({ visibilityProperty: true }),
+      );
+      if (wasShown && !isShown) record.flashes += 1;
+      wasShown = isShown;
       if (view.scrollTop < last - 1) record.jumpsBack += 1;
       last = view.scrollTop;
       if (record.on) requestAnimationFrame(look);
@@ -40,8 +45,8 @@ async function watchScrolling(window: Page) {
   return () =>
     seen.evaluate((record) => {
       record.on = false;
-      const { view, jumpsBack } = record;
-      return { jumpsBack, fromEnd: view.scrollHeight - view.scrollTop - view.clientHeight };
+      const { view, jumpsBack, flashes } = record;
+      return { jumpsBack, flashes, fromEnd: view.scrollHeight - view.scrollTop - view.clientHeight };
     });
 }
 
@@ -96,8 +101,15 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
   });
 
   test("a prompt shows at once, its tool call folds when the turn is over, and opens again", async () => {
+    // The turn stands still at a question, so that it can be seen while it runs.
+    const read = { tool: "read", input: { filePath: "README.md" } };
+    const ask = [{ header: "Go on", question: "Go on?", options: [{ label: "Yes", description: "" }] }];
+    await app.engine("POST", "/test/steps", { body: { steps: [read, { ask }, { say: "That is README.md." }] } });
     await send("read README.md");
     await page.getByTestId("msg-user").filter({ hasText: "read README.md" }).waitFor();
+    await page.getByTestId("unified-routine-activity-toggle").waitFor();
+    expect(await page.getByTestId("turn-activity-toggle").count()).toBe(0);
+    await page.getByTestId("question-panel").getByRole("button", { name: "Yes" }).click();
     await answer().filter({ hasText: "README.md" }).waitFor();
     const calls = page.getByTestId("turn-activity-toggle").last();
     await expect.poll(() => calls.getAttribute("aria-expanded")).toBe("false");
@@ -114,8 +126,9 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await answer().locator(".katex").first().waitFor();
     await answer().locator("pre span[style]").first().waitFor();
     await page.getByTestId("composer-send").waitFor();
-    const { jumpsBack, fromEnd } = await stopWatching();
-    expect(jumpsBack).toBe(0);
+    await answer().getByRole("link", { name: "link", exact: true }).waitFor();
+    const { fromEnd, ...disturbances } = await stopWatching();
+    expect(disturbances).toEqual({ jumpsBack: 0, flashes: 0 });
     expect(fromEnd).toBeLessThan(4);
   });
 
@@ -157,6 +170,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("turn-change-summary-review").last().click();
     await page.getByTestId("review-scope").click();
     await page.getByRole("menuitemradio", { name: "未提交" }).click();
+    await page.getByTestId("context-panel").getByText("gain = 2").first().waitFor();
     await page.getByTestId("commit-message").fill("Raise the gain");
     await page.getByTestId("commit").click();
     await expect.poll(() => git(tidewatch, "log", "--format=%s").trim()).toBe("Raise the gain\nStart");
@@ -168,19 +182,15 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("composer-stop").waitFor();
     await send("read README.md");
     await page.getByTestId("queued-message-tray").filter({ hasText: "read README.md" }).waitFor();
-    const stopped = Date.now();
-    await page.getByTestId("composer-stop").click();
+    const tookMs = await page.getByTestId("composer-stop").evaluate(async (stop: HTMLElement) => {
+      const pressed = performance.now();
+      stop.click();
+      while (document.querySelector("[data-testid=composer-stop]")) await new Promise(requestAnimationFrame);
+      return performance.now() - pressed;
+    });
+    expect(tookMs).toBeLessThan(1_000);
     const conversation = new URL(page.url()).hash.split("/").at(-1) ?? "";
-    await expect
-      .poll(async () => {
-        const states = (await app.engine("GET", "/session/status", { directory: tidewatch })) as Record<
-          string,
-          unknown
-        >;
-        return conversation in states;
-      })
-      .toBe(false);
-    expect(Date.now() - stopped).toBeLessThan(1_000);
+    expect(await app.engine("GET", "/session/status", { directory: tidewatch })).not.toHaveProperty(conversation);
     const before = await page.getByTestId("msg-assistant").count();
     await page.getByTestId("queued-message-tray").getByRole("button", { name: "继续" }).click();
     await expect.poll(() => page.getByTestId("msg-assistant").count()).toBeGreaterThan(before);
@@ -217,6 +227,6 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     const started = descendants(app.run.process.pid ?? 0);
     expect(started.length).toBeGreaterThan(2);
     await app.stop();
-    await expect.poll(() => started.filter((pid) => existsSync(`/proc/${pid}`)), { timeout: 5_000 }).toEqual([]);
+    await expect.poll(() => started.filter((pid) => existsSync(`/proc/${pid}`))).toEqual([]);
   });
 });

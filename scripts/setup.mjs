@@ -1,6 +1,7 @@
 // What the two commands need before anything is installed: only Node.js itself.
 import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -20,6 +21,14 @@ export function run(command, args, options = {}) {
     child.on("error", reject);
     child.on("close", (code) => resolve(code ?? 1));
   });
+}
+
+/** The same for a script that stays: it hears of every wish to end, and this process waits until it has. */
+export function runUntilEnded(args) {
+  const child = spawn(process.execPath, args, { cwd: ROOT, stdio: "inherit" });
+  process.on("SIGINT", () => {}); // a terminal sends its Ctrl+C to both
+  for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+  return once(child, "close").then(([code]) => code ?? 1);
 }
 
 /** Installs the packages when the lock file has changed since the last install. */

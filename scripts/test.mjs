@@ -67,15 +67,14 @@ async function tests(project) {
 await ensureInstalled();
 await ensureShell({ browser: true });
 
-const build = tool("build", ["scripts/build.mjs"]);
 await Promise.all([
+  tool("build", ["scripts/build.mjs"]),
   tool("types", ["scripts/types.mjs"]),
   tool("lint", ["node_modules/@biomejs/biome/bin/biome", "check", "--error-on-warnings", "."]),
   tool("imports", ["scripts/imports.mjs"]),
-  tests("unit"),
-  build.then(() => tests("browser")),
 ]);
-await tests("e2e");
+// Each of these keeps every core busy: side by side they are no faster, and starve each other's browsers.
+for (const project of ["unit", "browser", "e2e"]) await tests(project);
 
 for (const text of failures) console.log(`\n${text}`);
 console.log(`\n${passed} passed, ${failed} failed`);

@@ -1,7 +1,7 @@
 import "../../packages/app/src/ui/tokens.css";
 import "../../packages/app/src/ui/base.css";
 import DOMPurify from "dompurify";
-import { marked } from "marked";
+import { Lexer, marked } from "marked";
 import type { ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
@@ -12,20 +12,14 @@ import * as streamingMarkdown from "streaming-markdown";
 import { Markdown } from "../../packages/app/src/markdown/Markdown";
 
 /** Draws the text as far as it has come. */
-interface View {
-  show(text: string, streaming: boolean): void;
-  remove(): void;
-}
+type View = (text: string, streaming: boolean) => void;
 
-const answer = document.getElementById("answer") ?? document.body;
+const conversation = document.getElementById("conversation") ?? document.body;
 
-function reactView(draw: (text: string, streaming: boolean) => ReactNode): () => View {
-  return () => {
+function reactView(draw: (text: string, streaming: boolean) => ReactNode): (answer: HTMLElement) => View {
+  return (answer) => {
     const root = createRoot(answer);
-    return {
-      show: (text, streaming) => flushSync(() => root.render(draw(text, streaming))),
-      remove: () => root.unmount(),
-    };
+    return (text, streaming) => flushSync(() => root.render(draw(text, streaming)));
   };
 }
 
@@ -40,117 +34,125 @@ const VIEWS = {
     </Streamdown>
   )),
   "react-markdown": reactView((text) => <ReactMarkdown remarkPlugins={GFM}>{text}</ReactMarkdown>),
-  "streaming-markdown": () => {
+  "streaming-markdown": (answer) => {
     const parser = streamingMarkdown.parser(streamingMarkdown.default_renderer(answer));
     let written = 0;
-    return {
-      show(text) {
-        streamingMarkdown.parser_write(parser, text.slice(written));
-        written = text.length;
-      },
-      remove: () => answer.replaceChildren(),
+    return (text, streaming) => {
+      streamingMarkdown.parser_write(parser, text.slice(written));
+      written = text.length;
+      if (!streaming) streamingMarkdown.parser_end(parser);
     };
   },
-  "marked + dompurify": () => ({
-    show(text) {
-      answer.innerHTML = DOMPurify.sanitize(marked.parse(text, { async: false }));
-    },
-    remove: () => answer.replaceChildren(),
-  }),
-} satisfies Record<string, () => View>;
+  "marked + dompurify": (answer) => (text) => {
+    answer.innerHTML = DOMPurify.sanitize(marked.parse(text, { async: false }));
+  },
+} satisfies Record<string, (answer: HTMLElement) => View>;
 
 export type ViewName = keyof typeof VIEWS;
 
-const QUIET_FRAMES = 20;
-const MAX_SETTLING_MS = 15_000;
+/** Below the others, in the frame that makes our own new text fade in, as it does in a conversation. */
+function addAnswer(name: ViewName): View {
+  const answer = document.createElement("div");
+  answer.className = "assistant-final-answer";
+  conversation.append(answer);
+  return VIEWS[name](answer);
+}
 
-/** Until nothing changes any more: formulas, colours and the like come later. */
+const nextFrame = () => new Promise(requestAnimationFrame);
+const QUIET_FRAMES = 6;
+
+/** Until nothing changes any more: some views draw a long text piece by piece. */
 async function untilQuiet(): Promise<void> {
   let quietFrames = 0;
   const observer = new MutationObserver(() => {
     quietFrames = 0;
   });
-  observer.observe(answer, { childList: true, subtree: true, attributes: true, characterData: true });
-  const deadline = performance.now() + MAX_SETTLING_MS;
-  for (; quietFrames < QUIET_FRAMES && performance.now() < deadline; quietFrames += 1) await nextFrame();
+  observer.observe(conversation, { childList: true, subtree: true, attributes: true, characterData: true });
+  for (; quietFrames < QUIET_FRAMES; quietFrames += 1) await nextFrame();
   observer.disconnect();
 }
 
-const nextFrame = () => new Promise(requestAnimationFrame);
+/** As in a conversation, the end stays in view. This lays the page out. */
+function follow(): void {
+  document.documentElement.scrollTop = document.documentElement.scrollHeight;
+}
 
-export interface StreamRun {
-  readonly view: ViewName;
-  readonly text: string;
-  /** What stands already when the measuring begins. */
+/** A piece of a text that is written while the clock runs. */
+export interface Stretch {
+  /** What stands already. */
   readonly from: number;
   readonly ends: readonly number[];
-  readonly budgetMs: number;
 }
 
-export interface StreamResult {
-  /** For each append: drawing and layout, in ms. */
-  readonly durations: readonly number[];
-  readonly chars: number;
-}
+let growing: { readonly show: View; readonly text: string } | undefined;
 
-let current: View | undefined;
+/** One append per frame, each marked for the trace. A slow view stops early. Answers how many characters it took. */
+async function write({ from, ends }: Stretch, budgetMs: number): Promise<number> {
+  const deadline = performance.now() + budgetMs;
+  let shown = from;
+  for (const end of ends) {
+    await nextFrame();
+    performance.mark("append");
+    growing?.show(growing.text.slice(0, end), true);
+    follow();
+    shown = end;
+    if (performance.now() > deadline) break;
+  }
+  // What a view has put off belongs to its cost.
+  await untilQuiet();
+  performance.mark("rest");
+  return shown - from;
+}
 
 const bench = {
-  /** The conversation lets new text fade in; beside others, which don't, it is left out. */
-  setFading(isFading: boolean): void {
-    answer.className = isFading ? "assistant-final-answer" : "";
+  write,
+  begin(name: ViewName, text: string): void {
+    growing = { show: addAnswer(name), text };
   },
-  /** Brings the view to its start, outside the measuring. */
-  async prepare({ view, text, from }: StreamRun): Promise<void> {
-    current = VIEWS[view]();
-    current.show(text.slice(0, from), true);
-    if (from > 0) await untilQuiet();
+  /** Brings the text to a length, outside the measuring. */
+  async skipTo(length: number): Promise<void> {
+    growing?.show(growing.text.slice(0, length), true);
+    await untilQuiet();
+    follow();
   },
-  /** One append per frame. */
-  async stream({ text, from, ends, budgetMs }: StreamRun): Promise<StreamResult> {
-    const durations: number[] = [];
-    const startedAt = performance.now();
-    let shown = from;
-    for (const end of ends) {
-      await nextFrame();
-      const start = performance.now();
-      current?.show(text.slice(0, end), true);
-      // As in a conversation, the end stays in view. This lays the page out.
-      document.documentElement.scrollTop = document.documentElement.scrollHeight;
-      durations.push(performance.now() - start);
-      shown = end;
-      if (performance.now() - startedAt > budgetMs) break;
-    }
-    return { durations, chars: shown - from };
-  },
-  finish(): void {
-    current?.remove();
-    current = undefined;
-  },
-  /** Nodes that were taken out again while the text grew, per 1,000 characters. */
-  async countReplaced(run: StreamRun): Promise<number> {
-    let removed = 0;
-    const count = (records: MutationRecord[]) => {
-      for (const record of records) removed += record.removedNodes.length;
+  /** Nodes that are taken out again, and characters that pass the lexer of `marked`, for each character shown. */
+  async count(stretch: Stretch): Promise<{ replaced: number; lexed: number }> {
+    let replaced = 0;
+    let lexed = 0;
+    const observer = new MutationObserver((records) => {
+      for (const { removedNodes } of records) replaced += removedNodes.length;
+    });
+    observer.observe(conversation, { childList: true, subtree: true });
+    const { lex } = Lexer.prototype;
+    Lexer.prototype.lex = function (source) {
+      lexed += source.length;
+      return lex.call(this, source);
     };
-    const observer = new MutationObserver(count);
-    await bench.prepare(run);
-    observer.observe(answer, { childList: true, subtree: true });
-    const { chars } = await bench.stream(run);
-    count(observer.takeRecords());
+    const chars = await write(stretch, Number.POSITIVE_INFINITY);
+    Lexer.prototype.lex = lex;
     observer.disconnect();
-    bench.finish();
-    return (removed / chars) * 1000;
+    return { replaced: replaced / chars, lexed: lexed / chars };
   },
   /** Until a finished text can be read, in ms. */
-  async readable(text: string): Promise<number> {
+  async readable(name: ViewName, text: string): Promise<number> {
     const start = performance.now();
-    const view = VIEWS.ostrel();
-    view.show(text, false);
-    while (answer.querySelector("[data-markdown-preparing], [data-markdown-math-pending]")) await nextFrame();
-    const duration = performance.now() - start;
-    view.remove();
-    return duration;
+    addAnswer(name)(text, false);
+    const isHidden = () => conversation.querySelector("[data-markdown-preparing], [data-markdown-math-pending]");
+    do await nextFrame();
+    while (isHidden() || !conversation.querySelector("p"));
+    // The frame that shows it has been painted when the next one begins.
+    await nextFrame();
+    return performance.now() - start;
+  },
+  /** An answer that arrives in a few large pieces, ends, and stays on the page. */
+  async keep(name: ViewName, text: string, pieces: number): Promise<void> {
+    const show = addAnswer(name);
+    for (let piece = 1; piece <= pieces; piece += 1) {
+      show(text.slice(0, Math.ceil((text.length * piece) / pieces)), true);
+      await nextFrame();
+    }
+    show(text, false);
+    await untilQuiet();
   },
 };
 

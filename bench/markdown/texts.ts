@@ -1,3 +1,6 @@
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+
 /** Texts like those that agents write: the same for every run. */
 
 const WORDS =
@@ -13,13 +16,18 @@ function createRandom(seed: number): () => number {
   };
 }
 
-export function mixedText(chars: number, seed = 7): string {
+function createWriter(seed: number) {
   const random = createRandom(seed);
   const pick = <T>(items: readonly T[]): T => items[Math.floor(random() * items.length)] ?? (items[0] as T);
   const words = (count: number) => Array.from({ length: count }, () => pick(WORDS)).join(" ");
   const marked = () =>
     pick([`**${words(2)}**`, `*${words(2)}*`, `\`${pick(WORDS)}\``, `[${words(2)}](https://example.org/a)`]);
   const sentence = () => `${words(6)} ${marked()} ${words(5)}.`;
+  return { random, pick, words, sentence };
+}
+
+export function mixedText(chars: number, seed = 7): string {
+  const { random, pick, words, sentence } = createWriter(seed);
   const lines = (count: number, line: (index: number) => string) => Array.from({ length: count }, (_, at) => line(at));
   const blocks: (() => string)[] = [
     () => lines(4, sentence).join(" "),
@@ -37,18 +45,28 @@ export function mixedText(chars: number, seed = 7): string {
   return text.slice(0, chars);
 }
 
-/** What is hard to cut into sections. */
+/** A mix of this length whose last characters are the same whatever the length, so that lengths can be compared. */
+export function mixedTextWithEnding(chars: number, endingChars: number): string {
+  const before = mixedText(chars - endingChars, 1);
+  // Cut in the middle of a code block, it would turn the ending into code.
+  return `${before.slice(0, before.lastIndexOf("\n\n") + 1)}\n${mixedText(endingChars)}`;
+}
+
+/** What is hard to cut into sections, and a real document. */
 export const HARD_TEXTS: Readonly<Record<string, () => string>> = {
   "open fence of 64 KiB": () =>
     `Code:\n\n\`\`\`ts\n${"const level = series[0].level; // 水位\n".repeat(1700)}`.slice(0, 65_536),
-  "list of 64 KiB": () =>
-    mixedText(80_000, 3)
-      .replace(/\n+/g, " ")
-      .replace(/(.{90}\S*) /g, "- $1\n")
-      .slice(0, 65_536),
+  "list of 64 KiB": () => {
+    const { sentence } = createWriter(3);
+    return Array.from({ length: 1000 }, () => `- ${sentence()}\n`)
+      .join("")
+      .slice(0, 65_536);
+  },
   "unclosed <div> of 64 KiB": () => `<div>\n\n${mixedText(65_536, 5)}`.slice(0, 65_536),
   "table of 500 rows": () =>
     `| Station | Level | Error |\n|---|--:|--:|\n${Array.from({ length: 500 }, (_, at) => `| gauge **${at}** | ${at}.5 m | ${at % 7} cm |`).join("\n")}`,
+  "CommonMark's own text": () =>
+    readFileSync(createRequire(import.meta.url).resolve("commonmark-spec/spec.txt"), "utf8"),
 };
 
 /** Ends of the appends, 1 to 32 characters apart, from one length of the text to another. */

@@ -25,18 +25,29 @@ afterEach(() => {
   delete document.documentElement.dataset["theme"];
 });
 
+const ACCEPTED: readonly (readonly [rule: string, selector: string])[] = [
+  // A tab may hold its close button, which also has a key of its own.
+  ["nested-interactive", '[role="tab"]'],
+  // These say in full what they show in short: the whole path, what the folder's name leads to, what "+3 −2" counts.
+  ["label-content-name-mismatch", '[data-testid="project-tab"], .files-root, [data-testid="composer-working-changes"]'],
+];
+
 /** What axe finds serious: low contrast of texts, missing names, wrong roles. */
-async function seriousFindings(): Promise<string[]> {
+async function seriousFindings(isFirstTheme: boolean): Promise<string[]> {
   const { violations } = await axe.run(host, {
     resultTypes: ["violations"],
-    rules: { "color-contrast-enhanced": { enabled: false } },
+    // Writing a selector for each element takes most of the time.
+    selectors: false,
+    elementRef: true,
+    preload: false,
+    // Another theme changes colours and nothing else.
+    ...(!isFirstTheme && { runOnly: ["color-contrast", "link-in-text-block"] }),
   });
   return violations
     .filter(({ impact }) => impact === "serious" || impact === "critical")
     .flatMap(({ id, nodes }) =>
       nodes
-        // A tab may hold its close button, which also has a key of its own.
-        .filter(({ html }) => id !== "nested-interactive" || !html.includes('role="tab"'))
+        .filter(({ element }) => !ACCEPTED.some(([rule, selector]) => rule === id && element?.matches(selector)))
         .map(({ html, failureSummary }) => `${id}: ${html.slice(0, 160)} ${failureSummary ?? ""}`),
     );
 }
@@ -53,7 +64,7 @@ test.each([...PAGES.keys()])("%s can be read in every theme", async (name) => {
     await Promise.allSettled(
       document.getAnimations().map((one) => (one instanceof CSSTransition ? one.finished : undefined)),
     );
-    expect(await seriousFindings(), `${name} in ${theme}`).toEqual([]);
+    expect(await seriousFindings(theme === THEMES[0]), `${name} in ${theme}`).toEqual([]);
   }
 });
 

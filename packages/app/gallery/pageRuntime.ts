@@ -1,12 +1,11 @@
 import type { EngineActions, EngineRuntime } from "../src/runtime/core/engineRuntime";
-import { IDLE_SERVICES } from "../src/runtime/core/idleServices";
 import { registerRevisionTracker } from "../src/runtime/core/services";
-import { createIdleWorkflowController } from "../src/runtime/core/workflowController";
 import { createUltraModeStore } from "../src/runtime/session-clients/ultraStore";
 import { createEngineStore } from "../src/runtime/store/createEngineStore";
 import { createObservableState } from "../src/runtime/store/observableState";
 import { createEngineClient } from "../src/runtime/wire/engineClient";
 import { createEngineTransport } from "../src/runtime/wire/transport";
+import { createIdleWorkflowController, IDLE_SERVICES } from "../test/idleServices";
 
 export interface PageRuntimeOptions {
   /** Replies by path; every other request gets null. */

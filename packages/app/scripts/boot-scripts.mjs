@@ -1,4 +1,4 @@
-// Puts what must run or show before the application into its document: three small scripts and a few styles. They are
+// Puts what must run or show before the application into its document: a few small scripts and a few styles. They are
 // built from the application's own sources, so that both follow the same rules and colours.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -7,7 +7,7 @@ import { build, transform } from "esbuild";
 const SOURCES = join(import.meta.dirname, "..", "src");
 const BOOT = join(SOURCES, "shell", "boot");
 
-const SCRIPTS = [
+const HEAD_SCRIPTS = [
   {
     attributes: "data-ostrel-onboarding",
     contents: `import { collectOnboardingEvidence } from "./onboardingEvidence";
@@ -22,7 +22,19 @@ const SCRIPTS = [
     contents: `import { installEntryWatchdog } from "./entryWatchdog";
       try { window.__ORVANE_ENTRY_BOOT__ = installEntryWatchdog(); } catch {}`,
   },
+  {
+    // The engine starts when a page first asks for it: so it starts while the application's code loads. The
+    // application asks again, and hears of a failure then.
+    attributes: "",
+    contents: `import { getDesktopBridge } from "../../util/bridge";
+      try { getDesktopBridge()?.getServer?.().catch(() => {}); } catch {}`,
+  },
 ];
+
+const LANGUAGE_SCRIPT = {
+  attributes: "",
+  contents: `import { applyStartLanguage } from "./startLanguage"; try { applyStartLanguage(); } catch {}`,
+};
 
 const COVER_COLOURS = ["bg", "text", "muted", "line", "accent", "on-accent", "success", "star"];
 
@@ -38,39 +50,37 @@ function themeColours() {
   return rules.join("\n");
 }
 
-/** The styles and scripts for the document's head, in the order in which they have to stand. */
-export async function bootHead() {
+async function inlineScript({ attributes, contents }) {
+  const { outputFiles } = await build({
+    stdin: { contents, resolveDir: BOOT, loader: "ts" },
+    bundle: true,
+    write: false,
+    minify: true,
+    format: "iife",
+    target: "chrome120",
+    legalComments: "none",
+  });
+  return `<script ${attributes}>${outputFiles[0].text.trim()}</script>`;
+}
+
+/** The document with its marks `<!--boot-->` and `<!--boot-language-->` replaced. */
+export async function withBootScripts(html) {
   const styles = await transform(`${themeColours()}\n${readFileSync(join(BOOT, "document.css"), "utf8")}`, {
     loader: "css",
     minify: true,
   });
-  const scripts = await Promise.all(
-    SCRIPTS.map(async ({ attributes, contents }) => {
-      const { outputFiles } = await build({
-        stdin: { contents, resolveDir: BOOT, loader: "ts" },
-        bundle: true,
-        write: false,
-        minify: true,
-        format: "iife",
-        target: "chrome120",
-        legalComments: "none",
-      });
-      return `<script ${attributes}>${outputFiles[0].text.trim()}</script>`;
-    }),
-  );
-  return [`<style>${styles.code.trim()}</style>`, ...scripts].join("\n");
+  const [language, ...scripts] = await Promise.all([LANGUAGE_SCRIPT, ...HEAD_SCRIPTS].map(inlineScript));
+  const head = [`<style>${styles.code.trim()}</style>`, ...scripts].join("\n");
+  return html.replace("<!--boot-->", () => head).replace("<!--boot-language-->", () => language);
 }
 
-/** Vite plugin: replaces the mark `<!--boot-->` in the document's head. */
+/** The Vite plugin for it. */
 export function bootScripts() {
   return {
     name: "ostrel-boot-scripts",
     transformIndexHtml: {
       order: "post", // the scripts are finished: nothing may touch them
-      handler: async (html) => {
-        const head = await bootHead();
-        return html.replace("<!--boot-->", () => head);
-      },
+      handler: withBootScripts,
     },
   };
 }

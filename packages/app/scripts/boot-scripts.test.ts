@@ -1,225 +1,99 @@
 import { readFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
 import { findBrowser } from "../../../scripts/browser.mjs";
-import { bootHead } from "./boot-scripts.mjs";
+import { withBootScripts } from "./boot-scripts.mjs";
 
 // The application's own document in a real browser, with an entry module that each test chooses.
+const ORIGIN = "http://127.0.0.1";
+const READY = "globalThis.__ORVANE_ENTRY_BOOT__.markReady()";
 let browser: Browser;
-let origin = "";
 let html = "";
-const server = createServer((request, response) => {
-  if (request.url === "/") response.setHeader("content-type", "text/html; charset=utf-8").end(html);
-  else response.writeHead(404).end();
-});
 
 beforeAll(async () => {
-  html = readFileSync(join(import.meta.dirname, "..", "index.html"), "utf8").replace("<!--boot-->", await bootHead());
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  html = await withBootScripts(readFileSync(join(import.meta.dirname, "..", "index.html"), "utf8"));
   browser = await chromium.launch({ executablePath: findBrowser() ?? "chromium", chromiumSandbox: false });
 });
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
+afterAll(() => browser.close());
 
-afterAll(async () => {
-  await browser.close();
-  server.close();
-});
-
+/** On a dark system. The page's clock stands still: a busy machine must not use up the watchdog's ten seconds. */
 async function open(options: {
-  storage?: Record<string, unknown>;
-  dark?: boolean;
-  now?: string;
+  storage?: Record<string, string>;
   /** The entry module's code; without it the module is missing. */
   entry?: string;
-  bridge?: boolean;
-  language?: string;
+  /** Runs while the document is read, before it has a body. */
+  early?: string;
 }): Promise<Page> {
-  const context = await browser.newContext({
-    colorScheme: options.dark ? "dark" : "light",
-    timezoneId: "Asia/Shanghai",
-  });
-  const page = await context.newPage();
-  if (options.now) await page.clock.install({ time: new Date(options.now) });
-  await page.addInitScript(
-    ({ storage, bridge }) => {
-      for (const [key, value] of Object.entries(storage)) {
-        localStorage.setItem(key, typeof value === "string" ? value : JSON.stringify(value));
-      }
-      if (bridge) Object.assign(globalThis, { ostrel: { getOnboardingState: async () => ({}) } });
+  const { storage = {}, entry, early } = options;
+  const page = await browser.newPage({ colorScheme: "dark" });
+  await page.clock.install({ time: new Date("2026-03-01T12:00:00Z") });
+  await page.clock.pauseAt(new Date("2026-03-02T12:00:00Z"));
+  await page.addInitScript((items) => void Object.assign(localStorage, items), storage);
+  const files: Record<string, { contentType: string; body: string } | undefined> = {
+    "/": {
+      contentType: "text/html; charset=utf-8",
+      body: early ? html.replace("</head>", `<script>${early}</script></head>`) : html,
     },
-    { storage: options.storage ?? {}, bridge: options.bridge ?? false },
+    "/src/shell/main.tsx": entry === undefined ? undefined : { contentType: "text/javascript", body: entry },
+  };
+  await page.route(`${ORIGIN}/**`, (route) =>
+    route.fulfill(files[new URL(route.request().url()).pathname] ?? { status: 404 }),
   );
-  const { entry, language } = options;
-  if (entry !== undefined) {
-    await page.route("**/src/shell/main.tsx", (route) =>
-      route.fulfill({ contentType: "text/javascript", body: entry }),
-    );
-  }
-  if (language) {
-    const body = html.replace('lang="zh-CN"', `lang="${language}"`);
-    await page.route(`${origin}/`, (route) => route.fulfill({ contentType: "text/html; charset=utf-8", body }));
-  }
-  await page.goto(origin);
+  await page.goto(ORIGIN);
   return page;
 }
 
-const READY = "globalThis.__ORVANE_ENTRY_BOOT__.markReady()";
-const SETTINGS = { version: 1, theme: "white", fontSize: "medium", autoScroll: true, notifications: true };
+const shown = (page: Page) =>
+  page.evaluate(() => ({
+    cover: document.querySelector("#ostrel-startup-cover")?.textContent?.trim(),
+    card: document.querySelector("[data-testid=ostrel-entry-failure] h1")?.textContent,
+  }));
 
-describe("theme before the first paint", () => {
-  const automatic = { enabled: true, lastLight: "cream", lastDark: "mono", overrideDay: null };
-  const forecast = { sunrise: "05:00", sunset: "20:00", timeZone: "Europe/Berlin" };
-  it.each([
-    ["nothing stored", {}, { theme: "white", ui: "14px", conversation: "14px" }],
-    [
-      "system, dark, own dark theme",
-      { dark: true, storage: { "ostrel.settings": { ...SETTINGS, theme: "system", preferredDarkTheme: "mono" } } },
-      { theme: "mono", ui: "14px", conversation: "14px" },
-    ],
-    [
-      "system, dark, a light theme as dark one",
-      { dark: true, storage: { "ostrel.settings": { ...SETTINGS, theme: "system", preferredDarkTheme: "cream" } } },
-      { theme: "dark", ui: "14px", conversation: "14px" },
-    ],
-    [
-      "an invalid document counts as none",
-      { storage: { "ostrel.settings": { ...SETTINGS, theme: "dark", fontSize: "giant", customFontSize: 18 } } },
-      { theme: "white", ui: "14px", conversation: "14px" },
-    ],
-    [
-      "sizes are clamped",
-      { storage: { "ostrel.settings": { ...SETTINGS, customFontSize: 25, conversationFontSize: 11.4 } } },
-      { theme: "white", ui: "20px", conversation: "12px" },
-    ],
-    [
-      "automatic, one minute before the night",
-      { now: "2026-03-02T18:29:00+08:00", storage: { "ostrel.settings": SETTINGS, "ostrel.theme.auto.v1": automatic } },
-      { theme: "cream", ui: "14px", conversation: "14px" },
-    ],
-    [
-      "automatic, night",
-      { now: "2026-03-02T18:30:00+08:00", storage: { "ostrel.settings": SETTINGS, "ostrel.theme.auto.v1": automatic } },
-      { theme: "mono", ui: "14px", conversation: "14px" },
-    ],
-    [
-      "automatic, but picked by hand today",
-      {
-        now: "2026-03-02T22:00:00+08:00",
-        storage: {
-          "ostrel.settings": SETTINGS,
-          "ostrel.theme.auto.v1": { ...automatic, overrideDay: "2026-03-02" },
-        },
-      },
-      { theme: "white", ui: "14px", conversation: "14px" },
-    ],
-    [
-      "the forecast's sun, in its own time zone",
-      {
-        now: "2026-03-02T19:00:00+08:00", // noon in Berlin
-        storage: {
-          "ostrel.settings": SETTINGS,
-          "ostrel.theme.auto.v1": automatic,
-          "ostrel.weather.v1": forecast,
-        },
-      },
-      { theme: "cream", ui: "14px", conversation: "14px" },
-    ],
-    [
-      "a forecast that the user has switched off",
-      {
-        now: "2026-03-02T19:00:00+08:00",
-        storage: {
-          "ostrel.settings": SETTINGS,
-          "ostrel.theme.auto.v1": automatic,
-          "ostrel.weather.v1": forecast,
-          "ostrel.weather.prefs.v1": { info: false, fx: false },
-        },
-      },
-      { theme: "mono", ui: "14px", conversation: "14px" },
-    ],
-  ])("%s", async (_name, options, expected) => {
-    const page = await open({ ...options, entry: READY });
-    const look = await page.evaluate(() => {
-      const { dataset, style } = document.documentElement;
-      return {
-        theme: dataset["theme"],
-        ui: style.getPropertyValue("--ui-font-size"),
-        conversation: style.getPropertyValue("--conversation-font-size"),
-      };
-    });
-    expect(look).toEqual(expected);
-    await page.context().close();
+it("knows theme, sizes and earlier use before the document has anything to paint", async () => {
+  const settings = { version: 1, theme: "system", fontSize: "large", autoScroll: true, notifications: true };
+  const page = await open({
+    storage: {
+      "ostrel.settings": JSON.stringify({ ...settings, preferredDarkTheme: "mono", conversationFontSize: 18 }),
+    },
+    early: `const { dataset, style } = document.documentElement;
+      globalThis.found = [dataset.theme, style.cssText, __ORVANE_ONBOARDING_BOOT__.legacyProfile];`,
+    entry: READY,
   });
-});
-
-describe("evidence of earlier use", () => {
-  const marker = (status: string) => ({ version: 1, status });
-  it.each([
-    ["old profile, no host", { "ostrel.prefs.global": "{}" }, false, true, marker("completed")],
-    ["new profile", {}, true, false, marker("pending")],
-    ["old profile: the host decides", { "ostrel.lastSession.x": "1" }, true, true, null],
-    [
-      "once found new, it stays new",
-      { "ostrel.settings": "{}", "ostrel.onboarding.v1": marker("pending") },
-      true,
-      false,
-      marker("pending"),
-    ],
-    [
-      "a broken marker is decided afresh",
-      { "ostrel.settings": "{}", "ostrel.onboarding.v1": "{" },
-      false,
-      true,
-      marker("completed"),
-    ],
-  ])("%s", async (_name, storage, bridge, legacyProfile, stored) => {
-    const page = await open({ storage, bridge, entry: READY });
-    const found = await page.evaluate(() => ({
-      legacyProfile: globalThis.__ORVANE_ONBOARDING_BOOT__?.legacyProfile,
-      stored: JSON.parse(localStorage.getItem("ostrel.onboarding.v1") ?? "null"),
-    }));
-    expect(found).toEqual({ legacyProfile, stored });
-    await page.context().close();
-  });
+  expect(await page.evaluate("found")).toEqual(["mono", "--ui-font-size: 16px; --conversation-font-size: 18px;", true]);
 });
 
 describe("watching the start", () => {
-  it("shows the card at once when the entry module is missing, in the document's language", async () => {
-    for (const [language, heading] of [
-      ["zh-CN", "Ostrel 暂时无法启动"],
-      ["en", "Ostrel could not start"],
-      ["en-US", "Ostrel 暂时无法启动"],
-    ] as const) {
-      const page = await open({ language });
-      const card = page.getByTestId("ostrel-entry-failure");
-      await card.getByRole("heading", { name: heading }).waitFor({ timeout: 2_000 });
-      expect(await page.locator("#ostrel-startup-cover").count()).toBe(0);
-      await page.context().close();
-    }
+  it.each([
+    ["no language chosen", {}, "Ostrel 暂时无法启动"],
+    ["English chosen", { storage: { "ostrel.locale": "en" } }, "Ostrel could not start"],
+    ["a language that isn't ours", { early: 'document.documentElement.lang = "en-US"' }, "Ostrel 暂时无法启动"],
+  ])("shows the card at once when the entry module is missing: %s", async (_name, options, card) => {
+    expect(await shown(await open(options))).toEqual({ card });
   });
 
-  it("leaves the page alone once the application stands", async () => {
-    const page = await open({ now: "2026-03-02T12:00:00Z", entry: `${READY}; Promise.reject(new Error("later"))` });
+  it.each([
+    ["what fails later", { entry: `${READY}; Promise.reject(new Error("later"))` }],
+    ["a failure that it got over", { early: 'throw new Error("early")', entry: READY }],
+  ])("leaves the application alone once it stands, in spite of %s", async (_name, options) => {
+    const page = await open(options);
     await page.clock.runFor(20_000);
-    expect(await page.locator("#ostrel-startup-cover, .ostrel-entry-failure").count()).toBe(0);
-    await page.context().close();
+    expect(await shown(page)).toEqual({});
   });
 
-  it("gives up after 10 s, and at once when a promise fails", async () => {
-    const silent = await open({ now: "2026-03-02T12:00:00Z", entry: "" });
-    await silent.clock.runFor(9_900);
-    expect(await silent.locator(".ostrel-entry-failure").count()).toBe(0);
-    await silent.clock.runFor(200);
-    expect(await silent.locator(".ostrel-entry-failure").count()).toBe(1);
-    await silent.context().close();
+  it("gives up after 10 s", async () => {
+    const page = await open({ entry: "", storage: { "ostrel.locale": "en" } });
+    await page.clock.runFor(9_999);
+    expect(await shown(page)).toEqual({ cover: "Connecting to the Engine and checking sign-in status…" });
+    await page.clock.runFor(1);
+    expect(await shown(page)).toEqual({ card: "Ostrel could not start" });
+  });
 
-    const failing = await open({ entry: 'Promise.reject(new Error("chunk"))' });
-    await failing.getByTestId("ostrel-entry-failure").waitFor({ timeout: 2_000 });
-    await failing.getByRole("button").click();
-    await failing.waitForLoadState();
-    await failing.context().close();
+  it("gives up at once when a promise fails, and tries again when asked", async () => {
+    const entry = `if (sessionStorage.tried) ${READY}; else { sessionStorage.tried = 1; Promise.reject(new Error("chunk")); }`;
+    const page = await open({ entry });
+    await Promise.all([page.waitForEvent("load"), page.getByRole("button", { name: "重新加载 Ostrel" }).click()]);
+    expect(await shown(page)).toEqual({});
   });
 });

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { EngineEvent } from "@ostrel/protocol/engine";
 import { afterAll, onTestFinished } from "vitest";
 import { type StandIn, startEngine } from "../../engine/test/standin";
-import { createOstrelRuntime } from "../src/runtime/core/createOstrelRuntime";
+import { createOstrelRuntime, type RuntimeParts } from "../src/runtime/core/createOstrelRuntime";
 import type { EngineRuntime } from "../src/runtime/core/engineRuntime";
 import { getWorkspaceSessionSummaries } from "../src/session/lifecycle/summaries";
 import { RUNTIME_SERVICES } from "../src/shell/services";
@@ -17,7 +17,10 @@ export interface TestWindow {
   readonly registry: BackgroundTaskRegistry;
 }
 
-export function openTestWindow(engine: Pick<StandIn, "url" | "password">): TestWindow {
+export function openTestWindow(
+  engine: Pick<StandIn, "url" | "password">,
+  parts: Partial<RuntimeParts> = {},
+): TestWindow {
   const registry = createBackgroundTaskRegistry();
   const services = RUNTIME_SERVICES;
   const onEvent = (event: EngineEvent) => {
@@ -34,6 +37,7 @@ export function openTestWindow(engine: Pick<StandIn, "url" | "password">): TestW
     onState: () => {},
     storage: localPageStorage(),
     services,
+    ...parts,
   });
   const summaries = getWorkspaceSessionSummaries(runtime);
   const stopWork = services.work.installSessionWorkSnapshots(runtime, registry, () => summaries.refreshAll());

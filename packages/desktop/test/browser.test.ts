@@ -1,11 +1,11 @@
 import { chmodSync, readFileSync, writeFileSync } from "node:fs";
-import { createServer, type Server } from "node:http";
 import path from "node:path";
-import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { buildEngine } from "../../engine/scripts/build.mjs";
 import type { PageSnapshot } from "../src/browser/guest-page";
 import { freshFolder } from "./fake-shell";
 import { type HostInstall, installHost, runHost, stopHosts } from "./run-host";
+import { type Site, serveSite } from "./site";
 
 // The agent drives the built-in browser: engine, host, page and guest are the real ones, but for a small pane.
 const PANE = `<!doctype html><title>page</title><script>
@@ -28,31 +28,28 @@ ostrel.onBrowserUseOpenRequested(({ browserID, sessionID }) => {
   document.body.append(guest);
 });
 </script><body>`;
-const SITE = `<!doctype html><title>Site</title><h1>Hello agent</h1><button onclick="
-Promise.all(['camera', 'geolocation', 'notifications'].map((name) => navigator.permissions.query({ name })))
-  .then((all) => out.textContent = all.map(({ state }) => state).join())">Permissions</button>
-<a href="file:///etc/hostname">Disk</a> <a href="/window" target="_blank">Window</a> <a href="/report.txt" download>Save</a><p id=out></p><script>out.textContent = "bridge " + typeof ostrel</script>`;
-
-// Two browsers take their time on a busy machine.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+const SITE = `<!doctype html><title>Site</title><h1>Hello agent</h1>
+<a href="file:///etc/hostname">Disk</a> <a href="/window" target="_blank">Window</a> <a href="/report.txt" download>Save</a>
+<a href="/slow">Slow</a>`;
 
 const folder = freshFolder("ostrel browser ");
 let install: HostInstall;
-let server: Server;
-let site: string;
+let site: Site;
 
 beforeAll(async () => {
   chmodSync(folder.path, 0o755); // root's guests run as somebody else
   install = await installHost(folder.path, { engine: await buildEngine(path.join(folder.path, "engine.mjs")) });
   writeFileSync(path.join(folder.path, "packages", "app", "dist", "index.html"), PANE);
-  server = createServer((_request, response) => response.writeHead(200, { "content-type": "text/html" }).end(SITE));
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const address = server.address();
-  site = `http://127.0.0.1:${typeof address === "object" ? address?.port : 0}/`;
+  site = await serveSite(async (route) => {
+    if (route === "/slow") return '<script src="/late"></script><h1>At last</h1>';
+    if (route !== "/late") return SITE;
+    await new Promise((resolve) => setTimeout(resolve, 1_000)); // longer than a click takes
+    return "";
+  });
 });
 afterEach(stopHosts);
-afterAll(() => {
-  server.close();
+afterAll(async () => {
+  await site[Symbol.asyncDispose]();
   folder[Symbol.dispose]();
 });
 
@@ -97,25 +94,31 @@ it("drives a real page for the agent, and keeps that page away from everything e
     }
   };
   await expect.poll(() => page.evaluate(() => ostrel?.getBrowserMcpState?.())).toEqual({ status: "ready" });
-  const snapshot = await ask(`browse ${site}`);
-  expect(snapshot).toContain("Hello agent");
-  expect(snapshot).toContain("bridge undefined");
+  // On a busy machine the guests' browser takes longer to start than the host waits for a tab.
+  await page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const first = document.createElement("shell-guest");
+        first.setAttribute("partition", "persist:ostrel-browser");
+        first.setAttribute("src", "about:blank");
+        first.addEventListener("dom-ready", () => resolve(null));
+        document.body.append(first);
+      }),
+  );
+  expect(await ask(`browse ${site.url}`)).toContain("Hello agent");
 
   // The user's own way to the same tab.
-  const browserID = (await page.locator("shell-guest").getAttribute("id")) ?? "";
+  const browserID = (await page.locator("shell-guest[id]").getAttribute("id")) ?? "";
   const use = (action: object) =>
     page.evaluate((input) => ostrel?.browserUse?.(input as never), { browserID, ...action }) as Promise<PageSnapshot>;
   const click = async (name: string) => {
     const element = (await use({ action: "inspect" })).elements.find((each) => each.name === name);
     await use({ action: "click", x: element?.x, y: element?.y });
   };
-  const textOfPage = async () => (await use({ action: "inspect" })).text;
-  await click("Permissions");
-  await expect.poll(textOfPage).toContain("denied,denied,denied");
   await click("Disk");
-  expect((await use({ action: "inspect" })).url).toBe(site);
+  expect((await use({ action: "inspect" })).url).toBe(site.url);
   await click("Window");
-  await expect.poll(async () => (await use({ action: "inspect" })).url).toBe(`${site}window`);
+  await expect.poll(async () => (await use({ action: "inspect" })).url).toBe(`${site.url}window`);
   expect(
     await page.evaluate((id) => ostrel?.browserZoom?.({ browserID: id, url: "", factor: 1.5 }), browserID),
   ).toEqual({ factor: 1.5 });
@@ -126,7 +129,10 @@ it("drives a real page for the agent, and keeps that page away from everything e
   await expect.poll(() => host.shell.notes()).toEqual([{ title: "下载完成", body: "saved.txt" }]);
   expect(readFileSync(saved, "utf8")).toBe(SITE);
 
+  await click("Slow");
+  expect((await use({ action: "inspect" })).text).toBe("At last");
+
   await page.evaluate(() => ostrel?.newWindow?.());
-  expect(await ask(`browse ${site}`)).toBe("Browser Use currently requires a single Orvane window");
+  expect(await ask(`browse ${site.url}`)).toBe("Browser Use currently requires a single Orvane window");
   await host.stop();
 });

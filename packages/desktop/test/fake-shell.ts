@@ -78,6 +78,7 @@ export function fakePage(url = "about:blank"): FakePage {
       page.sent.push(message);
     },
     press() {},
+    kill: () => page.emit("gone", { reason: "killed" }),
     guard(rules) {
       page.rules = rules;
     },

@@ -1,9 +1,8 @@
-import { execFile, spawn } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { execFile } from "node:child_process";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import path from "node:path";
-import { promisify } from "node:util";
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
-import { fakeEngine } from "./fake-engine";
+import { fakeEngine, LISTENS } from "./fake-engine";
 import { freshFolder } from "./fake-shell";
 import { applicationPage, type HostInstall, installHost, runHost, stopHosts } from "./run-host";
 
@@ -21,24 +20,47 @@ beforeAll(async () => {
 afterEach(stopHosts);
 afterAll(() => folder[Symbol.dispose]());
 
-const isRunning = (pid: number) => {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
-  }
-};
+/** The living processes that run this program. */
+function processesOf(program: string): number[] {
+  const runsIt = (pid: string) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(program);
+    } catch {
+      return false; // ended meanwhile
+    }
+  };
+  return readdirSync("/proc")
+    .filter((name) => /^\d+$/.test(name) && runsIt(name))
+    .map(Number);
+}
+
+const leftovers = ({ temporary }: HostInstall) => readdirSync(temporary).filter((name) => name.startsWith("orvane"));
+
+/** Runs a host that is expected to end by itself. */
+function launch(entry: string, env: Record<string, string>, ...args: string[]) {
+  return new Promise<{ status: unknown; stdout: string; stderr: string }>((resolve) => {
+    execFile(process.execPath, [entry, ...args], { env: { ...process.env, ...env } }, (error, stdout, stderr) =>
+      resolve({ status: error?.code ?? 0, stdout, stderr }),
+    );
+  });
+}
 
 it("answers the knowledge option at once, and touches nothing", async () => {
   const data = path.join(folder.path, "untouched");
-  const env = { ...process.env, XDG_CONFIG_HOME: data };
-  const ended = await promisify(execFile)(process.execPath, [checkout.entry, "--configure-knowledge-stdin"], {
-    env,
-  }).catch((error: { code: number; stdout: string }) => error);
-  expect(ended).toMatchObject({ code: 1 });
-  expect(JSON.parse(ended.stdout)).toMatchObject({ knowledgeSetup: { ok: false, code: "unsupported" } });
+  const { status, stdout } = await launch(packaged.entry, { XDG_CONFIG_HOME: data }, "--configure-knowledge-stdin");
+  expect(status).toBe(1);
+  expect(JSON.parse(stdout)).toMatchObject({ knowledgeSetup: { ok: false, code: "unsupported" } });
   expect(existsSync(data)).toBe(false);
+});
+
+it("says so when a part of its installation is missing", async () => {
+  const entry = path.join(folder.path, "incomplete", "main.mjs");
+  const filter = (file: string) => path.basename(file) !== "package.json";
+  cpSync(path.dirname(checkout.entry), path.dirname(entry), { recursive: true, filter });
+  // Without a display the error box is standard error.
+  const { status, stderr } = await launch(entry, { ...checkout.env, DISPLAY: "", WAYLAND_DISPLAY: "" });
+  expect(status).toBe(1);
+  expect(stderr).toMatch(/Orvane 启动失败\n\nError: ENOENT.*package\.json/);
 });
 
 describe("a window", () => {
@@ -60,21 +82,15 @@ describe("a window", () => {
     expect(first.update).toEqual({ status: "unsupported", reason: "unpackaged" });
     expect(host.output().match(/starting explicit orvane engine/g)).toHaveLength(1);
 
-    const pids = readdirSync("/proc").filter((pid) => {
-      if (!/^\d+$/.test(pid)) return false;
-      try {
-        return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(checkout.env.OSTREL_ENGINE_BINARY ?? "-");
-      } catch {
-        return false; // ended meanwhile
-      }
-    });
+    const pids = processesOf(checkout.env.OSTREL_ENGINE_BINARY ?? "-");
     expect(pids).toHaveLength(1);
     process.kill(Number(pids[0]), "SIGKILL");
     // By time: a page behind another window draws no frames.
     const isBack = () => (globalThis as unknown as { events: unknown[] }).events.length === 2;
     await page.waitForFunction(isBack, undefined, { polling: 50 });
+    const reason = "疑似内存耗尽（退出码 未知，信号 SIGKILL）";
     expect(await page.evaluate(() => (globalThis as unknown as { events: unknown[] }).events)).toMatchObject([
-      { status: "restarting", attempt: 1, maxAttempts: 5, delayMs: 1000, oom: true },
+      { status: "restarting", attempt: 1, maxAttempts: 5, delayMs: 1000, oom: true, reason },
       { status: "restarted", attempt: 1 },
     ]);
 
@@ -96,22 +112,31 @@ describe("a window", () => {
     );
     expect(sent).toHaveLength(1);
     expect(sent[0].event).toMatchObject({ count: 10, source: "ostrel", platform: "linux" });
-    expect(readdirSync(checkout.temporary).filter((name) => name.startsWith("orvane"))).toEqual([]);
+    expect(leftovers(checkout)).toEqual([]);
   });
 
-  it("gets no server for a workspace that it has left meanwhile", async () => {
+  it("gets no server for a workspace that it has left meanwhile; Ctrl+C is no crash of its engine", async () => {
+    const gate = path.join(folder.path, "gate");
     const slow = fakeEngine(path.join(folder.path, "checkout", "engines"), {
       name: "slow",
-      listening: 'setTimeout(() => console.log("listening on " + url), 700);',
+      listening: `const wait = () => require("node:fs").existsSync(${JSON.stringify(gate)}) ? ${LISTENS.slice(0, -1)} : setTimeout(wait, 10); wait();`,
     });
     const host = await runHost(checkout, { OSTREL_ENGINE_BINARY: slow });
-    const answers = await host.page.evaluate(async () => {
+    const asked = await host.page.evaluateHandle(async () => {
       const left = ostrel?.getServer?.().catch((error: Error) => error.message);
       await ostrel?.setDirectory?.("/tmp");
-      return [await left, (await ostrel?.getServer?.())?.directory];
+      return { left };
     });
+    mkdirSync(gate);
+    const answers = await asked.evaluate(async ({ left }) => [await left, (await ostrel?.getServer?.())?.directory]);
     expect(answers).toEqual(["Startup owner is no longer current", "/tmp"]);
-    await host.stop();
+
+    // A terminal sends it to both.
+    await host.browser.close();
+    for (const pid of [Number(host.process.pid), ...processesOf(slow)]) process.kill(pid, "SIGINT");
+    expect(await host.ended).toBe(0);
+    expect(host.output()).not.toMatch(/stopped unexpectedly|restart scheduled/);
+    expect(leftovers(checkout)).toEqual([]);
   });
 });
 
@@ -119,34 +144,31 @@ it("ends an engine that doesn't listen, and leaves nothing behind", async () => 
   const stubborn = fakeEngine(path.join(folder.path, "checkout", "engines"), {
     name: "stubborn",
     first: 'process.on("SIGTERM", () => {});',
-    listening: 'console.log("pid " + process.pid); console.log("listening on " + url);',
   });
   const host = await runHost(checkout, { OSTREL_ENGINE_BINARY: stubborn });
   await host.page.evaluate(() => ostrel?.getServer?.());
-  const engine = Number(
-    readdirSync("/proc").find((pid) => {
-      try {
-        return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(stubborn);
-      } catch {
-        return false;
-      }
-    }),
-  );
-  expect(isRunning(engine)).toBe(true);
+  expect(processesOf(stubborn)).toHaveLength(1);
+  await host.browser.close();
   const started = Date.now();
-  await host.stop();
+  host.process.kill("SIGTERM");
+  expect(await host.ended).toBe(0);
   expect(Date.now() - started).toBeGreaterThan(4_900);
-  expect({ status: await host.ended, running: isRunning(engine) }).toEqual({ status: 0, running: false });
-  expect(readdirSync(checkout.temporary).filter((name) => name.startsWith("orvane"))).toEqual([]);
-}, 30_000);
+  expect([processesOf(stubborn), leftovers(checkout)]).toEqual([[], []]);
+});
 
 it("runs once: a second launch of the installed application brings the first one forward", async () => {
   const host = await runHost(packaged);
-  const second = spawn(process.execPath, [packaged.entry], {
-    env: { ...process.env, ...packaged.env },
-    stdio: "ignore",
-  });
-  expect(await new Promise((resolve) => second.once("exit", resolve))).toBe(0);
+  // The user is told of a finished task only while no window is in front.
+  const isInFront = () =>
+    host.page.evaluate(async () => {
+      const task = { completionID: crypto.randomUUID(), directory: "/", sessionID: "ses_1", title: "Done" };
+      return (await ostrel?.notifyTaskComplete?.(task))?.notified === false;
+    });
+  await expect.poll(isInFront).toBe(true);
+  await host.shell.focus(null);
+  expect(await isInFront()).toBe(false);
+  expect(await launch(packaged.entry, packaged.env)).toMatchObject({ status: 0 });
+  await expect.poll(isInFront).toBe(true);
   expect(host.browser.contexts().flatMap((context) => context.pages())).toHaveLength(1);
   // Its own engine, whatever the settings of a developer say.
   await host.page.evaluate(() => ostrel?.getServer?.());

@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import path from "node:path";
-import type { Channel as ChannelName, OstrelBridge } from "@ostrel/protocol/bridge";
+import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { CHANNELS } from "@ostrel/protocol/bridge";
 import type { Sender } from "@ostrel/shell/port";
 import { createOstrelBridge } from "../src/bridge/bridge";
@@ -22,8 +22,6 @@ export interface PageRig {
   /** Past the bridge: what a page could send if it reached the channels. */
   send(member: keyof typeof CHANNELS, ...values: unknown[]): Promise<unknown>;
   sendAs(change: Partial<Sender>, member: keyof typeof CHANNELS, ...values: unknown[]): Promise<unknown>;
-  /** What reached the host's channels. */
-  readonly received: { readonly channel: ChannelName | string; readonly values: unknown[] }[];
 }
 
 const copy = (values: unknown[]): unknown[] =>
@@ -50,9 +48,7 @@ export async function pageRig(
   if (!window) throw new Error("no window");
   if (session !== undefined) host.bindings.setSession(window.page.id, session);
 
-  const received: PageRig["received"][number][] = [];
   const invoke = async (sender: Sender, channel: string, values: unknown[]) => {
-    received.push({ channel, values });
     const answer = await shell.invokeAs(sender, channel, ...copy(values));
     return answer === undefined ? undefined : JSON.parse(JSON.stringify(answer));
   };
@@ -72,7 +68,6 @@ export async function pageRig(
     shell,
     window,
     workspace,
-    received,
     bridge: bridge as unknown as Required<OstrelBridge>,
     send: (member, ...values) => invoke(senderOf(window), CHANNELS[member], values),
     sendAs: (change, member, ...values) => invoke(senderOf(window, change), CHANNELS[member], values),
@@ -80,6 +75,7 @@ export async function pageRig(
 }
 
 export interface MessageEngine {
+  readonly url: string;
   /** The routes that were asked. */
   readonly asked: string[];
   /** Messages by session id; `wait` holds the next answers back. */
@@ -91,6 +87,10 @@ export interface MessageEngine {
 /** An engine that knows messages only, and the host believes that it is its own. */
 export async function messageEngine(host: Host): Promise<MessageEngine> {
   const server = createServer(async (request, response) => {
+    if (request.url === "/global/health") {
+      response.end('{"version":"3.4.0"}');
+      return;
+    }
     engine.asked.push(request.url ?? "");
     await engine.wait;
     const [, , session = "", , message] = (request.url ?? "").split(/[/?]/);
@@ -102,6 +102,7 @@ export async function messageEngine(host: Host): Promise<MessageEngine> {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const address = server.address();
   const engine: MessageEngine = {
+    url: `http://127.0.0.1:${typeof address === "object" ? address?.port : 0}`,
     asked: [],
     messages: {},
     wait: null,
@@ -113,7 +114,7 @@ export async function messageEngine(host: Host): Promise<MessageEngine> {
   Object.assign(host.engine.state, {
     engineReady: true,
     engineOwned: true,
-    engineUrl: `http://127.0.0.1:${typeof address === "object" ? address?.port : 0}`,
+    engineUrl: engine.url,
   });
   return engine;
 }

@@ -63,9 +63,14 @@ export async function stopHosts(): Promise<void> {
   running.clear();
 }
 
-export async function runHost(install: HostInstall, env: Record<string, string> = {}): Promise<RunningHost> {
-  const run = startForTest(install.entry, { ...install.env, ...env });
+/** Each run is known to `stopHosts`, also one that follows a restart. */
+function tracked(run: TestRun): TestRun {
   running.add(run);
+  return { ...run, relaunched: async () => tracked(await run.relaunched()) };
+}
+
+export async function runHost(install: HostInstall, env: Record<string, string> = {}): Promise<RunningHost> {
+  const run = tracked(startForTest(install.entry, { ...install.env, ...env }));
   const browser = await chromium.connectOverCDP(await run.address());
   const page = await applicationPage(browser);
   const stop = async () => {

@@ -1,13 +1,13 @@
-import { writeFileSync } from "node:fs";
+import { rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { startForTest } from "@ostrel/shell/chromium/testing";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { fakeDesktop } from "./fake-desktop";
 import { freshFolder } from "./fake-shell";
-import { applicationPage, type HostInstall, installHost, runHost, stopHosts } from "./run-host";
+import { applicationPage, type HostInstall, installHost, type RunningHost, runHost, stopHosts } from "./run-host";
 
 // Windows as users and hostile pages meet them: the built host in a real browser.
-// Browsers take their time on a busy machine.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const folder = freshFolder("ostrel windows ");
 let install: HostInstall;
@@ -16,8 +16,10 @@ beforeAll(async () => {
   install = await installHost(folder.path);
   writeFileSync(path.join(folder.path, "secret.js"), "globalThis.secret = 1");
 });
-afterEach(stopHosts);
-afterAll(() => folder[Symbol.dispose]());
+afterAll(async () => {
+  await stopHosts();
+  folder[Symbol.dispose]();
+});
 
 const pagesOf = (browser: Browser) => browser.contexts().flatMap((context) => context.pages());
 
@@ -32,137 +34,201 @@ async function pageWith(browser: Browser, text: string): Promise<Page> {
   }
 }
 
-it("keeps a page on its own documents and away from the disk", async () => {
-  const host = await runHost(install, { OSTREL_WORKSPACE: "/tmp/a b#ä" });
-  const { page } = host;
-  const address = page.url();
-  expect(address).toMatch(/\/renderer\/index\.html#\/d\/%2Ftmp%2Fa%20b%23%C3%A4$/);
-  const secret = `file://${encodeURI(path.join(folder.path, "secret.js"))}`;
-  const outcomes = await page.evaluate(async (file) => {
-    const load = (element: HTMLElement & { src: string }) =>
-      new Promise((resolve) => {
-        element.onload = () => resolve("loaded");
-        element.onerror = () => resolve("refused");
-        element.src = file;
-        document.body.append(element);
-      });
-    const worker = new Worker(
-      URL.createObjectURL(
-        new Blob([`fetch(${JSON.stringify(file)}).then(() => postMessage("read"), () => postMessage("refused"))`]),
-      ),
-    );
-    const workerAnswer = new Promise((resolve) => {
-      worker.onmessage = ({ data }) => resolve(data);
-    });
-    const frame = document.createElement("iframe");
-    frame.src = file;
-    document.body.append(frame);
-    window.open("https://example.invalid/");
-    location.href = "https://example.invalid/";
-    const refusal = (request: Promise<unknown> | undefined) =>
-      request?.then(
-        () => "read",
-        (error: Error) => error.message,
+describe("a run", () => {
+  afterEach(stopHosts);
+
+  it("keeps a page on its own documents and away from the disk", async () => {
+    const desktop = fakeDesktop(folder.path);
+    const host = await runHost(install, { OSTREL_WORKSPACE: "/tmp/a b#ä", ...desktop.env });
+    const { page } = host;
+    const address = page.url();
+    expect(address).toMatch(/\/renderer\/index\.html#\/d\/%2Ftmp%2Fa%20b%23%C3%A4$/);
+    const secret = `file://${encodeURI(path.join(folder.path, "secret.js"))}`;
+    const outcomes = await page.evaluate(async (file) => {
+      const load = (element: HTMLElement & { src: string }) =>
+        new Promise((resolve) => {
+          element.onload = () => resolve("loaded");
+          element.onerror = () => resolve("refused");
+          element.src = file;
+          document.body.append(element);
+        });
+      const worker = new Worker(
+        URL.createObjectURL(
+          new Blob([`fetch(${JSON.stringify(file)}).then(() => postMessage("read"), () => postMessage("refused"))`]),
+        ),
       );
-    return {
-      fetch: await fetch(file).then(
-        () => "read",
-        () => "refused",
-      ),
-      script: await load(document.createElement("script")),
-      worker: await workerAnswer,
-      frame: frame.contentDocument?.body?.textContent ?? "",
-      bridge: await refusal(ostrel?.readDocFile?.({ path: "/etc/hostname" })),
-      external: await refusal(ostrel?.readExternalFile?.({ path: "/etc/hostname" })),
-      closed: Object.isFrozen(ostrel) && !("require" in globalThis) && !("process" in globalThis),
-    };
-  }, secret);
-  expect(outcomes).toEqual({
-    fetch: "refused",
-    script: "refused",
-    worker: "refused",
-    frame: "",
-    bridge: "doc preview refused: not-granted",
-    external: "external file preview refused: not-granted",
-    closed: true,
+      const workerAnswer = new Promise((resolve) => {
+        worker.onmessage = ({ data }) => resolve(data);
+      });
+      const frame = document.createElement("iframe");
+      frame.src = file;
+      document.body.append(frame);
+      window.open("https://example.invalid/window");
+      window.open("mailto:somebody");
+      Object.assign(document.createElement("a"), { href: "mailto:somebody" }).click();
+      location.href = "https://example.invalid/page";
+      const refusal = (request: Promise<unknown> | undefined) =>
+        request?.then(
+          () => "read",
+          (error: Error) => error.message,
+        );
+      return {
+        fetch: await fetch(file).then(
+          () => "read",
+          () => "refused",
+        ),
+        script: await load(document.createElement("script")),
+        worker: await workerAnswer,
+        frame: frame.contentDocument?.body?.textContent ?? "",
+        bridge: await refusal(ostrel?.readDocFile?.({ path: "/etc/hostname" })),
+        external: await refusal(ostrel?.readExternalFile?.({ path: "/etc/hostname" })),
+        closed: Object.isFrozen(ostrel) && !("require" in globalThis) && !("process" in globalThis),
+      };
+    }, secret);
+    expect(outcomes).toEqual({
+      fetch: "refused",
+      script: "refused",
+      worker: "refused",
+      frame: "",
+      bridge: "doc preview refused: not-granted",
+      external: "external file preview refused: not-granted",
+      closed: true,
+    });
+    await expect
+      .poll(() => desktop.opened().sort())
+      .toEqual(["https://example.invalid/page", "https://example.invalid/window"]);
+    expect(page.url()).toBe(address);
+    await page.reload();
+    expect(page.url()).toBe(address);
+    await host.stop();
   });
-  expect(page.url()).toBe(address);
-  await page.reload();
-  expect(page.url()).toBe(address);
-  await host.stop();
-});
 
-it("brings a crashing page back three times, then offers a button that works", async () => {
-  const host = await runHost(install);
-  const address = host.page.url();
-  await host.browser.close();
-  /** A page that has crashed stays dead for its visitor: a new one comes until somebody is at home. */
-  const visit = async (): Promise<{ browser: Browser; page: Page }> => {
-    const browser = await chromium.connectOverCDP(await host.address(), { timeout: 1_000 }).catch(() => null);
-    const page = browser && pagesOf(browser)[0];
-    const answer = page?.evaluate(() => document.readyState).catch(() => "");
-    const late = new Promise((resolve) => setTimeout(resolve, 500, "late"));
-    if (browser && page && (await Promise.race([answer, late])) === "complete") return { browser, page };
-    await browser?.close();
-    return visit();
-  };
-  for (let index = 0; index < 4; index += 1) {
+  it("shows the pages that it started with, and doesn't start with a link among them", async () => {
+    const built = (name: string) => path.join(folder.path, "packages", "app", "dist", name);
+    const host = await runHost(install);
+    writeFileSync(built("index.html"), "<!doctype html><title>newer</title>");
+    await host.page.reload();
+    expect(await host.page.title()).toBe("page");
+    await host.stop();
+
+    symlinkSync(built("index.html"), built("link.html"));
+    try {
+      const run = startForTest(install.entry, { ...install.env, DISPLAY: "" });
+      expect(await run.ended).toBe(1);
+      expect(run.output()).toContain("Renderer assets must not contain symbolic links");
+    } finally {
+      rmSync(built("link.html"));
+    }
+  });
+
+  it("brings a crashing page back three times, without its session, then offers a button that works", async () => {
+    const host = await runHost(install);
+    const address = host.page.url().replace(/#.*/, "#/p/%2Fproject");
+    await host.page.goto(`${address}/t/ses_1`);
+    await host.browser.close();
+    /** A page that has crashed stays dead for its visitor: a new one comes until somebody is at home. */
+    const visit = async (): Promise<{ browser: Browser; page: Page }> => {
+      const browser = await chromium.connectOverCDP(await host.address(), { timeout: 1_000 }).catch(() => null);
+      const page = browser && pagesOf(browser)[0];
+      const answer = page?.evaluate(() => document.readyState).catch(() => "");
+      const late = new Promise((resolve) => setTimeout(resolve, 500, "late"));
+      if (browser && page && (await Promise.race([answer, late])) === "complete") return { browser, page };
+      await browser?.close();
+      return visit();
+    };
+    for (let index = 0; index < 4; index += 1) {
+      const { browser, page } = await visit();
+      expect(page.url()).toBe(index === 0 ? `${address}/t/ses_1` : address);
+      const session = await page.context().newCDPSession(page);
+      session.send("Page.crash").catch(() => {}); // nobody is left to answer
+      await expect.poll(host.output).toContain(index < 3 ? `attempt ${index + 1}` : "recovery page shown");
+      await browser.close();
+    }
     const { browser, page } = await visit();
-    const session = await page.context().newCDPSession(page);
-    session.send("Page.crash").catch(() => {}); // nobody is left to answer
-    await expect.poll(host.output).toContain(index < 3 ? `attempt ${index + 1}` : "recovery page shown");
+    expect(await page.locator("h1").textContent()).toBe("界面暂时无法显示");
+    expect(await page.locator("dd").first().textContent()).toMatch(/^process-gone:/);
+    const refusal = await page.evaluate(() => ostrel?.getVersion?.().catch((error: Error) => error.message));
+    expect(refusal).toBe("IPC requested by an untrusted renderer");
+    await page.getByTestId("renderer-recovery-reload").click();
+    expect((await applicationPage(browser)).url()).toBe(address);
     await browser.close();
-  }
-  const { browser, page } = await visit();
-  expect(await page.locator("dd").first().textContent()).toMatch(/^process-gone:/);
-  const refusal = await page.evaluate(() => ostrel?.getVersion?.().catch((error: Error) => error.message));
-  expect(refusal).toBe("IPC requested by an untrusted renderer");
-  await page.getByTestId("renderer-recovery-reload").click();
-  expect((await applicationPage(browser)).url()).toBe(address);
-  await browser.close();
-  await host.stop();
+    await host.stop();
+  });
 });
 
-it("opens one small window about the application, and Escape closes it", async () => {
-  const host = await runHost(install);
-  await host.page.evaluate(() => Promise.all([ostrel?.openAbout?.(), ostrel?.openAbout?.()]));
-  const about = await pageWith(host.browser, "Orvane Ostrel");
-  expect(pagesOf(host.browser)).toHaveLength(2);
-  expect(await about.locator("body").textContent()).toContain("版本 0.1.0");
-  expect(await about.evaluate(() => "ostrel" in globalThis)).toBe(false);
-  await about.keyboard.press("Escape").catch(() => {}); // it closes before the key is up
-  await expect.poll(() => pagesOf(host.browser).length).toBe(1);
-  await host.stop();
-});
+describe("an open window", () => {
+  let host: RunningHost;
+  beforeAll(async () => {
+    host = await runHost(install);
+  });
+  afterAll(() => host?.stop());
 
-it("answers the user's choice in a dialog, in a menu and in a notice", async () => {
-  const host = await runHost(install);
-  const { page, shell } = host;
-  const file = path.join(install.env["HOME"] ?? "", "notes.md");
-  writeFileSync(file, "# Notes");
-  await shell.answer([file]);
-  expect(await page.evaluate(() => ostrel?.pickDocFiles?.())).toMatchObject([{ path: file, mime: "text/markdown" }]);
+  it("grants a document that the user drops, and none that only calls itself one", async () => {
+    const [pdf, link] = [path.join(folder.path, "report.pdf"), path.join(folder.path, "x.pdf")];
+    writeFileSync(pdf, "%PDF");
+    writeFileSync(path.join(folder.path, "notes.txt"), "notes");
+    symlinkSync(path.join(folder.path, "notes.txt"), link);
+    const drop = await host.page.evaluateHandle(() => {
+      addEventListener("dragover", (event) => event.preventDefault());
+      const files = new Promise<File[]>((resolve) =>
+        addEventListener("drop", (event) => {
+          event.preventDefault();
+          resolve([...(event.dataTransfer?.files ?? [])]);
+        }),
+      );
+      return { files };
+    });
+    const session = await host.page.context().newCDPSession(host.page);
+    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+      const data = { items: [], files: [pdf, link], dragOperationsMask: 1 };
+      await session.send("Input.dispatchDragEvent", { type, x: 50, y: 50, data });
+    }
+    const answers = await drop.evaluate(
+      async ({ files }, file) =>
+        Promise.all([...(await files), new File(["%PDF"], file)].map((each) => ostrel?.resolveLocalDocFile?.(each))),
+      pdf,
+    );
+    expect(answers).toEqual([{ path: pdf, name: "report.pdf", mime: "application/pdf", size: 4 }, null, null]);
+    expect(await host.page.evaluate((file) => ostrel?.readDocFile?.({ path: file }), pdf)).toMatchObject({ size: 4 });
+  });
 
-  await page.evaluate(() => ostrel?.setActiveSession?.("ses_1"));
-  const chosen = page.evaluate(
-    (wanted) => ostrel?.showFileContextMenu?.({ path: wanted, sessionID: "ses_1", allowAddToChat: true }),
-    file,
-  );
-  await expect.poll(() => shell.menu().catch(() => [])).toContain("添加到聊天");
-  await shell.choose("添加到聊天");
-  expect(await chosen).toEqual({ shown: true, action: "add-to-chat" });
+  it("opens one small window about the application, and Escape closes it", async () => {
+    await host.page.evaluate(() => Promise.all([ostrel?.openAbout?.(), ostrel?.openAbout?.()]));
+    const about = await pageWith(host.browser, "Orvane Ostrel");
+    expect(pagesOf(host.browser)).toHaveLength(2);
+    expect(await about.locator("body").textContent()).toContain("版本 0.1.0");
+    expect(await about.evaluate(() => "ostrel" in globalThis)).toBe(false);
+    await about.keyboard.press("Escape").catch(() => {}); // it closes before the key is up
+    await expect.poll(() => pagesOf(host.browser).length).toBe(1);
+  });
 
-  await shell.focus(null);
-  const opened = page.evaluate(
-    (directory) =>
-      new Promise((resolve) => {
-        ostrel?.onTaskNotificationOpen?.(resolve);
-        void ostrel?.notifyTaskComplete?.({ completionID: "1", directory, sessionID: "ses_1", title: "Done" });
-      }),
-    install.env["HOME"] ?? "",
-  );
-  await expect.poll(() => shell.notes()).toEqual([{ title: "Done", body: "" }]);
-  await shell.clickNote(0);
-  expect(await opened).toEqual({ directory: install.env["HOME"], sessionID: "ses_1" });
-  await host.stop();
+  it("answers the user's choice in a dialog, in a menu and in a notice", async () => {
+    const { page, shell } = host;
+    const file = path.join(install.env["HOME"] ?? "", "notes.md");
+    writeFileSync(file, "# Notes");
+    await shell.answer([file]);
+    expect(await page.evaluate(() => ostrel?.pickDocFiles?.())).toMatchObject([{ path: file, mime: "text/markdown" }]);
+
+    await page.evaluate(() => ostrel?.setActiveSession?.("ses_1"));
+    const chosen = page.evaluate(
+      (wanted) => ostrel?.showFileContextMenu?.({ path: wanted, sessionID: "ses_1", allowAddToChat: true }),
+      file,
+    );
+    await expect.poll(() => shell.menu().catch(() => [])).toContain("添加到聊天");
+    await shell.choose("添加到聊天");
+    expect(await chosen).toEqual({ shown: true, action: "add-to-chat" });
+
+    await shell.focus(null);
+    const opened = page.evaluate(
+      (directory) =>
+        new Promise((resolve) => {
+          ostrel?.onTaskNotificationOpen?.(resolve);
+          void ostrel?.notifyTaskComplete?.({ completionID: "1", directory, sessionID: "ses_1", title: "Done" });
+        }),
+      install.env["HOME"] ?? "",
+    );
+    await expect.poll(() => shell.notes()).toEqual([{ title: "Done", body: "" }]);
+    await shell.clickNote(0);
+    expect(await opened).toEqual({ directory: install.env["HOME"], sessionID: "ses_1" });
+  });
 });

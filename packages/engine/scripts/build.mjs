@@ -1,15 +1,16 @@
 // Bundles the stand-in engine to one executable script.
-import { chmod } from "node:fs/promises";
+import { chmod, mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 
 const PACKAGE = dirname(dirname(fileURLToPath(import.meta.url)));
 
-export async function buildEngine(outFile = join(PACKAGE, "dist", "orvane-engine.mjs")) {
-  await build({
+/** The script's text. */
+export async function bundleEngine() {
+  const { outputFiles } = await build({
     entryPoints: [join(PACKAGE, "src", "main.ts")],
-    outfile: outFile,
+    write: false,
     bundle: true,
     platform: "node",
     target: "node20",
@@ -21,6 +22,13 @@ export async function buildEngine(outFile = join(PACKAGE, "dist", "orvane-engine
       js: '#!/usr/bin/env node\nimport { createRequire } from "node:module";\nconst require = createRequire(import.meta.url);',
     },
   });
+  return outputFiles.map(({ text }) => text).join("");
+}
+
+export async function buildEngine(outFile = join(PACKAGE, "dist", "orvane-engine.mjs")) {
+  const text = await bundleEngine();
+  await mkdir(dirname(outFile), { recursive: true });
+  await writeFile(outFile, text);
   await chmod(outFile, 0o755);
   return outFile;
 }

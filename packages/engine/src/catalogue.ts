@@ -34,6 +34,7 @@ export const COMMANDS: EngineCommand[] = [
   { name: "help", description: "Shows what the stand-in can do", template: "help" },
   { name: "sample", description: "Shows a table, a formula, code and links", template: "sample" },
   { name: "todo", description: "Works through a list: A; B; C", template: "todo $ARGUMENTS" },
+  { name: "spec", description: "Writes the lines down as a change to review", agent: "spec", template: "$ARGUMENTS" },
 ];
 
 const MARKET = { name: "sample-market", source: "built-in" };

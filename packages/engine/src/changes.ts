@@ -41,14 +41,13 @@ async function countLines(path: string): Promise<number | null> {
   return text === "" ? 0 : text.split("\n").length - (text.endsWith("\n") ? 1 : 0);
 }
 
-async function listChanges(directory: string): Promise<FileStatusEntry[]> {
-  if (!(await repositoryRoot(directory))) return [];
-  const base = await baseOf(directory);
+/** Of all files, or of those that are named. */
+async function listChanges(directory: string, base: string, paths: string[] = []): Promise<FileStatusEntry[]> {
   const compare = [...PLAIN_DIFF, "--ignore-submodules=all", "-z"];
   const [names, numbers, others] = await Promise.all([
-    git(directory, [...compare, "--name-status", base]),
-    git(directory, [...compare, "--numstat", base]),
-    git(directory, ["ls-files", "-z", "--others", "--exclude-standard"]),
+    git(directory, [...compare, "--name-status", base, "--", ...paths]),
+    git(directory, [...compare, "--numstat", base, "--", ...paths]),
+    git(directory, ["ls-files", "-z", "--others", "--exclude-standard", "--", ...paths]),
   ]);
   const entries = new Map<string, FileStatusEntry>();
   const fields = names.split("\0");
@@ -64,15 +63,12 @@ async function listChanges(directory: string): Promise<FileStatusEntry[]> {
     // Binary files have "-" in place of numbers.
     if (entry && added !== "-") Object.assign(entry, { added: Number(added), removed: Number(removed) });
   }
-  await Promise.all(
-    others
-      .split("\0")
-      // A repository inside this one comes as a folder.
-      .filter((path) => path !== "" && !path.endsWith("/"))
-      .map(async (path) => {
-        entries.set(path, { path, status: "added", added: await countLines(join(directory, path)), removed: 0 });
-      }),
-  );
+  // One after the other: thousands of new files at once would use up the program's file handles.
+  for (const path of others.split("\0")) {
+    // A repository inside this one comes as a folder. A committed file that has only left the index isn't new.
+    if (path === "" || path.endsWith("/") || entries.has(path)) continue;
+    entries.set(path, { path, status: "added", added: await countLines(join(directory, path)), removed: 0 });
+  }
   return [...entries.values()].sort((a, b) => (a.path < b.path ? -1 : 1));
 }
 
@@ -103,17 +99,16 @@ async function previewDiff(directory: string, file: string): Promise<DiffPreview
   const preview: DiffPreview = { version: 1, file, truncated: false, hunks: [] };
   if (!(await repositoryRoot(directory))) return { ...preview, reason: "unsupported" };
   const path = await entryInside(directory, file);
-  const entry = (await listChanges(directory)).find((change) => change.path === relativeTo(directory, path));
+  const name = relativeTo(directory, path);
+  const base = await baseOf(directory);
+  const entry = (await listChanges(directory, base, [name])).find((change) => change.path === name);
   if (!entry) return { ...preview, reason: "missing" };
   const found = await lstat(path).catch(() => undefined);
   if (found && found.size > MAX_SOURCE_BYTES) return { ...preview, truncated: true, reason: "source-limit" };
-  const tracked = await git(directory, ["ls-files", "-z", "--", entry.path]);
+  // A file that git doesn't know yet has no diff of the first kind.
   const diff =
-    tracked !== "" || entry.status === "deleted"
-      ? await git(directory, [...PLAIN_DIFF, await baseOf(directory), "--", entry.path])
-      : await git(directory, [...PLAIN_DIFF.slice(0, 4), "--no-index", "--", "/dev/null", entry.path], {
-          okCodes: [1],
-        });
+    (await git(directory, [...PLAIN_DIFF, base, "--", name])) ||
+    (await git(directory, [...PLAIN_DIFF.slice(0, 4), "--no-index", "--", "/dev/null", name], { okCodes: [1] }));
   const revision = createHash("sha256").update(diff).digest("hex");
   if (/^Binary files .* differ$/m.test(diff.split(/^@@ /m)[0] ?? "")) {
     return { ...preview, revision, binary: true, reason: "binary" };
@@ -143,7 +138,7 @@ async function readPaths(directory: string, paths: unknown): Promise<string[]> {
 
 async function discard(directory: string, paths: string[]): Promise<void> {
   const base = await baseOf(directory);
-  const changed = (await listChanges(directory)).filter((change) => paths.includes(change.path));
+  const changed = (await listChanges(directory, base, paths)).filter((change) => paths.includes(change.path));
   for (const { path, status } of changed) {
     if (status === "added") {
       await git(directory, ["rm", "--cached", "--force", "--quiet", "--ignore-unmatch", "--", path]);
@@ -154,13 +149,16 @@ async function discard(directory: string, paths: string[]): Promise<void> {
 
 export function changeRoutes(hub: EventHub): Routes {
   return {
-    "GET /file/status": ({ directory }) => listChanges(directory),
+    "GET /file/status": async ({ directory }) =>
+      (await repositoryRoot(directory)) ? listChanges(directory, await baseOf(directory)) : [],
     "GET /file/diff": ({ directory, query }) => previewDiff(directory, query.get("path") ?? ""),
     "POST /experimental/git/commit": async ({ directory, body }) => {
       const message = requiredText(body, "message").trim();
       if (message === "") throw new HttpError(400, "The commit needs a message");
       const paths = body.paths === undefined ? ["."] : await readPaths(directory, body.paths);
-      await git(directory, ["add", "--all", "--", ...paths]);
+      // Only new files need adding, and git refuses to add one whose removal is staged already.
+      const added = await git(directory, ["ls-files", "-z", "--others", "--exclude-standard", "--", ...paths]);
+      if (added) await git(directory, ["add", "--pathspec-from-file=-", "--pathspec-file-nul"], { input: added });
       await git(directory, ["commit", "--quiet", "-m", message, "--", ...paths]);
       hub.publish(directory, "file.edited", {});
       return { hash: (await git(directory, ["rev-parse", "HEAD"])).trim() };

@@ -3,6 +3,7 @@ import type { MessageEntry } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { HttpError, type Routes, requiredText } from "./http";
 import { createID } from "./ids";
+import { describeProject } from "./projects";
 import { isStepList, type Step } from "./steps";
 import type { Session, Store } from "./store";
 import { DEFAULT_MODEL } from "./turns";
@@ -48,7 +49,6 @@ export interface LoggedRequest {
 }
 
 export interface Control {
-  options: TestOptions;
   /** What a rule wants for this request, after its delay. */
   applyRule(method: string, path: string): Promise<AppliedRule | undefined>;
   log(entry: LoggedRequest): void;
@@ -66,17 +66,12 @@ export function readTestOptions(text: string): TestOptions {
 }
 
 /** The routes by which tests steer the engine. They exist only when the program was started for tests. */
-export function createControl(
-  store: Store,
-  options: TestOptions,
-  projectOf: (directory: string) => Promise<string>,
-): Control {
+export function createControl(store: Store): Control {
   let rules: Rule[] = [];
   const log: LoggedRequest[] = [];
   const queued: { steps: Step[]; sessionID: string | undefined }[] = [];
 
   return {
-    options,
     async applyRule(method, path) {
       const rule = rules.find(({ route, times }) => times > 0 && route.test(`${method} ${path}`));
       if (!rule) return undefined;
@@ -104,7 +99,8 @@ export function createControl(
       },
       "POST /test/seed": async ({ body }) => {
         const directory = requiredText(body, "directory");
-        const session = store.create({ directory, projectID: await projectOf(directory), title: "Seeded session" });
+        const { id: projectID } = await describeProject(directory);
+        const session = store.create({ directory, projectID, title: "Seeded session" });
         const count = typeof body.messages === "number" ? body.messages : 0;
         session.messages = seedMessages(session, count);
         await store.save(session);

@@ -1,11 +1,12 @@
 import type { ContextUsage, MessageInfo, Peer, SessionGoal } from "@ostrel/protocol/engine";
+import { stringOrEmpty } from "@ostrel/protocol/records";
 import { COMMANDS } from "./catalogue";
 import { type Call, HttpError, type Routes, requiredText } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
 import { promptInfo } from "./sessions";
-import type { Session, Store } from "./store";
-import { tokensOf } from "./summary";
+import { type Session, type Store, sessionBound } from "./store";
+import { tokensOf, visibleText } from "./summary";
 import { DEFAULT_MODEL, type Turns } from "./turns";
 
 const CONTEXT_TOKENS = 200_000;
@@ -14,7 +15,7 @@ const GOAL_TURNS = 10;
 
 export interface Conversation {
   /** Judges a goal and tells who waits for this session. */
-  onTurnEnd(session: Session, user: MessageInfo): void;
+  onTurnEnd(session: Session, user: MessageInfo, failed: boolean): void;
   routes: Routes;
 }
 
@@ -27,7 +28,6 @@ export interface ConversationParts {
 
 /** What can be asked of a conversation beside its turns: goals, summaries, side questions, letters, commands. */
 export function createConversation({ store, hub, turns, setSignedIn }: ConversationParts): Conversation {
-  const sessionOf = (call: Call) => store.get(call.params.id ?? "");
   /** By session, who wants to know when it is idle. */
   const subscribers = new Map<string, Set<string>>();
 
@@ -90,9 +90,7 @@ export function createConversation({ store, hub, turns, setSignedIn }: Conversat
 
   async function summarize(session: Session, model: { providerID: string; modelID: string }): Promise<boolean> {
     if (turns.isBusy(session) || session.messages.length === 0) return false;
-    const asked = session.messages.flatMap(({ info, parts }) =>
-      info.role === "user" ? parts.flatMap((part) => (part.type === "text" && !part.synthetic ? [part.text] : [])) : [],
-    );
+    const asked = session.messages.flatMap(({ info, parts }) => (info.role === "user" && visibleText(parts)) || []);
     await turns.accept(session, {
       parts: [{ type: "compaction", auto: false }],
       info: { turn: "control", model },
@@ -102,7 +100,7 @@ export function createConversation({ store, hub, turns, setSignedIn }: Conversat
     return true;
   }
 
-  function contextOf(session: Session, agent: string): ContextUsage {
+  function contextOf(session: Session, { query }: Call): ContextUsage {
     const tokens = session.messages.reduce((sum, message) => sum + tokensOf(message.parts), 0);
     const category = (id: ContextUsage["categories"][number]["id"], name: string, size: number) => ({
       id,
@@ -116,8 +114,12 @@ export function createConversation({ store, hub, turns, setSignedIn }: Conversat
     ];
     const total = categories.reduce((sum, each) => sum + each.tokens, 0);
     return {
-      agent,
-      model: { ...DEFAULT_MODEL, limit: { context: CONTEXT_TOKENS, output: 32_000 } },
+      agent: query.get("agent") ?? "build",
+      model: {
+        providerID: query.get("providerID") ?? DEFAULT_MODEL.providerID,
+        modelID: query.get("modelID") ?? DEFAULT_MODEL.modelID,
+        limit: { context: CONTEXT_TOKENS, output: 32_000 },
+      },
       total,
       source: "estimate",
       estimated: total,
@@ -131,8 +133,7 @@ export function createConversation({ store, hub, turns, setSignedIn }: Conversat
     };
   }
 
-  async function runCommand(call: Call): Promise<boolean> {
-    const session = sessionOf(call);
+  async function runCommand(session: Session, call: Call): Promise<boolean> {
     const name = requiredText(call.body, "command").trim().toLowerCase();
     if (name === "login" || name === "logout") {
       await setSignedIn(name === "login");
@@ -142,85 +143,95 @@ export function createConversation({ store, hub, turns, setSignedIn }: Conversat
     const { arguments: rest, model, ...body } = call.body;
     const [, providerID, modelID] = /^([^/]+)\/(.+)$/.exec(typeof model === "string" ? model : "") ?? [];
     const info = promptInfo({ ...body, ...(providerID && modelID ? { model: { providerID, modelID } } : {}) });
-    const text = `${name} ${typeof rest === "string" ? rest : ""}`.trim();
+    const words = typeof rest === "string" ? rest : "";
+    // A change is named after its first line, not after the command.
+    const text = (name === "spec" && words.trim()) || `${name} ${words}`.trim();
     await turns.accept(session, { parts: [{ type: "text", text }], info });
     return true;
   }
 
   return {
-    onTurnEnd(session, user) {
-      if (user.turn !== "control") judgeGoal(session);
+    onTurnEnd(session, user, failed) {
+      if (user.turn !== "control" && !failed) judgeGoal(session);
       notifySubscribers(session);
     },
     routes: {
-      "POST /session/:id/command": runCommand,
-      "POST /session/:id/summarize": (call) => {
-        const { providerID = DEFAULT_MODEL.providerID, modelID = DEFAULT_MODEL.modelID } = call.body;
-        return summarize(sessionOf(call), { providerID: String(providerID), modelID: String(modelID) });
-      },
-      "GET /session/:id/context": (call) => contextOf(sessionOf(call), call.query.get("agent") ?? "build"),
-      "GET /session/:id/btw": (call) => ({ entries: sessionOf(call).sideQuestions }),
-      "POST /session/:id/btw": (call) => {
-        const session = sessionOf(call);
-        const question = requiredText(call.body, "question");
-        const now = Date.now();
-        const time = { created: now, completed: now };
-        const answer = `There is no model here to answer it. You asked: ${question}`;
-        const entry = { id: createID("msg"), sessionID: session.info.id, question, answer, time };
-        session.sideQuestions.push(entry);
-        store.changed(session);
-        return { entry, entries: session.sideQuestions };
-      },
-      "DELETE /session/:id/btw": (call) => {
-        const session = sessionOf(call);
-        session.sideQuestions = [];
-        store.changed(session);
-        return { entries: [] };
-      },
-
       "GET /goal": ({ query }) => store.get(query.get("sessionID") ?? "").goal,
-      "POST /goal": ({ body }) => {
+      "POST /goal": async ({ body }) => {
         const session = store.get(requiredText(body, "sessionID"));
-        const { id: sessionID } = session.info;
+        if (body.action === "status") return { goal: session.goal };
         if (body.action === "clear") session.goal = null;
         else if (body.action === "pause") changeGoal(session, { status: "paused", reason: "Paused by the user" });
         else if (body.action === "resume") changeGoal(session, { status: "active", reason: "" });
-        else if (body.action !== "status") {
+        else {
           const now = Date.now();
           const objective = requiredText(body, "objective");
           const time = { created: now, updated: now };
-          session.goal = { sessionID, objective, status: "active", turns: 0, maxTurns: GOAL_TURNS, time };
+          session.goal = {
+            sessionID: session.info.id,
+            objective,
+            status: "active",
+            turns: 0,
+            maxTurns: GOAL_TURNS,
+            time,
+          };
         }
-        if (body.action !== "status") publishGoal(session, body.action === "pause" ? "paused" : "updated");
-        return { goal: session.goal };
+        const { goal } = session;
+        publishGoal(session, body.action === "pause" ? "paused" : "updated");
+        await store.save(session);
+        return { goal };
       },
-
-      "GET /session/:id/peers": (call) => {
-        const session = sessionOf(call);
-        const others = [...store.sessions.values()].filter((each) => each !== session && !each.info.parentID);
-        others.sort((a, b) => b.info.time.updated - a.info.time.updated);
-        return {
-          subagents: store.children(session.info.id).map(peerOf),
-          peers: others.slice(0, MAX_PEERS).map(peerOf),
-        };
-      },
-      "POST /session/:id/peers/send": async (call) => {
-        const from = sessionOf(call);
-        const to = store.get(requiredText(call.body, "to"));
-        const targetSessionID = to.info.id;
-        if (to === from) throw new HttpError(400, "A conversation can't write to itself");
-        const { message, notifyWhenIdle } = call.body;
-        const body = typeof message === "string" ? message.trim() : "";
-        const wasBusy = turns.isBusy(to);
-        const sent = body === "" ? undefined : await sendLetter(from, to, body);
-        if (notifyWhenIdle === true) {
-          const waiting = subscribers.get(targetSessionID) ?? new Set();
-          subscribers.set(targetSessionID, waiting.add(from.info.id));
-          if (!turns.isBusy(to)) notifySubscribers(to);
-        }
-        const status = sent ? (wasBusy ? "queued" : "delivered") : "subscribed";
-        return { success: true, status, targetSessionID, ...(sent ? { msgID: sent.id } : {}) };
-      },
+      ...sessionBound(store, {
+        "POST /session/:id/command": runCommand,
+        "POST /session/:id/summarize": (session, { body }) => {
+          const { providerID = DEFAULT_MODEL.providerID, modelID = DEFAULT_MODEL.modelID } = body;
+          return summarize(session, { providerID: String(providerID), modelID: String(modelID) });
+        },
+        "GET /session/:id/context": contextOf,
+        "GET /session/:id/btw": ({ sideQuestions }) => ({ entries: sideQuestions }),
+        "POST /session/:id/btw": ({ info, sideQuestions }, { body }) => {
+          const question = requiredText(body, "question");
+          const now = Date.now();
+          const answer = `There is no model here to answer it. You asked: ${question}`;
+          const entry = {
+            id: createID("msg"),
+            sessionID: info.id,
+            question,
+            answer,
+            time: { created: now, completed: now },
+          };
+          sideQuestions.push(entry);
+          return { entry, entries: sideQuestions };
+        },
+        "DELETE /session/:id/btw": (session) => {
+          session.sideQuestions = [];
+          return { entries: [] };
+        },
+        "GET /session/:id/peers": (session) => {
+          const others = [...store.sessions.values()].filter((each) => each !== session && !each.info.parentID);
+          others.sort((a, b) => b.info.time.updated - a.info.time.updated);
+          return {
+            subagents: store.children(session.info.id).map(peerOf),
+            peers: others.slice(0, MAX_PEERS).map(peerOf),
+          };
+        },
+        "POST /session/:id/peers/send": async (from, { body }) => {
+          const to = store.get(requiredText(body, "to"));
+          const targetSessionID = to.info.id;
+          if (to === from) throw new HttpError(400, "A conversation can't write to itself");
+          const message = stringOrEmpty(body.message).trim();
+          if (message === "" && body.notifyWhenIdle !== true) throw new HttpError(400, "There is nothing to send");
+          const wasBusy = turns.isBusy(to);
+          const sent = message === "" ? undefined : await sendLetter(from, to, message);
+          if (body.notifyWhenIdle === true) {
+            const waiting = subscribers.get(targetSessionID) ?? new Set();
+            subscribers.set(targetSessionID, waiting.add(from.info.id));
+            if (!turns.isBusy(to)) notifySubscribers(to);
+          }
+          const status = sent ? (wasBusy ? "queued" : "delivered") : "subscribed";
+          return { success: true, status, targetSessionID, msgID: sent?.id };
+        },
+      }),
     },
   };
 }

@@ -12,7 +12,7 @@ import { createGuard, createRouter, STREAMED } from "./http";
 import { createEventHub } from "./hub";
 import { memoryRoutes, memoryTool } from "./memory";
 import { createPlayer } from "./player";
-import { describeProject, projectRoutes } from "./projects";
+import { projectRoutes } from "./projects";
 import { createRequests } from "./requests";
 import { createEngineServer } from "./server";
 import { sessionRoutes } from "./sessions";
@@ -20,7 +20,6 @@ import { createSettings } from "./settings";
 import { createShells } from "./shells";
 import { specTool } from "./specs";
 import { createStore, ENGINE_VERSION } from "./store";
-import { talk } from "./talk";
 import { createTasks } from "./tasks";
 import { createTerminals } from "./terminals";
 import { createTools } from "./tools";
@@ -38,7 +37,7 @@ export interface EngineOptions {
 
 export interface Engine {
   server: Server;
-  /** Whether a turn is under way. */
+  /** Whether a turn is under way that can go on without the user. */
   isBusy(): boolean;
   /** Ends everything it started and writes what isn't written yet. */
   close(): Promise<void>;
@@ -52,7 +51,7 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
   const hub = createEventHub();
   const store = createStore(join(folder, "sessions"), hub);
   const settings = createSettings(folder);
-  const control = test && createControl(store, test, async (directory) => (await describeProject(directory)).id);
+  const control = test && createControl(store);
   const shells = createShells(store, hub);
   const terminals = createTerminals(hub, guard);
   const account = createAccount(store, hub, settings);
@@ -70,10 +69,10 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
     hub,
     play: (turn) => player.play(turn),
     withdrawRequests: requests.withdraw,
-    onEnd: (session, user) => conversation.onTurnEnd(session, user),
+    onEnd: (...ended) => conversation.onTurnEnd(...ended),
   });
   const tasks = createTasks({ store, hub, turns, requests });
-  const workflows = createWorkflows({ store, hub, turns, readPrompt: talk });
+  const workflows = createWorkflows({ store, hub, turns });
   const conversation = createConversation({ store, hub, turns, setSignedIn: account.setSignedIn });
   const player = createPlayer({
     store,
@@ -105,7 +104,7 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
   });
   const parts = [requests, shells, terminals, account, tasks, workflows, conversation, ...(control ? [control] : [])];
   for (const { routes } of parts) router.add(routes);
-  router.add(sessionRoutes({ store, turns, shells }));
+  router.add(sessionRoutes(store, turns, shells));
   router.add(historyRoutes(store, hub, turns));
   router.add(projectRoutes(store));
   router.add(fileRoutes());
@@ -118,7 +117,11 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
 
   return {
     server,
-    isBusy: () => [...store.sessions.values()].some(turns.isBusy),
+    isBusy() {
+      const busy = [...store.sessions.values()].filter(turns.isBusy);
+      const asking = new Set(busy.filter(requests.isWaiting).map(store.root));
+      return busy.some((session) => !asking.has(store.root(session)));
+    },
     async close() {
       server.close();
       hub.close();

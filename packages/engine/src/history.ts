@@ -3,12 +3,13 @@ import { type Call, HttpError, queryNumber, type Routes, requiredText } from "./
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
 import { pathInside, relativeTo } from "./paths";
-import { emptySession, type Session, type Store } from "./store";
+import { type Session, type Store, sessionBound } from "./store";
+import { visibleText } from "./summary";
 import { readText, replaceText } from "./texts";
 import type { Turns } from "./turns";
 
 const MAX_PREVIEW_CHARACTERS = 2_048;
-const MAX_TIMELINE = 200;
+const MAX_PAGE = 200;
 
 type ForkCode = "fork_unresolved_tools" | "fork_no_boundary" | "fork_busy";
 
@@ -33,7 +34,7 @@ function copyMessages(
   return { messages: copied, ids };
 }
 
-function fork(store: Store, session: Session, boundary: string | undefined): object {
+async function fork(store: Store, session: Session, boundary: string | undefined): Promise<object> {
   const end = boundary === undefined ? session.messages.length : indexOf(session, boundary);
   if (end < 0) throw forkError("fork_no_boundary", "The message to fork at isn't in this session");
   const source = session.messages.slice(0, end);
@@ -45,35 +46,61 @@ function fork(store: Store, session: Session, boundary: string | undefined): obj
   if (source.some(({ info }) => info.role === "assistant" && info.time.completed === undefined)) {
     throw forkError("fork_busy", "The session is still answering");
   }
-  const now = Date.now();
   const { revert: _, parentID: __, ...info } = session.info;
-  const id = createID("ses");
-  const { messages, ids } = copyMessages(source, id);
-  const title = info.title.startsWith("New session - ") ? info.title : `${info.title} (fork)`;
-  const copy: Session = {
-    ...emptySession({ ...info, id, title, slug: `${info.slug}-fork`, time: { created: now, updated: now } }),
-    messages,
-    todos: structuredClone(session.todos),
-    changes: session.changes.flatMap((change) => {
-      const messageID = ids.get(change.messageID);
-      return messageID === undefined ? [] : [{ ...change, messageID }];
-    }),
-  };
-  store.add(copy);
+  const now = Date.now();
+  const copy = store.create({
+    ...info,
+    id: createID("ses"),
+    title: info.title.startsWith("New session - ") ? info.title : `${info.title} (fork)`,
+    slug: `${info.slug}-fork`,
+    time: { created: now, updated: now },
+  });
+  const { messages, ids } = copyMessages(source, copy.info.id);
+  copy.messages = messages;
+  copy.todos = structuredClone(session.todos);
+  copy.changes = session.changes.flatMap((change) => {
+    const messageID = ids.get(change.messageID);
+    return messageID === undefined ? [] : [{ ...change, messageID }];
+  });
+  await store.save(copy);
   return {
     ...copy.info,
     copied: { messages: messages.length, parts: messages.reduce((sum, message) => sum + message.parts.length, 0) },
-    source: { sessionID: session.info.id, ...(boundary === undefined ? {} : { boundaryMessageID: boundary }) },
+    source: { sessionID: session.info.id, boundaryMessageID: boundary },
   };
 }
 
-function indexOf(session: Session, messageID: string): number {
+/** The newest entries before the call's cursor, oldest first. The cursor is a creation time: it outlives removals. */
+function pageOf(entries: MessageEntry[], call: Call) {
+  const before = queryNumber(call, "cursor", Number.POSITIVE_INFINITY, 0, Number.MAX_SAFE_INTEGER);
+  const older = entries.filter(({ info }) => info.time.created < before);
+  const messages = older.slice(-queryNumber(call, "limit", 100, 1, MAX_PAGE));
+  const hasMore = messages.length < older.length;
+  return { messages, hasMore, nextCursor: hasMore ? String(messages[0]?.info.time.created) : null };
+}
+
+function timelineOf(session: Session, call: Call): object {
+  const wanted = (call.query.get("query") ?? "").trim().toLowerCase();
+  const filesOf = (parts: MessagePart[]) => parts.filter((part) => part.type === "file").length;
+  const prompts = session.messages.filter(({ info, parts }) => {
+    const text = info.role === "user" ? visibleText(parts) : undefined;
+    return text?.toLowerCase().includes(wanted) && (text !== "" || filesOf(parts) > 0);
+  });
+  const { messages, ...more } = pageOf(prompts, call);
+  const items = messages.reverse().map(({ info, parts }) => ({
+    id: info.id,
+    time: { created: info.time.created },
+    preview: visibleText(parts).slice(0, MAX_PREVIEW_CHARACTERS),
+    attachments: filesOf(parts),
+  }));
+  return { items, ...more };
+}
+
+function indexOf(session: Session, messageID: string | undefined): number {
   return session.messages.findIndex((message) => message.info.id === messageID);
 }
 
 export function historyRoutes(store: Store, hub: EventHub, turns: Turns): Routes {
-  const sessionOf = (call: Call) => store.get(call.params.id ?? "");
-
   function refuseWhileBusy(session: Session): void {
     if (turns.isBusy(session)) throw new HttpError(409, "Session is busy");
   }
@@ -104,38 +131,44 @@ export function historyRoutes(store: Store, hub: EventHub, turns: Turns): Routes
     }
     // What stands there now may hold the user's own work, so taking the revert back brings exactly that.
     session.reverted = await Promise.all(
-      [...files].map(async ([path, after]) => ({ messageID, path, before: await readText(path), after })),
+      [...files].map(async ([path, after]) => ({
+        messageID,
+        path,
+        before: await readText(await pathInside(session.info.directory, path)),
+        after,
+      })),
     );
     session.info.revert = { messageID };
     await store.save(session);
     await restore(session, files);
   }
 
-  return {
-    "POST /session/:id/fork": async (call) => {
-      const { messageID } = call.body;
-      const session = sessionOf(call);
-      const copy = fork(store, session, typeof messageID === "string" ? messageID : undefined);
-      await store.flush();
-      return copy;
+  return sessionBound(store, {
+    "GET /session/:id/message": ({ messages }, call) =>
+      messages.slice(-queryNumber(call, "limit", messages.length, 1, Number.MAX_SAFE_INTEGER)),
+    "GET /session/:id/message/page": ({ messages }, call) => pageOf(messages, call),
+    "GET /session/:id/message/:messageID": (session, { params }) => {
+      const found = session.messages[indexOf(session, params.messageID)];
+      if (!found) throw new HttpError(404, "Message not found");
+      return found;
     },
-    "POST /session/:id/revert": async (call) => {
-      const session = sessionOf(call);
+    "GET /session/:id/timeline": timelineOf,
+    "POST /session/:id/fork": (session, { body }) =>
+      fork(store, session, typeof body.messageID === "string" ? body.messageID : undefined),
+    "POST /session/:id/revert": async (session, { body }) => {
       refuseWhileBusy(session);
-      await revert(session, requiredText(call.body, "messageID"));
+      await revert(session, requiredText(body, "messageID"));
       store.touch(session);
       return session.info;
     },
-    "POST /session/:id/unrevert": async (call) => {
-      const session = sessionOf(call);
+    "POST /session/:id/unrevert": async (session) => {
       refuseWhileBusy(session);
       await unrevert(session);
       store.touch(session);
       return session.info;
     },
-    "POST /session/:id/queue/retract": (call) => {
-      const session = sessionOf(call);
-      const messageID = requiredText(call.body, "messageID");
+    "POST /session/:id/queue/retract": (session, { body }) => {
+      const messageID = requiredText(body, "messageID");
       const found = session.messages[indexOf(session, messageID)];
       const refuse = (status: number, reason: string, message: string) =>
         new HttpError(status, message, {
@@ -147,25 +180,5 @@ export function historyRoutes(store: Store, hub: EventHub, turns: Turns): Routes
       store.removeMessage(session, messageID);
       return found;
     },
-    "GET /session/:id/timeline": (call) => {
-      const limit = queryNumber(call, "limit", 100, 1, MAX_TIMELINE);
-      const before = queryNumber(call, "cursor", Number.POSITIVE_INFINITY, 0, Number.MAX_SAFE_INTEGER);
-      const wanted = (call.query.get("query") ?? "").trim().toLowerCase();
-      const found = sessionOf(call)
-        .messages.filter(({ info }) => info.role === "user" && info.time.created < before)
-        .map(({ info, parts }) => ({
-          id: info.id,
-          time: { created: info.time.created },
-          preview: parts.flatMap((part) => (part.type === "text" && !part.synthetic ? [part.text] : [])).join("\n"),
-          attachments: parts.filter((part) => part.type === "file").length,
-        }))
-        .filter((item) => (item.preview !== "" || item.attachments > 0) && item.preview.toLowerCase().includes(wanted))
-        .reverse();
-      const items = found
-        .slice(0, limit)
-        .map((item) => ({ ...item, preview: item.preview.slice(0, MAX_PREVIEW_CHARACTERS) }));
-      const hasMore = found.length > items.length;
-      return { items, hasMore, nextCursor: hasMore ? String(items.at(-1)?.time.created) : null };
-    },
-  };
+  });
 }

@@ -28,8 +28,6 @@ export class HttpError extends Error {
 }
 
 export interface Call {
-  method: string;
-  url: URL;
   /** The named pieces of the route's path, decoded. */
   params: Record<string, string>;
   query: URLSearchParams;
@@ -209,8 +207,6 @@ export async function readCall(
       ? decodeDirectoryHeader(header)
       : (url.searchParams.get("directory") ?? "");
   return {
-    method: request.method ?? "GET",
-    url,
     params,
     query: url.searchParams,
     body: await readBody(request),

@@ -13,7 +13,7 @@ import { createEngine, type Engine } from "./engine";
 import { runKnowledge } from "./knowledge";
 import { ENGINE_VERSION } from "./store";
 
-const OWNER_CHECK_MS = 5_000;
+const OWNER_CHECK_MS = 1_000;
 const USAGE = `orvane, a stand-in for the engine
 
   serve [--port PORT] [--hostname HOST]   serves the pages of Ostrel

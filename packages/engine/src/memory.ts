@@ -1,9 +1,11 @@
 import type { MemorySource, ProjectMemoryEntry } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
 import { HttpError, queryNumber, type Routes } from "./http";
 import { createID } from "./ids";
 import { describeProject } from "./projects";
 import type { Settings } from "./settings";
 import type { Session, Store } from "./store";
+import { visibleText } from "./summary";
 import { type Tool, textOf } from "./tools";
 
 const SOURCE_FOLDER = "rollout_summaries/";
@@ -36,10 +38,9 @@ export function memoryTool(settings: Settings): Tool {
 }
 
 function textOfSession(session: Session): string {
-  const lines = session.messages.map(({ info, parts }) => {
-    const text = parts.flatMap((part) => (part.type === "text" && !part.synthetic ? [part.text] : [])).join("\n");
-    return `## ${info.role === "user" ? "User" : "Agent"}\n\n${text}\n`;
-  });
+  const lines = session.messages.map(
+    ({ info, parts }) => `## ${info.role === "user" ? "User" : "Agent"}\n\n${visibleText(parts)}\n`,
+  );
   return `# ${session.info.title}\n\n${lines.join("\n")}`;
 }
 
@@ -64,9 +65,9 @@ export function memoryRoutes(store: Store, settings: Settings): Routes {
       return { memory: { enabled: true, beta: { enabled: settings.data.memoryBeta } } };
     },
     "PATCH /config": async ({ body }) => {
-      const enabled = /"beta":\{"enabled":(true|false)\}/.exec(JSON.stringify(body.memory ?? {}))?.[1];
-      if (enabled === undefined) throw new HttpError(400, "Only memory.beta.enabled can be changed");
-      settings.data.memoryBeta = enabled === "true";
+      const enabled = asPlainRecord(asPlainRecord(body.memory)?.beta)?.enabled;
+      if (typeof enabled !== "boolean") throw new HttpError(400, "Only memory.beta.enabled can be changed");
+      settings.data.memoryBeta = enabled;
       await settings.save();
       return { memory: { enabled: true, beta: { enabled: settings.data.memoryBeta } } };
     },

@@ -137,6 +137,8 @@ export function createPlayer(parts: PlayerParts): Player {
         metadata = { ...metadata, ...more };
         if (part.state.status === "running") running();
       });
+      // Whoever waits below listens for a stop only from then on.
+      signal.throwIfAborted();
       title = prepared.title;
       running();
       const permission = permissionFor(turn, part, ask, prepared);
@@ -148,6 +150,7 @@ export function createPlayer(parts: PlayerParts): Player {
       }
       // What a crash interrupts must be known afterwards.
       await store.save(session);
+      signal.throwIfAborted();
       const result = await prepared.run();
       signal.throwIfAborted();
       metadata = { ...metadata, ...result.metadata };
@@ -241,7 +244,8 @@ export function createPlayer(parts: PlayerParts): Player {
     } else if ("fail" in step) throw new TurnFailure(step.fail);
     else if ("wait" in step) await abortableWait(step.wait, signal);
     else if ("emit" in step) {
-      hub.send(session.info.directory, step.emit, step.properties);
+      const own = step.emit.startsWith("session.") ? { sessionID: session.info.id } : {};
+      hub.send(session.info.directory, step.emit, { ...own, ...step.properties });
       await nextTurnOfLoop(); // readers get their chance to read
     } else if (typeof step.exit === "number") process.exit(step.exit);
     else process.kill(process.pid, step.exit);

@@ -3,7 +3,7 @@ import { realpath } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ProjectInfo } from "@ostrel/protocol/engine";
-import { HttpError, type Routes, requiredText } from "./http";
+import { HttpError, type Routes } from "./http";
 import type { Store } from "./store";
 import { git, readBranch, repositoryRoot } from "./workspace";
 
@@ -56,20 +56,15 @@ export function projectRoutes(store: Store): Routes {
       await requireRepository(directory);
       return listWorktrees(directory);
     },
-    "POST /experimental/worktree": async ({ directory, body }) => {
+    "POST /experimental/worktree": async ({ directory }) => {
       const root = await requireRepository(directory);
-      const name = typeof body.name === "string" && body.name !== "" ? requiredText(body, "name") : freeName();
-      if (!/^[\w][\w.-]{0,60}$/.test(name)) throw new HttpError(400, "The name may hold letters, digits, . _ and -");
+      const name = `work-${Date.now().toString(36)}`;
       const branch = `ostrel/${name}`;
       const path = `${root}-${name}`;
       await git(directory, ["worktree", "add", "-b", branch, "--", path]);
       return { name, branch, directory: path };
     },
   };
-}
-
-function freeName(): string {
-  return `work-${Date.now().toString(36)}`;
 }
 
 async function requireRepository(directory: string): Promise<string> {

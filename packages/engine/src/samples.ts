@@ -4,6 +4,8 @@ import type { Step, ToolStep } from "./steps";
 const HASH = "5e".repeat(32);
 const ARCHIVE = `mba_${"a1".repeat(16)}`;
 const SAVED = { operationID: "op-1", replayed: false, catalog: "ready" };
+const PICTURE =
+  "iVBORw0KGgoAAAANSUhEUgAAAKAAAABgAgMAAADnSZEKAAAACVBMVEUsa+Df6PWdtNjemVwFAAAAPklEQVRIx+3SoQ0AIAwAQZZkNIYoUyKwkBRZcq9PfmvS1/VkIHiE894A89BmBQ/fBZiBNit0eIDv0GYgmIcLjwLlRSpvLtwAAAAASUVORK5CYII=";
 const HOST = { host: "build.example.com", username: "robin", port: 22 };
 
 function call(tool: string, input: Fields, output: string | Fields, metadata: Fields = {}): ToolStep {
@@ -90,6 +92,36 @@ export const SAMPLES: Record<string, Step[]> = {
       quality: { status: "passed", errors: 0, warnings: 1, blockers: 0, reopened: true },
       verification: { reopened: true },
     }),
+  ],
+  patch: [
+    call("apply_patch", { patchText: "" }, "Changed 2 files", {
+      files: [
+        { type: "update", filePath: "src/tide.ts", diff: "@@ -1 +1 @@\n-low\n+high\n", additions: 1, deletions: 1 },
+        { type: "add", filePath: "src/moon.ts", diff: "@@ -0,0 +1 @@\n+full\n", additions: 1, deletions: 0 },
+      ],
+    }),
+  ],
+  picture: [
+    {
+      ...call("ostrel_browser_screenshot", {}, "A picture of the page"),
+      attachments: [{ mime: "image/png", url: `data:image/png;base64,${PICTURE}`, filename: "page.png" }],
+    },
+  ],
+  team: [
+    call(
+      "team_spawn",
+      { role: "reviewer", prompt: "Read the change" },
+      { output: "Nothing to add." },
+      { role: "reviewer", phase: "done" },
+    ),
+    call("task_status", {}, "No background tasks found."),
+    call("bash_output", {}, "Listening on port 3000", { status: "running", outputState: "output" }),
+  ],
+  stall: [
+    { emit: "session.progress", properties: { phase: "thinking", label: "Reading the question" } },
+    { wait: 2_000 },
+    { emit: "session.stalled", properties: { phase: "thinking", waitedMs: 45_000 } },
+    { wait: 6_000 },
   ],
   warning: [
     {

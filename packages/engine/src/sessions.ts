@@ -1,20 +1,13 @@
-import type { AutoModeState, MessageInfo, PromptPart, SessionInfo } from "@ostrel/protocol/engine";
-import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
-import { type Call, HttpError, queryNumber, type Routes, requiredText } from "./http";
+import type { AutoModeState, MessageInfo, PromptPart } from "@ostrel/protocol/engine";
+import { isNonBlankText, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import { HttpError, type Routes, requiredText } from "./http";
 import { describeProject } from "./projects";
 import type { Shells } from "./shells";
-import type { Session, Store } from "./store";
+import { type Session, type Store, sessionBound } from "./store";
 import type { Turns } from "./turns";
 
-const MAX_PAGE = 200;
 /** Once the user has agreed to a mode, the agreement stays. */
 const NO_MODE: AutoModeState = { active: false, optIn: false, trust: false, trustOptIn: false };
-
-export interface SessionParts {
-  store: Store;
-  turns: Turns;
-  shells: Shells;
-}
 
 function isPromptPart(value: unknown): value is PromptPart {
   if (!isPlainRecord(value)) return false;
@@ -29,107 +22,78 @@ export function promptInfo(body: PlainRecord): Partial<MessageInfo> {
   return { turn: "intent", ...info };
 }
 
-export function sessionRoutes({ store, turns, shells }: SessionParts): Routes {
-  const sessionOf = (call: Call) => store.get(call.params.id ?? "");
-  const inDirectory = (directory: string) =>
-    [...store.sessions.values()].filter((session) => session.info.directory === directory);
+export function sessionRoutes(store: Store, turns: Turns, shells: Shells): Routes {
   const family = (session: Session): Session[] => [session, ...store.children(session.info.id).flatMap(family)];
+  const ultraOf = ({ info }: Session) => ({ sessionID: info.id, enabled: info.ultraMode ?? false });
 
-  function setMode(session: Session, change: Partial<AutoModeState>): AutoModeState {
+  /** Modes belong to the whole tree of sessions. */
+  async function setMode(session: Session, change: Partial<AutoModeState>): Promise<AutoModeState> {
     const root = store.root(session);
     const state: AutoModeState = { ...NO_MODE, ...root.info.autoMode, ...change };
     root.info.autoMode = state;
     store.touch(root);
+    if (root !== session) await store.save(root);
     return state;
   }
 
   return {
-    "GET /session": ({ directory }) => inDirectory(directory).map((session) => session.info),
+    "GET /session": ({ directory }) => store.inDirectory(directory).map((session) => session.info),
     "POST /session": async ({ directory, body }) => {
       const { id: projectID } = await describeProject(directory);
-      const title = typeof body.title === "string" && body.title.trim() !== "" ? { title: body.title } : {};
+      const title = isNonBlankText(body.title) ? { title: body.title } : {};
       const session = store.create({ directory, projectID, ...title });
       await store.save(session);
       return session.info;
     },
     "GET /session/status": ({ directory }) =>
       Object.fromEntries(
-        inDirectory(directory)
+        store
+          .inDirectory(directory)
           .map((session) => [session.info.id, turns.status(session)] as const)
           .filter(([, status]) => status.type !== "idle"),
       ),
-    "GET /session/:id": (call) => sessionOf(call).info,
-    "PATCH /session/:id": async (call) => {
-      const session = sessionOf(call);
-      session.info.title = requiredText(call.body, "title");
-      store.touch(session);
-      await store.save(session);
-      return session.info;
-    },
-    "DELETE /session/:id": async (call) => {
-      for (const session of family(sessionOf(call)).reverse()) {
+    "DELETE /session/:id": async ({ params }) => {
+      for (const session of family(store.get(params.id)).reverse()) {
         await turns.stop(session);
         shells.endOf(session.info.id);
         await store.remove(session);
       }
       return true;
     },
-    "GET /session/:id/children": (call): SessionInfo[] =>
-      store.children(sessionOf(call).info.id).map((session) => session.info),
-    "GET /session/:id/todo": (call) => sessionOf(call).todos,
-
-    "GET /session/:id/message": (call) => {
-      const { messages } = sessionOf(call);
-      return call.query.has("limit") ? messages.slice(-queryNumber(call, "limit", 100, 1, 1_000_000)) : messages;
-    },
-    "GET /session/:id/message/page": (call) => {
-      const limit = queryNumber(call, "limit", 100, 1, MAX_PAGE);
-      const before = queryNumber(call, "cursor", Number.POSITIVE_INFINITY, 0, Number.MAX_SAFE_INTEGER);
-      // The cursor is a creation time, which stays right when messages are removed.
-      const older = sessionOf(call).messages.filter((message) => message.info.time.created < before);
-      const messages = older.slice(-limit);
-      const hasMore = messages.length < older.length;
-      return { messages, hasMore, nextCursor: hasMore ? String(messages[0]?.info.time.created) : null };
-    },
-    "GET /session/:id/message/:messageID": (call) => {
-      const found = sessionOf(call).messages.find((message) => message.info.id === call.params.messageID);
-      if (!found) throw new HttpError(404, "Message not found");
-      return found;
-    },
-
-    "POST /session/:id/prompt_async": async (call) => {
-      const { parts, messageID } = call.body;
-      const session = sessionOf(call);
+    "POST /session/:id/prompt_async": async ({ params, body }) => {
+      const { parts, messageID } = body;
+      const session = store.get(params.id);
       if (!Array.isArray(parts) || parts.length === 0 || !parts.every(isPromptPart)) {
         throw new HttpError(400, "parts must hold texts or files");
       }
       if (messageID !== undefined && !(typeof messageID === "string" && /^msg_[\w-]{1,120}$/.test(messageID))) {
         throw new HttpError(400, "messageID must begin with msg_");
       }
-      await turns.accept(session, { parts, info: promptInfo(call.body), ...(messageID ? { messageID } : {}) });
+      await turns.accept(session, { parts, info: promptInfo(body), ...(messageID ? { messageID } : {}) });
     },
-    "POST /session/:id/abort": async (call) => {
-      await turns.abort(sessionOf(call));
-      return true;
-    },
-    "GET /session/:id/auto-mode": (call) => store.root(sessionOf(call)).info.autoMode ?? NO_MODE,
-    "POST /session/:id/auto-mode": (call) => {
-      const active = call.body.active === true;
-      return setMode(sessionOf(call), active ? { active, optIn: true } : { active });
-    },
-    "POST /session/:id/trust-mode": (call) => {
-      const trust = call.body.active === true;
-      return setMode(sessionOf(call), trust ? { trust, trustOptIn: true } : { trust });
-    },
-    "GET /session/:id/ultra": (call) => {
-      const { id, ultraMode = false } = store.root(sessionOf(call)).info;
-      return { sessionID: id, enabled: ultraMode };
-    },
-    "POST /session/:id/ultra": (call) => {
-      const root = store.root(sessionOf(call));
-      root.info.ultraMode = call.body.enabled === true;
-      store.touch(root);
-      return { sessionID: root.info.id, enabled: root.info.ultraMode };
-    },
+    ...sessionBound(store, {
+      "GET /session/:id": ({ info }) => info,
+      "PATCH /session/:id": (session, { body }) => {
+        session.info.title = requiredText(body, "title");
+        store.touch(session);
+        return session.info;
+      },
+      "GET /session/:id/children": ({ info }) => store.children(info.id).map((child) => child.info),
+      "GET /session/:id/todo": ({ todos }) => todos,
+      "POST /session/:id/abort": (session) => turns.abort(session).then(() => true),
+      "GET /session/:id/auto-mode": (session) => store.root(session).info.autoMode ?? NO_MODE,
+      "POST /session/:id/auto-mode": (session, { body }) =>
+        setMode(session, body.active === true ? { active: true, optIn: true } : { active: false }),
+      "POST /session/:id/trust-mode": (session, { body }) =>
+        setMode(session, body.active === true ? { trust: true, trustOptIn: true } : { trust: false }),
+      "GET /session/:id/ultra": (session) => ultraOf(store.root(session)),
+      "POST /session/:id/ultra": async (session, { body }) => {
+        const root = store.root(session);
+        root.info.ultraMode = body.enabled === true;
+        store.touch(root);
+        if (root !== session) await store.save(root);
+        return ultraOf(root);
+      },
+    }),
   };
 }

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { setTimeout as wait } from "node:timers/promises";
 import type { ShellRecord } from "@ostrel/protocol/engine";
+import { commandEnvironment } from "./environment";
 import { HttpError, type Routes } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
@@ -9,22 +10,6 @@ import type { Session, Store } from "./store";
 const KILL_DELAY_MS = 2_000;
 /** The program itself must end soon after it was told to. */
 const EXIT_LIMIT_MS = 1_500;
-/** What commands of the agent and the user's terminals never see. */
-const PRIVATE_VARIABLES = [
-  "ORVANE_SERVER_PASSWORD",
-  "ORVANE_BROWSER_MCP",
-  "ORVANE_OSTREL_UPDATE_TOKEN",
-  "ORVANE_STANDIN_TEST",
-  "ORVANE_RUNTIME_DEFAULTS",
-];
-
-/** The environment for the user's commands: without this program's secrets and runtime settings. */
-export function commandEnvironment(): NodeJS.ProcessEnv {
-  const environment = { ...process.env };
-  const defaults = (process.env.ORVANE_RUNTIME_DEFAULTS ?? "").split(",").map((name) => name.trim());
-  for (const name of [...PRIVATE_VARIABLES, ...defaults]) delete environment[name];
-  return environment;
-}
 
 /** Signals a command and everything that it started. */
 function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
@@ -43,10 +28,8 @@ interface Shell {
 }
 
 export interface Shells {
-  /** Runs a command line in a process group of its own; its output comes as text, whole characters only. */
-  run(command: string, directory: string, onText: (text: string) => void): ChildProcess;
-  /** Ends a command and everything that it started, by force if it doesn't listen. */
-  end(child: ChildProcess): void;
+  /** Runs a command line to its end and gives its exit code. The signal ends it with everything that it started. */
+  run(command: string, directory: string, signal: AbortSignal, onText: (text: string) => void): Promise<number>;
   /** Starts a command that outlives the turn. */
   start(session: Session, command: string, description: string | undefined): Promise<ShellRecord & { pid: number }>;
   /** Ends the background commands of a session. */
@@ -60,8 +43,10 @@ export function createShells(store: Store, hub: EventHub): Shells {
 
   /** Everything that runs now, in front or behind. */
   const running = new Set<ChildProcess>();
+  let closing = false;
 
-  function run(command: string, directory: string, onText: (text: string) => void): ChildProcess {
+  /** In a process group of its own; its output comes as text, whole characters only. */
+  function launch(command: string, directory: string, onText: (text: string) => void): ChildProcess {
     const child = spawn(process.env.SHELL ?? "/bin/sh", ["-c", command], {
       cwd: directory,
       env: commandEnvironment(),
@@ -87,12 +72,24 @@ export function createShells(store: Store, hub: EventHub): Shells {
   }
 
   return {
-    run,
-    end,
+    run(command, directory, signal, onText) {
+      return new Promise((resolve, reject) => {
+        signal.throwIfAborted();
+        // Once the program is ending, a turn gets no further: after the restart its call reads as cut off.
+        if (closing) return;
+        const child = launch(command, directory, onText);
+        const onAbort = () => end(child);
+        signal.addEventListener("abort", onAbort, { once: true });
+        child.once("error", reject).once("close", (code) => {
+          signal.removeEventListener("abort", onAbort);
+          if (!closing) resolve(code ?? 1);
+        });
+      });
+    },
     async start(session, command, description) {
       const { id: sessionID, directory } = session.info;
       const id = createID("sh");
-      const child = run(command, directory, (delta) => hub.publish(directory, "shell.output", { id, delta }));
+      const child = launch(command, directory, (delta) => hub.publish(directory, "shell.output", { id, delta }));
       await new Promise((resolve, reject) => child.once("spawn", resolve).once("error", reject));
       const record: ShellRecord = {
         id,
@@ -125,6 +122,7 @@ export function createShells(store: Store, hub: EventHub): Shells {
       for (const shell of shells.values()) if (shell.record.sessionID === sessionID) stop(shell, "session");
     },
     async endAll() {
+      closing = true;
       for (const child of running) signalGroup(child, "SIGTERM");
       const limit = Date.now() + EXIT_LIMIT_MS;
       while (running.size > 0 && Date.now() < limit) await wait(20);

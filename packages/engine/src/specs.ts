@@ -39,7 +39,7 @@ async function readChange(folder: string, slug: string): Promise<ChangeState> {
   }
   const done = tasks.filter((task) => /\[[xX]\]/.test(task)).length;
   const complete = tasks.length > 0 && done === tasks.length;
-  const phase = complete && errors.length === 0 ? "ready-to-archive" : done > 0 ? "apply" : "propose";
+  const phase = errors.length > 0 ? "propose" : complete ? "ready-to-archive" : "apply";
   return { slug, phase, tasks: { total: tasks.length, done }, validation: { errors } };
 }
 

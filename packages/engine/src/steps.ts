@@ -20,6 +20,7 @@ export type Step =
   | { retry: string; inMs: number }
   | { fail: MessageError }
   | { wait: number }
+  /** Any event; one of a session is about the turn's own, unless it names another. */
   | { emit: string; properties: object }
   /** Ends the program with a code, or by a signal. */
   | { exit: number | string };

@@ -11,7 +11,7 @@ import type {
   TodoItem,
 } from "@ostrel/protocol/engine";
 import type { WorkflowArtifact, WorkflowRun, WorkflowSnapshotEvent } from "@ostrel/protocol/workflow";
-import { HttpError } from "./http";
+import { type Call, HttpError, type Routes } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
 import type { Step } from "./steps";
@@ -67,11 +67,11 @@ export interface Session {
 
 export interface Store {
   readonly sessions: ReadonlyMap<string, Session>;
-  get(id: string): Session;
+  get(id: string | undefined): Session;
+  inDirectory(directory: string): Session[];
   root(session: Session): Session;
   children(id: string): Session[];
   create(fields: Pick<SessionInfo, "directory" | "projectID"> & Partial<SessionInfo>): Session;
-  add(session: Session): void;
   remove(session: Session): Promise<void>;
   /** A creation time that no record of the session has yet. */
   now(session: Session): number;
@@ -87,7 +87,7 @@ export interface Store {
   flush(): Promise<void>;
 }
 
-export function emptySession(info: SessionInfo): Session {
+function emptySession(info: SessionInfo): Session {
   return {
     info,
     messages: [],
@@ -155,11 +155,12 @@ export function createStore(folder: string, hub: EventHub): Store {
     sessions,
     changed,
     save,
-    get(id) {
+    get(id = "") {
       const session = sessions.get(id);
       if (!session) throw new HttpError(404, "Session not found");
       return session;
     },
+    inDirectory: (directory) => [...sessions.values()].filter((session) => session.info.directory === directory),
     root(session) {
       let top = session;
       for (let parent = sessions.get(top.info.parentID ?? ""); parent; parent = sessions.get(top.info.parentID ?? "")) {
@@ -184,11 +185,6 @@ export function createStore(folder: string, hub: EventHub): Store {
       hub.publish(info.directory, "session.created", { info });
       changed(session);
       return session;
-    },
-    add(session) {
-      sessions.set(session.info.id, session);
-      hub.publish(session.info.directory, "session.created", { info: session.info });
-      changed(session);
     },
     async remove(session) {
       const { id, directory } = session.info;
@@ -242,6 +238,21 @@ export function createStore(folder: string, hub: EventHub): Store {
       await Promise.all([...writes.values()].map((entry) => entry.next ?? entry.running));
     },
   };
+}
+
+/** Routes whose path names a session. What a request changes in it is on disk before the answer leaves. */
+export function sessionBound(store: Store, routes: Record<string, (session: Session, call: Call) => unknown>): Routes {
+  return Object.fromEntries(
+    Object.entries(routes).map(([route, handler]) => [
+      route,
+      async (call: Call) => {
+        const session = store.get(call.params.id);
+        const answer = await handler(session, call);
+        if (!route.startsWith("GET ")) await store.save(session);
+        return answer;
+      },
+    ]),
+  );
 }
 
 function readSessions(folder: string): Map<string, Session> {

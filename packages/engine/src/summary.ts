@@ -5,6 +5,11 @@ import type { Session } from "./store";
 
 const CHARACTERS_PER_TOKEN = 4;
 
+/** What the user typed or reads of a message, without what pages and engine added for the agent. */
+export function visibleText(parts: MessagePart[]): string {
+  return parts.flatMap((part) => (part.type === "text" && !part.synthetic ? [part.text] : [])).join("\n");
+}
+
 /** About how many tokens a message takes. */
 export function tokensOf(parts: MessagePart[]): number {
   let characters = 0;

@@ -26,9 +26,20 @@ test.each([
   ["browse example.com", "浏览 example.com", ["ostrel_browser_navigate", "https://example.com"]],
   ["remember style: short", "记住 style：short", ["memories_note", "remember", "style", "short"]],
   ["retry", "重试", "retry"],
+  ["show stall", "展示 stall", "emit"],
 ])("%s, or %s", (english, chinese, wanted) => {
   expect(outline(talk(english))).toEqual(wanted);
   expect(outline(talk(chinese))).toEqual(wanted);
+});
+
+test.each([
+  ["help", "帮助", /\| `workflow` \| 工作流 \|/],
+  ["sample", "示例", /\$\$.*```ts/s],
+  ["wait 2", "等待 2", /"wait":2000/],
+  ["fail", "失败", /"fail":.*model_unavailable/],
+])("%s and %s play the same", (english, chinese, wanted) => {
+  expect(JSON.stringify(talk(english))).toMatch(wanted);
+  expect(talk(chinese)).toEqual(talk(english));
 });
 
 test("a list is ticked off entry by entry", () => {

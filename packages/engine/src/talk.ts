@@ -2,6 +2,9 @@ import type { Fields, MessageError, SubQuestion, TodoItem } from "@ostrel/protoc
 import { SAMPLES } from "./samples";
 import type { Outcome, Step, WorkflowStep } from "./steps";
 
+const SHOWN_LINES = 30;
+const SHOWN_CHARACTERS = 2_000;
+const SAMPLE_NAMES = Object.keys(SAMPLES).join(", ");
 const HELP = `This is a stand-in for the engine: it has no model, but it truly works in your folder. Type one of these lines, or several at once.
 
 | Type | 或输入 | What happens |
@@ -22,12 +25,12 @@ const HELP = `This is a stand-in for the engine: it has no model, but it truly w
 | \`sample\` | 示例 | a table, a formula, code and links |
 | \`browse URL\` | 浏览 | opens a page in the built-in browser |
 | \`remember KEY: TEXT\` | 记住 | adds to the project memory |
-| \`show WHAT\` | 展示 | the remaining views, with made-up results: ${Object.keys(SAMPLES).join(", ")} |
+| \`show WHAT\` | 展示 | the remaining views, with made-up results: ${SAMPLE_NAMES} |
 | \`wait SECONDS\` | 等待 | something to stop |
 | \`retry\` | 重试 | the model is busy, then answers |
 | \`fail\` | 失败 | an error |
 
-Plan mode shows the steps before it takes them; spec mode turns the lines into a change to review.`;
+Plan mode shows the steps before it takes them; spec mode turns the lines into a change to review. \`/goal TEXT\` sets a goal, \`/btw QUESTION\` asks on the side, \`/compact\` sums the conversation up. Sign out to see the sign-in: any employee number but 0 will do.`;
 
 const UNKNOWN = "There is no model here, only a stand-in for the engine. Type `help` to see what it can do.";
 
@@ -120,6 +123,12 @@ function tool(name: string, input: Fields): Step {
   return { tool: name, input };
 }
 
+function showSample(what: string): Step[] {
+  const steps = Object.hasOwn(SAMPLES, what) ? SAMPLES[what] : undefined;
+  if (!steps) return [{ say: `I can show: ${SAMPLE_NAMES}.` }];
+  return [...steps, { say: "This was made up, nothing has been done. The lines above unfold." }];
+}
+
 function tickOff(texts: string[]): Step[] {
   const at = (done: number): Step => {
     const todos = texts.map((content, index): TodoItem => {
@@ -180,7 +189,7 @@ const LINES: [string, string, "nothing" | "something" | "maybe", Line][] = [
       return content === undefined ? undefined : [tool("memories_note", { kind: "remember", key, content })];
     },
   ],
-  ["show", "展示", "something", (what) => (Object.hasOwn(SAMPLES, what) ? SAMPLES[what] : undefined)],
+  ["show", "展示", "something", showSample],
   [
     "wait",
     "等待",
@@ -229,19 +238,27 @@ export function talk(text: string): Step[] {
   return steps.length > 0 ? steps : [{ say: UNKNOWN }];
 }
 
+const firstLines = (text: string) => text.split("\n", SHOWN_LINES);
+
+/** A paragraph of code with the end of a text; nothing for an empty one. */
+function quoted(text: string): string {
+  const end = text.trim().slice(-SHOWN_CHARACTERS);
+  return end === "" ? "" : `\n\n\`\`\`\n${end}\n\`\`\``;
+}
+
 const FINISHED: Record<string, (outcome: Outcome) => string> = {
   read: ({ title }) => `That is \`${title}\`.`,
   glob: ({ detail = "" }) =>
-    `These are the files:\n\n${detail
-      .split("\n")
-      .slice(0, 30)
+    `These are the files:\n\n${firstLines(detail)
       .map((file) => `- \`${file}\``)
       .join("\n")}`,
-  grep: ({ title, detail = "" }) =>
-    `Lines with “${title}”:\n\n\`\`\`\n${detail.split("\n").slice(0, 30).join("\n")}\n\`\`\``,
+  grep: ({ title, detail = "" }) => `Lines with “${title}”:${quoted(firstLines(detail).join("\n"))}`,
   write: ({ title }) => `\`${title}\` is written. The review shows the change.`,
   edit: ({ title }) => `\`${title}\` is changed. The review shows the change.`,
-  bash: ({ detail = "" }) => (detail.startsWith("Runs in the background") ? `${detail}.` : "The command has run."),
+  bash: ({ detail = "" }) =>
+    detail.startsWith("Runs in the background")
+      ? `${detail}.`
+      : `The command has run.${quoted(firstLines(detail).join("\n"))}`,
   todowrite: () => "Everything on the list is done.",
   question: ({ title, detail = "" }) =>
     title === "Question dismissed" ? "All right, no answer needed." : detail.replaceAll("\n", "\n\n"),
@@ -249,6 +266,7 @@ const FINISHED: Record<string, (outcome: Outcome) => string> = {
     detail === undefined ? `A subagent works on “${title}” in the background.` : `The subagent answers:\n\n${detail}`,
   workflow_start: () => "The workflow is running. Its panel shows each step.",
   spec: ({ title }) => `The spec panel shows how \`${title}\` stands.`,
+  ostrel_browser_navigate: () => "The page is open in the built-in browser.",
   memories_note: ({ title }) => `I'll remember “${title}”.`,
 };
 
@@ -261,9 +279,6 @@ export function closingText(outcomes: Outcome[]): string {
       ? "All right, I have stopped there."
       : `I have left that out. Your note: “${last.detail}”`;
   }
-  if (last.result === "failed") {
-    const detail = (last.detail ?? "").trim().slice(-2_000);
-    return detail === "" ? "That didn't work." : `That didn't work:\n\n\`\`\`\n${detail}\n\`\`\``;
-  }
+  if (last.result === "failed") return `That didn't work.${quoted(last.detail ?? "")}`;
   return FINISHED[last.tool]?.(last) ?? "Done.";
 }

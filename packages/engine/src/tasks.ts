@@ -130,8 +130,8 @@ export function createTasks({ store, hub, turns, requests }: TaskParts): Tasks {
       "GET /background-task": (call) => {
         const limit = queryNumber(call, "limit", 500, 1, 500);
         const all = call.query.get("includeTerminal") === "true";
-        const tasks = [...store.sessions.values()]
-          .filter((session) => session.info.directory === call.directory)
+        const tasks = store
+          .inDirectory(call.directory)
           .flatMap((session) => session.tasks)
           .filter((task) => all || task.status === "running" || task.status === "warning");
         return { tasks: tasks.sort((a, b) => b.startedAt - a.startedAt).slice(0, limit) };

@@ -4,10 +4,10 @@ import type { Duplex } from "node:stream";
 import type { Pty } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { type WebSocket, WebSocketServer } from "ws";
+import { commandEnvironment } from "./environment";
 import { type Guard, HttpError, parseAddress, type Routes } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
-import { commandEnvironment } from "./shells";
 
 /** What a window sees of the time before it connected. */
 const KEPT_OUTPUT_BYTES = 64 * 1024;

@@ -270,25 +270,17 @@ function isTodo(value: unknown): value is TodoItem {
 async function runInFront({ session, signal, report }: ToolCall, shells: Shells, command: string): Promise<ToolResult> {
   let output = "";
   let omitted = 0;
-  let reported = 0;
-  const child = shells.run(command, session.info.directory, (text) => {
+  let nextReport: ReturnType<typeof setTimeout> | undefined;
+  const exit = await shells.run(command, session.info.directory, signal, (text) => {
     const room = MAX_OUTPUT_CHARACTERS - output.length;
     output += text.slice(0, room);
     omitted += Math.max(0, text.length - room);
-    if (Date.now() - reported < REPORT_INTERVAL_MS) return;
-    reported = Date.now();
-    report({ output });
+    nextReport ??= setTimeout(() => {
+      nextReport = undefined;
+      report({ output });
+    }, REPORT_INTERVAL_MS);
   });
-  const stop = () => shells.end(child);
-  signal.addEventListener("abort", stop, { once: true });
-  try {
-    const exit = await new Promise<number>((resolve, reject) => {
-      child.once("error", reject).once("close", (code) => resolve(code ?? 1));
-    });
-    signal.throwIfAborted();
-    const cut = omitted > 0 ? { truncated: true, outputOmitted: omitted } : {};
-    return { output, metadata: { exit, output, ...cut }, failed: exit !== 0 };
-  } finally {
-    signal.removeEventListener("abort", stop);
-  }
+  clearTimeout(nextReport);
+  const cut = omitted > 0 ? { truncated: true, outputOmitted: omitted } : {};
+  return { output, metadata: { exit, output, ...cut }, failed: exit !== 0 };
 }

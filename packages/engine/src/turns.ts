@@ -76,8 +76,8 @@ export interface TurnParts {
   play(turn: Turn): Promise<void>;
   /** Closes what the session still asks the user. */
   withdrawRequests(session: Session): void;
-  /** Runs after each turn; `failure` is set when it was stopped or failed. */
-  onEnd(session: Session, user: MessageInfo, failure: MessageError | undefined): void;
+  /** Runs after each turn; a stopped one counts as failed. */
+  onEnd(session: Session, user: MessageInfo, failed: boolean): void;
 }
 
 export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnParts): Turns {
@@ -183,7 +183,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
       if (store.sessions.get(session.info.id) !== session) return;
       setStatus(session, { type: "idle" });
       hub.publish(session.info.directory, "session.idle", { sessionID: session.info.id });
-      onEnd(session, next.user, failure);
+      onEnd(session, next.user, failure !== undefined);
       playNext(session);
     });
     line.running = { controller, done };

@@ -16,8 +16,9 @@ import { describeDelegation } from "./delegation";
 import { type Call, HttpError, queryNumber, type Routes, STREAMED } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
-import type { Step, WorkflowStep } from "./steps";
+import type { WorkflowStep } from "./steps";
 import type { Session, Store, StoredRun } from "./store";
+import { talk } from "./talk";
 import { lastResult } from "./tasks";
 import type { PreparedCall } from "./tools";
 import type { Turn, Turns } from "./turns";
@@ -35,8 +36,6 @@ export interface WorkflowParts {
   store: Store;
   hub: EventHub;
   turns: Turns;
-  /** What a node plays whose prompt came with a command. */
-  readPrompt(prompt: string): Step[];
 }
 
 interface Owned {
@@ -44,18 +43,20 @@ interface Owned {
   stored: StoredRun;
 }
 
-export function createWorkflows({ store, hub, turns, readPrompt }: WorkflowParts): Workflows {
+export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows {
   const readers = new Map<ServerResponse, string>();
 
   function send(response: ServerResponse, event: WorkflowStreamEvent): void {
     response.write(`data: ${JSON.stringify(event)}\n\n`);
   }
 
+  function sendHeartbeat(response: ServerResponse, runID: string): void {
+    const headRevision = find(runID)?.stored.run.revision ?? 0;
+    send(response, { protocolVersion: 1, type: "workflow.heartbeat", headRevision });
+  }
+
   const heartbeat = setInterval(() => {
-    for (const [response, runID] of readers) {
-      const headRevision = find(runID)?.stored.run.revision ?? 0;
-      send(response, { protocolVersion: 1, type: "workflow.heartbeat", headRevision });
-    }
+    for (const [response, runID] of readers) sendHeartbeat(response, runID);
   }, HEARTBEAT_MS);
   heartbeat.unref();
 
@@ -144,7 +145,7 @@ export function createWorkflows({ store, hub, turns, readPrompt }: WorkflowParts
     updateNode(owned, "node.started", node.id, { status: "running", attempts: [...node.attempts, attempt], activity });
 
     const prompt = node.spec.kind === "agent" ? node.spec.prompt : node.spec.title;
-    const steps = stored.steps[node.id] ?? readPrompt(prompt);
+    const steps = stored.steps[node.id] ?? talk(prompt);
     await turns.accept(child, {
       parts: [{ type: "text", text: prompt }],
       info: { turn: "intent" },
@@ -211,7 +212,7 @@ export function createWorkflows({ store, hub, turns, readPrompt }: WorkflowParts
       messageID: stored.reportID,
       parts: [{ type: "text", synthetic: true, text: `<!-- orvane-workflow-report:${id}:${revision} -->\n${results}` }],
       info: { turn: "continuation", ...owner },
-      steps: [{ say: `The workflow “${title}” is done.\n\n${lastResultOf(stored)}` }],
+      steps: [{ say: `The workflow “${title}” is done.\n\n${stored.artifacts.at(-1)?.content ?? ""}` }],
     });
   }
 
@@ -329,8 +330,8 @@ export function createWorkflows({ store, hub, turns, readPrompt }: WorkflowParts
       "GET /workflow/activity": (call) => {
         const limit = queryNumber(call, "limit", 256, 1, MAX_SUMMARIES);
         const skip = queryNumber(call, "after", 0, 0, Number.MAX_SAFE_INTEGER);
-        const all = [...store.sessions.values()]
-          .filter((session) => session.info.directory === call.directory)
+        const all = store
+          .inDirectory(call.directory)
           .flatMap((session) => session.runs.map((stored) => summarize(session, stored)));
         const next = skip + limit < all.length ? { next: String(skip + limit) } : {};
         return { protocolVersion: 1, runs: all.slice(skip, skip + limit), ...next };
@@ -356,15 +357,18 @@ export function createWorkflows({ store, hub, turns, readPrompt }: WorkflowParts
         if (expectedRevision !== owned.stored.run.revision) throw new HttpError(409, "The workflow has moved on");
         await command(owned, readCommand(body));
         owned.stored.commands.push(commandID);
-        return owned.stored.run;
+        const { run } = owned.stored;
+        await store.save(owned.session);
+        return run;
       },
       "GET /workflow/:id/events": (call) => {
         const { stored } = ownedBy(call);
         const { response } = call;
         const after = queryNumber(call, "after", 0, 0, Number.MAX_SAFE_INTEGER);
         response.writeHead(200, { "content-type": "text/event-stream" });
-        response.write(": open\n\n");
         for (const event of stored.history) if (event.revision > after) send(response, event);
+        // Tells the reader at once that it has everything.
+        sendHeartbeat(response, stored.run.id);
         readers.set(response, stored.run.id);
         response.on("close", () => readers.delete(response));
         return STREAMED;
@@ -390,10 +394,6 @@ function summarize(session: Session, { run, reportID }: StoredRun): WorkflowRunS
   const pendingDelivery =
     report >= 0 && !session.messages.slice(report).some((message) => message.info.parentID === reportID);
   return { id, sessionID, directory, status, revision, createdAt, updatedAt, ...origin, pendingDelivery, reason };
-}
-
-function lastResultOf(stored: StoredRun): string {
-  return stored.artifacts.at(-1)?.content ?? "";
 }
 
 function retried(node: WorkflowNode): WorkflowNode {

@@ -3,6 +3,7 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { asPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
+import { commandEnvironment } from "./environment";
 import { HttpError } from "./http";
 
 const MAX_FILES = 20_000;
@@ -27,7 +28,7 @@ export async function git(
   const running = execute("git", args, {
     cwd: directory,
     env: {
-      ...process.env,
+      ...commandEnvironment(),
       GIT_LITERAL_PATHSPECS: "1",
       GIT_OPTIONAL_LOCKS: "0",
       GIT_TERMINAL_PROMPT: "0",
@@ -36,7 +37,8 @@ export async function git(
     },
     maxBuffer: MAX_GIT_OUTPUT_BYTES,
   });
-  running.child.stdin?.end(input);
+  // It may fail before it has read its input; its exit code tells why.
+  running.child.stdin?.on("error", () => {}).end(input);
   try {
     return (await running).stdout;
   } catch (error) {

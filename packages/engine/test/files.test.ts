@@ -2,6 +2,7 @@ import { existsSync, lstatSync, readFileSync, rmSync, symlinkSync, writeFileSync
 import { join } from "node:path";
 import type { FileEntry, FileStatusEntry } from "@ostrel/protocol/engine";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { openSession } from "./session";
 import { type StandIn, startEngine } from "./standin";
 import { makeFolder, makeRepository, runGit } from "./workspace";
 
@@ -26,9 +27,10 @@ test("odd file names are shown, committed and discarded as they are", async () =
   const status = () => engine.request<FileStatusEntry[]>("GET", "/file/status", { directory });
   for (const name of ODD_NAMES) writeFileSync(join(directory, name), "one\nzwei\ndrei\n");
   writeFileSync(join(directory, "plain.txt"), "new");
-  expect(await status()).toHaveLength(ODD_NAMES.length + 1);
+  const changes = await status();
+  expect(changes).toHaveLength(ODD_NAMES.length + 1);
   for (const path of ODD_NAMES) {
-    expect(await status()).toContainEqual({ path, status: "modified", added: 2, removed: 1 });
+    expect(changes).toContainEqual({ path, status: "modified", added: 2, removed: 1 });
     const diff = await engine.request("GET", `/file/diff?path=${encodeURIComponent(path)}`, { directory });
     expect(diff).toMatchObject({
       file: path,
@@ -70,6 +72,21 @@ test("a workspace inside a repository sees and commits only its own files", asyn
   expect(runGit(root, "status", "--porcelain")).toBe(" M other.txt\n");
 });
 
+test("what git has staged already is committed and discarded like any other change", async () => {
+  const directory = makeRepository({ "old.txt": "1\n", "kept.txt": "1\n" });
+  runGit(directory, "mv", "old.txt", "new.txt");
+  runGit(directory, "rm", "--quiet", "--cached", "kept.txt");
+  // Hooks are the project's code: they don't get the password of the run.
+  writeFileSync(join(directory, ".git/hooks/pre-commit"), '#!/bin/sh\ntest -z "$ORVANE_SERVER_PASSWORD"', {
+    mode: 0o755,
+  });
+  const body = { message: "Move", paths: ["old.txt", "new.txt"] };
+  await engine.request("POST", "/experimental/git/commit", { directory, body });
+  await engine.request("POST", "/experimental/git/discard", { directory, body: { paths: ["kept.txt"] } });
+  expect(runGit(directory, "status", "--porcelain")).toBe("");
+  expect(runGit(directory, "ls-files")).toBe("kept.txt\nnew.txt\n");
+});
+
 test("before the first commit everything is new", async () => {
   const directory = makeFolder({ "a.txt": "1\n", "staged.bin": "\0" });
   runGit(directory, "init", "--quiet");
@@ -78,6 +95,9 @@ test("before the first commit everything is new", async () => {
     { path: "a.txt", status: "added", added: 1, removed: 0 },
     { path: "staged.bin", status: "added", added: null, removed: null },
   ]);
+  expect(await engine.request("GET", "/file/diff?path=a.txt", { directory })).toMatchObject({
+    hunks: [{ lines: ["+1"] }],
+  });
   await engine.request("POST", "/experimental/git/discard", { directory, body: { paths: ["staged.bin"] } });
   expect(existsSync(join(directory, "staged.bin"))).toBe(false);
 });
@@ -108,14 +128,11 @@ test("no path leads out of the workspace, not through links either", async () =>
   expect(() => lstatSync(join(directory, "file"))).toThrow();
   expect(existsSync(join(outside, "secret.txt"))).toBe(true);
 
-  const { id } = await engine.request<{ id: string }>("POST", "/session", { directory, body: {} });
-  const events = await engine.events();
-  await engine.request("POST", `/session/${id}/trust-mode`, { body: { active: true } });
-  await engine.request("POST", `/session/${id}/prompt_async`, {
-    body: { parts: [{ type: "text", text: "write dangling: x\nwrite folder/new.txt: x\nfind secret" }] },
-  });
-  await events.next("session.idle");
-  events.close();
+  const session = await openSession(engine, await engine.events(), directory);
+  await session.trust();
+  await session.prompt("write dangling: x\nwrite folder/new.txt: x\nfind changed");
+  await session.ended();
+  expect((await session.tools()).at(-1)?.state).toMatchObject({ output: "No matches found" });
   expect(existsSync(join(outside, "made-later.txt"))).toBe(false);
   expect(existsSync(join(outside, "new.txt"))).toBe(false);
 });

@@ -1,11 +1,13 @@
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { MessageEntry, SessionInfo } from "@ostrel/protocol/engine";
 import { expect, onTestFinished, test } from "vitest";
+import { openSession } from "./session";
 import { startEngine } from "./standin";
-import { makeFolder, PATIENCE } from "./workspace";
+import { makeFolder } from "./workspace";
 
 async function makeHome(): Promise<string> {
   const home = await mkdtemp(join(tmpdir(), "ostrel-home-"));
@@ -13,40 +15,45 @@ async function makeHome(): Promise<string> {
   return home;
 }
 
-test("killed in the middle of a turn, it comes back with everything written before", async () => {
-  const home = await makeHome();
-  const directory = makeFolder({ "a.txt": "one\n" });
-  const first = await startEngine({ home });
-  const events = await first.events();
-  const { id } = await first.request<SessionInfo>("POST", "/session", { directory, body: { title: "Work" } });
-  const prompt = (text: string) =>
-    first.request("POST", `/session/${id}/prompt_async`, { body: { parts: [{ type: "text", text }] } });
-  await first.request("POST", `/session/${id}/trust-mode`, { body: { active: true } });
-  await prompt("edit a.txt: one -> two");
-  await events.next("session.idle");
-  await prompt("read a.txt\nrun echo begun > begun.txt; sleep 30");
-  await prompt("this one waits");
-  await expect.poll(() => readFile(join(directory, "begun.txt"), "utf8").catch(() => ""), PATIENCE).toBe("begun\n");
-  const before = await first.request<MessageEntry[]>("GET", `/session/${id}/message`);
-  await first.kill("SIGKILL");
+test.each(["SIGKILL", "SIGTERM"] as const)(
+  "after %s in a turn it comes back with everything written before",
+  async (signal) => {
+    const home = await makeHome();
+    const directory = makeFolder({ "a.txt": "one\n" });
+    const first = await startEngine({ home });
+    const session = await openSession(first, await first.events(), directory);
+    const { id } = session;
+    await session.trust();
+    await session.prompt("edit a.txt: one -> two");
+    await session.ended();
+    // The command ends with the test's folder, since a killed engine can't end it.
+    await session.prompt("read a.txt\nrun touch begun; while [ -e begun ]; do sleep 0.2; done\nwrite late.txt: x");
+    await session.prompt("this one waits");
+    await expect.poll(() => existsSync(join(directory, "begun"))).toBe(true);
+    await session.call("PATCH", "", { title: "Work" });
+    await session.call("POST", "/ultra", { enabled: true });
+    const before = await first.request<MessageEntry[]>("GET", `/session/${id}/message`);
+    await first.kill(signal);
 
-  const second = await startEngine({ home });
-  onTestFinished(() => second.stop());
-  const after = await second.request<MessageEntry[]>("GET", `/session/${id}/message`);
-  expect(after.map(({ info, parts }) => [info.id, parts.length])).toEqual(
-    before.map(({ info, parts }) => [info.id, parts.length]),
-  );
-  const tools = after.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "tool" ? [part.state] : [])));
-  expect(tools).toMatchObject([
-    { status: "completed" },
-    { status: "completed", output: expect.stringContaining("00001| two") },
-    { status: "error", error: "Tool execution aborted" },
-  ]);
-  const unfinished = after.filter(({ info }) => info.role === "assistant" && info.time.completed === undefined);
-  expect(unfinished).toEqual([]);
-  expect(await second.request("GET", "/session/status", { directory })).toEqual({});
-  expect(await second.request("GET", `/session/${id}`)).toMatchObject({ title: "Work", autoMode: { trust: true } });
-});
+    const second = await startEngine({ home });
+    onTestFinished(() => second.stop());
+    const after = await second.request<MessageEntry[]>("GET", `/session/${id}/message`);
+    expect(after.map(({ info, parts }) => [info.id, parts.length])).toEqual(
+      before.map(({ info, parts }) => [info.id, parts.length]),
+    );
+    const tools = after.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "tool" ? [part.state] : [])));
+    expect(tools).toMatchObject([
+      { status: "completed" },
+      { status: "completed", output: expect.stringContaining("00001| two") },
+      { status: "error", error: "Tool execution aborted" },
+    ]);
+    const unfinished = after.filter(({ info }) => info.role === "assistant" && info.time.completed === undefined);
+    expect(unfinished).toEqual([]);
+    expect(await second.request("GET", "/session/status", { directory })).toEqual({});
+    expect(await second.request("GET", `/session/${id}`)).toMatchObject({ title: "Work", ultraMode: true });
+    expect(existsSync(join(directory, "late.txt"))).toBe(false);
+  },
+);
 
 test("an unreadable session file is left alone and hides no other session", async () => {
   const home = await makeHome();
@@ -63,26 +70,33 @@ test("an unreadable session file is left alone and hides no other session", asyn
   expect(await readdir(folder)).toContain("ses_broken.json");
 });
 
-test("told to end, it ends soon with all that it started", async () => {
+test("told to end, it ends with all that it started", async () => {
   const directory = makeFolder();
   const engine = await startEngine();
-  const events = await engine.events();
-  const { id } = await engine.request<SessionInfo>("POST", "/session", { directory, body: {} });
-  await engine.request("POST", `/session/${id}/trust-mode`, { body: { active: true } });
-  await engine.request("POST", `/session/${id}/prompt_async`, {
-    body: { parts: [{ type: "text", text: "watch trap '' TERM; echo $$ > pid; while true; do sleep 0.1; done" }] },
-  });
-  await events.next("session.idle");
-  await expect.poll(() => readFile(join(directory, "pid"), "utf8").catch(() => ""), PATIENCE).not.toBe("");
+  const session = await openSession(engine, await engine.events(), directory);
+  await session.trust();
+  await session.prompt("watch trap '' TERM; echo $$ > pid; while true; do sleep 0.1; done");
+  await session.ended();
+  await expect.poll(() => readFile(join(directory, "pid"), "utf8").catch(() => "")).not.toBe("");
   const pid = Number(await readFile(join(directory, "pid"), "utf8"));
-  const started = Date.now();
   await engine.stop();
-  expect(Date.now() - started).toBeLessThan(4_000);
   expect(engine.process.exitCode).toBe(0);
   // Gone, or only waiting to be noticed by its parent.
   const state = () => spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" }).stdout.trim();
-  await expect.poll(state, PATIENCE).toMatch(/^(Z.*)?$/);
+  await expect.poll(state).toMatch(/^(Z.*)?$/);
   expect(engine.output()).toBe(`listening on ${engine.url}\n`);
+});
+
+test("without its host it ends, although a subagent still waits for a permission", async () => {
+  const host = spawn("sleep", ["600"]);
+  onTestFinished(() => void host.kill());
+  const engine = await startEngine({ env: { ORVANE_OWNER_PID: String(host.pid) } });
+  onTestFinished(() => engine.stop());
+  const session = await openSession(engine, await engine.events(), makeFolder());
+  await session.prompt("delegate run true");
+  await session.next("permission.asked");
+  host.kill("SIGKILL");
+  await expect.poll(() => engine.process.exitCode).toBe(0);
 });
 
 test("tests can make it start wrongly, crash and ignore its end", async () => {

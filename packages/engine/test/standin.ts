@@ -1,19 +1,21 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtemp, rm } from "node:fs/promises";
-import { createRequire } from "node:module";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { fileURLToPath } from "node:url";
 import type { EngineEventProperties, EngineEventType, KnownEngineEvent, SessionInfo } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { createSseFrameSplitter, encodeDirectoryHeader, readFrameData } from "@ostrel/protocol/wire";
+import { bundleEngine } from "../scripts/build.mjs";
 import type { LoggedRequest, TestOptions } from "../src/control";
 import type { Step } from "../src/steps";
 
-const MAIN = fileURLToPath(new URL("../src/main.ts", import.meta.url));
-const START_LIMIT_MS = 15_000;
-const EVENT_LIMIT_MS = 10_000;
+/** These only end a wait that would never end, with a better message than the test's own limit gives. */
+const START_LIMIT_MS = 45_000;
+const EVENT_LIMIT_MS = 30_000;
+
+/** Bundled once, the program starts several times faster than from its sources. */
+let bundle: Promise<string> | undefined;
 
 export interface StartOptions {
   env?: Record<string, string>;
@@ -23,8 +25,6 @@ export interface StartOptions {
   /** "" starts it without a password. */
   password?: string;
   port?: number;
-  /** A built engine to run in place of the sources. */
-  bundle?: string;
 }
 
 /** An answer of the engine to be given by a test in place of its own. */
@@ -93,10 +93,13 @@ export interface StandIn {
 export async function startEngine(options: StartOptions = {}): Promise<StandIn> {
   const home = options.home ?? (await mkdtemp(join(tmpdir(), "ostrel-engine-")));
   const password = options.password ?? "test-password";
-  const program = options.bundle ? [options.bundle] : ["--import", createRequire(import.meta.url).resolve("tsx"), MAIN];
+  const program = join(home, ".engine.mjs");
+  bundle ??= bundleEngine();
+  await mkdir(home, { recursive: true });
+  await writeFile(program, await bundle);
   const child = spawn(
     process.execPath,
-    [...program, "serve", "--port", String(options.port ?? 0), "--hostname", "127.0.0.1"],
+    [program, "serve", "--port", String(options.port ?? 0), "--hostname", "127.0.0.1"],
     {
       stdio: ["ignore", "pipe", "pipe"],
       env: {

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { type StandIn, startEngine } from "./standin";
-import { makeFolder, PATIENCE } from "./workspace";
+import { makeFolder } from "./workspace";
 
 let engine: StandIn;
 
@@ -22,7 +22,7 @@ function connect(id: string, password = engine.password) {
     socket,
     closed,
     output: () => output,
-    shows: (text: string | RegExp) => expect.poll(() => output, PATIENCE).toMatch(text),
+    shows: (text: string | RegExp) => expect.poll(() => output).toMatch(text),
   };
 }
 
@@ -40,7 +40,7 @@ test("a terminal has a prompt with colours, a size, Ctrl+C and an end", async ()
     .poll(() => {
       type("stty size; pwd; env | grep -c ORVANE_SERVER_PASSWORD\r");
       return terminal.output();
-    }, PATIENCE)
+    })
     .toMatch(new RegExp(`40 123\\r\\n${directory}\\r\\n0\\r\\n`));
 
   type("sleep 100\r");

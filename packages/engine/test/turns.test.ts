@@ -1,49 +1,18 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { MessageEntry, MessagePart, SessionInfo, ToolPart } from "@ostrel/protocol/engine";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import type { MessageEntry, MessagePart, SessionInfo } from "@ostrel/protocol/engine";
+import { expect, test } from "vitest";
 import type { Step } from "../src/steps";
-import { type EventLog, type StandIn, type StandInEvent, startEngine } from "./standin";
-import { makeFolder, PATIENCE } from "./workspace";
+import { shareEngine } from "./session";
+import type { StandInEvent } from "./standin";
+import { makeFolder } from "./workspace";
 
-let engine: StandIn;
-let events: EventLog;
+const shared = shareEngine();
+const { open } = shared;
 
-beforeAll(async () => {
-  engine = await startEngine();
-  events = await engine.events();
-});
-afterAll(() => engine.stop());
-
-async function open(directory: string) {
-  const { id } = await engine.request<SessionInfo>("POST", "/session", { directory, body: {} });
-  const from = events.all.length;
-  const call = <T>(method: string, path: string, body?: unknown) =>
-    engine.request<T>(method, `/session/${id}${path}`, { directory, body });
-  const isOurs = ({ sessionID }: { sessionID: string }) => sessionID === id;
-  return {
-    id,
-    from,
-    call,
-    ended: (after = from) => events.next("session.idle", isOurs, after),
-    asked: (after = from) => events.next("question.asked", isOurs, after),
-    permission: (after = from) => events.next("permission.asked", isOurs, after),
-    /** What happened in the session, each event in a word or two, without repetitions. */
-    outline() {
-      const seen = events.all
-        .slice(from)
-        .filter((event) => JSON.stringify(event).includes(id))
-        .map(outline);
-      return seen.filter((step, index) => step !== seen[index - 1]);
-    },
-    messages: () => call<MessageEntry[]>("GET", "/message"),
-    async prompt(text: string, steps?: Step[], extra = {}) {
-      if (steps) await engine.steps(steps, id);
-      return call("POST", "/prompt_async", { parts: [{ type: "text", text }], agent: "build", ...extra });
-    },
-    reply: (kind: "permission" | "question", requestID: string, body: unknown) =>
-      engine.request("POST", `/${kind}/${requestID}/reply`, { directory, body }),
-  };
+/** Each event in a word or two, without repetitions. */
+function outlineOf(events: StandInEvent[]): string[] {
+  return events.map(outline).filter((step, index, all) => step !== all[index - 1]);
 }
 
 function outline({ payload: { type, properties } }: StandInEvent): string {
@@ -60,19 +29,19 @@ function outline({ payload: { type, properties } }: StandInEvent): string {
   return part.time?.end ? "text end" : "text";
 }
 
-function toolParts(messages: MessageEntry[]) {
-  return messages.flatMap(({ parts }) => parts.filter((part): part is ToolPart => part.type === "tool"));
+function hasPrinted(part: MessagePart, output: string): boolean {
+  return part.type === "tool" && part.state.status === "running" && part.state.metadata?.["output"] === output;
 }
 
 test("a turn shows in one order, from the prompt to idle", async () => {
   const session = await open(makeFolder({ "a.txt": "one\n" }));
   const messageID = "msg_0123456789abABCDEFGHIJKLMN";
-  await session.prompt("edit a.txt: one -> two", undefined, { messageID });
+  await session.prompt("edit a.txt: one -> two", { messageID });
   const { id } = await session.permission();
   await session.reply("permission", id, { reply: "once" });
   await session.ended();
 
-  expect(session.outline()).toEqual([
+  expect(outlineOf(session.heard())).toEqual([
     "user",
     "text",
     "status busy",
@@ -100,10 +69,10 @@ test("a turn shows in one order, from the prompt to idle", async () => {
 
 test("each streamed piece comes with the whole text so far", async () => {
   const session = await open(makeFolder());
-  await session.prompt("x", [{ say: "Grüße 👋 from here", cps: 2000 }]);
+  await session.prompt([{ say: "Grüße 👋 from here", cps: 2000 }]);
   await session.ended();
   let text = "";
-  for (const { payload } of events.all.slice(session.from)) {
+  for (const { payload } of session.heard()) {
     if (payload.type !== "message.part.updated" || payload.properties.delta === undefined) continue;
     text += payload.properties.delta;
     expect(payload.properties.part).toMatchObject({ text });
@@ -114,10 +83,10 @@ test("each streamed piece comes with the whole text so far", async () => {
 test("the same message sent again, as after a lost answer, is played once", async () => {
   const session = await open(makeFolder());
   const messageID = "msg_0123456789acABCDEFGHIJKLMN";
-  await engine.rules([{ route: "POST /session/*/prompt_async", drop: "after", times: 1 }]);
-  await expect(session.prompt("think", undefined, { messageID })).rejects.toThrow();
-  await session.prompt("think", undefined, { messageID });
+  await shared.engine.rules([{ route: "POST /session/*/prompt_async", drop: "after", times: 1 }]);
+  await expect(session.prompt("think", { messageID })).rejects.toThrow();
   await session.ended();
+  await session.prompt("think", { messageID });
   expect((await session.messages()).filter(({ info }) => info.role === "user")).toHaveLength(1);
 });
 
@@ -127,12 +96,11 @@ test("'always' allows the same command for the rest of the session only", async 
   await session.prompt("run echo 1");
   await session.reply("permission", (await session.permission()).id, { reply: "always" });
   await session.ended();
-  const second = events.all.length;
   await session.prompt("run echo 2");
-  await session.ended(second);
-  expect(events.all.slice(second).some(({ payload }) => payload.type === "permission.asked")).toBe(false);
+  await session.ended();
+  expect(session.heard().some(({ payload }) => payload.type === "permission.asked")).toBe(false);
   await session.prompt("run echo 2; touch file");
-  expect((await session.permission(second)).always).toEqual(["echo 2; touch file"]);
+  expect((await session.permission()).always).toEqual(["echo 2; touch file"]);
   await session.call("POST", "/abort");
 
   const other = await open(directory);
@@ -152,7 +120,7 @@ test.each([
   expect(request.metadata.diff).toContain("+hello");
   await session.reply("permission", request.id, { reply: "reject", message });
   await session.ended();
-  const parts = toolParts(await session.messages());
+  const parts = await session.tools();
   expect(parts).toHaveLength(calls);
   expect(parts[0]).toMatchObject({ state: { status: "error", error: expect.stringContaining(message ?? "rejected") } });
   expect(existsSync(join(directory, "a.txt"))).toBe(false);
@@ -167,24 +135,21 @@ test("auto mode asks for commands only, trust mode for nothing", async () => {
   await session.call("POST", "/abort");
   await session.ended();
 
-  const trusted = events.all.length;
   expect(await session.call("POST", "/trust-mode", { active: true })).toMatchObject({ active: true, trust: true });
   await session.prompt("run cat a.txt");
-  await session.ended(trusted);
-  expect(toolParts(await session.messages()).at(-1)).toMatchObject({ state: { output: "1\n" } });
+  await session.ended();
+  expect((await session.tools()).at(-1)).toMatchObject({ state: { output: "1\n" } });
 });
 
 test("a stop ends the running command and everything still asked", async () => {
   const directory = makeFolder();
   const session = await open(directory);
-  await session.call("POST", "/trust-mode", { active: true });
+  await session.trust();
   await session.prompt("run echo started; sleep 30; touch late");
-  const hasBegun = (part: MessagePart) =>
-    part.type === "tool" && part.state.status === "running" && part.state.metadata?.["output"] === "started\n";
-  await events.next("message.part.updated", ({ part }) => hasBegun(part), session.from);
+  await session.next("message.part.updated", ({ part }) => hasPrinted(part, "started\n"));
   await session.call("POST", "/abort");
   await session.ended();
-  const seen = session.outline();
+  const seen = outlineOf(session.heard());
   expect(seen.slice(seen.indexOf("tool error"))).toEqual([
     "tool error",
     "reply MessageAbortedError",
@@ -194,7 +159,31 @@ test("a stop ends the running command and everything still asked", async () => {
     "status idle",
     "session.idle",
   ]);
-  expect(toolParts(await session.messages())[0]).toMatchObject({ state: { error: "Tool execution aborted" } });
+  expect((await session.tools())[0]).toMatchObject({ state: { error: "Tool execution aborted" } });
+});
+
+// A call prepares, saves and looks at git before it waits for anything: a stop may come between any two of these.
+test.each<[string, Step]>([
+  ["a permission", { tool: "write", input: { filePath: "a.txt", content: "1" }, ask: true }],
+  ["an answer", { ask: [{ header: "Name", question: "Which one?", options: [] }] }],
+  ["a command", { tool: "bash", input: { command: "sleep 600" }, ask: false }],
+])("a stop at the very start ends a call that would wait for %s", async (_, step) => {
+  const session = await open(makeFolder());
+  for (let round = 0; round < 10; round += 1) {
+    await session.prompt([step]);
+    await session.call("POST", "/abort");
+    await session.ended();
+  }
+  const states = (await session.tools()).map(({ state }) => state.status === "error" && state.error);
+  expect(new Set(states)).toEqual(new Set(["Tool execution aborted"]));
+});
+
+test("a running command shows its last output although nothing more comes", async () => {
+  const session = await open(makeFolder());
+  await session.trust();
+  await session.prompt("run echo one; sleep 0.02; echo two; sleep 600");
+  await session.next("message.part.updated", ({ part }) => hasPrinted(part, "one\ntwo\n"));
+  await session.call("POST", "/abort");
 });
 
 test("answers to questions reach the agent, at once or after the time", async () => {
@@ -202,24 +191,20 @@ test("answers to questions reach the agent, at once or after the time", async ()
   const ask = [
     { header: "Colour", question: "Which one?", options: [{ id: "b", label: "Blue" }], defaultOptionIds: ["b"] },
   ];
-  await session.prompt("x", [{ ask }]);
+  await session.prompt([{ ask }]);
   await session.reply("question", (await session.asked()).id, { answers: [["Green"]] });
   await session.ended();
-  expect(toolParts(await session.messages())[0]).toMatchObject({ state: { output: "Which one? Green" } });
+  expect((await session.tools())[0]).toMatchObject({ state: { output: "Which one? Green" } });
 
-  const from = events.all.length;
-  await session.prompt("x", [{ ask, timeoutMs: 50 }]);
-  const late = await events.next("question.updated", undefined, from);
+  await session.prompt([{ ask, timeoutMs: 50 }]);
+  const late = await session.next("question.updated");
   expect(late).toMatchObject({ status: "timed-out", answers: [["Blue"]] });
   expect(await session.reply("question", late.id, { answers: [["Red"]] })).toEqual({ accepted: false });
   expect(await session.reply("question", late.id, { answers: [["Red"]], resume: true })).toEqual({
     accepted: true,
   });
   await expect
-    .poll(
-      async () => (await session.messages()).flatMap(({ parts }) => parts).map((part) => JSON.stringify(part)),
-      PATIENCE,
-    )
+    .poll(async () => (await session.messages()).flatMap(({ parts }) => parts).map((part) => JSON.stringify(part)))
     .toContainEqual(expect.stringContaining('System timeout default: [\\"Blue\\"]\\nMy answer: [\\"Red\\"]'));
   await session.call("POST", "/abort");
 });
@@ -228,8 +213,8 @@ test("a waiting prompt can be taken back until its answer begins", async () => {
   const session = await open(makeFolder());
   const first = "msg_0123456789adABCDEFGHIJKLMN";
   const second = "msg_0123456789aeABCDEFGHIJKLMN";
-  await session.prompt("wait 30", undefined, { messageID: first });
-  await session.prompt("think", undefined, { messageID: second });
+  await session.prompt("wait 30", { messageID: first });
+  await session.prompt("think", { messageID: second });
   await expect(session.call("POST", "/queue/retract", { messageID: first })).rejects.toThrow(/^409.*"conflict"/);
   expect(await session.call("POST", "/queue/retract", { messageID: second })).toMatchObject({ info: { id: second } });
   await expect(session.call("POST", "/queue/retract", { messageID: second })).rejects.toThrow(/^404.*"not_found"/);
@@ -240,9 +225,9 @@ test("a waiting prompt can be taken back until its answer begins", async () => {
 test("a revert restores the files, can be taken back, and ends with the next prompt", async () => {
   const directory = makeFolder({ "a.txt": "one\n" });
   const session = await open(directory);
-  await session.call("POST", "/trust-mode", { active: true });
+  await session.trust();
   const messageID = "msg_0123456789afABCDEFGHIJKLMN";
-  await session.prompt("edit a.txt: one -> two\nwrite new.txt: x", undefined, { messageID });
+  await session.prompt("edit a.txt: one -> two\nwrite new.txt: x", { messageID });
   await session.ended();
   const read = () => readFileSync(join(directory, "a.txt"), "utf8");
   writeFileSync(join(directory, "a.txt"), "two\nand my own work\n");
@@ -254,9 +239,8 @@ test("a revert restores the files, can be taken back, and ends with the next pro
   expect(read()).toBe("two\nand my own work\n");
 
   await session.call("POST", "/revert", { messageID });
-  const from = events.all.length;
   await session.prompt("think");
-  await session.ended(from);
+  await session.ended();
   const ids = (await session.messages()).map(({ info }) => info.id);
   expect(ids).toHaveLength(2);
   expect(ids).not.toContain(messageID);
@@ -266,14 +250,10 @@ test("a fork holds what comes before its message, under ids of its own", async (
   const session = await open(makeFolder());
   const messageID = "msg_0123456789b0ABCDEFGHIJKLMN";
   await session.prompt("think");
-  await session.prompt("think", undefined, { messageID });
-  await events.next(
-    "message.updated",
-    ({ info }) => info.parentID === messageID && info.finish === "stop",
-    session.from,
-  );
+  await session.prompt("think", { messageID });
+  await session.next("message.updated", ({ info }) => info.parentID === messageID && info.finish === "stop");
   const fork = await session.call<SessionInfo>("POST", "/fork", { messageID });
-  const copied = await engine.request<MessageEntry[]>("GET", `/session/${fork.id}/message`);
+  const copied = await shared.engine.request<MessageEntry[]>("GET", `/session/${fork.id}/message`);
   const source = (await session.messages()).slice(0, 2);
   expect(copied.map(({ parts }) => parts.map((part) => part.type === "text" && part.text))).toEqual(
     source.map(({ parts }) => parts.map((part) => part.type === "text" && part.text)),
@@ -286,17 +266,41 @@ test("a fork holds what comes before its message, under ids of its own", async (
 test("plan mode runs nothing before the plan is approved", async () => {
   const directory = makeFolder();
   const session = await open(directory);
-  await session.call("POST", "/trust-mode", { active: true });
+  await session.trust();
   for (const [answer, isWritten] of [
     ["Continue planning", false],
     ["Manual", true],
   ] as const) {
-    const from = events.all.length;
-    await session.prompt("write a.txt: 1", undefined, { agent: "plan" });
-    const { id, questions } = await session.asked(from);
+    await session.prompt("write a.txt: 1", { agent: "plan" });
+    const { id, questions } = await session.asked();
     expect(questions[0]?.detail).toContain("- [ ] write a.txt: 1");
     await session.reply("question", id, { answers: [[answer]] });
-    await session.ended(from);
+    await session.ended();
     expect(existsSync(join(directory, "a.txt"))).toBe(isWritten);
   }
+});
+
+test("the timeline lists what the user wrote, newest first, page by page and by its words", async () => {
+  const { id } = await shared.engine.seed(makeFolder(), 24);
+  const read = (query: string) =>
+    shared.engine.request<{ items: { preview: string }[]; nextCursor: string | null }>(
+      "GET",
+      `/session/${id}/timeline?limit=2&${query}`,
+    );
+  const first = await read("query=QUESTION 2");
+  expect(first).toMatchObject({ items: [{ preview: "Question 22" }, { preview: "Question 20" }], hasMore: true });
+  const rest = await read(`query=QUESTION 2&cursor=${first.nextCursor}`);
+  expect(rest).toMatchObject({ items: [{ preview: "Question 2" }], hasMore: false, nextCursor: null });
+});
+
+test("a goal is done after the next turn that ends well", async () => {
+  const session = await open(makeFolder());
+  await shared.engine.request("POST", "/goal", { body: { sessionID: session.id, objective: "Ship it" } });
+  const goal = () => shared.engine.request("GET", `/goal?sessionID=${session.id}`);
+  await session.prompt("fail");
+  await session.ended();
+  expect(await goal()).toMatchObject({ objective: "Ship it", status: "active" });
+  await session.prompt([{ say: "Shipped", cps: 0 }]);
+  await session.ended();
+  expect(await goal()).toMatchObject({ status: "done", turns: 1 });
 });

@@ -8,7 +8,7 @@ import {
 } from "@ostrel/protocol/workflow";
 import { expect, onTestFinished, test } from "vitest";
 import { startEngine } from "./standin";
-import { makeFolder, PATIENCE } from "./workspace";
+import { makeFolder } from "./workspace";
 
 test("a typed workflow waits at its second step for a retry, then reports", async () => {
   const engine = await startEngine();
@@ -20,7 +20,7 @@ test("a typed workflow waits at its second step for a retry, then reports", asyn
 
   const { runID } = await events.next("workflow.started");
   const read = async () => validateWorkflowRunSnapshot(await engine.request("GET", `/workflow/${runID}`));
-  await expect.poll(async () => (await read()).status, PATIENCE).toBe("failed");
+  await expect.poll(async () => (await read()).status).toBe("failed");
   const failed = await read();
   expect(failed.nodes.map((node) => node.status)).toEqual(["succeeded", "failed", "pending"]);
 
@@ -31,7 +31,7 @@ test("a typed workflow waits at its second step for a retry, then reports", asyn
   await expect(command("early", failed.revision - 1)).rejects.toThrow(/^409/);
   await command("retry", failed.revision);
   await command("retry", failed.revision);
-  await expect.poll(async () => (await read()).status, PATIENCE).toBe("succeeded");
+  await expect.poll(async () => (await read()).status).toBe("succeeded");
   const done = await read();
   expect(done.nodes.map((node) => node.attempts.length)).toEqual([1, 2, 1]);
 

@@ -4,9 +4,6 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { onTestFinished } from "vitest";
 
-/** For `expect.poll`, on a busy machine. */
-export const PATIENCE = { timeout: 10_000 };
-
 /** A fresh folder with these files; it goes with the test. */
 export function makeFolder(files: Record<string, string> = {}): string {
   const folder = mkdtempSync(join(tmpdir(), "ostrel-workspace-"));

@@ -16,7 +16,7 @@ export interface ModelRef {
 // Sessions
 
 export interface SessionInfo {
-  /** "ses_" and 1 to 120 letters, digits, "_" or "-"; a workflow step's session begins "ses_workflow_". */
+  /** "ses_" and 1 to 180 letters, digits, "_" or "-"; a workflow step's session begins "ses_workflow_". */
   id: string;
   slug: string;
   projectID: string;

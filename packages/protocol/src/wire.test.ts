@@ -11,6 +11,7 @@ test.each([
   ["/home/u/my project", "/home/u/my project"],
   ["/home/项目", "%2Fhome%2F%E9%A1%B9%E7%9B%AE"],
   ["/home/a\nb", "%2Fhome%2Fa%0Ab"],
+  ["/home/a ", "%2Fhome%2Fa%20"],
   ["C:\\Work\\100%", "C:\\Work\\100%"],
 ])("a directory survives its header: %j", (directory, header) => {
   expect(encodeDirectoryHeader(directory)).toBe(header);
@@ -59,4 +60,15 @@ test("UTF-8 length is that of the encoder", () => {
   for (const text of ["", "abc", "é", "你", "😀😀", "a\ud83d", "\ude00\ud83dx"]) {
     expect(utf8Length(text)).toBe(new TextEncoder().encode(text).length);
   }
+});
+
+test("the engine's limit is 33,554,432 bytes", () => {
+  const lengths: number[] = [];
+  const skipped: number[] = [];
+  const splitter = createSseFrameSplitter(undefined, (bytes) => skipped.push(bytes));
+  const largest = "x".repeat(33_554_432);
+  for (const piece of [largest, "\n", "\n", largest, "x\n\nnext\n\n"]) {
+    splitter.push(piece, (frame) => lengths.push(frame.length));
+  }
+  expect([lengths, skipped]).toEqual([[33_554_432, 4], [33_554_433]]);
 });

@@ -1,9 +1,9 @@
 /**
  * A workspace directory as value of the header `x-orvane-directory`: as it is when it is printable ASCII, else encoded
- * whole. A header can't hold the line break that a folder's name may hold.
+ * whole. A header can't hold the line break that a folder's name may hold, and loses a blank at its end.
  */
 export function encodeDirectoryHeader(directory: string): string {
-  return /[^\u0020-\u007e]/.test(directory) ? encodeURIComponent(directory) : directory;
+  return /[^\u0020-\u007e]| $/.test(directory) ? encodeURIComponent(directory) : directory;
 }
 
 /** The directory of a header value. Only an encoded one holds no separator at all. */

@@ -176,6 +176,8 @@ export interface Page extends Events<PageEvents> {
   /** To the bridge script; lost when there is none */
   send(channel: string, ...values: unknown[]): void;
   press(key: { type: "keyDown" | "keyUp"; keyCode: string; modifiers: readonly Modifier[] }): void;
+  /** Ends the page's process, also one that is hung; `gone` follows */
+  kill(): void;
   /**
    * `navigate` is asked for every navigation that the page starts, in any frame, and for every redirect; false stops
    * it and the page stays. `open` is told each address for which the page wanted a window; none is ever made.
@@ -366,14 +368,19 @@ export interface System {
   image(file: string, size?: number): string;
 }
 
-/** The self-updater's own surface, plus the last two */
+/** The self-updater's own surface, plus the last three */
 export interface Updater {
   autoDownload: boolean;
   autoInstallOnAppQuit: boolean;
   allowPrerelease: boolean;
   allowDowngrade: boolean;
   channel: string | null;
-  setFeedURL(feed: { provider: "generic"; url: string; channel?: string }): void;
+  /** Sent with each request of the updater */
+  requestHeaders: Record<string, string> | null;
+  /** True: whole archives only, no parts of older releases */
+  disableDifferentialDownload: boolean;
+  disableWebInstaller: boolean;
+  setFeedURL(feed: { provider: "generic"; url: string; channel?: string; useMultipleRangeRequest?: boolean }): void;
   checkForUpdates(): Promise<unknown>;
   downloadUpdate(token?: CancelToken): Promise<unknown>;
   quitAndInstall(silent: boolean, runAfter: boolean): void;
@@ -382,6 +389,8 @@ export interface Updater {
   createToken(): CancelToken;
   /** Each request and redirect of the updater */
   filterRequests(allow: (url: string) => boolean): void;
+  /** Ends the local server from which macOS takes a downloaded update */
+  closeInstallServer(): void;
 }
 export interface CancelToken {
   cancel(): void;

@@ -1,24 +1,13 @@
-import { chmodSync, chownSync, mkdirSync, rmSync } from "node:fs";
+import { chmodSync, chownSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { startForTest } from "../src/chromium/testing";
-import { buildTestHost } from "./build";
-import { openSite, type Site } from "./site";
+import { STARTING, shareGuestHost } from "./guest-fixture";
 
 // What a user sees and does in a guest: through the picture in the application's page, not through the guest itself.
-vi.setConfig({ testTimeout: 40_000 });
-const SOON = { timeout: 10_000 };
+const built = shareGuestHost();
 const NOBODY = { uid: 65534, gid: 65534 };
-let built: Awaited<ReturnType<typeof buildTestHost>>;
-let site: Site;
-beforeAll(async () => {
-  [built, site] = await Promise.all([buildTestHost("guest-host.ts"), openSite()]);
-});
-afterAll(() => {
-  site.close();
-  rmSync(built.folder, { recursive: true, force: true });
-});
 
 /** A profile of guests is kept for every user but root. */
 function ordinaryUser(data: string) {
@@ -34,7 +23,7 @@ async function pageAt(address: string, part: string): Promise<Page> {
   const [context] = browser.contexts();
   if (!context) throw new Error("The browser has no pages");
   const found = () => context.pages().find((page) => page.url().includes(part));
-  await expect.poll(found, SOON).toBeTruthy();
+  await expect.poll(found, STARTING).toBeTruthy();
   return found() ?? Promise.reject(new Error("The page has gone"));
 }
 
@@ -57,15 +46,15 @@ async function colourAt(page: Page, x: number, y: number): Promise<string> {
 test("a user clicks, types Chinese, scrolls and stays logged in", async () => {
   const data = join(built.folder, "data");
   const user = ordinaryUser(data);
-  const env = { CASE_DATA: data, HOME: data, CASE_OPEN: `${site.url}/login` };
+  const env = { CASE_DATA: data, HOME: data, CASE_OPEN: `${built.site.url}/login` };
   const run = startForTest(built.main, env, user);
   try {
     const page = await pageAt(await run.address(), "browser.html");
     const guest = await pageAt(await run.guestsAddress(), "/login");
     // The site's button is grey on white in the picture.
-    await expect.poll(() => colourAt(page, 300, 300), SOON).toBe("4,4,4");
+    await expect.poll(() => colourAt(page, 300, 300)).toBe("4,4,4");
     await page.mouse.click(80, 40);
-    await expect.poll(() => guest.textContent("#button"), SOON).toBe("clicked");
+    await expect.poll(() => guest.textContent("#button")).toBe("clicked");
 
     await page.mouse.click(100, 95);
     await page.keyboard.type("ab ");
@@ -74,28 +63,28 @@ test("a user clicks, types Chinese, scrolls and stays logged in", async () => {
     // An input method at work, then what it has made of it
     const keyboard = await page.context().newCDPSession(page);
     await keyboard.send("Input.imeSetComposition", { text: "hao", selectionStart: 3, selectionEnd: 3 });
-    await expect.poll(() => guest.inputValue("#field"), SOON).toBe("ab 你hao");
+    await expect.poll(() => guest.inputValue("#field")).toBe("ab 你hao");
     await keyboard.send("Input.insertText", { text: "好" });
-    await expect.poll(() => guest.inputValue("#field"), SOON).toBe("ab 你好");
+    await expect.poll(() => guest.inputValue("#field")).toBe("ab 你好");
     await guest.evaluate("document.body.style.background = 'rgb(255, 0, 0)'");
-    await expect.poll(() => colourAt(page, 300, 300), SOON).toBe("4,0,0");
+    await expect.poll(() => colourAt(page, 300, 300)).toBe("4,0,0");
 
     await page.mouse.wheel(0, 500);
-    await expect.poll(() => guest.evaluate("scrollY"), SOON).toBe(500);
+    await expect.poll(() => guest.evaluate("scrollY")).toBe(500);
     await guest.evaluate("scrollTo(0, 0); localStorage.note = 'kept'");
     expect(await page.evaluate("document.querySelector('shell-guest').shadowRoot")).toBe(null);
 
     // Its process dies, and the page asks for it again.
     await page.evaluate("guest.addEventListener('render-process-gone', () => { document.title = 'gone'; })");
     void (await guest.context().newCDPSession(guest)).send("Page.crash").catch(() => {});
-    await expect.poll(() => page.title(), SOON).toBe("gone");
+    await expect.poll(() => page.title()).toBe("gone");
     await page.evaluate("guest.src = guest.src");
-    await expect.poll(() => colourAt(page, 300, 300), SOON).toBe("4,4,4");
+    await expect.poll(() => colourAt(page, 300, 300)).toBe("4,4,4");
   } finally {
     await run.stop();
   }
 
-  const again = startForTest(built.main, { ...env, CASE_OPEN: `${site.url}/after` }, user);
+  const again = startForTest(built.main, { ...env, CASE_OPEN: `${built.site.url}/after` }, user);
   try {
     const guest = await pageAt(await again.guestsAddress(), "/after");
     expect(await guest.evaluate("document.cookie + localStorage.note")).toBe("login=yeskept");

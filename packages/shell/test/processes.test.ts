@@ -1,22 +1,13 @@
-import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { buildTestHost } from "./build";
-import { openSite, type Site } from "./site";
+import { STARTING, shareGuestHost } from "./guest-fixture";
 
 // What runs on the machine while the application does, and what is left when a part of it dies.
-vi.setConfig({ testTimeout: 40_000 });
-const SOON = { timeout: 15_000 };
-let built: Awaited<ReturnType<typeof buildTestHost>>;
-let site: Site;
-beforeAll(async () => {
-  [built, site] = await Promise.all([buildTestHost("guest-host.ts"), openSite()]);
-});
-afterAll(() => {
-  site.close();
-  rmSync(built.folder, { recursive: true, force: true });
-});
+const shared = shareGuestHost();
+const onLinux = test.runIf(process.platform === "linux");
 
 /** Command lines of all processes below this one, by their number. */
 function processesBelow(parent: number): Map<number, string> {
@@ -49,37 +40,92 @@ const isGone = (pid: number) => {
   }
 };
 
-/** The application as a user starts it, with a guest shown. */
+/** The local addresses at which these processes listen, by the system's own list. */
+function listeningSockets(pids: readonly number[]): string[] {
+  const orNone = (read: () => string[]) => {
+    try {
+      return read();
+    } catch {
+      return []; // it has ended, or was closed, meanwhile
+    }
+  };
+  const held = pids.flatMap((pid) =>
+    orNone(() => readdirSync(`/proc/${pid}/fd`)).flatMap((name) =>
+      orNone(() => [readlinkSync(`/proc/${pid}/fd/${name}`)]),
+    ),
+  );
+  return ["/proc/net/tcp", "/proc/net/tcp6"]
+    .filter((list) => existsSync(list))
+    .flatMap((list) => readFileSync(list, "utf8").split("\n"))
+    .map((line) => line.trim().split(/\s+/))
+    .flatMap(([, address = "", , state, , , , , , inode]) =>
+      state === "0A" && held.includes(`socket:[${inode}]`) ? [address] : [],
+    );
+}
+
+/** The application as a user starts it, with a guest shown. The variable of test runs alone opens nothing. */
 async function startApplication(name: string) {
-  const data = join(built.folder, name);
-  const { OSTREL_SHELL_TEST: _none, ...env } = process.env;
-  const host = spawn(process.execPath, [built.main], {
-    env: { ...env, CASE_DATA: data, CASE_OPEN: `${site.url}/${name}` },
-    stdio: "ignore",
+  const { folder, main, site } = shared;
+  const data = join(folder, name);
+  const host = spawn(process.execPath, [main], {
+    env: { ...process.env, OSTREL_SHELL_TEST: "1", CASE_DATA: data, CASE_OPEN: `${site.url}/${name}` },
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  onTestFinished(() => void host.kill("SIGKILL"));
+  let output = "";
+  host.stdout.on("data", (text) => {
+    output += text;
   });
   const ended = new Promise((resolve) => host.once("exit", resolve));
-  await expect.poll(() => site.requests.some(({ path }) => path === `/${name}`), SOON).toBe(true);
-  return { host, ended, data, below: processesBelow(pidOf(host)) };
+  await expect.poll(() => site.requests.some(({ path }) => path === `/${name}`), STARTING).toBe(true);
+  const below = processesBelow(pidOf(host));
+  const browsers = [...below].filter(([, command]) => /--user-data-dir/.test(command) && !/--type=/.test(command));
+  return {
+    host,
+    ended,
+    below,
+    output: () => output,
+    killBrowser(which: "application" | "guests") {
+      const [pid] = browsers.find(([, command]) => command.includes("--app=") === (which === "application")) ?? [];
+      if (!pid) throw new Error("There is no such browser");
+      process.kill(pid, "SIGKILL");
+    },
+    leavesNothing: () => expect.poll(() => [...below.keys()].filter((pid) => !isGone(pid)), STARTING).toEqual([]),
+  };
 }
 const pidOf = ({ pid }: ChildProcess) => pid ?? 0;
 
-test.runIf(process.platform === "linux")("a killed host leaves no process, and no port was ever open", async () => {
-  const { host, ended, data, below } = await startApplication("killed-host");
+onLinux("a killed host leaves no process, and no port was open", async () => {
+  const { host, ended, below, leavesNothing } = await startApplication("killed-host");
   expect(below.size).toBeGreaterThan(4);
-  expect([...below.values()].filter((command) => command.includes("remote-debugging-port"))).toEqual([]);
-  expect(existsSync(join(data, "browser", "DevToolsActivePort"))).toBe(false);
+  // This process does listen: it serves the site.
+  expect(listeningSockets([process.pid])).not.toEqual([]);
+  expect(listeningSockets([pidOf(host), ...below.keys()])).toEqual([]);
   host.kill("SIGKILL");
   await ended;
-  await expect.poll(() => [...below.keys()].filter((pid) => !isGone(pid)), SOON).toEqual([]);
+  await leavesNothing();
 });
 
-test.runIf(process.platform === "linux")("the application ends when its browser dies", async () => {
-  const { ended, data, below } = await startApplication("killed-browser");
-  const [browser] = [...below].find(([, command]) => command.includes(data) && !command.includes("--type=")) ?? [];
-  if (!browser) throw new Error("There is no browser");
-  process.kill(browser, "SIGKILL");
+onLinux("the application outlives the guests' browser, and ends with its own", async () => {
+  const { ended, output, killBrowser, leavesNothing } = await startApplication("killed-browser");
+  killBrowser("guests");
+  await expect.poll(output).toBe("guest gone\nguest destroyed\n");
+  killBrowser("application");
   expect(await ended).toBe(0);
-  await expect.poll(() => [...below.keys()].filter((pid) => !isGone(pid)), SOON).toEqual([]);
+  await leavesNothing();
+});
+
+onLinux("a browser that can't run is told, and the application ends with a failure", () => {
+  const env = {
+    ...process.env,
+    DISPLAY: "",
+    WAYLAND_DISPLAY: "",
+    OSTREL_BROWSER: "false",
+    CASE_DATA: join(shared.folder, "none"),
+  };
+  const { status, stderr } = spawnSync(process.execPath, [shared.main], { env, encoding: "utf8" });
+  expect(stderr).toMatch(/Ostrel can't open a window\n.*false: The browser has ended/);
+  expect(status).toBe(1);
 });
 
 test("the application starts again once it has ended", async () => {
@@ -87,10 +133,10 @@ test("the application starts again once it has ended", async () => {
   const log = join(again.folder, "log");
   const host = spawn(process.execPath, [again.main], { env: { ...process.env, CASE_LOG: log }, stdio: "ignore" });
   const lines = () => (existsSync(log) ? readFileSync(log, "utf8").trim().split("\n") : []);
-  await expect.poll(() => lines().length, SOON).toBe(4);
+  await expect.poll(() => lines().length, STARTING).toBe(4);
   const [first, , second] = lines();
   expect(Number(first)).toBe(host.pid);
   expect(lines().filter((line) => line === "quit")).toHaveLength(2);
-  await expect.poll(() => isGone(Number(second)), SOON).toBe(true);
+  await expect.poll(() => isGone(Number(second)), STARTING).toBe(true);
   rmSync(again.folder, { recursive: true, force: true });
 });

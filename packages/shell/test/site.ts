@@ -1,22 +1,26 @@
-import { createServer } from "node:http";
+import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 
 export interface Site {
   readonly url: string;
   /** Path, host and cookies of each request */
   readonly requests: { path: string; host: string; cookie: string }[];
+  /** Answers the requests to `/held` */
+  release(): void;
   close(): void;
 }
 
 /** A small web site on loopback: pages, redirects, a login cookie, a download and an event stream. */
 export function openSite(): Promise<Site> {
   const requests: Site["requests"] = [];
+  const held: ServerResponse[] = [];
   const server = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? "/", "http://site");
     requests.push({ path: pathname, host: request.headers.host ?? "", cookie: request.headers.cookie ?? "" });
     const open = { "access-control-allow-origin": "*", "access-control-allow-headers": "authorization" };
     if (request.method === "OPTIONS") response.writeHead(204, open).end();
     else if (pathname === "/redirect") response.writeHead(302, { location: searchParams.get("to") ?? "/" }).end();
+    else if (pathname === "/held") held.push(response.writeHead(204, open));
     else if (pathname === "/stream") {
       response.writeHead(200, { ...open, "content-type": "text/event-stream" });
       response.write("data: hello\n\n");
@@ -48,6 +52,9 @@ export function openSite(): Promise<Site> {
       resolve({
         url: `http://127.0.0.1:${port}`,
         requests,
+        release() {
+          for (const response of held.splice(0)) response.end();
+        },
         close() {
           server.close();
           server.closeAllConnections();

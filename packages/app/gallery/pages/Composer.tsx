@@ -9,15 +9,8 @@ import { setDraftAttachments, writeComposerDraft } from "../../src/composer/draf
 import { writeComposerPrefs } from "../../src/composer/rules/preferences";
 import { setCurrentWorkspace } from "../../src/runtime/workspace/currentWorkspace";
 import { updateSettings } from "../../src/state/settings";
-import {
-  createThreadWorld,
-  DIRECTORY,
-  prompt,
-  reply,
-  SESSION,
-  type ThreadWorld,
-} from "../../src/transcript/testThread";
 import { Button } from "../../src/ui/Button";
+import { createThreadWorld, DIRECTORY, prompt, reply, SESSION, type ThreadWorld } from "../../test/thread";
 import { useSay } from "../useSay";
 
 export const title = "Composer";

@@ -61,7 +61,7 @@ export default function Frame() {
     <div style={{ display: "grid", gap: 24, padding: "24px 0" }}>
       {bar(1200)}
       {bar(700)}
-      <div style={{ position: "relative", height: 40 }}>
+      <div id="ostrel-sidebar" style={{ position: "relative", height: 40 }}>
         <SessionNavigationActions
           collapsed={false}
           onToggleSidebar={nothing}

@@ -58,7 +58,27 @@ storage?.setItem(
   }),
 );
 
+const memory = (id: string, key: string, content: string, confidence: number) => ({
+  id,
+  key,
+  content,
+  category: "convention",
+  files: [],
+  confidence,
+  source: { sessionID: "ses_smooth", timestamp: NOW },
+});
+
 const runtime = pageRuntime({
+  answers: {
+    "/project/memory": {
+      version: 1,
+      updated: NOW,
+      entries: [
+        memory("1", "convention:tests", "Tests run with Vitest; each names what the user sees.", 0.9),
+        memory("2", "solution:tide-gauges", "A gauge that is silent for more than an hour is shown as unknown.", 0.6),
+      ],
+    },
+  },
   fill: (store) => {
     for (const directory of PROJECTS) {
       const instance = store.ensureInstance(directory);

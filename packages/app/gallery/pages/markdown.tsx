@@ -73,7 +73,10 @@ export default function MarkdownPage() {
   }, [shown, text]);
   const streaming = shown !== undefined && shown < text.length;
   return (
-    <div className="thread" style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 32, padding: 24 }}>
+    <div
+      className="thread"
+      style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 32, padding: 24, background: "var(--surface)" }}
+    >
       <div className="assistant-final-answer">
         <Markdown
           text={shown === undefined ? text : text.slice(0, shown)}

@@ -1,6 +1,7 @@
 import type { MessageEntry, MessagePart } from "@ostrel/protocol/engine";
 import { useEffect, useState } from "react";
 import type { WorkspaceMode } from "../../src/state/activeSession";
+import { ThreadView } from "../../src/transcript/view/ThreadView";
 import {
   createThreadWorld,
   DIRECTORY,
@@ -11,8 +12,7 @@ import {
   type ThreadWorld,
   tool,
   words,
-} from "../../src/transcript/testThread";
-import { ThreadView } from "../../src/transcript/view/ThreadView";
+} from "../../test/thread";
 
 export const title = "Conversations in all states";
 

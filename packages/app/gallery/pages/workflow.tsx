@@ -13,7 +13,6 @@ import { WorkflowCardControlsProvider } from "../../src/prompts/workflow-cards/W
 import { WorkflowDock } from "../../src/prompts/workflow-cards/WorkflowDock";
 import { WorkflowRunCard } from "../../src/prompts/workflow-cards/WorkflowRunCard";
 import {
-  createIdleWorkflowController,
   EMPTY_RUN_STATE,
   type WorkflowController,
   type WorkflowRunState,
@@ -23,6 +22,7 @@ import { setCurrentWorkspace } from "../../src/runtime/workspace/currentWorkspac
 import { changeRunView, readPanelView, rememberPanelView } from "../../src/workflow/panel/viewState";
 import { WorkflowPanel } from "../../src/workflow/panel/WorkflowPanel";
 import { useSessionWorkflows } from "../../src/workflow/session-workflows/useSessionWorkflows";
+import { createIdleWorkflowController } from "../../test/idleServices";
 import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";
 import "./workflow.css";

@@ -7,7 +7,7 @@ import { createNoise, layeredNoise, mix, smoothstep } from "./noise.mjs";
  */
 export function drawClouds(width, height, style) {
   const { seed, span = 1, near = 2.2, flatten = 1.7, size = 1, coverage, softness, puffy = 0.5, warp = 0.5 } = style;
-  const { fade = [0.45, 0.97], top = 0, octaves = 7, stretch = 1, opacity = 1, gain = 0.52 } = style;
+  const { fade = [0.45, 0.97], top = 0, octaves = 7, stretch = 1, turn = 0, opacity = 1, gain = 0.52 } = style;
   const noise = createNoise(seed);
   const bend = createNoise(seed + 101);
   const density = new Float32Array(width * height);
@@ -20,7 +20,7 @@ export function drawClouds(width, height, style) {
     // Thinner at the lower edge: the layer must end without an edge.
     const envelope = (1 - smoothstep(fade[0], fade[1], v)) * (top > 0 ? mix(1 - top, 1, smoothstep(0, 0.35, v)) : 1);
     for (let column = 0; column < width; column += 1) {
-      const angle = column * radians;
+      const angle = column * radians + turn;
       const x = Math.cos(angle) * distance * size * stretch;
       const y = Math.sin(angle) * distance * size;
       const dx = layeredNoise(bend, x * 0.7, y * 0.7, { octaves: 3, footprint }) * warp;
@@ -40,7 +40,9 @@ function shade(density, width, height, { lit, dim, depth = 1, opacity, rim = 0.2
   const reach = Math.max(1, height / 52);
   const steps = 9;
   const at = (column, row) =>
-    density[Math.max(0, Math.min(height - 1, Math.round(row))) * width + ((Math.round(column) % width) + width) % width];
+    density[
+      Math.max(0, Math.min(height - 1, Math.round(row))) * width + (((Math.round(column) % width) + width) % width)
+    ];
   for (let row = 0; row < height; row += 1) {
     for (let column = 0; column < width; column += 1) {
       const here = density[row * width + column];

@@ -29,15 +29,25 @@ function read(path, width, height) {
   return readFileSync(raw);
 }
 
-const LOSSY = ["-quality", "74", "-define", "webp:alpha-quality=60", "-define", "webp:method=6"];
+// Fewer steps of transparency save a third of a cloud. On a plain glow they would show as rings.
+const lossy = (recipe) => [
+  "-quality",
+  "74",
+  "-define",
+  `webp:alpha-quality=${recipe.clouds ? 82 : 100}`,
+  "-define",
+  "webp:method=6",
+];
 
 for (const recipe of [...CLOUDS, ...MOTIFS]) {
   if (wanted.length > 0 && !wanted.some((part) => recipe.name.includes(part))) continue;
   const sizes = storedSizes(recipe);
   const [largest] = sizes;
-  const pixels = recipe.clouds ? drawClouds(largest.width, largest.height, recipe.clouds) : drawMotif({ ...recipe, ...largest });
+  const pixels = recipe.clouds
+    ? drawClouds(largest.width, largest.height, recipe.clouds)
+    : drawMotif({ ...recipe, ...largest });
   for (const { step, width, height } of sizes) {
-    const format = ["-resize", `${width}x${height}!`, ...LOSSY];
+    const format = ["-resize", `${width}x${height}!`, ...lossy(recipe)];
     write(join(IMAGES, `${recipe.name}${step}.webp`), largest, pixels, format);
   }
   console.log(recipe.name);
@@ -60,7 +70,10 @@ function drawFlow(seed, strength) {
       const y = potential(column - 1, row) - potential(column + 1, row);
       const length = Math.max(0.0001, Math.hypot(x, y));
       const texel = [0.5 + x / length / 2, 0.5 + y / length / 2, Math.min(1, length * strength), 1];
-      pixels.set(texel.map((value) => Math.round(value * 255)), (row * width + column) * 4);
+      pixels.set(
+        texel.map((value) => Math.round(value * 255)),
+        (row * width + column) * 4,
+      );
     }
   }
   return { width, height, pixels };
@@ -72,7 +85,6 @@ const dataFile = (name, comment, { text, length }) => {
   return source;
 };
 
-if (process.env.ONLY_PICTURES) process.exit();
 const flows = { main: drawFlow(201, 2.4), far: drawFlow(202, 2.1), cirrus: drawFlow(203, 2.6) };
 for (const [key, { width, height, pixels }] of Object.entries(flows)) {
   write(join(IMAGES, `cloud-${key}-flow.png`), { width, height }, pixels, ["-define", "png:color-type=6"]);
@@ -84,7 +96,11 @@ const fields = Object.entries(flows).map(([key, { width, height, pixels }]) => [
 mkdirSync(join(WEATHER, "scene/data"), { recursive: true });
 writeFileSync(
   join(WEATHER, "scene/data/motionFields.ts"),
-  dataFile("PACKED_MOTION_FIELDS", "How the clouds of each layer stir.", packWeatherData(Object.fromEntries(fields), 4)),
+  dataFile(
+    "PACKED_MOTION_FIELDS",
+    "How the clouds of each layer stir.",
+    packWeatherData(Object.fromEntries(fields), 4),
+  ),
 );
 
 const find = (name) => CLOUDS.find((recipe) => recipe.name === name);
@@ -92,7 +108,10 @@ const alphaMaps = { main: "v7/cloud-day-main-detail", far: "v7/cloud-day-far-det
 const maps = Object.entries(alphaMaps).map(([key, name]) => {
   const [{ width: sourceWidth, height: sourceHeight }] = storedSizes(find(name));
   const pixels = read(join(IMAGES, `${name}.webp`), 384, 72);
-  const values = packedBytes(Uint8Array.from({ length: 384 * 72 }, (_, at) => pixels[at * 4 + 3]), false);
+  const values = packedBytes(
+    Uint8Array.from({ length: 384 * 72 }, (_, at) => pixels[at * 4 + 3]),
+    false,
+  );
   return [key, { width: 384, height: 72, sourceWidth, sourceHeight, values }];
 });
 writeFileSync(

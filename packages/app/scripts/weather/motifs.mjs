@@ -8,7 +8,11 @@ function canvas(width, height, colour) {
     stamp(x, y, reachX, reachY, coverage) {
       const left = Math.max(0, Math.floor(x - reachX));
       const right = Math.min(width - 1, Math.ceil(x + reachX));
-      for (let row = Math.max(0, Math.floor(y - reachY)); row <= Math.min(height - 1, Math.ceil(y + reachY)); row += 1) {
+      for (
+        let row = Math.max(0, Math.floor(y - reachY));
+        row <= Math.min(height - 1, Math.ceil(y + reachY));
+        row += 1
+      ) {
         for (let column = left; column <= right; column += 1) {
           const at = row * width + column;
           alpha[at] = 1 - (1 - alpha[at]) * (1 - coverage(column + 0.5 - x, row + 0.5 - y));
@@ -95,13 +99,18 @@ const DISCS = {
     const craters = layeredNoise(moonNoise, x * 6, y * 6 + 9, { octaves: 4, footprint: 0.01 });
     const limb = 0.72 + 0.28 * Math.sqrt(Math.max(0, 1 - distance * distance));
     // A little past full: the lower right falls into shadow.
-    const lit = smoothstep(-0.95, -0.1, 0.62 - (x * 0.8 + y * 0.6) / 0.9 - (1 - Math.sqrt(Math.max(0, 1 - distance * distance))));
+    const lit = smoothstep(
+      -0.95,
+      -0.1,
+      0.62 - (x * 0.8 + y * 0.6) / 0.9 - (1 - Math.sqrt(Math.max(0, 1 - distance * distance))),
+    );
     const light = limb * (0.93 - 0.3 * smoothstep(-0.02, 0.32, maria) + craters * 0.09) * mix(0.3, 1, lit);
     return [238 * light, 241 * light, 250 * light, 1 - smoothstep(0.975, 1.01, distance)];
   },
   aureole(x, y) {
     const distance = Math.hypot(x, y);
-    const fall = (1 - smoothstep(0.55, 1, distance)) * (Math.exp(-distance * 4.2) * 0.62 + Math.exp(-distance * 13) * 0.35);
+    const fall =
+      (1 - smoothstep(0.55, 1, distance)) * (Math.exp(-distance * 4.2) * 0.62 + Math.exp(-distance * 13) * 0.35);
     return [255, 246, 224, fall];
   },
   arc(x, y) {
@@ -114,7 +123,7 @@ const DISCS = {
   },
   ghost(x, y) {
     const distance = Math.hypot(x, y);
-    const rim = Math.exp(-(((distance - 0.8) / 0.07) ** 2)) * 0.3;
+    const rim = Math.exp(-(((distance - 0.8) / 0.1) ** 2)) * 0.12;
     const body = (1 - smoothstep(0.7, 0.9, distance)) * 0.16;
     return [186, 226, 208, rim + body];
   },
@@ -125,7 +134,10 @@ function drawDisc(size, point) {
   for (let row = 0; row < size; row += 1) {
     for (let column = 0; column < size; column += 1) {
       const [red, green, blue, alpha] = point(((column + 0.5) / size) * 2 - 1, ((row + 0.5) / size) * 2 - 1);
-      pixels.set([red, green, blue, clamp(alpha) * 255].map((value) => Math.min(255, Math.round(value))), (row * size + column) * 4);
+      pixels.set(
+        [red, green, blue, clamp(alpha) * 255].map((value) => Math.min(255, Math.round(value))),
+        (row * size + column) * 4,
+      );
     }
   }
   return pixels;

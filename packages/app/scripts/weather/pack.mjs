@@ -62,7 +62,8 @@ function compress(input) {
     let candidate = older[at];
     for (let tries = 0; tries < TRIES && candidate >= 0 && at - candidate <= WINDOW; tries += 1) {
       let size = 0;
-      while (size < LONGEST_MATCH && at + size < input.length && input[candidate + size] === input[at + size]) size += 1;
+      while (size < LONGEST_MATCH && at + size < input.length && input[candidate + size] === input[at + size])
+        size += 1;
       if (size > best) [best, offset] = [size, at - candidate];
       candidate = older[candidate];
     }

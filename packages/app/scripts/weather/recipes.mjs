@@ -26,7 +26,16 @@ const flow = (name, seed, main, far, width = 4096) => [
   ladder(`${name}-far`, panorama(3072), far.style, far.lit, far.dim, seed + 1, compact),
 ];
 
-const fog = { coverage: 0.6, softness: 0.95, size: 0.5, puffy: 0, warp: 0.9, depth: 0.25, flatten: 2.4, fade: [1.2, 1.5] };
+const fog = {
+  coverage: 0.6,
+  softness: 0.95,
+  size: 0.5,
+  puffy: 0,
+  warp: 0.9,
+  depth: 0.25,
+  flatten: 2.4,
+  fade: [1.2, 1.5],
+};
 
 const airy = (kind, part, seed, lit, dim, main, far) => [
   ladder(`v3/${kind}-${part}-main-airy`, section(3072), main, lit, dim, seed, small),
@@ -52,11 +61,21 @@ export const CLOUDS = [
     { style: { ...deck, softness: 0.55, puffy: 0.2 }, lit: "#d5dfe7", dim: "#7b8fa0" },
     { style: distantDeck, lit: "#c2ced8", dim: "#8a9dad" },
   ),
-  ...flow("v8/fog-day", 36, { style: fog, lit: "#c8d3db", dim: "#a3b3be" }, { style: fog, lit: "#bac7d0", dim: "#98a9b5" }, 3072),
+  ...flow(
+    "v8/fog-day",
+    36,
+    { style: fog, lit: "#c8d3db", dim: "#a3b3be" },
+    { style: fog, lit: "#bac7d0", dim: "#98a9b5" },
+    3072,
+  ),
   ...flow(
     "v9/thunder-night",
     9,
-    { style: { ...deck, coverage: 0.68, softness: 0.36, size: 0.8, puffy: 0.6 }, lit: "#5c6f86", dim: "#0b1220" },
+    {
+      style: { ...deck, coverage: 0.68, softness: 0.36, size: 0.8, puffy: 0.6, opacity: 0.68 },
+      lit: "#5c6f86",
+      dim: "#0b1220",
+    },
     { style: distantDeck, lit: "#40536a", dim: "#131e2f" },
   ),
   ladder("v10/overcast-night-main", panorama(3072), deck, "#4a5a6d", "#121a26", 46, compact),
@@ -67,7 +86,17 @@ export const CLOUDS = [
   ladder(
     "v7/cirrus-day-detail",
     panorama(6144),
-    { coverage: 0.4, softness: 0.5, size: 0.5, puffy: 0, warp: 1.1, depth: 0.3, stretch: 0.25, opacity: 0.6 },
+    {
+      coverage: 0.4,
+      softness: 0.5,
+      size: 0.5,
+      puffy: 0,
+      warp: 1.1,
+      depth: 0.3,
+      stretch: 0.3,
+      turn: Math.PI / 2,
+      opacity: 0.6,
+    },
     "#ffffff",
     "#dce8f4",
     22,
@@ -88,9 +117,27 @@ export const CLOUDS = [
 
 /** Pictures of one motif each: falling water and ice, and what stands in the sky. */
 export const MOTIFS = [
-  { name: "v9/rain-still", width: 3072, height: 2048, ...small, streaks: { seed: 1, count: 1500, slant: -0.035, alpha: 0.3 } },
-  { name: "v9/thunder-still", width: 3072, height: 2048, ...small, streaks: { seed: 2, count: 1900, slant: -0.22, alpha: 0.32 } },
-  { name: "v3/rain-still", width: 3072, height: 2048, ...small, streaks: { seed: 3, count: 1400, slant: -0.035, alpha: 0.34 } },
+  {
+    name: "v9/rain-still",
+    width: 3072,
+    height: 2048,
+    ...small,
+    streaks: { seed: 1, count: 1500, slant: -0.035, alpha: 0.3 },
+  },
+  {
+    name: "v9/thunder-still",
+    width: 3072,
+    height: 2048,
+    ...small,
+    streaks: { seed: 2, count: 1900, slant: -0.22, alpha: 0.32 },
+  },
+  {
+    name: "v3/rain-still",
+    width: 3072,
+    height: 2048,
+    ...small,
+    streaks: { seed: 3, count: 1400, slant: -0.035, alpha: 0.34 },
+  },
   { name: "v9/snow-still", width: 3072, height: 2048, ...small, flakes: { seed: 4, count: 1100 } },
   { name: "v3/snow-still", width: 3072, height: 2048, ...small, flakes: { seed: 5, count: 1000 } },
   { name: "v3/clear-night-stars", width: 3072, height: 2048, ...small, stars: { seed: 6, count: 1500 } },

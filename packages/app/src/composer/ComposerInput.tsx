@@ -33,7 +33,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
   const drop = useDropTarget(core, !facts.readOnly);
   const isStopping = useStopRequestPending(directory, sessionID);
   const isListing = state.completion !== undefined && completion.entries.length > 0;
-  const placeholder = translate(placeholderKey(facts, hint));
+  const placeholder = facts.isCloud ? "描述任务，发送到云端执行…" : translate(placeholderKey(facts, hint));
 
   /** False when there is nothing to recall: then the key moves the caret. */
   const recall = (direction: "previous" | "next", event: KeyboardEvent, editor: ComposerEditorHandle): boolean => {

@@ -1,5 +1,6 @@
 import { type RefObject, useRef } from "react";
 import { getLocale } from "../i18n/translate";
+import { CloudSlot } from "./controls/CloudSlot";
 import { IntentChips } from "./controls/IntentChips";
 import { ModelControls } from "./controls/ModelControls";
 import { RunModes } from "./controls/RunModes";
@@ -37,6 +38,7 @@ export function ComposerToolbar({ binding, utilitiesRef }: ComposerToolbarProps)
         <UtilityMenu binding={binding} triggerRef={utilitiesRef} />
         <RunModes binding={binding} />
         <IntentChips binding={binding} />
+        <CloudSlot binding={binding} />
         <span className="composer-toolbar-space" />
         <ModelControls binding={binding} />
       </div>

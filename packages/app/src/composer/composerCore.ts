@@ -12,7 +12,7 @@ import { getFrameScheduler } from "../util/frames";
 import { directorySessionKey } from "../util/ids";
 import { sendPageEvent } from "../util/pageEvents";
 import { createStore, type Store } from "../util/store";
-import type { ComposerProps } from "./composerProps";
+import type { CloudRequest, ComposerProps } from "./composerProps";
 import {
   getDraftAttachments,
   readComposerDraft,
@@ -68,6 +68,8 @@ export interface ComposerState {
   readonly isSubmitting: boolean;
   /** Files that are being read. */
   readonly pendingIntake: number;
+  /** Waits for the cloud control to take it. */
+  readonly cloudRequest?: CloudRequest | undefined;
 }
 
 /** What only a mounted view knows; given anew with each render. */

@@ -83,7 +83,12 @@ export interface ComposerFacts {
   readonly hasModel: boolean;
   readonly isPermissionBlocked: boolean;
   readonly isUltraPending: boolean;
+  /** The run target is the cloud. */
+  readonly isCloud?: boolean;
 }
+
+/** Commands run here, whatever the run target is. */
+export const isPlainPrompt = ({ local, engineCommand }: DraftKind) => !local && !engineCommand;
 
 /** Whether the goal has to wait: one can't be set while the agent works. */
 export function isGoalBusy({ goalDraft, busy, isSessionBusy }: ComposerFacts): boolean {
@@ -93,6 +98,7 @@ export function isGoalBusy({ goalDraft, busy, isSessionBusy }: ComposerFacts): b
 export function isSendDisabled(facts: ComposerFacts): boolean {
   const { kind, text, goalDraft } = facts;
   const needsAgent = !kind.isCommandLike;
+  const runsHere = !(facts.isCloud && isPlainPrompt(kind));
   return (
     facts.isSubmitting ||
     isGoalBusy(facts) ||
@@ -104,8 +110,7 @@ export function isSendDisabled(facts: ComposerFacts): boolean {
     (goalDraft && text.trim() === "") ||
     (needsAgent &&
       (!facts.canDispatch ||
-        facts.isPermissionBlocked ||
-        facts.isUltraPending ||
+        (runsHere && (facts.isPermissionBlocked || facts.isUltraPending)) ||
         (facts.hasSession && !facts.isConnected) ||
         (!kind.engineCommand && !facts.hasModel)))
   );

@@ -65,6 +65,8 @@ function hasChosenModel(core: ComposerCore): boolean {
   const providers = core.instance()?.providers;
   const { model, variant } = core.getSnapshot().prefs;
   if (!providers || !isModelInventoryTrusted(core.directory)) return false;
+  // Who has never chosen one sees the default model in the composer, and means that.
+  if (model === undefined) return resolveAvailableModel(undefined, providers) !== undefined;
   return (
     parentModelOf({ model }).model !== undefined &&
     resolveAvailableModel(model, providers) === model &&

@@ -16,6 +16,7 @@ import type { PermissionView } from "./controls/levelControl";
 import { createPermissionControl, type PermissionControl } from "./controls/permissionControl";
 import { unsentPrompts } from "./drafts/unsentPrompts";
 import { listenToComposerEvents } from "./pageEvents";
+import { useComposerRunTarget } from "./queue/continuations";
 import { createHistoryEntriesMemo } from "./rules/history";
 import { useUltraMode } from "./rules/ultra";
 import { engineCommandsOf, hasUsableModel } from "./submission/checks";
@@ -92,6 +93,8 @@ export function useComposer(props: ComposerProps): ComposerBinding {
   const queue = useSessionQueue(directory, sessionID);
   const isQueuePaused = useSessionQueuePaused(directory, sessionID);
 
+  const runTarget = useComposerRunTarget(directory, sessionID);
+
   const permissionView = permission.view();
   const { text, attachments, goalDraft, prefs, pendingIntake } = state;
   const facts: ComposerFacts = {
@@ -114,6 +117,7 @@ export function useComposer(props: ComposerProps): ComposerBinding {
     hasModel: hasUsableModel(core),
     isPermissionBlocked: permissionView.isSendBlocked,
     isUltraPending: ultra.pending || ultra.loading,
+    isCloud: runTarget === "cloud",
   };
   const submit = useCallback(() => submitComposer(parts), [parts]);
   const stop = useCallback(async () => {

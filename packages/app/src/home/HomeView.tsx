@@ -15,20 +15,21 @@ import { HomeClock } from "./clock/HomeClock";
 import { useHomeClock } from "./clock/useHomeClock";
 import { useHomeWeather } from "./clock/useHomeWeather";
 import { GalaxyView } from "./galaxy/view/GalaxyView";
-import type { GalaxyConcept } from "./galaxy/view/projects";
 import "./HomeView.module.css";
 import { NotificationPage } from "./pages/NotificationPage";
 import { PageHead } from "./pages/PageHead";
 import { ProjectBoard } from "./pages/ProjectBoard";
 import { TemplatePage } from "./pages/TemplatePage";
+import { useProjectConcepts } from "./projectConcepts";
 import { RecentSessionRow } from "./RecentSessionRow";
 import { ActivityStack, ActivityTriggers, type HomeApprovals } from "./stage/ActivityStack";
+import { HomeStage } from "./stage/HomeStage";
 import { ScratchComposer, useScratch } from "./stage/ScratchComposer";
 import { useGalaxyProjects, useSameWhileEqual } from "./useHomeProjects";
 
 export type { HomeApprovals };
 
-const NO_CONCEPTS: readonly GalaxyConcept[] = [];
+const NO_DIRECTORIES: readonly string[] = [];
 const PAGES_WITH_TIMES: readonly string[] = ["graph", "recent", "notif"];
 
 export interface HomeViewProps {
@@ -98,7 +99,10 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
   const running = projects.reduce((total, { busy }) => total + busy, 0);
   const projectGroups = useProjectGroups();
   const groups = useSameWhileEqual(projectGroups, [projectGroups.galaxy, projectGroups.canUndo, projectGroups.error]);
-  const { weather, info } = useHomeWeather(nav === "graph");
+  const { weather, info, fx } = useHomeWeather(nav === "graph");
+  const [hasConcepts, setHasConcepts] = useState(false);
+  const toggleConcepts = useCallback(() => setHasConcepts((isOn) => !isOn), []);
+  const concepts = useProjectConcepts(hasConcepts ? directories : NO_DIRECTORIES);
   const scratch = useScratch({
     workspaceAvailable,
     request: props.scratchRequest ?? 0,
@@ -133,11 +137,13 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
     switch (nav) {
       case "graph":
         return (
-          <div className="home-stage" data-scratch={scratch.isOpen}>
+          <HomeStage now={now} weather={weather} fx={fx} isScratchOpen={scratch.isOpen}>
             <GalaxyView
               projects={projects}
               usageRevision={workspaceHistoryRevision}
-              concepts={NO_CONCEPTS}
+              concepts={concepts}
+              conceptsOn={hasConcepts}
+              onToggleConcepts={toggleConcepts}
               onOpenProject={props.onOpenProject}
               onAddWorkspace={onAddWorkspace}
               onProjectContextMenu={props.onWorkspaceContextMenu}
@@ -160,7 +166,7 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
               />
             </aside>
             {scratch.isOpen && <ScratchComposer scratch={scratch} />}
-          </div>
+          </HomeStage>
         );
       case "grid":
         return (

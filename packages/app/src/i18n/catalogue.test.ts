@@ -9,9 +9,20 @@ import { PHRASEBOOK } from "./phrasebook";
 const pages = fileURLToPath(new URL("..", import.meta.url));
 const engineRecords = fileURLToPath(new URL("../../../protocol/src/engine.ts", import.meta.url));
 
+/** "tasks.md" looks like a key of the family `tasks`. */
+const FILE_NAME = /\.(?:md|json|html|css|txt|ts|tsx|js|png|svg|pdf|log)$/;
+
 function dottedNames(source: string): string[] {
-  return Array.from(source.matchAll(/"([A-Za-z]\w*(?:\.[\w-]+)+)"/g), ([, name = ""]) => name);
+  const names = Array.from(source.matchAll(/"([A-Za-z]\w*(?:\.[\w-]+)+)"/g), ([, name = ""]) => name);
+  return names.filter((name) => !FILE_NAME.test(name));
 }
+
+/** The source of the pages, without tests, by file. */
+const sources = new Map(
+  readdirSync(pages, { recursive: true, encoding: "utf8" })
+    .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$/.test(file))
+    .map((file) => [file, readFileSync(join(pages, file), "utf8")]),
+);
 
 it("has lost no key", () => {
   // Many are only put together at run time: neither the compiler nor the next test would miss them.
@@ -23,10 +34,8 @@ it("has every key that the source names", () => {
   // The engine's events look like keys of the same families.
   const events = new Set(dottedNames(readFileSync(engineRecords, "utf8")));
   const unknown: string[] = [];
-  for (const file of readdirSync(pages, { recursive: true, encoding: "utf8" })) {
-    if (!/\.tsx?$/.test(file) || /\.test\.tsx?$/.test(file)) continue;
-    const source = readFileSync(join(pages, file), "utf8");
-    if (!source.includes('/i18n/translate"')) continue;
+  for (const [file, source] of sources) {
+    if (!source.includes('/translate"')) continue;
     for (const name of dottedNames(source)) {
       if (families.has(name.split(".", 1)[0]) && !CATALOGUE.has(name) && !events.has(name)) {
         unknown.push(`${file}: ${name}`);
@@ -37,6 +46,17 @@ it("has every key that the source names", () => {
     }
   }
   expect(unknown).toEqual([]);
+});
+
+it("is the only place of the texts that are stored and compared", () => {
+  const values = Array.from(CATALOGUE).filter(([key]) =>
+    /^(?:conversation|shell)\.notice\.|^shell\.questionNeeded$/.test(key),
+  );
+  const copies: string[] = [];
+  for (const [file, source] of sources) {
+    for (const [key, [chinese]] of values) if (source.includes(`"${chinese}"`)) copies.push(`${file}: ${key}`);
+  }
+  expect(copies).toEqual([]);
 });
 
 it("tells notices apart by their Chinese text alone", () => {

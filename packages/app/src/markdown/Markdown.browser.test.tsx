@@ -1,6 +1,8 @@
+import { Lexer } from "marked";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
 import { getLocale, setLocale } from "../i18n/translate";
 import { onPageEvent } from "../util/pageEvents";
 import { Markdown } from "./Markdown";
@@ -22,6 +24,7 @@ afterEach(() => {
   root.unmount();
   host.remove();
   setLocale(locale);
+  vi.useRealTimers();
   vi.restoreAllMocks();
 });
 
@@ -77,8 +80,18 @@ test("scripts in links and handlers do nothing, and quoted HTML neither covers n
   expect(host.textContent).toContain("quoted");
 });
 
-test("prices stay text, formulas are typeset, also with a pipe in a table", async () => {
-  show({ text: "$5 and $6 each, $x^2$\n\n| a | b |\n|---|---|\n| $a|b$ | c |" });
+test("quoted HTML that is moved out of its section covers nothing", () => {
+  host.style.paddingTop = "60px";
+  show({ text: '<div style="position: relative; top: -50px; height: 200px; background: red">cover</div>' });
+  const { left, top } = find(".prose").getBoundingClientRect();
+  expect(document.elementFromPoint(left + 10, top - 20)).toBe(host);
+});
+
+test("prices stay text, formulas are typeset after the stream, also with a pipe in a table", async () => {
+  const text = "$5 and $6 each, $x^2$\n\n| a | b |\n|---|---|\n| $a|b$ | c |";
+  type(text);
+  expect([find("p").textContent, find("td").textContent]).toEqual(["$5 and $6 each, $x^2$", "$a|b$"]);
+  show({ text, streamingKey: "part" });
   await expect.poll(() => host.querySelectorAll(".katex").length).toBe(2);
   expect(host.textContent).toContain("$5 and $6 each");
   expect(find("tbody tr").children.length).toBe(2);
@@ -97,12 +110,16 @@ test("long code starts collapsed; copy says so for a moment", async () => {
 
   const write = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
   const copy = find('[data-code-action="copy"]');
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
   copy.click();
-  await expect.poll(() => copy.textContent).toBe("Copied");
-  expect(write).toHaveBeenCalledWith("x\n".repeat(28));
-  const copiedAt = performance.now();
-  await expect.poll(() => copy.textContent, { timeout: 3000 }).toBe("Copy");
-  expect(performance.now() - copiedAt).toBeGreaterThan(1200);
+  await vi.advanceTimersByTimeAsync(1499);
+  expect([copy.textContent, write.mock.calls]).toEqual(["Copied", [["x\n".repeat(28)]]]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(copy.textContent).toBe("Copy");
+  write.mockRejectedValue(new Error("no permission"));
+  copy.click();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(copy.textContent).toBe("Copy failed");
   flushSync(() => setLocale("zh-CN"));
   expect([copy.textContent, copy.getAttribute("aria-label")]).toEqual(["复制", "复制这段代码"]);
 });
@@ -114,6 +131,51 @@ test("a code block keeps its toolbar while the code in it grows", () => {
   type(`${text}const b = 2;\n`, text.length);
   expect(find(".code-block")).toBe(figure);
   expect(find("pre").textContent).toContain("const b = 2;");
+});
+
+test("code is coloured when it has ended, in the page's theme, unless its section is very long", async () => {
+  const text = "```ts\nconst a = 1;\n```";
+  const tooLong = `\`\`\`ts\n${"let b;\n".repeat(2400)}\`\`\``;
+  const keyword = () => host.querySelector<HTMLElement>(".line > span")?.style.color;
+  show({ text: `${text}\n\n${tooLong}`, streamingKey: "part" });
+  await expect.poll(() => host.querySelectorAll(".code-block").length).toBe(2);
+  await expect.poll(keyword).toBe("rgb(179, 29, 40)");
+  expect(host.querySelectorAll(".shiki").length).toBe(1);
+  expect(find(".shiki").style.backgroundColor).toBe("");
+  document.documentElement.dataset["theme"] = "mono";
+  await expect.poll(keyword).toBe("rgb(255, 142, 153)");
+  delete document.documentElement.dataset["theme"];
+});
+
+test("what was rich never shows as source again, and a task that grows stays a task", () => {
+  const text = "- [x] a task\n\nThe **code**:\n\n```ts\nconst a = 1;\n```\n";
+  for (let end = "- [x] a".length; end <= text.length; end += 1) {
+    show({ text: text.slice(0, end), streaming: true, streamingKey: "part" });
+    expect([...host.querySelectorAll(".prose-plain")].filter(({ textContent }) => textContent !== "")).toEqual([]);
+    expect(find("li").className).toBe("task-item");
+  }
+  expect(find("input").ariaLabel).toBe("a task");
+});
+
+test("an append lexes and changes the open end alone, and a text that is opened again isn't lexed", async () => {
+  const text = Array.from({ length: 20 }, (_, at) => `**${at}** ${"Some words. ".repeat(90)}\n\n`).join("");
+  const isRich = () => host.querySelector(".prose-plain") === null;
+  show({ text: `${text}**end**`, streaming: true, streamingKey: "part" });
+  await expect.poll(isRich).toBe(true);
+  const tail = find(".markdown-progressive-tail");
+  const changes = new MutationObserver(() => {});
+  changes.observe(host, { subtree: true, childList: true, characterData: true, attributes: true });
+  const lex = vi.spyOn(Lexer.prototype, "lex");
+  show({ text: `${text}**end** more`, streaming: true, streamingKey: "part" });
+  expect(lex.mock.calls).toEqual([["**end** more"]]);
+  expect(changes.takeRecords().map(({ target }) => tail.contains(target))).toEqual([true]);
+
+  show({ text: `${text}**end** more`, streamingKey: "part" });
+  expect([tail.isConnected, tail.className]).toEqual([true, expect.stringContaining("markdown-progressive-chunk")]);
+  lex.mockClear();
+  show({ text: `${text}**end** more`, streamingKey: "again" });
+  await expect.poll(isRich).toBe(true);
+  expect([host.querySelectorAll("strong").length, lex.mock.calls]).toEqual([21, []]);
 });
 
 test("a reference link finds its definition at the other end of a long text", async () => {
@@ -135,6 +197,16 @@ test("clicks on web links open them in the panel, other addresses do nothing, an
   stop();
 });
 
+test.each([
+  ["a drawing", '<svg><a xlink:href="#away"><text>a</text></a></svg>', "svg a"],
+  ["an image map", '<map name="m"><area href="#away" shape="default"></map>', "area"],
+])("a link in %s doesn't navigate either", (_name, text, link) => {
+  show({ text });
+  const click = new MouseEvent("click", { bubbles: true, cancelable: true });
+  find(link).dispatchEvent(click);
+  expect(click.defaultPrevented).toBe(true);
+});
+
 function verifierOf(files: Record<string, string>, key = "same"): WorkspaceReferenceVerifier {
   const verify = async (targets: readonly string[]) =>
     new Map(targets.flatMap((target) => (files[target] ? [[target, files[target]] as const] : [])));
@@ -148,7 +220,7 @@ function showVerified(verifier: WorkspaceReferenceVerifier, onWorkspacePreview: 
     root.render(
       <WorkspaceReferenceVerifierContext value={verifier}>
         <Markdown
-          text="Look at src/a.ts and `src/none.ts`."
+          text="Look at src/a.ts and `src/none.ts`, not at none.pdf."
           workspaceDirectory="/work"
           onWorkspacePreview={onWorkspacePreview}
         />
@@ -175,6 +247,41 @@ test("only a file that exists becomes a link, and it stays clickable while a new
 
   flushSync(() => setLocale("zh-CN"));
   expect(link().getAttribute("aria-label")).toBe("打开 /work/src/a.ts");
+  flushSync(() => setLocale("en"));
+  expect(link().getAttribute("aria-label")).toBe("Open /work/src/a.ts");
+
+  // When what the answer rests on has changed, it holds no longer.
+  showVerified(verifierOf(FILES, "other"), onPreview);
+  expect(host.querySelector(".workspace-path-link")).toBeNull();
+  await expect.poll(() => host.querySelectorAll(".workspace-path-link").length).toBe(1);
+  link().focus();
+  await userEvent.keyboard("{Enter}");
+  expect(opened.length).toBe(3);
+});
+
+test("answers that say the same leave the text as it is", async () => {
+  const onPreview = () => {};
+  for (let round = 0; round < 4; round += 1) {
+    const verifier = verifierOf(FILES);
+    const watched = vi.fn(verifier);
+    showVerified(Object.assign(watched, { continuity: verifier.continuity }), onPreview);
+    await expect.poll(() => watched.mock.settledResults[0]?.type).toBe("fulfilled");
+    await expect.poll(() => host.querySelector(".workspace-path-link")).not.toBeNull();
+  }
+  const candidates = [...host.querySelectorAll("[data-workspace-reference-candidate]")];
+  expect(candidates.map(({ textContent }) => textContent)).toEqual(["src/none.ts", "none.pdf"]);
+});
+
+test("a verifier that fails is asked three more times, ever more slowly", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"], now: 0 });
+  const askedAt: number[] = [];
+  const failing = async () => {
+    askedAt.push(Date.now());
+    throw new Error("busy");
+  };
+  showVerified(failing, () => {});
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(askedAt).toEqual([0, 250, 1250, 4250]);
 });
 
 test("a document has one card in all sections; a phrase around its name belongs to it", async () => {
@@ -185,7 +292,7 @@ test("a document has one card in all sections; a phrase around its name belongs 
     workspaceArtifacts: ["out/report.xlsx"],
     onWorkspacePreview: () => {},
   });
-  await expect.poll(() => host.querySelectorAll(".workspace-path-link").length, { timeout: 5000 }).toBe(1);
+  await expect.poll(() => host.querySelectorAll(".workspace-path-link").length).toBe(1);
   expect(host.querySelectorAll(".workspace-artifact-card").length).toBe(1);
   expect(find("p").textContent).toBe("report.xlsx is ready.");
 });
@@ -211,12 +318,15 @@ test("pictures beside a document come through its loader, each once", async () =
     [...host.querySelectorAll("img")].map((image) => image.getAttribute("data-ostrel-markdown-image-state"));
   await expect.poll(states).toEqual(["loaded", "loaded", "failed", "failed"]);
   expect(loadImage.mock.calls.map(([path]) => path)).toEqual(["/work/docs/img/a.png", "/work/docs/guide/b.png"]);
+  find('img[alt="three"]').click();
+  find('img[alt="one"]').click();
+  await expect.element(page.getByRole("dialog", { name: "one" })).toBeInTheDocument();
 });
 
 test("history is laid out first and shown when all of it is ready", async () => {
   show({ text: "A **line** of text.\n\n".repeat(400) });
   const container = find(".markdown-history");
   expect(getComputedStyle(container).visibility).toBe("hidden");
-  await expect.poll(() => getComputedStyle(container).visibility, { timeout: 5000 }).toBe("visible");
+  await expect.poll(() => getComputedStyle(container).visibility).toBe("visible");
   expect(host.querySelector(".prose-plain")).toBeNull();
 });

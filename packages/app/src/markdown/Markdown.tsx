@@ -20,13 +20,14 @@ function useSelectionIdentity(props: MarkdownProps): string {
   const { text, streaming = false, streamingKey, workspaceDirectory = "", workspaceFilePath } = props;
   const previous = useRef({ text, streaming, generation: 0 });
   const last = previous.current;
+  if (streamingKey !== undefined) {
+    return ["stream", streamingKey, workspaceDirectory, workspaceFilePath ?? ""].join("\0");
+  }
+  if (workspaceFilePath !== undefined) return ["file", workspaceDirectory, workspaceFilePath].join("\0");
   const continues = text === last.text || (last.streaming && text.startsWith(last.text));
   const isNew = (streaming && !last.streaming) || !continues;
   const generation = isNew ? last.generation + 1 : last.generation;
   previous.current = { text, streaming, generation };
-  if (streamingKey !== undefined)
-    return ["stream", streamingKey, workspaceDirectory, workspaceFilePath ?? ""].join("\0");
-  if (workspaceFilePath !== undefined) return ["file", workspaceDirectory, workspaceFilePath].join("\0");
   return `implicit\0${generation}`;
 }
 

@@ -1,36 +1,24 @@
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { SelectionPreservingBoundary } from "./dom/SelectionPreservingBoundary";
-import { loadMathRenderer } from "./html/mathRenderer";
 import type { MarkdownProps } from "./markdownProps";
 import { PlainMarkdownView } from "./PlainMarkdownView";
 import { RichMarkdownSection } from "./RichSection";
 import { createWorkspaceDecorationState } from "./references/decorationState";
+import { groupSections } from "./sections/groups";
 import { type PlainClassifierState, updatePlainMarkdownClassifier } from "./sections/plainText";
 import { definitionsUsedBy, referenceDefinitionLines } from "./sections/references";
-import {
-  advanceMarkdownRichCount,
-  markdownFrameScheduler,
-  markdownRichStreamingTailIntervalMs,
-} from "./sections/scheduler";
+import { markdownRichStreamingTailIntervalMs } from "./sections/scheduler";
 import { MARKDOWN_RICH_CHUNK_CHARS, type MarkdownRenderState, updateMarkdownRenderState } from "./sections/split";
 import { useThrottledStreamingTail } from "./sections/useThrottledStreamingTail";
+import { useUpgrades } from "./sections/useUpgrades";
 
 const HISTORY_CHUNK_CHARS = 2048;
 const SMALL_TEXT_CHARS = 4096;
-const VISIBLE_MARGIN = "240px";
-const NO_CHUNKS: readonly string[] = [];
 
 export interface ProgressiveMarkdownProps extends MarkdownProps {
   readonly streaming: boolean;
   readonly inert: boolean;
   readonly preserveStructure: boolean;
-}
-
-function commonPrefixLength(before: readonly string[], now: readonly string[], limit: number): number {
-  if (before === now) return Math.min(limit, now.length);
-  let same = 0;
-  while (same < limit && same < now.length && before[same] === now[same]) same += 1;
-  return same;
 }
 
 /** A stretch of the text that is drawn by itself. */
@@ -52,7 +40,7 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
   // These only spare work: whatever a discarded render has left in them is noticed and replaced.
   const renderState = useRef<MarkdownRenderState>(undefined);
   const tailClass = useRef<PlainClassifierState>(undefined);
-  const richKeys = useRef<ReadonlySet<number>>(new Set());
+  const wasRich = useRef<(key: number) => boolean>(() => false);
   const { chunks, tail } = useMemo(() => {
     renderState.current = updateMarkdownRenderState(renderState.current, text, streaming, maxChars).state;
     return renderState.current;
@@ -60,7 +48,7 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
 
   const isSmall = !streaming && text.length <= SMALL_TEXT_CHARS;
   const waitsForMath = !streaming && /[$\\[]/.test(text);
-  const { richCount, seenChunks } = useUpgrades(chunks, isSmall, waitsForMath, container);
+  const richUntil = useUpgrades(chunks, isSmall, waitsForMath, container);
 
   const definitions = useMemo(() => {
     if (streaming || chunks.length < 2) return undefined;
@@ -75,20 +63,21 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
   const shownTail = useThrottledStreamingTail(tail, streaming, isThrottled);
 
   const hasTail = tail !== "" || streaming;
-  const richUntil = isSmall ? chunks.length : commonPrefixLength(seenChunks, chunks, richCount);
   const sections = useMemo(() => {
     let key = 0;
     return chunks.map((chunk, index): MarkdownSection => {
-      const section = { key, text: chunk, isRich: index < richUntil || richKeys.current.has(key) };
+      const section = { key, text: chunk, isRich: index < richUntil || wasRich.current(key) };
       key += chunk.length;
       return { ...section, definitions: definitions?.[index] };
     });
   }, [chunks, richUntil, definitions]);
   const tailKey = text.length - tail.length;
+  const richKeys = useMemo(() => new Set(sections.flatMap(({ key, isRich }) => (isRich ? [key] : []))), [sections]);
+  const richTailEnd = isTailRich ? text.length : tailKey;
   useLayoutEffect(() => {
-    const keys = sections.flatMap(({ key, isRich }) => (isRich ? [key] : []));
-    richKeys.current = new Set(isTailRich ? [...keys, tailKey] : keys);
-  }, [sections, isTailRich, tailKey]);
+    // A tail may become several chunks, a code block and the text above it: none of them may flash up as source.
+    wasRich.current = (key) => richKeys.has(key) || (key >= tailKey && key < richTailEnd);
+  }, [richKeys, tailKey, richTailEnd]);
 
   const common = useCommonProps(props);
   const chunkViews = useMemo(
@@ -110,6 +99,7 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
       }),
     [sections, common, hasTail, preserveStructure],
   );
+  const grouped = useMemo(() => groupSections(chunkViews), [chunkViews]);
 
   const [onlyChunk] = chunks;
   if (isSmall && chunks.length === 1 && !hasTail && !preserveStructure && onlyChunk !== undefined) {
@@ -135,8 +125,7 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
         data-markdown-preparing={isPreparing ? "true" : undefined}
         aria-busy={isPreparing || undefined}
       >
-        {/* One list, or the tail would lose its element when it becomes a chunk. */}
-        {hasTail ? [...chunkViews, tailView] : chunkViews}
+        {grouped(hasTail ? tailView : undefined)}
       </div>
     </SelectionPreservingBoundary>
   );
@@ -175,63 +164,4 @@ function useCommonProps(props: ProgressiveMarkdownProps) {
       onOpenURL,
     ],
   );
-}
-
-/** Makes chunks rich, one per frame, the visible texts first. */
-function useUpgrades(
-  chunks: readonly string[],
-  isSmall: boolean,
-  waitsForMath: boolean,
-  container: { readonly current: HTMLElement | null },
-): { richCount: number; seenChunks: readonly string[] } {
-  const [richCount, setRichCount] = useState(0);
-  const seen = useRef(NO_CHUNKS);
-  const latestCount = useRef(0);
-  const isVisible = useRef(true);
-
-  useLayoutEffect(() => {
-    if (!container.current || typeof IntersectionObserver === "undefined") return undefined;
-    const observer = new IntersectionObserver(
-      (entries) => {
-        isVisible.current = entries.at(-1)?.isIntersecting ?? true;
-      },
-      { rootMargin: VISIBLE_MARGIN },
-    );
-    observer.observe(container.current);
-    return () => observer.disconnect();
-  }, [container]);
-
-  useLayoutEffect(() => {
-    const advance = (count: number) => {
-      latestCount.current = count;
-      setRichCount(count);
-    };
-    const kept = commonPrefixLength(seen.current, chunks, latestCount.current);
-    seen.current = chunks;
-    advance(isSmall ? chunks.length : kept);
-    if (isSmall || kept === chunks.length) return undefined;
-
-    let isCancelled = false;
-    let withdraw: (() => void) | undefined;
-    const queueStep = () => {
-      if (isCancelled) return;
-      withdraw = markdownFrameScheduler.enqueue(
-        () => {
-          if (isCancelled) return;
-          advance(advanceMarkdownRichCount(latestCount.current, chunks.length, 1));
-          if (latestCount.current < chunks.length) queueStep();
-        },
-        () => isVisible.current,
-      );
-    };
-    // Each section is drawn once, with its formulas. Without the typesetter it goes on as well.
-    if (waitsForMath) loadMathRenderer().then(queueStep, queueStep);
-    else queueStep();
-    return () => {
-      isCancelled = true;
-      withdraw?.();
-    };
-  }, [chunks, isSmall, waitsForMath]);
-
-  return { richCount, seenChunks: seen.current };
 }

@@ -184,10 +184,12 @@ const TASK_NAME_CHARS = 200;
 
 /** A task's box stands in place of the bullet, and a screen reader says which task is done. */
 function markTasks(root: Element): void {
-  for (const box of root.querySelectorAll('li input[type="checkbox"]:not([aria-label])')) {
+  for (const box of root.querySelectorAll('li input[type="checkbox"]')) {
     const item = box.closest("li");
-    item?.classList.add("task-item");
-    box.setAttribute("aria-label", item?.textContent.trim().slice(0, TASK_NAME_CHARS) ?? "");
+    // A patch takes the class off an item whose text has changed.
+    if (!item || (item.classList.contains("task-item") && box.hasAttribute("aria-label"))) continue;
+    item.classList.add("task-item");
+    box.setAttribute("aria-label", item.textContent.trim().slice(0, TASK_NAME_CHARS));
   }
 }
 

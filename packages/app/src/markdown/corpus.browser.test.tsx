@@ -1,9 +1,11 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { expect, test } from "vitest";
+import { renderMarkdown } from "./html/render";
 import { sanitizeMarkdownHtml } from "./html/sanitise";
 import { buildSectionHtml } from "./html/sectionHtml";
 import { Markdown } from "./Markdown";
+import { RichMarkdownSection } from "./RichSection";
 import { markdownReferenceDefinitions } from "./sections/references";
 import { splitMarkdownRenderSections } from "./sections/split";
 
@@ -60,19 +62,22 @@ const EXAMPLES = [...commonmark.matchAll(/^`{32} example\n([\s\S]*?)^\.\n([\s\S]
   }),
 );
 
-/** Examples of the standard that are shown in another way, and why. */
+/**
+ * Examples of the standard that are shown in another way, and why. Two differences hold for all of them: a line break
+ * in a paragraph is a line break, and HTML passes the sanitiser.
+ */
 const DIFFERENCES: Readonly<Record<string, readonly number[]>> = {
   "letters beyond ASCII stand in an address as they are; the browser encodes them when it goes there": [32, 33, 503],
   "addresses become links without brackets around them, as on GitHub": [602, 608, 611, 612],
 };
 
 test("shows the examples of CommonMark as the standard does", () => {
-  const known = new Set(Object.values(DIFFERENCES).flat());
+  const known = Object.values(DIFFERENCES).flat();
   const others = EXAMPLES.filter(({ markdown, html }) => {
     return comparable(historyHtml(markdown)) !== comparable(sanitizeMarkdownHtml(html));
   });
   expect(EXAMPLES.length).toBeGreaterThan(600);
-  expect(others.map(({ number }) => number).filter((number) => !known.has(number))).toEqual([]);
+  expect(others.map(({ number }) => number)).toEqual(known.toSorted((a, b) => a - b));
 });
 
 test.each(READMES)("%s is shown whole, and nothing active survives", (_name, text) => {
@@ -123,9 +128,51 @@ test.each(READMES)("%s ends as the same document, streamed in pieces or shown at
   flushSync(() => streamed.render(<Markdown text={text} streamingKey="answer" />));
   flushSync(() => atOnce.render(<Markdown text={text} />));
   const isReady = () => document.querySelector(".prose-plain, [data-markdown-math-pending]") === null;
-  await expect.poll(isReady, { timeout: 15_000 }).toBe(true);
+  await expect.poll(isReady).toBe(true);
   expect(shownDocument(hosts[0])).toBe(shownDocument(hosts[1]));
   streamed.unmount();
   atOnce.unmount();
   for (const host of hosts) host.remove();
+});
+
+const rows = (count: number, row: (index: number) => string) =>
+  Array.from({ length: count }, (_, at) => row(at)).join("");
+const LIST = rows(150, (at) => `- item **${at}** with [a link](docs/${at}.md)\n${at % 9 ? "" : "  1. inner\n"}`);
+const TABLE = `| a | b |\n|---|--:|\n${rows(250, (at) => `| row *${at}* | "${at}" & b |\n`)}`;
+const CODE = `\`\`\`ts\n${rows(300, (at) => `if (a < ${at}) b("<p>");\n${at % 7 ? "" : "\n"}`)}`;
+
+// Of these only the last rows are lexed, parsed and compared again.
+test.each([
+  ["list", `Above.\n\n${LIST}\nBelow.`],
+  ["numbered list with space", rows(200, (at) => `${at + 3}. item **${at}** and some more words\n\n`)],
+  ["table", `Above.\n\n${TABLE}\nBelow.\n\n${TABLE}`],
+  ["list with other line ends", LIST.replaceAll("\n", "\r\n")],
+  ["open fence", `Above.\n\n${CODE}`],
+  [
+    "unclosed element",
+    `<div>\n\n${rows(90, (at) => `## ${at}\n\nWords *and* words.\n\n> A quote\n\n`)}${TABLE}\n</div>\n\nEnd`,
+  ],
+  [
+    "quoted page",
+    `<div title="a">\n\n${LIST}\n<table>${rows(200, (at) => `<tr><td onclick="x()">${at}</td></tr>\n`)}stray</table>`,
+  ],
+])("a very long %s is right at every moment of its growth", (_name, text) => {
+  const random = createRandom(text.length);
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  const expected = document.createElement("div");
+  const outline = (element: Element) => {
+    const tags = [...element.querySelectorAll("p, li, ol, tr, td, table, pre, h2, strong, em, a, [onclick]")];
+    const toolbars = [...element.querySelectorAll(".code-block-bar, .code-block-expand")];
+    const words = toolbars.reduce((all, { textContent }) => all.replace(textContent, ""), element.textContent);
+    return [tags.map((tag) => `${tag.localName}${tag.getAttribute("start") ?? ""}`).join(), words.replace(/\s+/g, " ")];
+  };
+  for (let end = 4000; end < text.length; ) {
+    end = Math.min(text.length, end + 1 + Math.floor(random() * 300));
+    const view = { text: text.slice(0, end), streaming: end < text.length, inert: false, preserveStructure: true };
+    flushSync(() => root.render(<RichMarkdownSection {...view} />));
+    expected.innerHTML = renderMarkdown(view.text);
+    expect(outline(host), `at ${end}`).toEqual(outline(expected));
+  }
+  root.unmount();
 });

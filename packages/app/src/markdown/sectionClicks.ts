@@ -43,10 +43,11 @@ export function routeSectionClick(event: Event, actions: SectionActions): void {
     actions.onWorkspacePreview(target);
     return;
   }
-  const href = event.target.closest("a[href]")?.getAttribute("href");
-  if (href === undefined || href === null) return;
+  // Not `a[href]` alone: the areas of an image map and the links of a drawing would navigate too.
+  const link = event.target.closest(":any-link");
+  if (!link) return;
   event.preventDefault();
-  openHref(href, actions);
+  openHref(link.getAttribute("href") ?? link.getAttribute("xlink:href") ?? "", actions);
 }
 
 function openHref(href: string, { directory, onWorkspacePreview, onOpenURL }: SectionActions): void {

@@ -5,9 +5,9 @@ import { page, userEvent } from "vitest/browser";
 import "../ui/tokens.css";
 import "../ui/base.css";
 import type { EngineAnswer } from "../../test/engine";
+import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../test/thread";
 import { setLocale } from "../i18n/translate";
 import { setCurrentWorkspace } from "../runtime/workspace/currentWorkspace";
-import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../transcript/testThread";
 import { PendingPromptList } from "./question-card/PendingPromptList";
 import { QuestionDock } from "./question-dock/QuestionDock";
 

@@ -1,16 +1,15 @@
-import { lazy, Suspense, useState } from "react";
+import { Suspense, useState } from "react";
 import { SendQueueDispatcher } from "../composer/queue/SendQueueDispatcher";
 import { useRuntimeBoot } from "../runtime/provider/hooks";
 import { RuntimeProvider } from "../runtime/provider/RuntimeProvider";
 import { AppAttemptHistoryLoader, AttemptHistoryLoaderContext } from "../session/attempts/AttemptHistory";
 import { AttemptModelViewContext, LoadingAttemptModelMetadata } from "../session/attempts/AttemptModelMetadata";
 import { unmarkWorkspaceClosed } from "../state/viewMemory";
+import { LoginGate } from "./lazyViews";
 import { createShellPage, type ShellPage } from "./navigation/shellPage";
 import { RUNTIME_SERVICES } from "./services";
 import { StartupPlaceholder } from "./start/StartupOverlay";
 import { WorkspaceShell } from "./WorkspaceShell";
-
-const LoginGate = lazy(async () => ({ default: (await import("./login/LoginGate")).LoginGate }));
 
 /** Every committed change of the workspace starts the shell anew. */
 function BootKeyedWorkspaceShell({ page }: { readonly page: ShellPage }) {

@@ -27,7 +27,7 @@ export function WorkLayout(props: LayoutProps) {
   const { context, operations, workbench, overlays } = shell;
   const { directory, runtime } = context;
   const { centre, entries } = notifications;
-  const { mode, creatingSession, selectedSessionID } = useStoreValue(context.state);
+  const { view, mode, creatingSession, selectedSessionID, cloudPage } = useStoreValue(context.state);
   const sessionID = useRuntimeSelector(
     // biome-ignore lint/correctness/useExhaustiveDependencies: another selection is another session
     useCallback(() => findShownSession(context)?.id, [context, selectedSessionID]),
@@ -117,6 +117,12 @@ export function WorkLayout(props: LayoutProps) {
           ensureSession={operations.ensureSession}
           onDismiss={() => operations.selectSession(null)}
           threadRef={thread}
+          cloudPage={cloudPage && { ...cloudPage, onBack: () => operations.setView("work") }}
+          brief={
+            view === "brief"
+              ? { onNewSession, onSelectSession: (id) => void operations.navigateToSession(directory, id) }
+              : undefined
+          }
           onWorkflowHistory={workflows.receiveWorkflowHistory}
           onLocalCommand={operations.runLocalCommand}
           onSetGoal={operations.setGoal}
@@ -131,7 +137,7 @@ export function WorkLayout(props: LayoutProps) {
           workbench={workbench}
           operations={operations}
           directory={directory}
-          sessionID={sessionID}
+          sessionID={cloudPage ? undefined : sessionID}
           mode={mode}
         />
         {isFinding && (

@@ -26,6 +26,7 @@ function createSidebarActions({ context, operations, overlays }: Shell, entries:
     onOpenSessionWindow: openWindow && ((session: SessionInfo) => openWindow(directory, session)),
     onForkSession: (session: SessionInfo) => fork(directory, session),
     onDeleteSession: (session: SessionInfo) => operations.deleteSession(directory, session.id),
+    onOpenKnowledge: bridge?.knowledge && (() => overlays.patch({ workspaceKnowledge: true })),
     onSelectRecent: async (target: string, sessionID: string) => {
       const row = loader
         .getSnapshot()
@@ -66,7 +67,8 @@ export function WorkSidebar({ shell, layout, notifications, sessionID, onNewSess
       aria-label={translate("shell.conversations")}
       inert={!layout.isLeftOpen}
     >
-      <div className="sidebar-content" style={{ width: layout.column.expandedWidth }}>
+      {/* One pixel more: the current row covers the sheet's line. */}
+      <div className="sidebar-content" style={{ width: layout.column.expandedWidth + 1 }}>
         <Suspense fallback={null}>
           <ProjectRail
             {...actions}

@@ -1,72 +1,63 @@
-import { type ComponentType, lazy } from "react";
+/** The large views, each with code of its own that is loaded when it is first needed. */
+import { lazyView } from "../ui/lazyView";
+import { routeViewOf } from "../util/route";
 
-/** Code that is loaded when its view is first needed. A failure shows in that view, not here. */
-function preloadable<P>(load: () => Promise<ComponentType<P>>) {
-  return {
-    View: lazy(async () => ({ default: await load() })),
-    load,
-  };
-}
-
-const thread = preloadable(async () => (await import("../transcript/view/ThreadView")).ThreadView);
-const contextPanel = preloadable(async () => (await import("../context-panel/panel/ContextPanel")).ContextPanel);
-
-export const ThreadView = thread.View;
-/** Where it fails, the view itself says so later. */
-export function preloadConversation(): void {
-  thread.load().catch(() => {});
-  import("../markdown/html/mathRenderer").then(
-    ({ preloadMarkdownPresentation }) => preloadMarkdownPresentation().catch(() => {}),
-    () => {},
-  );
-}
-export const ContextPanel = contextPanel.View;
-export const preloadWorkbench = contextPanel.load;
-
-export const HomeView = preloadable(async () => (await import("../home/HomeView")).HomeView).View;
-export const ProjectRail = preloadable(async () => (await import("../navigation/rail/ProjectRail")).ProjectRail).View;
-export const Composer = preloadable(async () => (await import("../composer/Composer")).Composer).View;
-export const LoginPanel = preloadable(async () => (await import("./login/LoginPanel")).LoginPanel).View;
-export const WindowsTitleBar = preloadable(async () => (await import("./rails/WindowsTitleBar")).WindowsTitleBar).View;
-export const EngineUnavailableDialog = preloadable(
+export const LoginGate = lazyView(async () => (await import("./login/LoginGate")).LoginGate);
+export const ThreadView = lazyView(async () => (await import("../transcript/view/ThreadView")).ThreadView);
+export const ContextPanel = lazyView(async () => (await import("../context-panel/panel/ContextPanel")).ContextPanel);
+export const HomeView = lazyView(async () => (await import("../home/HomeView")).HomeView);
+export const ProjectRail = lazyView(async () => (await import("../navigation/rail/ProjectRail")).ProjectRail);
+export const Composer = lazyView(async () => (await import("../knowledge/link/LinkedComposer")).LinkedComposer);
+export const LoginPanel = lazyView(async () => (await import("./login/LoginPanel")).LoginPanel);
+export const WindowsTitleBar = lazyView(async () => (await import("./rails/WindowsTitleBar")).WindowsTitleBar);
+export const EngineUnavailableDialog = lazyView(
   async () => (await import("../navigation/side/EngineUnavailableDialog")).EngineUnavailableDialog,
-).View;
-export const WorkspacePathDialog = preloadable(
+);
+export const WorkspacePathDialog = lazyView(
   async () => (await import("../navigation/side/WorkspacePathDialog")).WorkspacePathDialog,
-).View;
-export const WorkspaceContextMenu = preloadable(
+);
+export const WorkspaceContextMenu = lazyView(
   async () => (await import("../navigation/side/WorkspaceContextMenu")).WorkspaceContextMenu,
-).View;
-export const ConversationFind = preloadable(
-  async () => (await import("./workbench/ConversationFind")).ConversationFind,
-).View;
-export const SessionRenameDialog = preloadable(
+);
+export const ConversationFind = lazyView(async () => (await import("./workbench/ConversationFind")).ConversationFind);
+export const SessionRenameDialog = lazyView(
   async () => (await import("../navigation/find/SessionRenameDialog")).SessionRenameDialog,
-).View;
-export const SettingsPanel = preloadable(
-  async () => (await import("../account/settings/SettingsPanel")).SettingsPanel,
-).View;
-export const Palette = preloadable(async () => (await import("../navigation/find/Palette")).Palette).View;
-export const SessionFilterDialog = preloadable(
+);
+export const SettingsPanel = lazyView(async () => (await import("../account/settings/SettingsPanel")).SettingsPanel);
+export const Palette = lazyView(async () => (await import("../navigation/find/Palette")).Palette);
+export const SessionFilterDialog = lazyView(
   async () => (await import("../navigation/find/SessionFilterDialog")).SessionFilterDialog,
-).View;
-export const SessionSearchDialog = preloadable(
+);
+export const SessionSearchDialog = lazyView(
   async () => (await import("../navigation/find/SessionSearchDialog")).SessionSearchDialog,
-).View;
-export const ShortcutHelp = preloadable(
-  async () => (await import("../navigation/find/ShortcutHelp")).ShortcutHelp,
-).View;
-export const GalaxyManager = preloadable(
-  async () => (await import("../home/galaxy/view/GalaxyManager")).GalaxyManager,
-).View;
-export const PeerDialog = preloadable(async () => (await import("../activity/peers/PeerDialog")).PeerDialog).View;
-export const OutputPopover = preloadable(
-  async () => (await import("../navigation/outputs/OutputPopover")).OutputPopover,
-).View;
-export const SessionTimelineDialog = preloadable(
+);
+export const ShortcutHelp = lazyView(async () => (await import("../navigation/find/ShortcutHelp")).ShortcutHelp);
+export const GalaxyManager = lazyView(async () => (await import("../home/galaxy/view/GalaxyManager")).GalaxyManager);
+export const PeerDialog = lazyView(async () => (await import("../activity/peers/PeerDialog")).PeerDialog);
+export const OutputPopover = lazyView(async () => (await import("../navigation/outputs/OutputPopover")).OutputPopover);
+export const SessionTimelineDialog = lazyView(
   async () => (await import("../navigation/timeline/SessionTimelineDialog")).SessionTimelineDialog,
-).View;
-export const CompactDialog = preloadable(
-  async () => (await import("../navigation/side/CompactDialog")).CompactDialog,
-).View;
-export const BtwWindow = preloadable(async () => (await import("../navigation/side/BtwWindow")).BtwWindow).View;
+);
+export const CompactDialog = lazyView(async () => (await import("../navigation/side/CompactDialog")).CompactDialog);
+export const BtwWindow = lazyView(async () => (await import("../navigation/side/BtwWindow")).BtwWindow);
+export const Marketplace = lazyView(async () => (await import("../knowledge/market/Marketplace")).Marketplace);
+export const MemoryBoard = lazyView(async () => (await import("../knowledge/memory/MemoryBoard")).MemoryBoard);
+export const WorkspaceKnowledgeDialog = lazyView(
+  async () => (await import("../knowledge/link/WorkspaceKnowledgeDialog")).WorkspaceKnowledgeDialog,
+);
+export const BriefView = lazyView(async () => (await import("../knowledge/brief/BriefView")).BriefView);
+
+export function preloadConversation(): void {
+  for (const view of [ThreadView, ProjectRail, Composer]) void view.preload();
+  import("../markdown/html/mathRenderer")
+    .then(({ preloadMarkdownPresentation }) => preloadMarkdownPresentation())
+    .catch(() => {}); // the answer that needs it tries again
+}
+
+/** While the engine starts the page has nothing to do: it gets the views that its route will show. */
+export function preloadFirstViews(hash: string): void {
+  void LoginGate.preload();
+  const view = routeViewOf(hash) ?? "home";
+  if (view === "home") void HomeView.preload();
+  else preloadConversation();
+}

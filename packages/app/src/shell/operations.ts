@@ -1,6 +1,7 @@
-import { hasPane } from "../context-panel/panel/laterPanes";
+import { CLOUD_TASKS_ENABLED } from "../cloud/switch";
 import { selectSchedulerDirectory } from "../runtime/wrappers/metadataScheduler";
 import { startAutoTitles } from "./navigation/autoTitles";
+import { startCloudEvents } from "./navigation/cloudEvents";
 import { createLocalCommands, type LocalCommands } from "./navigation/localCommands";
 import { startNavigationEvents } from "./navigation/navigationEvents";
 import { createQuickFork } from "./navigation/quickFork";
@@ -15,6 +16,7 @@ import {
 } from "./navigation/sessionNavigation";
 import { createShellContext, type ShellContext, type ShellContextParts } from "./navigation/shellContext";
 import { createWorkspaceTabs, type WorkspaceTabs } from "./navigation/workspaceTabs";
+import { startKnowledgeEvents } from "./overlays/knowledgeEntries";
 import { createOverlays, isOverlayOpen, type Overlays } from "./overlays/overlays";
 import { createFilePreviews, type FilePreviews } from "./workbench/filePreviews";
 import { startPaneEvents } from "./workbench/paneEvents";
@@ -109,9 +111,11 @@ export function createShell(parts: ShellParts): Shell {
         previews.start(),
         startAutoTitles(context),
         startNavigationEvents(context, navigation, tabs),
+        ...(CLOUD_TASKS_ENABLED ? [startCloudEvents(context, navigation)] : []),
         startPaneEvents(context, workbench, overlays),
+        startKnowledgeEvents({ context, navigation, overlays }),
         startWorkflowAutoOpen(context, workbench, {
-          isBlocked: () => !hasPane("workflow") || workbench.isOutputVisible() || isOverlayOpen(overlays.getSnapshot()),
+          isBlocked: () => workbench.isOutputVisible() || isOverlayOpen(overlays.getSnapshot()),
           preload: parts.preloadWorkbench,
         }),
       ];

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { getRuntimeChangeSignal } from "../runtime/provider/changeSignal";
 import { useRuntime, useRuntimeBoot, useWorkspaceSwitch } from "../runtime/provider/hooks";
 import { getDesktopBridge } from "../util/bridge";
-import { preloadConversation, preloadWorkbench } from "./lazyViews";
+import { ContextPanel, preloadConversation } from "./lazyViews";
 import type { ShellPage } from "./navigation/shellPage";
 import { createShell, type Shell } from "./operations";
 
@@ -21,7 +21,7 @@ export function useShell(page: ShellPage): Shell {
       cancelSwitch: () => controller?.cancel(),
       bridge: getDesktopBridge(),
       preloadConversation,
-      preloadWorkbench,
+      preloadWorkbench: ContextPanel.preload,
     }),
   );
   useEffect(() => shell.start(), [shell]);

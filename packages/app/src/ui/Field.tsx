@@ -26,18 +26,21 @@ interface FieldMarks {
   "aria-describedby"?: string | undefined;
 }
 
-function useField(text: FieldText, givenId: string | undefined, render: (marks: FieldMarks) => ReactNode): ReactNode {
+function useField(text: FieldText & { id?: string | undefined }, render: (marks: FieldMarks) => ReactNode): ReactNode {
   const ownId = useId();
-  const id = givenId ?? ownId;
+  const id = text.id ?? ownId;
+  const mayGetNote = "error" in text || "hint" in text;
   const control = render({
     id,
     "aria-label": text.showLabel ? undefined : text.label,
     "aria-invalid": text.error ? true : undefined,
     "aria-describedby": text.error || text.hint ? `${id}-note` : undefined,
   });
-  if (!text.showLabel && !text.error && !text.hint) return control;
+  const isBare = !text.showLabel && !text.error && !text.hint;
+  // The frame is there before a note is: an input that moves into it is made anew, and loses the focus in mid-word.
+  if (isBare && !mayGetNote) return control;
   return (
-    <div className="field-group">
+    <div className={isBare ? "field-bare" : "field-group"}>
       {text.showLabel && <label htmlFor={id}>{text.label}</label>}
       {control}
       {text.error ? (
@@ -55,14 +58,16 @@ function useField(text: FieldText, givenId: string | undefined, render: (marks: 
   );
 }
 
-export function TextField({ label, showLabel, hint, error, id, className, ...rest }: TextFieldProps) {
-  return useField({ label, showLabel, hint, error }, id, (marks) => (
+export function TextField(props: TextFieldProps) {
+  const { label, showLabel, hint, error, className, ...rest } = props;
+  return useField(props, (marks) => (
     <input type="text" {...rest} {...marks} className={["field", className].filter(Boolean).join(" ")} />
   ));
 }
 
-export function TextArea({ label, showLabel, hint, error, id, className, ...rest }: TextAreaProps) {
-  return useField({ label, showLabel, hint, error }, id, (marks) => (
+export function TextArea(props: TextAreaProps) {
+  const { label, showLabel, hint, error, className, ...rest } = props;
+  return useField(props, (marks) => (
     <textarea rows={3} {...rest} {...marks} className={["field", className].filter(Boolean).join(" ")} />
   ));
 }

@@ -26,7 +26,10 @@ export function ImageLightbox({ src, name, onClose }: ImageLightboxProps) {
       className="image-lightbox-backdrop"
       data-shortcut-overlay="true"
       onMouseDown={(event) => {
-        if (event.target === event.currentTarget) onClose();
+        if (event.target !== event.currentTarget) return;
+        // Or the press would take away the focus that closing has just given back.
+        event.preventDefault();
+        onClose();
       }}
     >
       <div ref={dialogRef} className="image-lightbox" role="dialog" aria-modal="true" aria-label={label}>

@@ -15,10 +15,11 @@ interface TooltipBubbleProps {
   shown: ShownTooltip;
   attribute: string;
   placement: TooltipPlacement;
-  className?: string | undefined;
+  /** Its class and test id. */
+  name?: string | undefined;
 }
 
-function TooltipBubble({ id, shown, attribute, placement, className }: TooltipBubbleProps) {
+function TooltipBubble({ id, shown, attribute, placement, name }: TooltipBubbleProps) {
   const bubbleRef = useRef<HTMLDivElement>(null);
   const { target } = shown;
   const [label, setLabel] = useState(shown.label);
@@ -55,7 +56,8 @@ function TooltipBubble({ id, shown, attribute, placement, className }: TooltipBu
       id={id}
       role="tooltip"
       popover="manual"
-      className={["tip", className].filter(Boolean).join(" ")}
+      className={["tip", name].filter(Boolean).join(" ")}
+      data-testid={name}
       style={{ visibility: "hidden" }}
     >
       {label}
@@ -87,7 +89,7 @@ export function RailTooltip({ railRef, collapsed, placement = "side" }: RailTool
       shown={shown}
       attribute="data-rail-tooltip"
       placement={placement}
-      className={placement === "side" ? "sidebar-tooltip" : "toolbar-tooltip"}
+      name={placement === "side" ? "sidebar-tooltip" : "toolbar-tooltip"}
     />
   );
 }

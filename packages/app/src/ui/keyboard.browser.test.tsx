@@ -1,13 +1,15 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import "./tokens.css";
 import "./base.css";
 import Layers from "../../gallery/pages/Layers";
+import { Dialog } from "./Dialog";
+import { TextField } from "./Field";
 import { Splitter } from "./Splitter";
 import { Tab, TabList } from "./Tabs";
-import { Tooltips } from "./Tooltip";
+import { RailTooltip, Tooltips } from "./Tooltip";
 
 let host: HTMLElement;
 let root: Root;
@@ -213,9 +215,59 @@ test("a splitter is sized by keys within its limits and reset by Enter", async (
   expect(width()).toBe(224);
 });
 
+function Rename() {
+  const [isOpen, setIsOpen] = useState(false);
+  const [name, setName] = useState("");
+  const rail = useRef<HTMLElement>(null);
+  return (
+    <nav ref={rail}>
+      <button type="button" data-testid="rename" data-rail-tooltip="Rename" onClick={() => setIsOpen(true)}>
+        x
+      </button>
+      <RailTooltip railRef={rail} collapsed />
+      {isOpen && (
+        <Dialog title="Rename" closeLabel="close" onClose={() => setIsOpen(false)}>
+          <TextField
+            autoFocus
+            label="name"
+            data-testid="name"
+            value={name}
+            error={name.includes("/") && "No slash"}
+            onChange={(event) => setName(event.currentTarget.value)}
+          />
+        </Dialog>
+      )}
+    </nav>
+  );
+}
+
+test("a field keeps the focus when its error comes, and a dialog with such a field gives the focus back", async () => {
+  await show(<Rename />);
+  get("rename").focus();
+  await press("{Enter}");
+  await expect.poll(focused).toBe("close");
+  await press("{Tab}a/b");
+  expect([focused(), get("name").getAttribute("value"), get("name").ariaInvalid]).toEqual(["name", "a/b", "true"]);
+  await press("{Escape}");
+  expect(focused()).toBe("rename");
+});
+
+test("a tooltip comes for the pointer, but not when the mouse has closed a dialog", async () => {
+  await show(<Rename />);
+  await userEvent.hover(get("rename"));
+  await expect.poll(() => find("sidebar-tooltip")?.textContent).toBe("Rename");
+  await userEvent.click(get("rename"));
+  await expect.poll(focused).toBe("close");
+  await userEvent.click(get("name"));
+  await userEvent.click(document.querySelector('[aria-label="close"]') ?? host);
+  await expect.poll(focused).toBe("rename");
+  expect(get("rename").getAttribute("aria-describedby")).toBeNull();
+});
+
 test("a tooltip shows at once for the keyboard, describes its button, and goes with Escape", async () => {
   await show(
     <>
+      <button type="button">before</button>
       <button type="button" data-tip="Workbench" data-tip-keys="Ctrl+J" title="native" data-testid="target">
         x
       </button>
@@ -223,13 +275,9 @@ test("a tooltip shows at once for the keyboard, describes its button, and goes w
     </>,
   );
   const target = get("target");
-  await expect
-    .poll(async () => {
-      target.blur();
-      target.focus();
-      return document.querySelector('[role="tooltip"]')?.textContent;
-    })
-    .toBe("WorkbenchCtrl+J");
+  target.focus();
+  await press("{Shift>}{Tab}{/Shift}{Tab}");
+  await expect.poll(() => document.querySelector('[role="tooltip"]')?.textContent).toBe("WorkbenchCtrl+J");
   expect(target.title).toBe("");
   expect(target.getAttribute("aria-describedby")).toBe(document.querySelector('[role="tooltip"]')?.id);
   await press("{Escape}");
@@ -247,7 +295,7 @@ test("the image viewer starts at its close button and closes by the ground aroun
     ?.querySelector("img")
     ?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
   expect(viewer()).not.toBeNull();
-  viewer()?.parentElement?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
+  await userEvent.click(document.documentElement, { position: { x: 2, y: 2 }, force: true });
   await expect.poll(viewer).toBeNull();
   expect(focused()).toBe("image-open");
 });

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 
 const FOCUSABLE_SELECTOR = [
   "a[href]",
@@ -70,6 +70,8 @@ export function useLatest<T>(value: T): RefObject<T> {
   return latest;
 }
 
+const focusedElement = () => (document.activeElement instanceof HTMLElement ? document.activeElement : null);
+
 // Open traps in opening order. Two dialogs may stand above each other: only the upper one takes the keys.
 const focusTraps: { isPaused: () => boolean }[] = [];
 
@@ -77,10 +79,13 @@ const focusTraps: { isPaused: () => boolean }[] = [];
 export function useFocusTrap(options: FocusTrapOptions): void {
   const { active, containerRef } = options;
   const latest = useLatest(options);
+  // Read before the dialog is drawn: a field in it with `autoFocus` has the focus before any effect runs.
+  const opener = useMemo(() => (active ? focusedElement() : null), [active]);
 
   useEffect(() => {
     if (!active) return;
-    const previous = document.activeElement instanceof HTMLElement ? document.activeElement : null;
+    const focused = focusedElement();
+    const previous = containerRef.current?.contains(focused) ? opener : focused;
     const trap = { isPaused: () => latest.current.paused === true };
     focusTraps.push(trap);
 
@@ -117,7 +122,7 @@ export function useFocusTrap(options: FocusTrapOptions): void {
       focusTraps.splice(focusTraps.indexOf(trap), 1);
       focusReturnTarget(latest.current.returnFocusRef?.current, previous)?.focus();
     };
-  }, [active, containerRef, latest]);
+  }, [active, containerRef, latest, opener]);
 }
 
 // Open menus and popovers in opening order; only the last one reacts to Escape and outside presses.

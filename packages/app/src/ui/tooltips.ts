@@ -122,6 +122,8 @@ export function installTooltips(root: HTMLElement, { attribute, tooltipId, publi
         return;
       }
       afterTouch = false;
+      // An element that is taken away under the pointer never says that the pointer has left it.
+      if (current && !current.isConnected) hide();
       const target = targetOf(event.target);
       if (event.buttons !== 0 || !target || target === targetOf(event.relatedTarget)) return;
       show(target, false);
@@ -140,7 +142,9 @@ export function installTooltips(root: HTMLElement, { attribute, tooltipId, publi
     "focusin",
     (event) => {
       const target = targetOf(event.target);
-      if (target && !buttonHeld && !afterTouch) show(target, true);
+      // A dialog that was closed with the mouse gives the focus back too; a tooltip would stay far from the pointer.
+      const isByKeyboard = event.target instanceof Element && event.target.matches(":focus-visible");
+      if (target && isByKeyboard && !buttonHeld && !afterTouch) show(target, true);
     },
     { signal },
   );

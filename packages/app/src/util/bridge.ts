@@ -1,4 +1,5 @@
 import type { OstrelBridge } from "@ostrel/protocol/bridge";
+import { sanitizeMarkdownFilename } from "@ostrel/protocol/text";
 
 declare global {
   var ostrel: OstrelBridge | undefined;
@@ -35,7 +36,9 @@ export function downloadMarkdownExport({ defaultName, content }: MarkdownExport)
   const url = URL.createObjectURL(new Blob([content], { type: "text/markdown;charset=utf-8" }));
   const link = window.document.createElement("a");
   link.href = url;
-  link.download = defaultName;
+  link.download = sanitizeMarkdownFilename(defaultName);
+  link.rel = "noopener";
+  link.hidden = true;
   window.document.body.append(link);
   link.click();
   link.remove();

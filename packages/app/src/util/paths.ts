@@ -3,6 +3,8 @@
  * path; nothing here throws.
  */
 
+import { trimEndOf } from "./patterns";
+
 /** "drive": C:\…; "unc": a network share. */
 export type PathFlavor = "posix" | "drive" | "unc";
 
@@ -80,7 +82,7 @@ export function parseWindowsAbsolutePath(path: string): WindowsAbsolutePath | un
 }
 
 function withSegments(root: string, rest: string): WindowsAbsolutePath | undefined {
-  const trimmed = rest.replace(/\/+$/, "");
+  const trimmed = trimEndOf(rest, "/");
   const segments = trimmed === "" ? [] : trimmed.split("/");
   return segments.every(isValidWindowsPathSegment) ? { root, segments } : undefined;
 }
@@ -140,7 +142,7 @@ export function samePathSegment(flavor: PathFlavor, a: string, b: string): boole
 /** A root keeps its separator. */
 export function trimTrailingSeparators(directory: string): string {
   if (directory === "/" || /^[A-Za-z]:[/\\]$/.test(directory)) return directory;
-  return directory.replace(isWindowsStylePath(directory) ? /[/\\]+$/ : /\/+$/, "");
+  return trimEndOf(directory, isWindowsStylePath(directory) ? "/\\" : "/");
 }
 
 /** The path below the workspace, with "/". The workspace itself and what lies outside give nothing. */
@@ -159,7 +161,7 @@ export function relativePathInsideWorkspace(directory: string, path: string): st
   const target = decodeReferenceText(path.trim());
   if (root === undefined || target === undefined || /[?#]/.test(root + target)) return undefined;
   const isRoot = root === "/" || /^[A-Za-z]:[/\\]$/.test(root);
-  const workspace = parseAbsolutePath(isRoot ? root : root.replace(/[/\\]+$/, ""), true);
+  const workspace = parseAbsolutePath(isRoot ? root : trimEndOf(root, "/\\"), true);
   return workspace && pathBelow(workspace, parseAbsolutePath(target));
 }
 
@@ -204,6 +206,12 @@ export function stripDirectoryPrefix(directory: string, path: string): string {
 /** One spelling for the path of a changed file. */
 export function normalizeChangedFilePath(path: string): string {
   return path.trim().replaceAll("\\", "/").replace(/^\.\//, "").replace(/\/+/g, "/");
+}
+
+/** One spelling for a folder: without a separator at its end, on Windows with "/" and without letter case. */
+export function normalizeWorkspacePathKey(directory: string): string {
+  const path = trimTrailingSeparators(directory.trim().replaceAll("\\", "/"));
+  return isWindowsStylePath(path) ? path.toLowerCase() : path;
 }
 
 /** The last segment that isn't empty, or the path itself. */

@@ -125,6 +125,8 @@ describe("a guest", () => {
       false,
       false,
     ]);
+    const inFrame = (url: string) => guest.rules?.navigate({ url, mainFrame: false, redirect: false, frameName: "" });
+    expect(["about:srcdoc", "blob:https://example.com/1", "file:///"].map(inFrame)).toEqual([true, true, false]);
     guest.rules?.open("https://example.com/new");
     expect(guest.url).toBe("https://example.com/new");
     const wanted = (partition: string, url: string) => guests.isGuestAllowed({ partition, url });
@@ -133,6 +135,15 @@ describe("a guest", () => {
       wanted("persist:ostrel-browser", "file:///"),
       wanted("other", "about:blank"),
     ]).toEqual([true, false, false]);
+  });
+
+  it("is given up when its page stays silent", async () => {
+    attach("a").command = () => new Promise(() => {});
+    ask("browserSetGuestActive", { browserID: "a", active: true });
+    const refusal = expect(ask("browserUse", { browserID: "a", action: "inspect" })).rejects.toThrow("does not answer");
+    await clock.advance(0);
+    await clock.advance(25_000);
+    await refusal;
   });
 
   it("saves only what was asked for on the visible tab", () => {

@@ -7,7 +7,7 @@ import {
   browserZoomInput,
 } from "@ostrel/protocol/bridge-input";
 import { asPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
-import type { Guest, Shell, Window } from "@ostrel/shell/port";
+import type { Guest, Navigation, Shell, Window } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
 import type { PageRequest } from "../ipc/router";
 import type { TrustedSenders } from "../ipc/trusted-senders";
@@ -16,6 +16,7 @@ import type { ContextMenuController } from "../menus/context-menus";
 import { isAllowedExternalURL } from "../util/http";
 import { createBrowserTabs } from "./browser-tabs";
 import { installBrowserGuestHealthRelay } from "./browser-use";
+import { isGuestAddress } from "./guest-actions";
 import { createDownloadRules } from "./guest-downloads";
 
 /** The only storage that guests get: kept between runs, apart from the application's own pages. */
@@ -106,7 +107,7 @@ export function createBrowserGuests(parts: {
     });
     void hideShellFromSites(guest);
     guest.guard({
-      navigate: ({ url }) => isGuestAddress(url),
+      navigate: mayGuestNavigate,
       open(url) {
         if (!isAllowedExternalURL(url)) return;
         guest.load(url).catch(() => {
@@ -155,8 +156,9 @@ export function createBrowserGuests(parts: {
   };
 }
 
-function isGuestAddress(url: string): boolean {
-  return url === "about:blank" || isAllowedExternalURL(url);
+/** Sites fill their own frames from memory too: editors, sandboxes, previews. */
+function mayGuestNavigate({ url, mainFrame, redirect }: Navigation): boolean {
+  return isGuestAddress(url) || (!mainFrame && !redirect && /^(?:about:srcdoc$|data:|blob:)/.test(url));
 }
 
 /** Sites see the plain browser engine: some turn away whatever else the name holds. */

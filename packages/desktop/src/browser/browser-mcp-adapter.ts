@@ -2,7 +2,8 @@ import type { PlainRecord } from "@ostrel/protocol/records";
 import type { BrowserToolRequest } from "./browser-mcp";
 import type { PageElement, PageSnapshot } from "./guest-page";
 
-const MAX_TYPED_CHARS = 8_192;
+/** As much as one action types, without cutting a character of two units in half. */
+const TYPED_PIECE = /.{1,4096}/gsu;
 const PICTURE_SIZE = { maxWidth: 1280, maxHeight: 1280 };
 
 export interface ToolResult {
@@ -40,15 +41,15 @@ export async function executeBrowserMcpRequest(call: BrowserToolCall): Promise<T
     const { page, element } = await find();
     if (element.visible) return element;
     await act("scroll", { deltaX: element.x - page.width / 2, deltaY: element.y - page.height / 2 });
-    await new Promise((resolve) => setTimeout(resolve, 150)); // the page scrolls smoothly
     const moved = (await find()).element;
     if (!moved.visible) throw new Error(`Element ${ref} can't be scrolled into view`);
     return moved;
   }
 
   async function press(chord: string): Promise<void> {
-    const names = chord.trim().split("+");
-    const key = names.pop() || "+";
+    // A plus sign at the end is the key itself.
+    const names = chord.trim().split(/\+(?!$)/);
+    const key = names.pop();
     const modifiers = names.map((name) =>
       name.toLowerCase() === "controlormeta" ? (platform === "darwin" ? "meta" : "control") : name,
     );
@@ -77,9 +78,7 @@ export async function executeBrowserMcpRequest(call: BrowserToolCall): Promise<T
         await press("ControlOrMeta+A");
         await press("Delete");
       }
-      for (let start = 0; start < text.length; start += MAX_TYPED_CHARS) {
-        await act("type", { text: text.slice(start, start + MAX_TYPED_CHARS) });
-      }
+      for (const piece of text.match(TYPED_PIECE) ?? []) await act("type", { text: piece });
       if (input["submit"] === true) await press("Enter");
       return answerWithPage();
     }

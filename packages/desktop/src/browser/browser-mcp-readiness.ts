@@ -11,6 +11,7 @@ import type { WindowBindings } from "../ipc/window-binding";
 import type { EngineAddress } from "../util/http";
 import type { BrowserGuests } from "./browser-guests";
 import {
+  BROWSER_MCP_PRIMARY_TARGET,
   type BrowserMcpServer,
   type BrowserMcpServerRegistration,
   type BrowserRequestSource,
@@ -20,7 +21,6 @@ import {
 import { executeBrowserMcpRequest, type ToolResult } from "./browser-mcp-adapter";
 import { createBrowserMcpReadiness, withBrowserMcpEngineEnvironment } from "./browser-mcp-registration";
 
-const BROWSER_MCP_PRIMARY_TARGET = 1;
 const SESSION_CHECK_TIMEOUT_MS = 1_000;
 const NO_LONGER_ACTIVE = "Browser Use source conversation is no longer active";
 

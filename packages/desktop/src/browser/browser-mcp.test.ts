@@ -1,3 +1,4 @@
+import { request } from "node:http";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type FakeShell, type FakeWindow, fakeShell } from "../../test/fake-shell";
 import { hostEvents } from "../ipc/host-events";
@@ -64,6 +65,7 @@ beforeEach(async () => {
       waitForBrowserGuest: async () => {},
       async executeBrowserUse(_owner, input) {
         used.push(input);
+        await new Promise((resolve) => setTimeout(resolve, 5)); // room for another call to get in between
         return { ...page, elements: [button] };
       },
     },
@@ -103,6 +105,12 @@ async function callTool(name: string, input: object = {}, meta: object = source)
 it("answers only who knows this run's key", async () => {
   const list = { jsonrpc: "2.0", id: 7, method: "tools/list" };
   expect((await post(list, { authorization: "Bearer guess" })).status).toBe(401);
+  // A site may point its own name at this machine.
+  const headers = { authorization: `Bearer ${server.token}`, host: "example.com" };
+  const status = new Promise((resolve) =>
+    request(server.url, { method: "POST", headers }, (response) => resolve(response.resume().statusCode)).end(),
+  );
+  expect(await status).toBe(403);
   const { body } = await post(list);
   expect(body.id).toBe(7);
   expect(body.result.tools.map((tool: { name: string }) => tool.name)).toEqual([
@@ -123,6 +131,12 @@ it("opens a tab for the agent and clicks what it has seen", async () => {
   const browserID = expect.stringMatching(/^browser:agent-\d+-[0-9a-f]{24}$/);
   expect(opened[0]?.page.sent).toContainEqual(["ostrel:browser-use-open-requested", { browserID, sessionID: "ses_1" }]);
   expect(used).toMatchObject([{ action: "inspect" }, { action: "click", x: 40, y: 20 }, { action: "inspect" }]);
+});
+
+it("takes calls that come together one after the other", async () => {
+  await Promise.all([callTool("click", { ref: "e1" }), callTool("click", { ref: "e1" })]);
+  const click = [{ action: "inspect" }, { action: "click" }, { action: "inspect" }];
+  expect(used).toMatchObject([...click, ...click]);
 });
 
 it.each<[string, () => Promise<{ isError: boolean; text: string }>, string]>([
@@ -150,9 +164,15 @@ it.each<[string, () => Promise<{ isError: boolean; text: string }>, string]>([
   expect(await call()).toEqual({ isError: true, text });
 });
 
-it("takes a session check's answer from the page that was asked", () => {
-  const answer = { requestID: "0".repeat(32), active: true };
-  expect(browser.handlers.browserSessionCheckResult({ window: open(), sender: undefined as never }, answer)).toBe(
-    false,
-  );
+it("takes a session check's answer only from the page that was asked, and once", async () => {
+  const [asked] = opened as [FakeWindow];
+  const question = new Promise<unknown>((resolve) => {
+    asked.page.send = (_channel, value) => resolve(value);
+  });
+  const call = callTool("snapshot");
+  const { requestID } = (await question) as { requestID: string };
+  const answer = (window: FakeWindow, active: boolean) =>
+    browser.handlers.browserSessionCheckResult({ window, sender: undefined as never }, { requestID, active });
+  expect([answer(open(), true), answer(asked, false), answer(asked, true)]).toEqual([false, true, false]);
+  expect((await call).text).toBe("Browser Use requires its source conversation to be active");
 });

@@ -1,13 +1,15 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { serialChain } from "@ostrel/protocol/async";
 import { asPlainRecord, isPlainRecord, type PlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 import { createLoopbackServer, refuse } from "../files/loopback-server";
 import { BROWSER_TOOLS } from "./browser-tools";
 
 /** The engine puts this before each tool's name. */
 const SERVER_NAME = "ostrel_browser";
-const BROWSER_MCP_PRIMARY_TARGET = 1;
-const PROTOCOL_VERSION = "2025-06-18";
+export const BROWSER_MCP_PRIMARY_TARGET = 1;
+/** The newest first: a client that asks for another one is offered that. */
+const PROTOCOL_VERSIONS = ["2025-06-18", "2025-03-26", "2024-11-05"];
 const MAX_REQUEST_BYTES = 1_048_576;
 const ROUTE = "/mcp";
 
@@ -36,7 +38,7 @@ export interface BrowserMcpServer {
   stop(): Promise<void>;
 }
 
-/** Serves the browser's tools to the engine, one request at a time, without any session of its own. */
+/** Serves the browser's tools to the engine, one call at a time, without any session of its own. */
 export function createBrowserMcpServer(parts: {
   readonly version: string;
   readonly execute: (target: number, request: BrowserToolRequest, source: BrowserRequestSource) => Promise<unknown>;
@@ -45,6 +47,8 @@ export function createBrowserMcpServer(parts: {
   const token = randomBytes(32).toString("base64url");
   let origin: string | null = null;
   const server = createLoopbackServer(answer);
+  // An agent may send several calls at once. They share one tab, which the first of them may have to open.
+  const inTurn = serialChain();
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!isAuthorized(request.headers.authorization, token)) return refuse(response, 401);
@@ -67,7 +71,8 @@ export function createBrowserMcpServer(parts: {
       case "initialize":
         return {
           result: {
-            protocolVersion: stringOrEmpty(params["protocolVersion"]) || PROTOCOL_VERSION,
+            protocolVersion:
+              PROTOCOL_VERSIONS.find((known) => known === params["protocolVersion"]) ?? PROTOCOL_VERSIONS[0],
             capabilities: { tools: {} },
             serverInfo: { name: SERVER_NAME, version: parts.version },
           },
@@ -77,7 +82,7 @@ export function createBrowserMcpServer(parts: {
       case "tools/list":
         return { result: { tools: BROWSER_TOOLS } };
       case "tools/call":
-        return { result: await callTool(params) };
+        return { result: await inTurn(() => callTool(params)) };
       default:
         return { error: { code: -32601, message: `Unknown method: ${method.slice(0, 100)}` } };
     }

@@ -46,6 +46,7 @@ export function createBrowserTabs(parts: {
   const sessionNow = (ownerID: number) => bindings.get(ownerID)?.session ?? null;
 
   const controller = createBrowserUseController({
+    timers,
     onActivity: (ownerID, activity) => trust.sendTo(windowOf(ownerID), CHANNELS.onBrowserUseActivity, activity),
     onDetach(ownerID, guestID, browserIDs) {
       browserBindingByGuestID.delete(guestID);

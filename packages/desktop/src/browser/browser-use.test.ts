@@ -1,14 +1,14 @@
-import { createServer, type Server } from "node:http";
 import type { BrowserUseActivity } from "@ostrel/protocol/bridge";
 import { type Browser, type CDPSession, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { findBrowser } from "../../../../scripts/browser.mjs";
 import { fakeGuest } from "../../test/fake-shell";
+import { type Site, serveSite } from "../../test/site";
 import { executeBrowserMcpRequest } from "./browser-mcp-adapter";
 import { type BrowserUseController, createBrowserUseController } from "./browser-use";
 
 // A real page, driven as the shell drives a guest: by the debugging protocol.
-const HTML = `<!doctype html><title>Form</title><style>body{margin:0}</style>
+const HTML = `<!doctype html><title>Form</title><style>html{scroll-behavior:smooth}body{margin:0}</style>
 <h1 id=head>Welcome</h1>
 <form onsubmit="event.preventDefault(); out.textContent = 'sent ' + name.value">
 <label>Name <input id=name value=old></label><input type=password value=hidden placeholder=Password>
@@ -16,7 +16,7 @@ const HTML = `<!doctype html><title>Form</title><style>body{margin:0}</style>
 <div style="height:3000px"></div><button id=far onclick="out.textContent = 'far'">Far</button>
 <script>Element.prototype.getBoundingClientRect = () => { throw new Error("the page's own") }</script>`;
 
-let server: Server;
+let site: Site;
 let browser: Browser;
 let page: Page;
 let session: CDPSession;
@@ -26,15 +26,13 @@ let address: string;
 let isCurrent = true;
 
 beforeAll(async () => {
-  server = createServer((_request, response) => response.writeHead(200, { "content-type": "text/html" }).end(HTML));
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const port = server.address();
-  address = `http://127.0.0.1:${typeof port === "object" ? port?.port : 0}/`;
+  site = await serveSite(() => HTML);
+  address = site.url;
   browser = await chromium.launch({ executablePath: findBrowser() ?? "chromium" });
 });
 afterAll(async () => {
   await browser.close();
-  server.close();
+  await site[Symbol.asyncDispose]();
 });
 
 beforeEach(async () => {
@@ -90,6 +88,14 @@ it("fills a form and sends it by its key", async () => {
   await tool("type", { ref: await refOf("Name"), text: "neu ä", clear: true, submit: true });
   expect(await result()).toBe("sent neu ä");
   expect(JSON.stringify(activities)).not.toContain("neu");
+});
+
+it("presses a plus sign like any other key, and no key that doesn't exist", async () => {
+  await tool("type", { ref: await refOf("Name"), text: "1", clear: true });
+  await tool("press", { key: "+" });
+  await tool("press", { key: "Shift++" });
+  expect(await page.locator("#name").inputValue()).toBe("1++");
+  await expect(tool("press", { key: "constructor" })).rejects.toThrow("invalid browser key");
 });
 
 it("scrolls to what it is to click", async () => {

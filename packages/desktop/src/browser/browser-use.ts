@@ -1,3 +1,4 @@
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type {
   BrowserActionInput,
   BrowserAnnotation,
@@ -9,12 +10,10 @@ import type {
 } from "@ostrel/protocol/bridge";
 import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import type { Guest, Stop } from "@ostrel/shell/port";
-import { isAllowedExternalURL } from "../util/http";
-import { clickAt, pressKey, scrollAt } from "./guest-input";
-import { describeElementAt, describePage, type ElementDescription, type PageSnapshot } from "./guest-page";
+import { currentSteps, performAction } from "./guest-actions";
+import { describeElementAt, type ElementDescription } from "./guest-page";
 import { runInGuest, takePicture } from "./guest-view";
 
-const NAVIGATION_LIMIT_MS = 30_000;
 const ANNOTATION_MARGIN = 24;
 const ANNOTATION_MAX_SIZE = { maxWidth: 1200, maxHeight: 1200 };
 
@@ -44,8 +43,9 @@ export function createBrowserUseController(parts: {
   readonly onActivity: (ownerID: number, activity: BrowserUseActivity) => void;
   readonly onDetach: (ownerID: number, guestID: number, browserIDs: readonly string[]) => void;
   readonly platform?: string;
+  readonly timers?: Timers;
 }): BrowserUseController {
-  const { onActivity, onDetach, platform = process.platform } = parts;
+  const { onActivity, onDetach, platform = process.platform, timers = systemTimers } = parts;
   const guests = new Map<number, GuestRecord>();
   /** The guest of each tab. */
   const tabs = new Map<string, number>();
@@ -55,35 +55,6 @@ export function createBrowserUseController(parts: {
     const guest = guests.get(tabs.get(tabKey(ownerID, browserID)) ?? 0)?.guest;
     if (!guest?.alive) throw new Error("browser guest is not registered");
     return guest;
-  }
-
-  async function perform(guest: Guest, input: BrowserActionInput, step: Step): Promise<PlainRecord> {
-    switch (input.action) {
-      case "navigate": {
-        if (input.url !== "about:blank" && !isAllowedExternalURL(input.url)) throw new Error("invalid browser URL");
-        await step(() => loadPage(guest, input.url));
-        return pageFacts(guest);
-      }
-      case "click":
-        await step(() => clickAt(guest, input));
-        return { x: input.x, y: input.y, ...pageFacts(guest) };
-      case "type":
-        await step(() => guest.command("Input.insertText", { text: input.text }));
-        return { length: input.text.length };
-      case "key":
-        await step(() => pressKey(guest, input.key, input.modifiers ?? [], platform));
-        return pageFacts(guest);
-      case "scroll": {
-        const { x, y, ...distance } = input;
-        const page = await step(() => readPage(guest));
-        await step(() => scrollAt(guest, { ...distance, x: x ?? page.width / 2, y: y ?? page.height / 2 }));
-        return pageFacts(guest);
-      }
-      case "inspect":
-        return { ...(await step(() => readPage(guest))) };
-      case "screenshot":
-        return { ...(await step(() => takePicture(guest, input))), ...pageFacts(guest) };
-    }
   }
 
   return {
@@ -128,7 +99,11 @@ export function createBrowserUseController(parts: {
       const request = requestFacts(input);
       onActivity(ownerID, { request, phase: "start" });
       try {
-        const result = await perform(guest, input, currentSteps(guest, isCurrent));
+        const result = await performAction(guest, input, {
+          step: currentSteps(guest, isCurrent, timers),
+          platform,
+          timers,
+        });
         const { data: _picture, elements: _elements, text: _text, ...facts } = result;
         onActivity(ownerID, { request, phase: "finish", result: facts });
         return result;
@@ -141,7 +116,7 @@ export function createBrowserUseController(parts: {
 
     async annotate(ownerID, { browserID, url, x, y, preview }, isCurrent) {
       const guest = guestOf(ownerID, browserID);
-      const step = currentSteps(guest, isCurrent);
+      const step = currentSteps(guest, isCurrent, timers);
       if (!isSameAddress(guest.url, url)) throw new Error("browser page changed");
       const element = await step(() => runInGuest(guest, describeElementAt, x, y));
       if (!isElementDescription(element)) throw new Error("browser page has no element here");
@@ -156,9 +131,8 @@ export function createBrowserUseController(parts: {
 
     async zoom(ownerID, { browserID, factor }, isCurrent) {
       const guest = guestOf(ownerID, browserID);
-      const step = currentSteps(guest, isCurrent);
-      if (factor !== undefined) await step(() => guest.setZoom(factor));
-      else await step(async () => {});
+      const step = currentSteps(guest, isCurrent, timers);
+      await step(async () => factor !== undefined && guest.setZoom(factor));
       return { factor: factor ?? guest.zoom };
     },
 
@@ -174,21 +148,6 @@ export function createBrowserUseController(parts: {
   };
 }
 
-type Step = <T>(work: () => Promise<T>) => Promise<T>;
-
-/** The tab must be the one on screen before each step and after it. */
-function currentSteps(guest: Guest, isCurrent: () => boolean): Step {
-  const check = () => {
-    if (!guest.alive || !isCurrent()) throw new Error("browser target is no longer active");
-  };
-  return async (work) => {
-    check();
-    const result = await work();
-    check();
-    return result;
-  };
-}
-
 /** What the pages are told of an action: not what was typed. */
 function requestFacts(input: BrowserActionInput): BrowserUseActivity["request"] {
   const { browserID, action } = input;
@@ -196,37 +155,6 @@ function requestFacts(input: BrowserActionInput): BrowserUseActivity["request"] 
   if (action !== "click" && action !== "scroll") return { browserID, action };
   const { x, y } = input;
   return { browserID, action, ...(x === undefined ? {} : { x }), ...(y === undefined ? {} : { y }) };
-}
-
-function pageFacts(guest: Guest): { readonly url: string } {
-  return { url: guest.url };
-}
-
-/** A page that loads for long, or turns into a download, counts as opened as far as it got. */
-async function loadPage(guest: Guest, url: string): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const limit = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, NAVIGATION_LIMIT_MS);
-  });
-  const load = guest.load(url).catch((error: unknown) => {
-    if (isPlainRecord(error) && error["code"] === "ERR_ABORTED") return;
-    throw error;
-  });
-  try {
-    await Promise.race([load, limit]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
-
-async function readPage(guest: Pick<Guest, "command">): Promise<PageSnapshot> {
-  const page = await runInGuest(guest, describePage);
-  if (!isPageSnapshot(page)) throw new Error("browser page can't be read");
-  return page;
-}
-
-function isPageSnapshot(value: unknown): value is PageSnapshot {
-  return isPlainRecord(value) && typeof value["url"] === "string" && Array.isArray(value["elements"]);
 }
 
 function isElementDescription(value: unknown): value is ElementDescription {

@@ -57,10 +57,15 @@ const MAC_EDITING_COMMANDS: Readonly<Record<string, string>> = {
   z: "undo",
 };
 
+/** The names come from outside, and "constructor" is no key. */
+function entryOf<T>(table: Readonly<Record<string, T>>, name: string): T | undefined {
+  return Object.hasOwn(table, name) ? table[name] : undefined;
+}
+
 /** A key by its name or its one character, or null when there is none such. */
 function findKey(name: string): Key | null {
   const lower = name.toLowerCase();
-  const named = NAMED_KEYS[OTHER_NAMES[lower] ?? lower];
+  const named = entryOf(NAMED_KEYS, entryOf(OTHER_NAMES, lower) ?? lower);
   if (named) return named;
   const functionKey = /^f([1-9]|1\d|2[0-4])$/.exec(lower);
   if (functionKey) return { key: name.toUpperCase(), code: name.toUpperCase(), keyCode: 111 + Number(functionKey[1]) };
@@ -81,7 +86,7 @@ export async function pressKey(
   platform: string,
 ): Promise<void> {
   const key = findKey(name);
-  const bits = modifierNames.map((modifier) => MODIFIER_BITS[String(modifier).toLowerCase()]);
+  const bits = modifierNames.map((modifier) => entryOf(MODIFIER_BITS, String(modifier).toLowerCase()));
   if (!key || bits.includes(undefined)) throw new Error("invalid browser key");
   const modifiers = bits.reduce<number>((all, bit) => all | (bit ?? 0), 0);
   const isShortcut = (modifiers & 7) !== 0;

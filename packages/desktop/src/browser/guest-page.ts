@@ -39,6 +39,27 @@ export interface ElementDescription {
   readonly privateInput?: true;
 }
 
+/** Ends once the document has loaded and nothing in it has scrolled for a moment, or when the time is up. */
+export async function untilAtRest(limitMs: number): Promise<void> {
+  const QUIET_MS = 100;
+  const end = performance.now() + limitMs;
+  let hasScrolled = false;
+  const note = () => {
+    hasScrolled = true;
+  };
+  addEventListener("scroll", note, true);
+  do {
+    hasScrolled = false;
+    await new Promise((resolve) => setTimeout(resolve, QUIET_MS));
+    // A turn of the wheel shows only with the next picture, and a page that nobody sees draws none.
+    await new Promise((resolve) => {
+      requestAnimationFrame(resolve);
+      setTimeout(resolve, 5 * QUIET_MS);
+    });
+  } while ((hasScrolled || document.readyState !== "complete") && performance.now() < end);
+  removeEventListener("scroll", note, true);
+}
+
 export function describePage(): PageSnapshot {
   const MAX_ELEMENTS = 200;
   const MAX_TEXT = 12_000;

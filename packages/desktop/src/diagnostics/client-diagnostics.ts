@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
-import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import type { Timers } from "@ostrel/protocol/async";
 import type { DiagnosticContext } from "@ostrel/protocol/bridge";
 import { diagnosticEvent, validOwner } from "@ostrel/protocol/client-diagnostic-schema";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { engineFetch, loopbackOrigin, readLimited } from "../util/http";
+import { quietTimers } from "../util/timers";
 import {
   acceptedEntries,
   installationIdentity,
@@ -74,7 +75,7 @@ export function createClientDiagnostics(options: {
   readonly fetch?: typeof fetch;
   readonly timers?: Timers;
 }): ClientDiagnostics {
-  const { file, server, build, anonymous, timers = systemTimers } = options;
+  const { file, server, build, anonymous, timers = quietTimers } = options;
   const now = () => timers.now();
   const fetcher = options.fetch ?? fetch;
   const runID = randomUUID();

@@ -7,6 +7,7 @@ import type { ClientDiagnosticEvent } from "@ostrel/protocol/client-diagnostic-s
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { LOOPBACK_HOSTS, readLimited } from "../util/http";
 import { errorCode } from "../util/paths";
+import { deadlineSignal } from "../util/timers";
 
 const COLLECTOR_PATH = "/api/v1/observability/client-diagnostics";
 const MAX_IDENTITY_BYTES = 64;
@@ -108,7 +109,6 @@ export async function postAnonymous(options: {
   if (!installationID || !UUID.test(installationID)) return null;
   const events = options.events.filter(isUploadable);
   if (events.length === 0) return [];
-  const timeout = AbortSignal.timeout(timeoutMs);
   try {
     const response = await (options.fetch ?? fetch)(endpoint, {
       method: "POST",
@@ -116,7 +116,7 @@ export async function postAnonymous(options: {
       credentials: "omit",
       redirect: "error",
       body: JSON.stringify({ installationID, events }),
-      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+      signal: deadlineSignal(timeoutMs, signal),
     });
     if (response.status !== 202) {
       await response.body?.cancel();

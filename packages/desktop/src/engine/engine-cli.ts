@@ -1,6 +1,7 @@
-import { chmodSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { statOrNothing } from "../util/paths";
 import type { EngineEnvironment } from "./engine-environment";
 import { type EngineLaunch, isExecutableFileSync } from "./engine-launch";
 
@@ -50,7 +51,7 @@ export function createEngineCliEnvironment(
 
   try {
     const separator = windows ? ";" : ":";
-    if (!isCleanText(directory) || directory.includes(separator)) {
+    if (requireText(directory, "CLI shim directory").includes(separator)) {
       throw new Error("The Ostrel CLI shim directory cannot be added to PATH");
     }
     chmodSync(directory, 0o700);
@@ -86,12 +87,8 @@ export function createEngineCliEnvironment(
   }
 }
 
-function isCleanText(value: unknown): value is string {
-  return typeof value === "string" && value !== "" && !/[\0\r\n]/.test(value);
-}
-
-function requireText(value: unknown, name: string): string {
-  if (!isCleanText(value)) throw new Error(`Invalid ${name} for the Ostrel Engine CLI`);
+function requireText(value: string, name: string): string {
+  if (value === "" || /[\0\r\n]/.test(value)) throw new Error(`Invalid ${name} for the Ostrel Engine CLI`);
   return value;
 }
 
@@ -126,7 +123,7 @@ function resolveCommand(launch: EngineLaunch, env: EngineEnvironment, platform: 
 }
 
 function isRegularFile(file: string): boolean {
-  return statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
+  return statOrNothing(file)?.isFile() ?? false;
 }
 
 function resolveExecutable(

@@ -1,4 +1,7 @@
+import { mkdirSync, symlinkSync } from "node:fs";
+import path from "node:path";
 import { describe, expect, it } from "vitest";
+import { freshFolder } from "../../test/fake-shell";
 import {
   desktopEngineEnvironment,
   engineSpawnEnv,
@@ -66,4 +69,12 @@ it("adds the usual tool folders to a packaged application on macOS", () => {
   expect(desktopEngineEnvironment(base, options)).toEqual({ PATH: "/mine:/bin:/opt/homebrew/bin:/Users/a/.cargo/bin" });
   expect(desktopEngineEnvironment(base, { ...options, packaged: false })).toEqual(base);
   expect(mergeExecutablePath("/a: /b :rel::/a", undefined, "/c\r")).toBe("/a:/b:/c");
+});
+
+it("passes over a tool folder that can't be looked at", () => {
+  using home = freshFolder();
+  symlinkSync(".local", path.join(home.path, ".local"));
+  mkdirSync(path.join(home.path, ".cargo", "bin"), { recursive: true });
+  const { PATH = "" } = desktopEngineEnvironment({}, { packaged: true, platform: "darwin", home: home.path });
+  expect(PATH.split(":").filter((folder) => folder.startsWith(home.path))).toEqual([`${home.path}/.cargo/bin`]);
 });

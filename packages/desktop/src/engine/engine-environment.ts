@@ -1,7 +1,7 @@
-import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { statOrNothing } from "../util/paths";
 
 export type EngineEnvironment = Record<string, string | undefined>;
 
@@ -45,7 +45,7 @@ export function mergeExecutablePath(...texts: readonly unknown[]): string {
 }
 
 function isDirectory(candidate: string): boolean {
-  return statSync(candidate, { throwIfNoEntry: false })?.isDirectory() ?? false;
+  return statOrNothing(candidate)?.isDirectory() ?? false;
 }
 
 /**

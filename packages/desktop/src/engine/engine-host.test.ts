@@ -1,10 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { Timers } from "@ostrel/protocol/async";
 import type { EngineStateEvent } from "@ostrel/protocol/bridge";
-import { afterEach, describe, expect, it, vi } from "vitest";
-import { fakeEngine, LISTENS } from "../../test/fake-engine";
+import { afterEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { fakeEngine } from "../../test/fake-engine";
 import { freshFolder } from "../../test/fake-shell";
 import { readHostSettings } from "../util/environment";
 import { isAlive } from "../util/process";
@@ -17,20 +19,27 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 vi.spyOn(console, "error").mockImplementation(() => {});
 
 afterEach(async () => {
+  vi.unstubAllEnvs();
   for (const host of hosts.splice(0)) {
     host.expectExit();
     await host.stopOwnedEngine();
   }
 });
 
-function engineHost(binary: string, options: { timers?: Timers; isQuitting?: () => boolean } = {}) {
+function engineHost(binary: string, options: { timers?: Timers; adoptionURL?: string } = {}) {
   const events: EngineStateEvent[] = [];
   const records: string[] = [];
   const host = createEngineHost({
-    run: { packaged: false, password: "secret", updateToken: "a".repeat(64), startedAt: Date.now(), mayAdopt: false },
+    run: {
+      packaged: false,
+      password: "secret",
+      updateToken: "a".repeat(64),
+      startedAt: Date.now(),
+      adoptionURL: options.adoptionURL ?? null,
+    },
     settings: readHostSettings({ OSTREL_ENGINE_BINARY: binary }),
     locations: { bundledEngine: "/nowhere/orvane", engineLock: "/nowhere/lock.json" },
-    isQuitting: options.isQuitting ?? (() => false),
+    isQuitting: () => false,
     onState: (event) => events.push(event),
     diagnostics: {
       native(operation, code, extra) {
@@ -47,9 +56,9 @@ function engineHost(binary: string, options: { timers?: Timers; isQuitting?: () 
 }
 
 /** Waits are noted and over at once. */
-function quickTimers(delays: number[]): Timers {
+function quickTimers(delays: number[], clock = { now: 1 }): Timers {
   return {
-    now: () => Date.now(),
+    now: () => clock.now,
     after(delayMs, callback) {
       delays.push(delayMs);
       const timer = setTimeout(callback, 1);
@@ -91,7 +100,7 @@ describe("starting the engine", () => {
     using folder = freshFolder();
     const { host, events, records } = engineHost(fakeEngine(folder.path, { listening }));
     const started = host.ensureEngineReady();
-    await vi.waitFor(() => expect(host.state.engine).not.toBeNull());
+    while (host.state.engine === null) await new Promise(setImmediate);
     const { engine } = host.state;
     const commands = host.cliEnvironment()?.PATH?.split(":")[0] ?? "";
     await expect(started).rejects.toThrow(message);
@@ -128,7 +137,7 @@ describe("an engine that ends by itself", () => {
     await host.ensureEngineReady();
     const { engine } = host.state;
     engine?.kill("SIGKILL");
-    await vi.waitFor(() => expect(events).toHaveLength(2), { timeout: 5_000 });
+    await expect.poll(() => events).toHaveLength(2);
     const reason = "疑似内存耗尽（退出码 未知，信号 SIGKILL）";
     expect(events).toEqual([
       expect.objectContaining({ status: "restarting", attempt: 1, maxAttempts: 5, delayMs: 1000, oom: true, reason }),
@@ -140,16 +149,39 @@ describe("an engine that ends by itself", () => {
     expect(await host.restartEngine()).toEqual({ ok: true });
   });
 
-  it("is given up after five restarts in a row", async () => {
+  it("is given up after five restarts in a row, however long it had run before them", async () => {
     using folder = freshFolder();
     const delays: number[] = [];
-    // It comes up, and dies as soon as it has been asked for its version.
-    const dying = `let asked = 0; server.on("request", () => { asked += 1; if (asked === 2) setTimeout(() => process.exit(1), 50); }); ${LISTENS}`;
-    const { host, events } = engineHost(fakeEngine(folder.path, { listening: dying }), { timers: quickTimers(delays) });
+    const clock = { now: 1 };
+    const { host, events } = engineHost(fakeEngine(folder.path), { timers: quickTimers(delays, clock) });
     await host.ensureEngineReady();
-    await vi.waitFor(() => expect(events.at(-1)?.autoRestartExhausted).toBe(true), { timeout: 10_000 });
+    clock.now += 600_000;
+    fakeEngine(folder.path, { first: "process.exit(1);" });
+    host.state.engine?.kill("SIGTERM");
+    await expect.poll(() => events.at(-1)?.autoRestartExhausted).toBe(true);
     expect(delays).toEqual([1000, 2000, 4000, 8000, 16000]);
-    expect(events.at(-1)).toMatchObject({ status: "unavailable", reason: "退出码 1", oom: false });
+    expect(events.at(-1)).toMatchObject({ status: "unavailable", reason: "退出码 未知，信号 SIGTERM", oom: false });
+
+    // From here on only the user brings it back.
+    expect(await host.restartEngine()).toEqual({ ok: false, error: "engine exited early (code 1, signal none)" });
+    fakeEngine(folder.path);
+    expect(await host.restartEngine()).toEqual({ ok: true });
+    expect({ last: events.at(-1)?.status, waits: delays.length }).toEqual({ last: "restarted", waits: 5 });
+  });
+
+  it("gets a fresh budget only after ten minutes without a crash", async () => {
+    using folder = freshFolder();
+    const delays: number[] = [];
+    const clock = { now: 1 };
+    const { host, events } = engineHost(fakeEngine(folder.path), { timers: quickTimers(delays, clock) });
+    await host.ensureEngineReady();
+    for (const ranMs of [0, 599_999, 600_000]) {
+      clock.now += ranMs;
+      events.length = 0;
+      host.state.engine?.kill("SIGKILL");
+      await expect.poll(() => events.at(-1)?.status).toBe("restarted");
+    }
+    expect(delays).toEqual([1000, 2000, 1000]);
   });
 
   it("leaves no address behind when it dies right after its listening line", async () => {
@@ -157,8 +189,8 @@ describe("an engine that ends by itself", () => {
     const dying = `require("node:fs").writeSync(1, "listening on " + url + "\\n"); process.kill(process.pid, "SIGTERM");`;
     const { host, events } = engineHost(fakeEngine(folder.path, { listening: dying }), { timers: quickTimers([]) });
     await expect(host.ensureEngineReady()).rejects.toThrow();
-    await vi.waitFor(() => expect(events.at(-1)?.autoRestartExhausted).toBe(true), { timeout: 10_000 });
-    await vi.waitFor(() => expect(host.state.engineReadiness).toBeNull());
+    await expect.poll(() => events.at(-1)?.autoRestartExhausted).toBe(true);
+    await expect.poll(() => host.state.engineReadiness).toBeNull();
     expect(host.state).toMatchObject({ engineUrl: null, engineVersion: null, engineOwned: false });
   });
 
@@ -173,5 +205,34 @@ describe("an engine that ends by itself", () => {
     await host.stopOwnedEngine();
     expect({ events, records }).toEqual({ events: [], records: [] });
     expect(host.state.engineUrl).toBeNull();
+  });
+});
+
+describe("an engine that a developer has started", () => {
+  it.each([
+    ["3.3.23", "", true, null],
+    ["3.3.22", "", false, "outdated"],
+    ["local", "", false, "unversioned"],
+    ["local", "1", true, null],
+    ["one with a password", "1", false, null],
+  ])("%s, any version allowed: %j", async (version, anyVersion, isAdopted, refusal) => {
+    using folder = freshFolder();
+    vi.stubEnv("OSTREL_ADOPT_ANY_ENGINE_VERSION", anyVersion);
+    const server = createServer((_request, response) =>
+      response.writeHead(version.includes("password") ? 401 : 200).end(JSON.stringify({ version })),
+    );
+    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    onTestFinished(() => void server.close());
+    const adoptionURL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const { host } = engineHost(fakeEngine(folder.path), { adoptionURL });
+    await host.ensureEngineReady();
+    expect(host.state).toMatchObject(
+      isAdopted
+        ? { engineUrl: adoptionURL, engineVersion: version, enginePassword: undefined, engineOwned: false }
+        : { engineVersion: "3.4.0", enginePassword: "secret", engineOwned: true },
+    );
+    expect(host.state.adoptionRefusal?.reason ?? null).toBe(refusal);
+    await host.stopOwnedEngine();
+    expect(host.state.engineReady).toBe(isAdopted);
   });
 });

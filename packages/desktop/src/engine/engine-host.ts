@@ -30,6 +30,8 @@ export interface EngineHost {
   clearEngineRestartTimer(): void;
   /** The whole application has been told to end, and the engine may have been told as well: its exit is no crash. */
   expectExit(): void;
+  /** The application goes on after its engine was stopped: pages hear that it is gone, and can ask for it again. */
+  reportStopped(): void;
   /** For crash and exit paths: kills the owned engine without waiting. */
   emergencyStopSync(): boolean;
   /** Removes the command folders of all engines; the last thing a host does. */
@@ -95,6 +97,7 @@ export function createEngineHost(parts: {
     run,
     resolveLaunch: () => resolveLaunch(run, settings, locations),
     isQuitting,
+    now: () => timers.now(),
     browser,
     diagnostics,
     stopOwnedEngine,
@@ -134,6 +137,9 @@ export function createEngineHost(parts: {
     expectExit() {
       if (state.engine) stopRequested.add(state.engine);
       recovery.clearEngineRestartTimer();
+    },
+    reportStopped() {
+      if (!state.engineReady) onState({ status: "unavailable" });
     },
     emergencyStopSync: createEmergencyEngineStop(ownership).emergencyStopSync,
     releaseAllEngineCli() {

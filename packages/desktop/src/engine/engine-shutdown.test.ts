@@ -10,21 +10,21 @@ async function startChild(code: string): Promise<ChildProcess> {
   return child;
 }
 
-function shutdownOf(child: ChildProcess, owned = true) {
+function shutdownOf(child: ChildProcess, { owned = true, graceMs = 30_000 } = {}) {
   const cleared: unknown[] = [];
   const ownership = { getEngine: () => child, isOwned: () => owned };
   const shutdown = createOwnedEngineShutdown({
     ...ownership,
     clearOwnedEngine: (gone) => cleared.push(gone),
-    graceMs: 200,
-    killMs: 2_000,
+    graceMs,
+    killMs: 30_000,
   });
   return { ...shutdown, ...createEmergencyEngineStop(ownership), cleared };
 }
 
 it("asks first, kills what doesn't listen, and forgets it only then", async () => {
   const stubborn = await startChild('process.on("SIGTERM", () => {})');
-  const { stopOwnedEngine, cleared } = shutdownOf(stubborn);
+  const { stopOwnedEngine, cleared } = shutdownOf(stubborn, { graceMs: 50 });
   const first = stopOwnedEngine();
   expect(stopOwnedEngine()).toBe(first);
   expect(cleared).toEqual([]);
@@ -38,7 +38,7 @@ it("asks first, kills what doesn't listen, and forgets it only then", async () =
 
 it("leaves an engine alone that isn't the host's", async () => {
   const child = await startChild("");
-  const adopted = shutdownOf(child, false);
+  const adopted = shutdownOf(child, { owned: false });
   await adopted.stopOwnedEngine();
   expect([adopted.emergencyStopSync(), isAlive(child)]).toEqual([false, true]);
   const gone = new Promise((resolve) => child.once("exit", resolve));

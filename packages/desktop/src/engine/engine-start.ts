@@ -8,8 +8,6 @@ import type { EngineLaunch } from "./engine-launch";
 import { clearEngine, type EngineBrowserSupport, type EngineDiagnostics, type EngineState } from "./engine-state";
 import { evaluateAdoption, MIN_ADOPTABLE_ENGINE_VERSION } from "./engine-version";
 
-/** Where a development engine may already listen. */
-const ADOPT_PORT = 4096;
 const VERSION_TIMEOUT_MS = 2_000;
 
 /** What stays the same for every engine of this run. */
@@ -20,7 +18,8 @@ export interface EngineRun {
   readonly updateToken: string;
   /** When the host started, in epoch milliseconds. */
   readonly startedAt: number;
-  readonly mayAdopt: boolean;
+  /** Where an engine that a developer has started may listen; null when the host takes none but its own. */
+  readonly adoptionURL: string | null;
 }
 
 export interface EngineStartParts {
@@ -28,6 +27,7 @@ export interface EngineStartParts {
   readonly run: EngineRun;
   readonly resolveLaunch: () => Promise<EngineLaunch | null>;
   readonly isQuitting: () => boolean;
+  readonly now: () => number;
   readonly browser: EngineBrowserSupport;
   readonly diagnostics: EngineDiagnostics;
   readonly stopOwnedEngine: (child: ChildProcess) => Promise<void>;
@@ -66,12 +66,12 @@ export function createEngineStart(parts: EngineStartParts): { ensureEngineReady(
       throw error;
     }
     state.engineReady = true;
-    state.engineReadyAt = Date.now();
+    state.engineReadyAt = parts.now();
     diagnostics.engineReady();
   };
 
   const initializeEngine = async () => {
-    if (run.mayAdopt && (await adoptEngine())) {
+    if (run.adoptionURL !== null && (await adoptEngine(run.adoptionURL))) {
       browser.unsupported();
       console.warn(
         "Browser Use is disabled for an adopted Engine because runtime-only MCP registration is unavailable",
@@ -86,8 +86,7 @@ export function createEngineStart(parts: EngineStartParts): { ensureEngineReady(
     if (state.engineOwned) browser.verify();
   };
 
-  const adoptEngine = async (): Promise<boolean> => {
-    const url = `http://127.0.0.1:${ADOPT_PORT}`;
+  const adoptEngine = async (url: string): Promise<boolean> => {
     const { ok: healthy, version } = await fetchEngineHealth({ url });
     const verdict = evaluateAdoption({ healthy, version });
     if (!healthy) return false;

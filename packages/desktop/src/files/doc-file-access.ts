@@ -5,7 +5,7 @@ import type { PreviewFile, PreviewFileReference } from "@ostrel/protocol/bridge"
 import { isPathText } from "@ostrel/protocol/bridge-input";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { errorCode, isPathInside, localPath, realPathOf } from "../util/paths";
-import { externalPreviewMime, isArchive } from "./file-types";
+import { externalPreviewMime, isArchive, opensAsProgram } from "./file-types";
 
 /** Largest document or attachment that is read for a preview. */
 export const MAX_ATTACHMENT_PREVIEW_BYTES = 31_457_280;
@@ -81,6 +81,19 @@ export async function resolveOpenFileAccess(request: FileAccessRequest): Promise
   return { ok: true, path: real.path };
 }
 
+/**
+ * The real path of a folder that the file manager may be asked to show, or null. A page names its own workspace, so
+ * that may be a program as well, which opening would start.
+ */
+export async function resolveFolderToOpen(folder: string): Promise<string | null> {
+  const real = await realPathOf(folder);
+  if (!real.ok) return null;
+  const facts = await stat(real.path).catch(() => null);
+  // Only a Mac has folders that are programs.
+  const isBundle = process.platform === "darwin" && opensAsProgram(real.path);
+  return facts?.isDirectory() && !isBundle ? real.path : null;
+}
+
 /** Archives get their menu only inside the workspace. */
 export async function resolveArchiveFileAccess(request: FileAccessRequest): Promise<FileAccessResult> {
   const access = await resolveOpenFileAccess({ ...request, grantedPaths: new Set() });
@@ -147,7 +160,10 @@ export async function existingWorkspaceFilePaths(request: {
   if (!workspace.ok) return [];
   const exists = async (requested: string): Promise<boolean> => {
     if (!isPathText(requested)) return false;
-    const real = await realPathOf(path.resolve(request.workspaceDirectory, requested));
+    const named = path.resolve(request.workspaceDirectory, requested);
+    // These names come from the agent's text, without a click, and Windows signs in to any share that is looked at.
+    if (!isPathInside(request.workspaceDirectory, named) && !isPathInside(workspace.path, named)) return false;
+    const real = await realPathOf(named);
     if (!real.ok || !isPathInside(workspace.path, real.path)) return false;
     return stat(real.path).then(
       (facts) => facts.isFile(),
@@ -163,7 +179,7 @@ export function previewRefused(reason: string): Error {
   return new Error(`doc preview refused: ${reason}`);
 }
 
-function failureReason(error: unknown): "permission-denied" | "missing" {
+export function failureReason(error: unknown): "permission-denied" | "missing" {
   return ["EACCES", "EPERM"].includes(errorCode(error)) ? "permission-denied" : "missing";
 }
 
@@ -178,14 +194,12 @@ async function readRegularFile(file: string, maxBytes: number) {
     throw previewRefused(errorCode(error) === "ELOOP" ? "stale" : failureReason(error));
   });
   try {
-    const { dev, ino, size, isRegular } = await handle
-      .stat({ bigint: true })
-      .then((facts) => ({ dev: facts.dev, ino: facts.ino, size: facts.size, isRegular: facts.isFile() }));
-    if (!isRegular) throw previewRefused("unsupported-type");
-    if (size > maxBytes) throw previewRefused("too-large");
+    const facts = await handle.stat({ bigint: true });
+    if (!facts.isFile()) throw previewRefused("unsupported-type");
+    if (facts.size > maxBytes) throw previewRefused("too-large");
     const content = await handle.readFile();
     if (content.length > maxBytes) throw previewRefused("too-large"); // it grew while it was read
-    return { content, dev, ino };
+    return { content, dev: facts.dev, ino: facts.ino };
   } finally {
     await handle.close();
   }

@@ -5,11 +5,11 @@ import { asPlainRecord } from "@ostrel/protocol/records";
 import type { Dialogs, OpenQuestion, Shell } from "@ostrel/shell/port";
 import type { PageRequest } from "../ipc/router";
 import type { WindowBindings } from "../ipc/window-binding";
-import { localPath, parseDirectory, realPathOf } from "../util/paths";
+import { localPath, parseDirectory } from "../util/paths";
 import { FILE_TEXTS } from "../windows/texts";
 import type { FileGrants } from "./file-grants";
 import { ATTACHMENT_PREVIEW_MIMES, DOC_PREVIEW_MIMES, extensionOf } from "./file-types";
-import { inspectDirectoryAttachment, inspectDocAttachment } from "./local-inspection";
+import { inspectDirectoryAttachment, inspectDocAttachment, inspectLocalFileAttachment } from "./local-inspection";
 
 const MAX_PICKED_DOCUMENTS = 20;
 
@@ -39,31 +39,29 @@ export function createFileDialogs(parts: {
     return folder === null ? null : parseDirectory(folder);
   }
 
-  async function resolveFileLink(request: PageRequest, url: unknown): Promise<FileLinkGrant> {
+  async function resolveFileLink({ window }: PageRequest, url: unknown): Promise<FileLinkGrant> {
     const file = fileOfLink(url);
     if (file === null) return { status: "error", reason: "invalid-url" };
     if (!ATTACHMENT_PREVIEW_MIMES.has(extensionOf(file))) return { status: "error", reason: "unsupported-type" };
-    const { window } = request;
     const granted = grants.grantedDocPathsForSender(window.page.id);
-    const real = await realPathOf(file);
-    // The link may lead elsewhere since its name was granted.
-    if (!granted.has(file) || (real.ok && !granted.has(real.path))) {
-      if (!shell.dialogs) return { status: "error", reason: "unavailable" };
-      const allowed = await shell.dialogs.ask(window, {
-        title: FILE_TEXTS.openLinkTitle,
-        message: FILE_TEXTS.openLinkQuestion,
-        detail: file,
-        yes: FILE_TEXTS.open,
-        no: FILE_TEXTS.cancel,
-      });
-      if (!allowed) return { status: "cancelled" };
+    // Nothing is looked at before the user has agreed: Windows signs in to a share just to look.
+    if (granted.has(file)) {
+      const known = await inspectLinkedFile(file);
+      // The link may lead elsewhere since its name was granted.
+      if (known.status !== "ready" || granted.has(known.file.path)) return known;
     }
-    try {
-      const inspection = await grants.grantLocalAttachmentPathForEvent(request, file);
-      return inspection ? { status: "ready", file: inspection } : { status: "error", reason: "unsupported-type" };
-    } catch {
-      return { status: "error", reason: "missing-file" };
-    }
+    if (!shell.dialogs) return { status: "error", reason: "unavailable" };
+    const allowed = await shell.dialogs.ask(window, {
+      title: FILE_TEXTS.openLinkTitle,
+      message: FILE_TEXTS.openLinkQuestion,
+      detail: file,
+      yes: FILE_TEXTS.open,
+      no: FILE_TEXTS.cancel,
+    });
+    if (!allowed) return { status: "cancelled" };
+    const linked = await inspectLinkedFile(file);
+    if (linked.status === "ready") grants.grant(window.page.id, file, linked.file.path);
+    return linked;
   }
 
   return {
@@ -111,6 +109,17 @@ export function createFileDialogs(parts: {
     authorizeLocalFileLink: (request: PageRequest, input: unknown) =>
       resolveFileLink(request, asPlainRecord(input)?.["url"]),
   };
+}
+
+/** The user was asked about a name. What stands behind it must be no script or key that only calls itself a document. */
+async function inspectLinkedFile(linked: string): Promise<FileLinkGrant> {
+  try {
+    const file = await inspectLocalFileAttachment(linked);
+    const isSupported = file !== null && ATTACHMENT_PREVIEW_MIMES.has(extensionOf(file.path));
+    return isSupported ? { status: "ready", file } : { status: "error", reason: "unsupported-type" };
+  } catch {
+    return { status: "error", reason: "missing-file" };
+  }
 }
 
 /** The file of a plain `file:` address. Hosts name network shares, which only Windows has. */

@@ -4,8 +4,8 @@ import type { AttachmentInspection, LocalFileInspection } from "@ostrel/protocol
 import type { HostEvents } from "../ipc/host-events";
 import type { PageRequest } from "../ipc/router";
 import { type WindowBindings, windowRecords } from "../ipc/window-binding";
-import { errorCode, realPathOf } from "../util/paths";
-import { type FileIdentity, isAbsolutePathText, MAX_ATTACHMENT_PREVIEW_BYTES } from "./doc-file-access";
+import { realPathOf } from "../util/paths";
+import { type FileIdentity, failureReason, isAbsolutePathText, MAX_ATTACHMENT_PREVIEW_BYTES } from "./doc-file-access";
 import { DIRECTORY_ATTACHMENT_MIME, extensionOf, externalPreviewMime, UNKNOWN_MIME } from "./file-types";
 import { inspectDocAttachment, inspectLocalFileAttachment } from "./local-inspection";
 import type { SessionAttachmentIndex, SessionAttachments } from "./session-attachments";
@@ -122,11 +122,9 @@ export function createFileGrants(parts: {
       // A link with a granted name may lead elsewhere by now.
       if (isGranted && !granted.has(real.path)) return answer("not-granted");
 
-      const facts = await stat(real.path, { bigint: true }).catch((error: unknown) =>
-        ["EACCES", "EPERM"].includes(errorCode(error)) ? "permission-denied" : "missing",
-      );
+      const facts = await stat(real.path, { bigint: true }).catch(failureReason);
       if (isStale()) return answer("unavailable");
-      if (typeof facts === "string") return answer(facts === "permission-denied" ? facts : "missing");
+      if (typeof facts === "string") return answer(facts);
       if (!persist && owner) {
         const known = owner.canonicalPaths.get(requested);
         if (known !== undefined && known !== real.path) return answer("not-granted");

@@ -12,11 +12,13 @@ import type { AttachmentChecks, AttachmentVerificationOwner } from "./attachment
 import {
   existingWorkspaceFilePaths,
   type FileAccessResult,
+  failureReason,
   inspectReadPreviewFile,
   isAbsolutePathText,
   previewRefused,
   readAuthorizedReadPreviewFile,
   readDocFileForPreview,
+  resolveFolderToOpen,
   resolveOpenFileAccess,
 } from "./doc-file-access";
 import type { FileGrants } from "./file-grants";
@@ -143,10 +145,8 @@ export function createFileReading(parts: FileReadingParts) {
     if (isGranted && !grants.grantedDocPathsForSender(pageId).has(real.path)) {
       return { ok: false, reason: "not-granted" };
     }
-    const facts = await stat(real.path).catch((error: unknown) => errorCode(error));
-    if (typeof facts === "string") {
-      return { ok: false, reason: facts === "EACCES" || facts === "EPERM" ? "permission-denied" : "missing" };
-    }
+    const facts = await stat(real.path).catch(failureReason);
+    if (typeof facts === "string") return { ok: false, reason: facts };
     if (!facts.isDirectory() && !facts.isFile()) return { ok: false, reason: "unsupported-type" };
     grants.grant(pageId, requested, real.path);
     if (facts.isDirectory()) return { ok: true, path: real.path };
@@ -202,11 +202,10 @@ export function createFileReading(parts: FileReadingParts) {
 
     async openWorkspaceInFileManager(request: PageRequest, value: unknown): Promise<boolean> {
       try {
-        const folder = await realPathOf(parseDirectory(asPlainRecord(value)?.["directory"]));
+        const folder = await resolveFolderToOpen(parseDirectory(asPlainRecord(value)?.["directory"]));
         const workspace = await realPathOf(bindings.dirForEvent(request.sender));
-        if (!folder.ok || !workspace.ok || !isPathInside(workspace.path, folder.path)) return false;
-        if (!(await stat(folder.path)).isDirectory()) return false;
-        return (await system.openPath(folder.path)) === "";
+        if (folder === null || !workspace.ok || !isPathInside(workspace.path, folder)) return false;
+        return (await system.openPath(folder)) === "";
       } catch {
         return false; // no such folder, or nothing that opens it
       }

@@ -32,7 +32,7 @@ export const DOC_PREVIEW_MIMES = table({
   "text/tab-separated-values": "tsv",
 });
 
-export const EXTERNAL_IMAGE_MIMES = table({
+const EXTERNAL_IMAGE_MIMES = table({
   "image/png": "png",
   "image/jpeg": "jpg jpeg",
   "image/gif": "gif",
@@ -90,15 +90,13 @@ const OTHER_MIMES = table({
 
 const ARCHIVE_EXTENSIONS = new Set([".zip", ".tar", ".tgz", ".gz", ".7z", ".rar"]);
 
-/** Files that some system starts as a program when they are opened. */
-const PROGRAM_EXTENSIONS: Readonly<Record<string, ReadonlySet<string>>> = {
-  win32: new Set(
-    "exe com scr pif msi msp msix appx bat cmd ps1 psm1 vbs vbe js jse wsf wsh hta cpl lnk url reg jar scf msc inf gadget"
-      .split(" ")
-      .map((extension) => `.${extension}`),
-  ),
-  darwin: new Set([".app", ".command", ".tool", ".terminal", ".workflow", ".action", ".pkg", ".mpkg", ".scpt", ".jar"]),
-  linux: new Set([".desktop", ".appimage", ".run", ".jar"]),
+/** What a system starts as a program when it is opened. On a Mac some of these are folders. */
+const PROGRAM_EXTENSIONS: Readonly<Record<string, string>> = {
+  win32:
+    "exe com scr pif msi msp msix appx bat cmd ps1 psm1 vbs vbe js jse wsf wsh hta cpl lnk url reg jar scf msc inf " +
+    "gadget chm application appref-ms py pyw pyz",
+  darwin: "app command tool terminal workflow action pkg mpkg scpt jar fileloc inetloc prefpane saver",
+  linux: "desktop appimage run jar",
 };
 
 export function extensionOf(file: string): string {
@@ -107,8 +105,7 @@ export function extensionOf(file: string): string {
 
 /** The type under which a file can be previewed, or nothing. */
 export function externalPreviewMime(file: string): string | undefined {
-  const extension = extensionOf(file);
-  return READ_PREVIEW_MIMES.get(extension) ?? DOC_PREVIEW_MIMES.get(extension) ?? EXTERNAL_IMAGE_MIMES.get(extension);
+  return READ_PREVIEW_MIMES.get(extensionOf(file));
 }
 
 /** A type for any file that a user attaches. */
@@ -122,5 +119,5 @@ export function isArchive(file: string): boolean {
 
 /** A page may ask to open a file, but not to run one. */
 export function opensAsProgram(file: string, platform: string = process.platform): boolean {
-  return PROGRAM_EXTENSIONS[platform]?.has(extensionOf(file)) ?? false;
+  return PROGRAM_EXTENSIONS[platform]?.split(" ").includes(extensionOf(file).slice(1)) ?? false;
 }

@@ -1,6 +1,7 @@
 import {
   chmodSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   statSync,
@@ -9,12 +10,14 @@ import {
   unlinkSync,
   writeFileSync,
 } from "node:fs";
+import { open } from "node:fs/promises";
 import path from "node:path";
 import type { Dialogs } from "@ostrel/shell/port";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { freshFolder } from "../../test/fake-shell";
 import { attachmentMessage, type MessageEngine, messageEngine, type PageRig, pageRig } from "../../test/page-rig";
 import { replaceFile } from "./markdown-export";
+import { createSkills } from "./skills";
 
 const MIB = 1_048_576;
 
@@ -115,6 +118,16 @@ describe("what the user hands to a window", () => {
     expect(await rig.bridge.authorizeLocalFileLink({ url })).toEqual({ status: "cancelled" });
     expect(await tryTo(rig.bridge.readDocFile({ path: at("link.txt") }))).toBe("doc preview refused: not-granted");
   });
+});
+
+it.each(["run.sh", "id_rsa"])("takes no link that calls itself a document and leads to %s", async (name) => {
+  symlinkSync(write(name), at("report.pdf"));
+  answers = [true];
+  expect(await rig.bridge.authorizeLocalFileLink({ url: `file://${at("report.pdf")}` })).toEqual({
+    status: "error",
+    reason: "unsupported-type",
+  });
+  expect(await rig.bridge.openLocalFile({ path: at(name) })).toEqual({ error: "not-granted" });
 });
 
 describe("a granted folder", () => {
@@ -282,12 +295,20 @@ describe("what the user saves", () => {
     expect(questions).toMatchObject([{ path: "Notes.md" }, { path: "a-b-c.md" }]);
   });
 
+  it("keeps the old file when the disk is full", async () => {
+    const file = write("notes.md", "old");
+    await using handle = await open(file);
+    using _full = vi.spyOn(Object.getPrototypeOf(handle), "writeFile").mockRejectedValue(new Error("ENOSPC"));
+    await expect(replaceFile(file, "new")).rejects.toThrow("ENOSPC");
+    expect([readFileSync(file, "utf8"), readdirSync(at())]).toEqual(["old", ["notes.md"]]);
+  });
+
   it("replaces a file behind a link, with the rights that it had", async () => {
     const file = write("real.md", "old");
-    chmodSync(file, 0o640);
+    chmodSync(file, 0o660);
     symlinkSync(file, at("link.md"));
     await replaceFile(at("link.md"), "new");
-    expect([readFileSync(file, "utf8"), statSync(file).mode & 0o777]).toEqual(["new", 0o640]);
+    expect([readFileSync(file, "utf8"), statSync(file).mode & 0o777]).toEqual(["new", 0o660]);
   });
 });
 
@@ -299,6 +320,10 @@ describe("the preview of a workspace's pages", () => {
     writeFileSync(path.join(rig.workspace, ".env"), "SECRET");
     writeFileSync(path.join(rig.workspace, "app.js"), "1");
     symlinkSync(write("secret.txt"), path.join(rig.workspace, "out.txt"));
+    symlinkSync(path.join(rig.workspace, ".env"), path.join(rig.workspace, "env.txt"));
+    const report = path.join(rig.workspace, ".out", "report.html");
+    mkdirSync(path.dirname(report));
+    writeFileSync(report, "");
     const { url } = await rig.bridge.workspaceHtmlPreviewURL({ path: page });
     const get = async (address: string, headers = {}) => {
       const response = await fetch(new URL(address, url), { headers });
@@ -307,9 +332,18 @@ describe("the preview of a workspace's pages", () => {
     try {
       expect(await get(url)).toEqual([200, "text/html; charset=utf-8", "<p>hi"]);
       expect(await get("../app.js")).toEqual([200, "text/javascript; charset=utf-8", "1"]);
-      for (const address of ["../.env", "../out.txt", "../..%2f..%2fetc/passwd", "/0000/app.js"]) {
+      for (const address of [
+        "../.env",
+        "../env.txt",
+        "../.out/report.html",
+        "../out.txt",
+        "../..%2f..%2fetc/passwd",
+        "/0000/app.js",
+      ]) {
         expect((await get(address))[0]).toBe(404);
       }
+      expect((await get((await rig.bridge.workspaceHtmlPreviewURL({ path: report })).url))[0]).toBe(200);
+      expect((await get("../.env"))[0]).toBe(404);
     } finally {
       await rig.host.files.workspaceHtmlPreviewServer.stop();
     }
@@ -319,13 +353,14 @@ describe("the preview of a workspace's pages", () => {
 
 it("installs a skill over its older self and removes it", async () => {
   const home = path.join(folder.path, "home");
-  const { createSkills } = await import("./skills");
   const skills = createSkills({ shell: rig.shell, home });
   const request = { sender: undefined as never, window: rig.window };
   write("tidy/SKILL.md", "1");
   write("tidy/old.txt");
   const installed = { name: "tidy", location: path.join(home, ".config/orvane/skill/tidy") };
-  answers = [[at("tidy")], [at("tidy")], [at("plain")], []];
+  mkdirSync(at("links"));
+  symlinkSync("../tidy", at("links", "tidy"));
+  answers = [[at("links", "tidy")], [at("tidy")], [at("plain")], []];
   expect(await skills.installSkill(request)).toEqual(installed);
   write("tidy/SKILL.md", "2");
   unlinkSync(at("tidy/old.txt"));

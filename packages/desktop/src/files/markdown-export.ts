@@ -62,11 +62,12 @@ export async function replaceFile(chosen: string, text: string): Promise<void> {
   const old = await stat(file).catch(() => null);
   // A rename would replace a write-protected file as well.
   if (old) await access(file, constants.W_OK);
-  const mode = old ? old.mode & 0o777 : 0o666;
+  // A pipe or a device is written to, never replaced.
+  if (old && !old.isFile()) return writeFile(file, text, "utf8");
   const beside = path.join(path.dirname(file), `.ostrel-${randomBytes(8).toString("hex")}.tmp`);
   let handle: Awaited<ReturnType<typeof open>>;
   try {
-    handle = await open(beside, "wx", mode);
+    handle = await open(beside, "wx", old ? 0o600 : 0o666);
   } catch (error) {
     // The folder takes no new file, but the chosen one may still be writable.
     if (!["EACCES", "EPERM", "EROFS"].includes(errorCode(error))) throw error;
@@ -76,6 +77,8 @@ export async function replaceFile(chosen: string, text: string): Promise<void> {
   try {
     try {
       await handle.writeFile(text, "utf8");
+      // Given at the open, the rights would be cut by the umask. Some file systems keep none.
+      if (old) await handle.chmod(old.mode & 0o777).catch(() => {});
       await handle.sync();
     } finally {
       await handle.close();

@@ -1,10 +1,10 @@
-import { cp, lstat, mkdir, rm } from "node:fs/promises";
+import { cp, lstat, mkdir, realpath, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { SkillInstallResult, SkillRemoveResult } from "@ostrel/protocol/bridge";
 import type { Shell } from "@ostrel/shell/port";
 import type { PageRequest } from "../ipc/router";
-import { isPathInside, pathExists, realPathOf } from "../util/paths";
+import { isPathInside, pathExists } from "../util/paths";
 import { FILE_TEXTS } from "../windows/texts";
 
 const INVALID_NAME = { error: "invalid name" } as const;
@@ -30,9 +30,10 @@ export function createSkills(parts: { readonly shell: Pick<Shell, "dialogs">; re
       const target = targetOf(name);
       if (target === null) return INVALID_NAME;
       await mkdir(skillHome, { recursive: true });
-      if (!(await isSameFolder(source, target))) {
-        await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true });
-      }
+      // Picked through a link, the link would be copied in place of the folder.
+      const [from, to] = await Promise.all([realpath(source), realpath(target).catch(() => target)]);
+      // A skill may be picked where it is installed already.
+      if (from !== to) await cp(from, to, { recursive: true, force: true, verbatimSymlinks: true });
       return { name, location: target };
     },
 
@@ -48,10 +49,4 @@ export function createSkills(parts: { readonly shell: Pick<Shell, "dialogs">; re
       return { ok: true };
     },
   };
-}
-
-/** A skill may be picked where it is installed already. */
-async function isSameFolder(source: string, target: string): Promise<boolean> {
-  const [from, to] = await Promise.all([realPathOf(source), realPathOf(target)]);
-  return from.ok && to.ok && from.path === to.path;
 }

@@ -26,8 +26,16 @@ const PAGE_MIMES: ReadonlyMap<string, string> = new Map([
   [".webm", "video/webm"],
 ]);
 
+interface ServedWorkspace {
+  readonly key: string;
+  /** Its real path. */
+  readonly directory: string;
+  /** The hidden folders that hold a page which was asked for. */
+  readonly shown: Set<string>;
+}
+
 export interface WorkspaceHtmlPreviewServer {
-  /** Address of a page of the workspace; its neighbours can be reached from there. Fails for any other file. */
+  /** Address of a page of the workspace; its neighbours can be reached from there. Fails for a file outside. */
   urlFor(file: { readonly workspaceDirectory: string; readonly absolutePath: string }): Promise<string>;
   isStarted(): boolean;
   stop(): Promise<void>;
@@ -35,17 +43,16 @@ export interface WorkspaceHtmlPreviewServer {
 
 /** Serves the files of opened workspaces to the built-in browser, each below a random key of this run. */
 export function createWorkspaceHtmlPreviewServer(): WorkspaceHtmlPreviewServer {
-  /** Real path of a workspace by its key. */
-  const workspaces = new LimitedMap<string, string>(MAX_WORKSPACES);
+  const workspaces = new LimitedMap<string, ServedWorkspace>(MAX_WORKSPACES);
   const server = createLoopbackServer(serve);
 
-  function keyOf(workspace: string): string {
-    for (const [key, directory] of workspaces) {
-      if (directory === workspace) return key;
+  function served(directory: string): ServedWorkspace {
+    for (const [, workspace] of workspaces) {
+      if (workspace.directory === directory) return workspace;
     }
-    const key = randomBytes(24).toString("hex");
-    workspaces.set(key, workspace);
-    return key;
+    const workspace = { key: randomBytes(24).toString("hex"), directory, shown: new Set<string>() };
+    workspaces.set(workspace.key, workspace);
+    return workspace;
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -79,10 +86,12 @@ export function createWorkspaceHtmlPreviewServer(): WorkspaceHtmlPreviewServer {
     } catch {
       return null;
     }
-    // Hidden files hold keys and settings; a page has no business with them.
-    if (names.some((name) => name.startsWith(".") || /[/\\\0]/.test(name))) return null;
-    const real = await realPathOf(path.join(workspace, ...names));
-    if (!real.ok || !isPathInside(workspace, real.path)) return null;
+    if (names.some((name) => name === ".." || /[/\\\0]/.test(name))) return null;
+    const { directory, shown } = workspace;
+    const real = await realPathOf(path.join(directory, ...names));
+    if (!real.ok || !isPathInside(directory, real.path)) return null;
+    // Hidden files hold keys and settings; a page has no business with them, through a link neither.
+    if (!hiddenPathsOf(namesBelow(directory, real.path)).every((hidden) => shown.has(hidden))) return null;
     const facts = await stat(real.path).catch(() => null);
     return facts?.isFile() ? { path: real.path, size: facts.size } : null;
   }
@@ -96,10 +105,21 @@ export function createWorkspaceHtmlPreviewServer(): WorkspaceHtmlPreviewServer {
         throw new Error("workspace HTML preview refused: not-granted");
       }
       const origin = await server.start();
-      const segments = path.relative(workspace.path, file.path).split(path.sep);
-      return `${origin}/${keyOf(workspace.path)}/${segments.map(encodeURIComponent).join("/")}`;
+      const { key, shown } = served(workspace.path);
+      const names = namesBelow(workspace.path, file.path);
+      for (const hidden of hiddenPathsOf(names)) shown.add(hidden);
+      return `${origin}/${key}/${names.map(encodeURIComponent).join("/")}`;
     },
     isStarted: () => server.isStarted,
     stop: () => server.stop(),
   };
+}
+
+function namesBelow(directory: string, file: string): string[] {
+  return path.relative(directory, file).split(path.sep);
+}
+
+/** Each beginning of a path that ends in a hidden name. */
+function hiddenPathsOf(names: readonly string[]): string[] {
+  return names.flatMap((name, index) => (name.startsWith(".") ? [names.slice(0, index + 1).join("/")] : []));
 }

@@ -21,7 +21,7 @@ export interface KnowledgeCall {
   readonly signal?: AbortSignal | undefined;
 }
 
-export type KnowledgeBrowse =
+type KnowledgeBrowse =
   | { readonly action: "documents"; readonly projectId: string }
   | {
       readonly action: "search";

@@ -54,5 +54,3 @@ export function createCredentialRequestRegistry() {
     },
   };
 }
-
-export type CredentialRequestRegistry = ReturnType<typeof createCredentialRequestRegistry>;

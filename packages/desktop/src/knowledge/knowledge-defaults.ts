@@ -9,7 +9,7 @@ const MAX_FILE_BYTES = 4 * 1024 * 1024;
 const MAX_SESSIONS = 1_000;
 
 /** The project that a conversation is linked to. */
-export interface SessionKnowledgeLink {
+interface SessionKnowledgeLink {
   /** Grows with each change of the link. */
   readonly generation: number;
   readonly binding: {

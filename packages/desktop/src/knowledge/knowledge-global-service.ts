@@ -348,5 +348,3 @@ export function createKnowledgeGlobalService(parts: {
     dispose: () => lastLists.clear(),
   };
 }
-
-export type KnowledgeGlobalService = ReturnType<typeof createKnowledgeGlobalService>;

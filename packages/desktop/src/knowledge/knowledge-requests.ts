@@ -61,5 +61,3 @@ export function createKnowledgeRequestRegistry() {
     },
   };
 }
-
-export type KnowledgeRequestRegistry = ReturnType<typeof createKnowledgeRequestRegistry>;

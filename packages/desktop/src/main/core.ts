@@ -13,6 +13,9 @@ import type { RendererAssetSnapshot } from "../windows/renderer-assets";
 import { createHostDiagnostics, type HostDiagnostics } from "./host-diagnostics";
 import { type HostLocations, locate, type PackageFacts, readPackageFacts } from "./locations";
 
+/** Where a development engine may already listen. */
+const ADOPT_PORT = 4096;
+
 export interface HostOptions {
   readonly shell: Shell;
   readonly settings: HostSettings;
@@ -84,6 +87,7 @@ export function createHostEngine(
   const { shell, settings, dataFolder, flags, facts, locations, trust, bindings } = ground;
   const { packaged } = shell.app;
   const isQuitting = () => flags.isQuitting;
+  const mayAdopt = !packaged && settings.allowEngineAdoption && !settings.forceOwnedEngine;
   const updateToken = randomBytes(32).toString("hex");
   const diagnostics = createHostDiagnostics({ dataFolder, facts, engine: () => engine.state });
 
@@ -93,7 +97,7 @@ export function createHostEngine(
       password: randomBytes(18).toString("base64url"),
       updateToken,
       startedAt: Math.round(Date.now() - process.uptime() * 1000),
-      mayAdopt: !packaged && settings.allowEngineAdoption && !settings.forceOwnedEngine,
+      adoptionURL: mayAdopt ? `http://127.0.0.1:${ADOPT_PORT}` : null,
     },
     settings,
     locations,

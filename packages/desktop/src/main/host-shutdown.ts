@@ -16,6 +16,8 @@ export interface HostShutdown {
   stopServices(): Promise<void>;
   /** The same for crash and exit paths, where nothing can be awaited. */
   emergencyStop(): void;
+  /** The installer has refused, perhaps after everything was stopped for it. */
+  recoverFromFailedInstall(): void;
 }
 
 /** What this host has to end, and in which order. */
@@ -38,29 +40,38 @@ export function createHostShutdown(parts: {
     await engine.stopOwnedEngine();
   };
 
+  const coordinator = createShutdownCoordinator({
+    hasOwnedEngine: () =>
+      diagnostics.current !== null ||
+      htmlPreview.isStarted() ||
+      knowledge.hasKnowledgeCli() ||
+      engine.state.engineOwned,
+    async stopOwnedEngine() {
+      if (diagnostics.current) await settledWithin(diagnostics.current.dispose(), DIAGNOSTICS_CLOSE_MS);
+      await stopServices();
+    },
+    isRunningAgain: () => engine.state.engineOwned,
+    quit: () => shell.app.quit(),
+    quitAndInstall(silent, runAfter) {
+      flags.allowWindowClose = true; // the installer closes the windows before the quit's notice comes
+      shell.updater?.quitAndInstall(silent, runAfter);
+    },
+    installSilently: process.platform === "win32",
+    onCleanupError: (error) => console.error("owned engine cleanup failed:", error),
+  });
+
   return {
+    coordinator,
     stopServices,
     emergencyStop() {
       knowledge.emergencyStopSync();
       engine.emergencyStopSync();
     },
-    coordinator: createShutdownCoordinator({
-      hasOwnedEngine: () =>
-        diagnostics.current !== null ||
-        htmlPreview.isStarted() ||
-        knowledge.hasKnowledgeCli() ||
-        engine.state.engineOwned,
-      async stopOwnedEngine() {
-        if (diagnostics.current) await settledWithin(diagnostics.current.dispose(), DIAGNOSTICS_CLOSE_MS);
-        await stopServices();
-      },
-      quit: () => shell.app.quit(),
-      quitAndInstall(silent, runAfter) {
-        flags.allowWindowClose = true; // the installer closes the windows before the quit's notice comes
-        shell.updater?.quitAndInstall(silent, runAfter);
-      },
-      installSilently: process.platform === "win32",
-      onCleanupError: (error) => console.error("owned engine cleanup failed:", error),
-    }),
+    recoverFromFailedInstall() {
+      const wasHandedOver = coordinator.resetFailedInstall();
+      // A quit that had joined the install still stands.
+      if (flags.isQuitting) shell.app.quit();
+      else if (wasHandedOver) engine.reportStopped();
+    },
   };
 }

@@ -4,6 +4,8 @@ import { CHANNELS } from "@ostrel/protocol/bridge";
 import type { Window } from "@ostrel/shell/port";
 import { createBrowserGuests } from "../browser/browser-guests";
 import { createBrowserMcpIntegration } from "../browser/browser-mcp-readiness";
+import { createCloudHandlers } from "../cloud-remote/cloud-handlers";
+import { createCloudRemoteService } from "../cloud-remote/cloud-remote";
 import { createDocProjectManager } from "../doc-projects/doc-projects";
 import { desktopEngineEnvironment } from "../engine/engine-environment";
 import { createMemoryPressureWatch } from "../engine/memory-watch";
@@ -20,7 +22,7 @@ import { createWindowsTrayController } from "../menus/tray";
 import { createTaskNotifications } from "../notifications/task-notifications";
 import { createOpenWith } from "../open-with/open-with";
 import { createUpdateWiring } from "../update/update-wiring";
-import { forceOwnedEngineNextRun } from "../util/environment";
+import { engineHome, forceOwnedEngineNextRun } from "../util/environment";
 import { errorCode } from "../util/paths";
 import { createApplicationWindows } from "../windows/application-windows";
 import { createEngineDetails } from "../windows/engine-details";
@@ -84,6 +86,15 @@ export function createHost(options: HostOptions) {
       if (!launch) throw new KnowledgeError("unsupported", "Owned Engine required");
       return launch;
     },
+  });
+  const cloud = createCloudRemoteService({
+    state() {
+      const { engineOwned: owned, engineReady: ready, engineUrl: url, enginePassword: password } = engine.state;
+      return { owned, ready, url, password };
+    },
+    credentialFile: () => path.join(engineHome(), ".local/share/orvane/cloud/credentials.json"),
+    maasFile: () => path.join(engineHome(), ".local/share/orvane/enterprise/maas-config.json"),
+    openExternal: shell.system.openExternal,
   });
   const notifications = createTaskNotifications({ shell, events, trust, platform });
   const macControls = createMacOSWindowControls({ platform, native: nativeWindowControls(hostFolder) });
@@ -168,7 +179,6 @@ export function createHost(options: HostOptions) {
 
   const shutdown = createHostShutdown({ shell, flags, diagnostics, engine, files, browserMcp, knowledge });
   const updates = createUpdateWiring({
-    logic: null,
     updater: () => shell.updater,
     app: shell.app,
     platform,
@@ -180,7 +190,7 @@ export function createHost(options: HostOptions) {
     engine,
     updateToken,
     installUpdate: shutdown.coordinator.installUpdate,
-    resetFailedInstall: shutdown.coordinator.resetFailedInstall,
+    onInstallFailure: shutdown.recoverFromFailedInstall,
     onStateSent() {
       tray.refreshWindowsTrayMenu();
       applicationMenu.refreshApplicationUpdateMenu();
@@ -199,6 +209,7 @@ export function createHost(options: HostOptions) {
     contextMenus,
     notifications,
     knowledge: { ...knowledge, ...createKnowledgeHandlers({ wiring: knowledge, trust, bindings }) },
+    cloud: createCloudHandlers({ service: cloud, trust, bindings, events }),
     loginMaterial,
     about,
     fileMenu,

@@ -20,7 +20,7 @@ export function installLifecycle(host: Host): void {
   app.on("before-quit", (event) => {
     flags.isQuitting = true;
     flags.allowWindowClose = true;
-    void coordinator.handleBeforeQuit(event);
+    coordinator.handleBeforeQuit(event).catch(() => {}); // only an install fails, and the updater reports that
   });
 
   app.on("will-quit", () => {

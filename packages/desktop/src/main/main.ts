@@ -52,7 +52,8 @@ if (process.argv.includes("--configure-knowledge-stdin")) {
   process.exit(1);
 }
 
-start().catch((error: unknown) => {
+// Awaited: Electron holds its "ready" back only while this module loads, and the data folder must be set before that.
+await start().catch((error: unknown) => {
   console.error("boot failed:", error);
   process.exit(1);
 });

@@ -19,6 +19,8 @@ export function createShutdownCoordinator(parts: {
   readonly hasOwnedEngine: () => boolean;
   /** The clean-up. */
   readonly stopOwnedEngine: () => Promise<void>;
+  /** Something that a finished clean-up had stopped runs again, as the engine may after a failed install. */
+  readonly isRunningAgain?: () => boolean;
   readonly quit: () => void;
   readonly quitAndInstall: (silent: boolean, runAfter: boolean) => void;
   readonly installSilently?: boolean;
@@ -32,6 +34,7 @@ export function createShutdownCoordinator(parts: {
 
   const ensureStopped = async () => {
     if (!hasOwnedEngine()) return;
+    if (parts.isRunningAgain?.()) stopPromise = null;
     // Kept once it is done: a repeated install stops nothing twice.
     stopPromise ??= Promise.resolve().then(parts.stopOwnedEngine);
     await stopPromise;

@@ -8,6 +8,7 @@ import {
   type FileAccessResult,
   isAbsolutePathText,
   resolveArchiveFileAccess,
+  resolveFolderToOpen,
   resolveOpenFileAccess,
 } from "../files/doc-file-access";
 import { isArchive } from "../files/file-types";
@@ -226,11 +227,10 @@ export function createOpenWith(parts: OpenWithParts) {
     /** All behind the window gate; the ones for the session on screen ask for the main frame themselves. */
     handlers: {
       getWorkspaceOpenTarget: ({ sender }: PageRequest) => menus.workspaceOpenTarget(bindings.dirForEvent(sender)),
-      openWorkspaceDirectory: ({ sender }: PageRequest): Promise<boolean> =>
-        shell.system.openPath(bindings.dirForEvent(sender)).then(
-          (failure) => failure === "",
-          () => false,
-        ),
+      async openWorkspaceDirectory({ sender }: PageRequest): Promise<boolean> {
+        const folder = await resolveFolderToOpen(bindings.dirForEvent(sender));
+        return folder !== null && (await shell.system.openPath(folder).catch(() => "failed")) === "";
+      },
       async showWorkspaceOpenMenu({ sender, window }: PageRequest): Promise<true> {
         popup(window, await menus.workspaceOpenMenu(bindings.dirForEvent(sender)));
         return true;

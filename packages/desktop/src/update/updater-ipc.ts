@@ -7,19 +7,7 @@ import {
 } from "@ostrel/protocol/update";
 import type { PageRequest } from "../ipc/router";
 import type { TrustedSenders } from "../ipc/trusted-senders";
-
-/** Who looks after the application's update at the moment. */
-export interface UpdateOwner {
-  getState(): unknown;
-  checkForUpdates(): Promise<unknown>;
-  downloadUpdate(): Promise<unknown>;
-  cancelDownload(): Promise<unknown>;
-  installUpdate(): Promise<unknown>;
-  scheduleAutomaticCheck(): void;
-  dispose(): void;
-  getBetaState?(): unknown;
-  setBetaEnabled?(enabled: boolean): Promise<unknown>;
-}
+import type { UpdateOwner } from "./update-parts";
 
 /** The update channels. Nothing of the updater's own, no address and no account, gets through them. */
 export function createUpdaterIpc(parts: {
@@ -50,7 +38,7 @@ export function createUpdaterIpc(parts: {
       async installUpdate(): Promise<void> {
         await owner().installUpdate();
       },
-      getUpdateBetaState: (): BetaUpdateState => sanitizeBetaState(owner().getBetaState?.()),
+      getUpdateBetaState: async (): Promise<BetaUpdateState> => sanitizeBetaState(await owner().getBetaState?.()),
       async setUpdateBetaEnabled(_request: PageRequest, enabled: unknown): Promise<BetaUpdateState> {
         const controller = owner();
         if (typeof enabled !== "boolean" || !controller.setBetaEnabled) throw new Error("Beta updates unavailable");

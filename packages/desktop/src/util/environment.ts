@@ -2,6 +2,7 @@
  * The host's settings from outside. Every `OSTREL_…` and `ORVANE_…` variable that the host reads for itself is read
  * here and nowhere else; what the engine gets is built in `engine/engine-environment.ts`.
  */
+import { homedir } from "node:os";
 import { firstConfiguredPath } from "./paths";
 
 export type Environment = Readonly<Record<string, string | undefined>>;
@@ -41,6 +42,11 @@ export function isUpdaterTest(env: Environment = process.env): boolean {
   return env.OSTREL_E2E_UPDATER === TEST_MODES.updater;
 }
 
+/** The home that the engine works in, read anew each time: tests give it another one. */
+export function engineHome(env: Environment = process.env): string {
+  return env.ORVANE_TEST_HOME || homedir();
+}
+
 /** Read at each start of an engine: a developer may adopt an engine of any version. */
 export function adoptsAnyEngineVersion(env: Environment = process.env): boolean {
   return env.OSTREL_ADOPT_ANY_ENGINE_VERSION === "1";
@@ -70,6 +76,10 @@ export interface UpdateSettings {
   readonly disabled: boolean;
   readonly test: boolean;
   readonly feedURL: string;
+  readonly feedChannel: string;
+  /** For a feed on this machine. */
+  readonly allowInsecureFeed: boolean;
+  readonly allowPrerelease: boolean;
 }
 
 export function readUpdateSettings(env: Environment = process.env): UpdateSettings {
@@ -78,6 +88,9 @@ export function readUpdateSettings(env: Environment = process.env): UpdateSettin
     disabled: env.OSTREL_DISABLE_AUTO_UPDATE === "1",
     test: isUpdaterTest(env),
     feedURL: env.OSTREL_FULL_OTA_BASE_URL?.trim() ?? "",
+    feedChannel: env.OSTREL_FULL_OTA_CHANNEL?.trim() ?? "",
+    allowInsecureFeed: env.OSTREL_FULL_OTA_ALLOW_INSECURE_HTTP === "1",
+    allowPrerelease: env.OSTREL_ADMIN_BUNDLE_UPDATER === "1" || env.OSTREL_ALLOW_PRERELEASE_UPDATES === "1",
   };
 }
 

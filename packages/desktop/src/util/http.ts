@@ -1,4 +1,5 @@
 import { encodeDirectoryHeader } from "@ostrel/protocol/wire";
+import { deadlineSignal } from "./timers";
 
 export const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(["127.0.0.1", "localhost", "[::1]"]);
 
@@ -44,7 +45,6 @@ export function engineAuthorization(password: string | undefined): Record<string
 export async function engineFetch(engine: EngineAddress, path: string, request: EngineRequest): Promise<Response> {
   const origin = loopbackOrigin(engine.url);
   if (origin === null) throw new Error("engine address is not a loopback address");
-  const timeout = AbortSignal.timeout(request.timeoutMs);
   const headers: Record<string, string> = { ...request.headers, ...engineAuthorization(engine.password) };
   if (request.directory !== undefined) headers["x-orvane-directory"] = encodeDirectoryHeader(request.directory);
   if (request.body !== undefined) headers["content-type"] = "application/json";
@@ -52,7 +52,7 @@ export async function engineFetch(engine: EngineAddress, path: string, request: 
     method: request.method ?? "GET",
     headers,
     redirect: "error",
-    signal: request.signal ? AbortSignal.any([request.signal, timeout]) : timeout,
+    signal: deadlineSignal(request.timeoutMs, request.signal),
     ...(request.body === undefined ? {} : { body: JSON.stringify(request.body) }),
   });
 }

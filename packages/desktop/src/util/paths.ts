@@ -1,3 +1,4 @@
+import { type Stats, statSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
@@ -34,6 +35,15 @@ export async function pathExists(candidate: string | null | undefined): Promise<
     return true;
   } catch {
     return false;
+  }
+}
+
+/** What stands at a path; undefined when there is nothing, or nothing that this user may look at. */
+export function statOrNothing(candidate: string): Stats | undefined {
+  try {
+    return statSync(candidate);
+  } catch {
+    return undefined;
   }
 }
 

@@ -1,7 +1,9 @@
 import { mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import path from "node:path";
-import { describe, expect, it } from "vitest";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import { describe, expect, it, onTestFinished } from "vitest";
 import { freshFolder } from "../../test/fake-shell";
 import { areDiagnosticsEnabled, diagnosticsAddress, readHostSettings } from "./environment";
 import { readSmallFile, writeFileAtomic } from "./files";
@@ -90,15 +92,27 @@ describe("requests", () => {
     const port = typeof address === "object" ? address?.port : 0;
     const engine = { url: `http://127.0.0.1:${port}`, password: "p" };
     try {
-      const reply = await engineFetch(engine, "/x", { directory: "/ü", timeoutMs: 2_000 });
+      const reply = await engineFetch(engine, "/x", { directory: "/ü", timeoutMs: 30_000 });
       const body = JSON.parse((await readLimited(reply, 100)).toString());
       expect(body).toEqual([`Basic ${btoa("orvane:p")}`, "%2F%C3%BC"]);
-      await expect(engineFetch(engine, "/away", { timeoutMs: 2_000 })).rejects.toThrow();
-      await expect(readLimited(await engineFetch(engine, "/x", { timeoutMs: 2_000 }), 5)).rejects.toThrow("too large");
+      await expect(engineFetch(engine, "/away", { timeoutMs: 30_000 })).rejects.toThrow();
+      await expect(readLimited(await engineFetch(engine, "/x", { timeoutMs: 30_000 }), 5)).rejects.toThrow("too large");
       await expect(engineFetch({ url: "http://example.org:80" }, "/", { timeoutMs: 1 })).rejects.toThrow("loopback");
     } finally {
       server.close();
     }
+  });
+
+  it("end at their time limit, also when memory is collected while they wait", async () => {
+    setFlagsFromString("--expose-gc");
+    const collecting = setInterval(runInNewContext("gc"), 20);
+    onTestFinished(() => clearInterval(collecting));
+    const silent: typeof fetch = (_url, init) =>
+      new Promise((_resolve, reject) => init?.signal?.addEventListener("abort", () => reject(init.signal?.reason)));
+    const request = { signal: new AbortController().signal, timeoutMs: 300, fetch: silent };
+    await expect(engineFetch({ url: "http://127.0.0.1:9" }, "/", request)).rejects.toMatchObject({
+      name: "TimeoutError",
+    });
   });
 
   it("open web addresses outside, and nothing else", () => {
@@ -108,7 +122,8 @@ describe("requests", () => {
 });
 
 it("runs tools without a shell, and ends what takes too long", async () => {
-  const node = (code: string, options = {}) => runTool(process.execPath, ["-e", code], options);
+  const node = (code: string, options = {}) =>
+    runTool(process.execPath, ["-e", code], { timeoutMs: 30_000, ...options });
   expect(await node('console.log("a b; $HOME"); process.exitCode = 3')).toEqual({ status: 3, stdout: "a b; $HOME\n" });
   expect(await runTool("/nowhere", [])).toEqual({ status: null, stdout: "" });
   const deaf = 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000)';

@@ -184,13 +184,32 @@ describe("a page that fails", () => {
     expect(load).not.toHaveBeenCalled();
   });
 
-  it("is loaded again when it stays hung", async () => {
+  it("is ended and loaded again when it stays hung", async () => {
     const window = await open();
     const load = vi.spyOn(window.page, "load");
+    const kill = vi.spyOn(window.page, "kill");
     window.page.emit("hung", undefined);
     await timers.advance(8_249);
     expect(load).not.toHaveBeenCalled();
     await timers.advance(1);
+    expect(kill).toHaveBeenCalledBefore(load);
+    await timers.advance(20_000);
+    expect(load).toHaveBeenCalledOnce();
+    expect(recorded).toMatchObject([
+      ["renderer.unresponsive", "RENDERER_UNRESPONSIVE", {}],
+      ["renderer.crash", "NONE", { result: "recovered" }],
+    ]);
+  });
+
+  it("is loaded once when it crashes while it hangs", async () => {
+    const window = await open();
+    const load = vi.spyOn(window.page, "load");
+    window.page.emit("hung", undefined);
+    crash(window);
+    window.page.emit("responsive", undefined);
+    await timers.advance(250);
+    expect(load).toHaveBeenCalledOnce();
+    await timers.advance(20_000);
     expect(load).toHaveBeenCalledOnce();
   });
 

@@ -1,7 +1,8 @@
 import type { EngineAdoptionRefusal } from "@ostrel/protocol/bridge";
+import { htmlEscape } from "@ostrel/protocol/text";
 import type { Sender, Shell, Window } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
-import { dataPage, htmlEscape } from "../util/pages";
+import { dataPage } from "../util/pages";
 import { hostPageStyle, isIconData } from "./host-page";
 import { confineHostWindow, LEGAL_NOTICE, readPageTheme } from "./product-about";
 
@@ -36,9 +37,10 @@ export function aboutWindowHTML(icon: string, theme: string, version: string, en
 <html lang="zh-CN"><head><meta charset="utf-8"><title>关于 Orvane</title>
 <style>${hostPageStyle(theme === "dark" ? "dark" : "light")}
 section{display:flex;flex-direction:column;height:100%;border:1px solid var(--line);border-radius:10px;background:var(--surface);overflow:hidden}
-header{display:flex;align-items:center;justify-content:space-between;height:36px;padding:0 6px 0 14px;font-size:13px;-webkit-app-region:drag}
+header{display:flex;flex:none;align-items:center;justify-content:space-between;height:36px;padding:0 6px 0 14px;font-size:13px;-webkit-app-region:drag}
 header button{min-height:26px;padding:0 9px;border:0;background:none;font-size:16px;-webkit-app-region:no-drag}
-main{display:flex;flex:1;flex-direction:column;align-items:center;justify-content:center;gap:8px;padding:0 20px 16px;text-align:center}
+main{display:flex;flex:1;flex-direction:column;align-items:center;justify-content:safe center;gap:8px;overflow:auto;padding:0 20px 16px;text-align:center}
+main>*{flex:none}
 main button{min-height:32px}
 .mark{display:grid;place-items:center;width:58px;height:58px;border-radius:14px;background:var(--accent);color:var(--on-accent);font-size:20px;font-weight:600}
 .pill{padding:2px 10px;border:1px solid var(--line);border-radius:99px;font-size:12px}

@@ -43,7 +43,14 @@ export function createOnboardingStateStore(parts: {
   readonly publish: (state: OnboardingState) => void;
   readonly diagnose: (stage: "read" | "write" | "publish", error: unknown) => void;
 }): OnboardingStateStore {
-  const { io, publish, diagnose } = parts;
+  const { io, publish } = parts;
+  const diagnose: typeof parts.diagnose = (stage, error) => {
+    try {
+      parts.diagnose(stage, error);
+    } catch {
+      // A failure that can't be logged must not fail the page's request.
+    }
+  };
   const inTurn = serialChain();
   let record: OnboardingRecord | null = null;
   let writeFailed = false;

@@ -1,6 +1,7 @@
+import { htmlEscape } from "@ostrel/protocol/text";
 import type { Shell, Window } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
-import { dataPage, htmlEscape } from "../util/pages";
+import { dataPage } from "../util/pages";
 import { hostPageStyle, isIconData } from "./host-page";
 
 export const LEGAL_NOTICE = "Orvane 版权所有";

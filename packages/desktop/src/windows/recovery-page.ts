@@ -1,5 +1,5 @@
 import { RECOVERY_NONCE_PATTERN } from "@ostrel/protocol/bridge-input";
-import { htmlEscape } from "../util/pages";
+import { htmlEscape } from "@ostrel/protocol/text";
 import { hostPageStyle, isIconData } from "./host-page";
 
 const REASON_PATTERN =

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
-import { rmSync } from "node:fs";
-import { chmod, lstat, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { lstatSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmod, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 
@@ -23,6 +23,9 @@ export interface RendererAssetSnapshot {
 /**
  * Copies the page files into a private folder and checks the copy. So an installer or a build that replaces them while
  * the application runs can't mix two generations in one window.
+ *
+ * Files are read and written synchronously: the first window waits for this, nothing else does, and thousands of trips
+ * through the thread pool would take several times as long.
  */
 export async function pinRendererAssets(
   source: string,
@@ -70,13 +73,13 @@ async function copyAssets(source: string, target: string) {
         continue;
       }
       if (!entry.isFile()) throw new Error("Unsupported renderer asset");
-      const content = await readFile(path.join(source, relative));
+      const content = readFileSync(path.join(source, relative));
       bytes += content.length;
       if (digests.size >= MAX_FILES || bytes > MAX_TOTAL_BYTES) {
         throw new Error("Renderer assets exceed the snapshot limit");
       }
       digests.set(relative, digestOf(content));
-      await writeFile(path.join(target, relative), content, { flag: "wx", mode: 0o600 });
+      writeFileSync(path.join(target, relative), content, { flag: "wx", mode: 0o600 });
     }
   }
 
@@ -93,7 +96,7 @@ async function verifyAssets(source: string, digests: ReadonlyMap<string, string>
       if (entry.isDirectory()) {
         await verifyFolder(relative);
       } else {
-        if (!(await isUnchanged(path.join(source, relative), digests.get(relative)))) {
+        if (!isUnchanged(path.join(source, relative), digests.get(relative))) {
           throw new Error(`${CHANGED}; restart Ostrel after the update completes`);
         }
         count += 1;
@@ -105,9 +108,9 @@ async function verifyAssets(source: string, digests: ReadonlyMap<string, string>
   if (count !== digests.size) throw new Error(CHANGED);
 }
 
-async function isUnchanged(file: string, digest: string | undefined): Promise<boolean> {
-  if (digest === undefined || !(await lstat(file)).isFile()) return false;
-  return digestOf(await readFile(file)) === digest;
+function isUnchanged(file: string, digest: string | undefined): boolean {
+  if (digest === undefined || !lstatSync(file).isFile()) return false;
+  return digestOf(readFileSync(file)) === digest;
 }
 
 function digestOf(content: Uint8Array): string {

@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
-import { RECOVERY_NONCE_PATTERN } from "@ostrel/protocol/bridge-input";
-import type { Sender, Window } from "@ostrel/shell/port";
+import type { Window } from "@ostrel/shell/port";
 import { dataPage } from "../util/pages";
 import { errorCode } from "../util/paths";
+import { createRendererRecoveryController, type RecoveryController } from "./recovery-controller";
 import { rendererRecoveryHTML } from "./recovery-page";
 
 const MAX_RENDERER_RECOVERY_ATTEMPTS = 3;
@@ -18,82 +18,6 @@ const LOAD_ABORTED = -3;
 export function sessionListHash(hash: unknown): string | null {
   if (typeof hash !== "string") return null;
   return /^#\/[pd]\/[^/]+/.exec(hash)?.[0] ?? null;
-}
-
-interface ArmedReload {
-  readonly documentURL: string;
-  readonly nonce: string;
-  readonly target: string;
-}
-
-interface RecoveryController {
-  arm(documentURL: string, nonce: string, target: string): void;
-  /** Loads the target once, for the very document that was armed. */
-  reload(sender: Sender, ...values: unknown[]): true;
-  clear(): void;
-  dispose(): void;
-  /** Address of the recovery document that may ask for its reload. */
-  readonly documentURL: string | null;
-}
-
-/** The recovery page is never trusted. Its one right is bound to its document and ends with its use. */
-function createRendererRecoveryController(parts: {
-  readonly window: Window;
-  readonly isTrustedRendererURL: (url: unknown) => boolean;
-  readonly onLoadError: (error: unknown, target: string) => void;
-}): RecoveryController {
-  const { window, isTrustedRendererURL, onLoadError } = parts;
-  let armed: ArmedReload | null = null;
-  let generation = 0;
-  let disposed = false;
-  const isAlive = () => !disposed && window.alive && window.page.alive;
-  const clear = () => {
-    armed = null;
-    generation += 1;
-  };
-
-  return {
-    get documentURL() {
-      return armed?.documentURL ?? null;
-    },
-    arm(documentURL, nonce, target) {
-      const valid =
-        isAlive() &&
-        documentURL.startsWith("data:text/html;charset=utf-8,") &&
-        !documentURL.includes("#") &&
-        RECOVERY_NONCE_PATTERN.test(nonce) &&
-        isTrustedRendererURL(target);
-      if (!valid) throw new TypeError("Invalid renderer recovery state");
-      generation += 1;
-      armed = { documentURL, nonce, target };
-    },
-    reload(sender, ...values) {
-      const request = armed;
-      const valid =
-        isAlive() &&
-        request !== null &&
-        values.length === 1 &&
-        values[0] === request.nonce &&
-        sender.page.id === window.page.id &&
-        sender.mainFrame &&
-        sender.current &&
-        sender.url === request.documentURL &&
-        window.page.url === request.documentURL;
-      if (!valid) throw new Error("Invalid renderer recovery request");
-      armed = null;
-      const mine = generation;
-      window.page.load(request.target).catch((error: unknown) => {
-        if (isAlive() && generation === mine) onLoadError(error, request.target);
-      });
-      return true;
-    },
-    clear,
-    dispose() {
-      if (disposed) return;
-      clear();
-      disposed = true;
-    },
-  };
 }
 
 /** Records a metadata-only event and gives its id, or nothing when none was recorded. */
@@ -135,6 +59,9 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
   let attempts = 0;
   let failureID: unknown;
   let isShowingPage = false;
+  let isHung = false;
+  /** Set while the host waits for the end of a hung process. */
+  let onKilled: (() => void) | null = null;
   let cancelReload: (() => void) | null = null;
   let cancelStability: (() => void) | null = null;
   let cancelHangGrace: (() => void) | null = null;
@@ -157,7 +84,8 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
     cancelStability?.();
     cancelStability = null;
   };
-  const stopHangGrace = () => {
+  const endHang = () => {
+    isHung = false;
     cancelHangGrace?.();
     cancelHangGrace = null;
   };
@@ -169,6 +97,17 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
       return undefined; // recovery comes first
     }
   };
+
+  /** A hung process never takes the next document, and another route of the same document needs none at all. */
+  async function replaceDocument(url: string): Promise<void> {
+    if (isHung) {
+      await new Promise<void>((resolve) => {
+        onKilled = resolve;
+        page.kill();
+      });
+    }
+    await page.load(url);
+  }
 
   function rendererTargetURL(): string {
     let hash: string | null = null;
@@ -193,7 +132,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
     console.error("Ostrel renderer recovery page shown:", reason);
     isShowingPage = true;
     try {
-      await page.load(documentURL);
+      await replaceDocument(documentURL);
       return true;
     } catch (error) {
       controller.clear();
@@ -217,7 +156,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
       cancelReload = null;
       if (!isAlive() || isQuitting()) return;
       parts.dropSession();
-      page.load(rendererTargetURL()).catch((error: unknown) => {
+      replaceDocument(rendererTargetURL()).catch((error: unknown) => {
         console.error("Ostrel renderer recovery reload failed:", error);
       });
     });
@@ -227,6 +166,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
     page.on("loaded", () => {
       stopReload();
       stopStability();
+      endHang();
       if (isTrustedWindow(window)) {
         isShowingPage = false;
         controller.clear();
@@ -247,12 +187,19 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
       scheduleRendererRecovery(`load-failed:${code}`);
     }),
     page.on("gone", ({ reason }) => {
+      endHang();
+      if (onKilled) {
+        onKilled();
+        onKilled = null;
+        return;
+      }
       if (reason === "clean-exit" || !window.alive || isQuitting()) return;
       failureID = record("renderer.crash", "RENDERER_CRASH") ?? undefined;
       console.error("Ostrel renderer exited unexpectedly:", reason);
       scheduleRendererRecovery(`process-gone:${reason || "unknown"}`);
     }),
     page.on("hung", () => {
+      isHung = true;
       failureID = record("renderer.unresponsive", "RENDERER_UNRESPONSIVE") ?? undefined;
       console.warn("Ostrel renderer became unresponsive");
       if (cancelHangGrace || !window.alive) return;
@@ -264,7 +211,9 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
       });
     }),
     page.on("responsive", () => {
-      stopHangGrace();
+      // After a crash this news is late, and the reload is still needed.
+      if (!isHung) return;
+      endHang();
       if (!cancelReload) return;
       stopReload();
       attempts = 0;
@@ -279,7 +228,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
       for (const stop of stops) stop();
       stopReload();
       stopStability();
-      stopHangGrace();
+      endHang();
       controller.dispose();
       isShowingPage = false;
     },

@@ -20,6 +20,7 @@ import { createWindows, type DrivenWindow, type Machine } from "./windows";
 
 const NO_BROWSER =
   "Ostrel needs Chromium, Google Chrome or Microsoft Edge. Install one, or set OSTREL_BROWSER to a browser's program.";
+const OTHER_BROWSER = "To use another browser, set OSTREL_BROWSER to its program.";
 
 export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): Promise<Shell> {
   const entry = realpathSync(process.argv[1] ?? process.cwd());
@@ -75,6 +76,11 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
       if (theme.source) setColours(window.page, theme.source);
     },
     started: (browser) => void test?.reportAddress(browser, profile(), false),
+    failed(error) {
+      process.exitCode = 1;
+      const reason = error instanceof Error ? error.message : String(error);
+      app.errorBox("Ostrel can't open a window", `${machine.program}: ${reason}\n${OTHER_BROWSER}`);
+    },
     allClosed() {
       void guests.closeAll();
       app.allClosed();

@@ -62,7 +62,7 @@ export function createApp({ entry, env, ...parts }: AppParts): DrivenApp {
     quitting = true;
     await parts.closeWindows();
     events.emit("will-quit");
-    process.exit(0);
+    process.exit();
   }
 
   return {

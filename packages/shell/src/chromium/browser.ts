@@ -17,6 +17,7 @@ type ParamsOf<M extends keyof Commands> = Commands[M][0] extends undefined ? [] 
 
 export interface Browser extends Session {
   readonly pid: number | undefined;
+  readonly running: boolean;
   /** It has ended with an error, or couldn't be started at all */
   readonly failed: boolean;
   /** Called for each target below the browser or below a session, while the target still waits to be resumed. */
@@ -42,6 +43,12 @@ interface Reply {
   error?: { message: string };
   sessionId?: string;
 }
+interface Asked {
+  sessionId: string;
+  method: string;
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
 interface OpenSession extends Session {
   receive(event: string, value: unknown): void;
   end(): void;
@@ -52,7 +59,7 @@ export function startBrowser(program: string, args: readonly string[], user?: Pr
   const child = spawn(program, args, { ...user, stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] });
   const { toBrowser, fromBrowser } = pipesOf(child);
   const sessions = new Map<string, OpenSession>();
-  const waiting = new Map<number, { method: string; resolve(value: unknown): void; reject(error: Error): void }>();
+  const waiting = new Map<number, Asked>();
   let lastId = 0;
   let running = true;
   let failed = false;
@@ -62,7 +69,7 @@ export function startBrowser(program: string, args: readonly string[], user?: Pr
     return new Promise((resolve, reject) => {
       if (!running) return reject(new Error("The browser has ended"));
       lastId += 1;
-      waiting.set(lastId, { method, resolve, reject });
+      waiting.set(lastId, { sessionId, method, resolve, reject });
       toBrowser.write(`${JSON.stringify({ id: lastId, method, params, ...(sessionId && { sessionId }) })}\0`);
     });
   }
@@ -99,6 +106,12 @@ export function startBrowser(program: string, args: readonly string[], user?: Pr
       },
       end() {
         sessions.delete(id);
+        // Chromium never answers what a target was still working on when it went.
+        for (const [key, asked] of waiting) {
+          if (asked.sessionId !== id) continue;
+          waiting.delete(key);
+          asked.reject(new Error(running ? "The page is gone" : "The browser has ended"));
+        }
         end();
       },
     };
@@ -142,8 +155,6 @@ export function startBrowser(program: string, args: readonly string[], user?: Pr
   function finish(): void {
     if (!running) return;
     running = false;
-    for (const { reject } of waiting.values()) reject(new Error("The browser has ended"));
-    waiting.clear();
     for (const session of [...sessions.values()]) session.end();
   }
   // The pipe ends first, also when the browser has been killed; without a pipe there is nobody to talk to.
@@ -164,6 +175,9 @@ export function startBrowser(program: string, args: readonly string[], user?: Pr
   return {
     ...root,
     pid: child.pid,
+    get running() {
+      return running;
+    },
     get failed() {
       return failed;
     },

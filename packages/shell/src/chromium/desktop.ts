@@ -1,4 +1,4 @@
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { Clipboard, Dialogs, Filter, Notifications, SaveQuestion, System, Theme, ThemeEvents } from "../port";
@@ -89,12 +89,15 @@ function openerOf(target: string): [program: string, args: string[]] {
 async function openWithDesktop(target: string): Promise<string> {
   if (target.startsWith("-")) return "This is no address";
   const [program, args] = openerOf(target);
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const still = new Promise<{ status: number }>((resolve) => {
-    timer = setTimeout(() => resolve({ status: 0 }), OPENED_AFTER_MS);
+  const status = await new Promise<number | null>((resolve) => {
+    // On its own: what it opens outlives the application, and a Ctrl+C in the application's terminal.
+    const child = spawn(program, args, { stdio: "ignore", detached: true });
+    child
+      .once("exit", resolve)
+      .once("error", () => resolve(null))
+      .unref();
+    setTimeout(() => resolve(0), OPENED_AFTER_MS).unref();
   });
-  const { status } = await Promise.race([runProgram(program, args), still]);
-  clearTimeout(timer);
   if (status === 0) return "";
   return status === null ? `${program} can't be run` : `No application opened it (${program} ended with ${status})`;
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -42,6 +42,8 @@ interface Shown {
   readonly window: DrivenWindow;
   readonly page: DrivenPage;
   readonly state: GuestState;
+  /** From the moment in which the browser has a page for it */
+  target?: Session;
   /** The address that the element wants, until there is a page to load it */
   wanted: string;
   size: { width: number; height: number; scale: number };
@@ -68,7 +70,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
   const endings = new Set<Promise<void>>();
   const guests = new Set<Shown>();
   const focused = new WeakMap<Window, DrivenPage>();
-  const book = createTargetBook();
+  const book = createTargetBook({ application: false });
   let lastToken = 0;
 
   // ---- the browser
@@ -78,7 +80,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     const kept = partition.startsWith("persist:") && !root;
     const profile = kept
       ? join(parts.folder(), partition.slice("persist:".length).replace(/[^\w-]/g, "_"))
-      : temporaryProfile();
+      : temporaryProfile(root);
     const main = await parts.mainBrowser();
     const userAgent = (await main?.send("Browser.getVersion"))?.userAgent.replace("HeadlessChrome", "Chrome");
     const args = [
@@ -134,7 +136,13 @@ export function createGuests(parts: GuestParts): DrivenGuests {
 
   // ---- the element's life
 
-  async function open(window: DrivenWindow, element: number, partition: string, src: string): Promise<void> {
+  async function open(
+    window: DrivenWindow,
+    element: number,
+    partition: string,
+    src: string,
+    scale: number,
+  ): Promise<void> {
     if (!window.options.guests?.({ partition, url: src })) return;
     lastToken += 1;
     const token = `g${lastToken}`;
@@ -163,23 +171,29 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       page,
       state: { url: "", title: "", back: false, forward: false, id: 0 },
       wanted: src,
-      size: { width: 0, height: 0, scale: 1 },
+      size: { width: 0, height: 0, scale },
       zoom: 1,
       actedAt: 0,
       told: Promise.resolve(),
     };
     guests.add(guest);
     try {
-      const browser = browserFor(partition, guest.size.scale);
+      const browser = browserFor(partition, scale);
       const come = book.expect(token, browser);
       come.catch(() => {}); // heard below
-      (await browser).tell("Target.createTarget", { url: `about:blank#${token}`, ...FIRST_SIZE });
+      // Only a new window takes a size: as a tab of the first guest's window, a second guest would never come.
+      (await browser).tell("Target.createTarget", { url: `about:blank#${token}`, newWindow: true, ...FIRST_SIZE });
       const { session, target } = await come;
+      guest.target = session;
       book.own(session, page);
-      follow(guest, session, target.targetId);
+      follow(guest, await browser, session, target.targetId);
       page.attach(session, target);
+      // The element may have gone before there was a page to close.
+      if (!guests.has(guest)) session.tell("Page.close");
       await page.session;
-    } catch {
+    } catch (error) {
+      if (!guests.has(guest)) return;
+      console.error("The built-in browser couldn't be started:", error instanceof Error ? error.message : error);
       tell(guest, ["render-process-gone", { details: { reason: "launch-failed" } }]);
       end(guest);
       return;
@@ -188,15 +202,18 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     guest.state.id = page.id;
     parts.opened(page);
     window.emit("guest", page);
-    await resize(guest);
+    await resize(guest).catch(() => {}); // it is closing
     tell(guest, ["dom-ready"]);
     load(guest, guest.wanted);
   }
 
   /** Tells the element what its page does. */
-  function follow(guest: Shown, session: Session, mainFrame: string): void {
+  function follow(guest: Shown, browser: Browser, session: Session, mainFrame: string): void {
     const { page } = guest;
-    void session.ended.then(() => end(guest));
+    void session.ended.then(() => {
+      if (!browser.running && guests.has(guest)) page.emit("gone", { reason: "killed" });
+      end(guest);
+    });
     session.tell("Emulation.setFocusEmulationEnabled", { enabled: true });
     session.tell("Page.setInterceptFileChooserDialog", { enabled: true });
     session.on(
@@ -268,7 +285,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
   /** Its element has gone. */
   function close(guest: Shown): void {
     guests.delete(guest);
-    guest.page.whenOpen((session) => session.tell("Page.close"));
+    guest.target?.tell("Page.close");
     guest.page.end();
   }
 
@@ -345,7 +362,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     setRules: (partition, next) => void rules.set(partition, next),
     take(window, element, report) {
       if (report[0] === "open") {
-        void open(window, element, report[1], report[2]);
+        void open(window, element, report[1], report[2], report[3]);
         return;
       }
       const guest = [...guests].find((known) => known.window === window && known.element === element);
@@ -360,9 +377,11 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     },
     clear(window) {
       for (const guest of guests) if (guest.window === window) close(guest);
-      focused.delete(window);
     },
-    focusedIn: (window) => focused.get(window) ?? null,
+    focusedIn(window) {
+      const page = focused.get(window);
+      return page?.alive ? page : null;
+    },
     pages: () => [...guests].map(({ page }) => page),
     elementOf: (page) => [...guests].find((guest) => guest.page === page)?.element ?? null,
     async browsers() {
@@ -370,6 +389,8 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       return all.flatMap((result) => (result.status === "fulfilled" ? [result.value] : []));
     },
     async closeAll() {
+      // Closed first, they don't take the end of their browser for a crash.
+      for (const guest of guests) close(guest);
       await Promise.all((await this.browsers()).map((browser) => browser.close()));
       await Promise.all(endings);
     },
@@ -377,13 +398,16 @@ export function createGuests(parts: GuestParts): DrivenGuests {
 }
 
 /** It carries this process's number, so that a later run can remove what a killed one has left. */
-function temporaryProfile(): string {
+function temporaryProfile(root: boolean): string {
+  // Root's own temporary folder may be closed to the user who runs the browser.
+  const parent = root ? "/tmp" : tmpdir();
   const start = "ostrel-guests-";
-  for (const name of readdirSync(tmpdir())) {
+  for (const name of readdirSync(parent)) {
     const pid = name.startsWith(start) ? Number(/^\d+(?=-)/.exec(name.slice(start.length))?.[0]) : 0;
-    if (pid && !isRunning(pid)) rmSync(join(tmpdir(), name), { recursive: true, force: true });
+    if (!pid || isRunning(pid)) continue;
+    rm(join(parent, name), { recursive: true, force: true }).catch(() => {}); // it is another user's
   }
-  return mkdtempSync(join(tmpdir(), `${start}${process.pid}-`));
+  return mkdtempSync(join(parent, `${start}${process.pid}-`));
 }
 
 /** The user that owns nothing, to run a browser with its sandbox for root. */

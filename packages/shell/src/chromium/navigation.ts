@@ -1,5 +1,4 @@
-import { dirname, isAbsolute, relative } from "node:path";
-import { fileURLToPath } from "node:url";
+import { isAssetOf } from "../assets";
 import type { Page, PageEvents } from "../port";
 import type { Session } from "./browser";
 import type { Emitter } from "./emitter";
@@ -153,9 +152,8 @@ export function createNavigation({ application, loopbackName, session, events }:
     return true;
   }
 
-  /** A page of the application reads the files beside it and below, and no others. */
   const mayRead = (address: string) =>
-    !application || !address.startsWith("file:") || [url, nextUrl].some((document) => isBeside(document, address));
+    !application || !address.startsWith("file:") || [url, nextUrl].some((document) => isAssetOf(document, address));
 
   return {
     get url() {
@@ -222,16 +220,6 @@ async function nameOfFrame(session: Session, frameId: string): Promise<string> {
     return find((await session.send("Page.getFrameTree")).frameTree) ?? "";
   } catch {
     return ""; // the frame's page has gone, and the frame with it
-  }
-}
-
-function isBeside(document: string, address: string): boolean {
-  if (!document.startsWith("file:")) return false;
-  try {
-    const path = relative(dirname(fileURLToPath(document)), fileURLToPath(address));
-    return path !== ".." && !/^\.\.[\\/]/.test(path) && !isAbsolute(path);
-  } catch {
-    return false; // the address hides a separator
   }
 }
 

@@ -39,8 +39,8 @@ export interface DrivenPage
   whenOpen(act: (session: Session) => void): void;
   /** Takes the page's target, which still waits to be resumed */
   attach(session: Session, target: TargetInfo): void;
-  /** Takes a target below the page: a frame with a process of its own, or a worker */
-  attachInner(session: Session, target: TargetInfo): void;
+  /** Takes a frame of the page that has a process of its own */
+  attachFrame(session: Session): void;
   tell(...message: ToPage): void;
   /** Resolves with true once the page has taken the message; false: there is no document to take it */
   deliver(...message: ToPage): Promise<boolean>;
@@ -240,6 +240,7 @@ export function createPage(options: PageOptions): DrivenPage {
     run: async (code) => evaluate(await session, code),
     send: (channel, ...values) => tell("message", channel, pack(values)),
     press: (key) => whenOpen((target) => target.tell("Input.dispatchKeyEvent", keyEvent(key))),
+    kill: () => whenOpen((target) => target.tell("Page.crash")),
     async setZoom(factor) {
       if (!guest) throw new Error("This page is no guest");
       await guest.setZoom(factor);
@@ -272,16 +273,8 @@ export function createPage(options: PageOptions): DrivenPage {
       target.send("Runtime.runIfWaitingForDebugger").then(() => take(target), refuse);
       void watchHealth(target, events);
     },
-    attachInner(target, { type }) {
-      if (type === "iframe") enterFrames(target);
-      else {
-        target.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
-        if (application) {
-          // A worker's requests can't be held, and one that was loaded from a file has no policy of its page.
-          target.tell("Network.enable");
-          target.tell("Network.setBlockedURLs", { urls: ["file://*"] });
-        }
-      }
+    attachFrame(target) {
+      enterFrames(target);
       target.tell("Runtime.runIfWaitingForDebugger");
     },
     end() {

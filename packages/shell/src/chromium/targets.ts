@@ -15,7 +15,7 @@ export interface TargetBook {
   take(session: Session, target: TargetInfo, parent: Session): void;
   /** Waits for the page whose first address ends with the token */
   expect(token: string, browser: Promise<Browser>): Promise<OpenTarget>;
-  /** Frames and workers below this session belong to the page */
+  /** Frames below this session belong to the page */
   own(session: Session, page: DrivenPage): void;
 }
 
@@ -28,9 +28,11 @@ const WANTED_TARGETS = [
 /** A browser that has been told to end, or whose host has died, holds its profile a little longer. */
 const PROFILE_WAIT_MS = 10_000;
 const PROFILE_RETRY_MS = 50;
-const TARGET_WAIT_MS = 15_000;
+/** Only ends a wait that would never end: a first start on a busy machine can take half a minute. */
+const TARGET_WAIT_MS = 60_000;
 
-export function createTargetBook(): TargetBook {
+/** `application`: the browser has the application's own pages, which may read files. */
+export function createTargetBook({ application }: { application: boolean }): TargetBook {
   const expected = new Map<string, (open: OpenTarget) => void>();
   const owners = new WeakMap<Session, DrivenPage>();
   return {
@@ -38,14 +40,14 @@ export function createTargetBook(): TargetBook {
       const owner = owners.get(parent);
       const token = /#(\w+)$/.exec(target.url)?.[1] ?? "";
       const take = expected.get(token);
-      if (owner && target.type !== "page") {
+      if (owner && target.type === "iframe") {
         owners.set(session, owner);
-        owner.attachInner(session, target);
+        owner.attachFrame(session);
       } else if (take) {
         expected.delete(token);
         take({ session, target });
       } else if (target.type === "page") refuseWindow(session, target, parent);
-      else session.tell("Runtime.runIfWaitingForDebugger");
+      else resumeWorker(session, application);
     },
     async expect(token, browser) {
       const come = new Promise<OpenTarget>((resolve) => expected.set(token, resolve));
@@ -66,6 +68,17 @@ export function createTargetBook(): TargetBook {
     },
     own: (session, page) => void owners.set(session, page),
   };
+}
+
+/** Of any kind: a shared one belongs to no page, and comes from the browser itself. */
+function resumeWorker(session: Session, application: boolean): void {
+  session.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  if (application) {
+    // A worker's requests can't be held, and one that was loaded from a file has no policy of its page.
+    session.tell("Network.enable");
+    session.tell("Network.setBlockedURLs", { urls: ["file://*"] });
+  }
+  session.tell("Runtime.runIfWaitingForDebugger");
 }
 
 /** Starts a browser for a profile that may have been in use a moment ago, and attaches to all that it opens. */

@@ -25,7 +25,28 @@ export interface ShellTest {
   /** Starts the application a second time */
   launchAgain(): Promise<void>;
 }
-export type Answer = Parameters<ShellTest["answer"]>[0];
+
+/** The record for a process that isn't the host: `ask` takes each call there. */
+export function shellTestOver(ask: (name: keyof ShellTest, values: unknown[]) => Promise<unknown>): ShellTest {
+  // The host answers each call with what its own record of this type has given.
+  const call =
+    (name: keyof ShellTest) =>
+    (...values: unknown[]) =>
+      ask(name, values) as Promise<never>;
+  return {
+    focus: call("focus"),
+    menu: call("menu"),
+    choose: call("choose"),
+    answer: call("answer"),
+    notes: call("notes"),
+    clickNote: call("clickNote"),
+    close: call("close"),
+    crash: call("crash"),
+    launchAgain: call("launchAgain"),
+  };
+}
+
+type Answer = Parameters<ShellTest["answer"]>[0];
 
 /** Between the test and the host, over Node's channel. */
 export type ToHost = { shellTest: keyof ShellTest; id: number; values: unknown[] };

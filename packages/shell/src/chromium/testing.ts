@@ -1,6 +1,6 @@
 import { type ChildProcess, type ForkOptions, fork } from "node:child_process";
 import { isRunning } from "./programs";
-import type { FromHost, ShellTest, ToHost } from "./test-channel";
+import { type FromHost, type ShellTest, shellTestOver, type ToHost } from "./test-channel";
 
 export interface TestRun {
   /** Of the browser with the application's windows, once the first one opens; for `chromium.connectOverCDP` */
@@ -70,14 +70,14 @@ export function startForTest(
   });
 
   let lastId = 0;
-  const ask =
-    <Name extends keyof ShellTest>(name: Name) =>
-    (...values: unknown[]) =>
-      new Promise<never>((resolve, reject) => {
+  const shell = shellTestOver(
+    (name, values) =>
+      new Promise((resolve, reject) => {
         lastId += 1;
-        asked.set(lastId, { resolve: (value) => resolve(value as never), reject });
+        asked.set(lastId, { resolve, reject });
         host.send({ shellTest: name, id: lastId, values } satisfies ToHost, (error) => error && reject(error));
-      });
+      }),
+  );
 
   async function stop(): Promise<void> {
     host.kill("SIGTERM");
@@ -91,17 +91,7 @@ export function startForTest(
   return {
     address: () => address.promise,
     guestsAddress: () => guestsAddress.promise,
-    shell: {
-      focus: ask("focus"),
-      menu: ask("menu"),
-      choose: ask("choose"),
-      answer: ask("answer"),
-      notes: ask("notes"),
-      clickNote: ask("clickNote"),
-      close: ask("close"),
-      crash: ask("crash"),
-      launchAgain: ask("launchAgain"),
-    },
+    shell,
     async relaunched() {
       await ended;
       if (!wantsAgain) throw new Error("The application has ended without starting again");

@@ -33,6 +33,8 @@ export interface WindowParts {
   ready(window: DrivenWindow): void;
   opened(window: DrivenWindow): void;
   started(browser: Browser): void;
+  /** The browser couldn't be started, or gave no window, and there is no other one */
+  failed(error: unknown): void;
   allClosed(): void;
 }
 /** A window as the adapter's other files see it. */
@@ -64,7 +66,7 @@ export function createWindows(parts: WindowParts): DrivenWindows {
   // Every page believes that it has the focus then, so this adapter decides.
   const ownFocus = machine.headless || machine.testRun;
   const windows: DrivenWindow[] = [];
-  const book = createTargetBook();
+  const book = createTargetBook({ application: true });
   let running: Promise<Browser> | null = null;
   /** The last browser has its profile until it has ended */
   let ending: Promise<unknown> = Promise.resolve();
@@ -176,8 +178,8 @@ export function createWindows(parts: WindowParts): DrivenWindows {
     }
 
     async function noteSize(width: number, height: number): Promise<void> {
-      const session = await page.session;
       try {
+        const session = await page.session;
         const metrics = await session.send("Page.getLayoutMetrics");
         page.noteZoom(metrics.cssVisualViewport.zoom ?? 1);
         bounds = (await session.send("Browser.getWindowForTarget")).bounds;
@@ -264,6 +266,11 @@ export function createWindows(parts: WindowParts): DrivenWindows {
       parts.allClosed();
     }
 
+    function neverCame(error: unknown): void {
+      if (windows.length === 1) parts.failed(error);
+      closed();
+    }
+
     opening.then(({ session, target }) => {
       book.own(session, page);
       if (machine.headless && !machine.testRun) {
@@ -277,7 +284,7 @@ export function createWindows(parts: WindowParts): DrivenWindows {
       // Not right on top of the last window, which would hide it.
       const { left, top } = windows[windows.indexOf(window) - 1]?.bounds ?? {};
       if (!machine.headless && left !== undefined && top !== undefined) change({ left: left + STEP, top: top + STEP });
-    }, closed);
+    }, neverCame);
     if (shown && ownFocus) queueMicrotask(() => page.alive && focus(page));
     return window;
   }
@@ -304,6 +311,9 @@ function blankPage({ title, background = "#f8f8f8" }: WindowOptions, token: stri
   return `data:text/html,${encodeURIComponent(`<title>${text}</title><body style="background:${background.replace(/["&<]/g, "")}">`)}#${token}`;
 }
 
+/** A test run asks no service outside this machine, such as the weather's. */
+const NOTHING_OUTSIDE = ", MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1";
+
 function browserCommand({ machine, profile, name }: WindowParts, first: readonly string[]): string[] {
   const { root, testRun } = machine;
   return [
@@ -314,7 +324,7 @@ function browserCommand({ machine, profile, name }: WindowParts, first: readonly
     "--remote-debugging-pipe",
     "--allow-file-access-from-files",
     // Each window calls the engine by a name of its own; nothing but this machine may answer to it.
-    "--host-resolver-rules=MAP *.localhost 127.0.0.1",
+    `--host-resolver-rules=MAP *.localhost 127.0.0.1${testRun ? NOTHING_OUTSIDE : ""}`,
     "--disable-backgrounding-occluded-windows",
     "--test-type",
     "--no-first-run",

@@ -1,6 +1,12 @@
 // Electron's side of the port: one call for each operation, and no decisions. Its binary doesn't run on every machine that
 // builds this, so on those it is only type-checked, against `electron.d.ts`.
-import type { MenuItemConstructorOptions, Menu as NativeMenu, Notification as NativeNotification } from "electron";
+import type {
+  MenuItemConstructorOptions,
+  Menu as NativeMenu,
+  Notification as NativeNotification,
+  Session,
+} from "electron";
+import { isAssetOf } from "../assets";
 import { outcomeOf } from "../outcome";
 import type { AppEvents, Filter, Menu, MenuItem, Notifications, SaveQuestion, Shell, ThemeEvents } from "../port";
 import { cancellable, eventsOf, listen } from "./events";
@@ -10,6 +16,15 @@ import { createWindow, nativeOf, windowOf } from "./windows";
 
 const mac = process.platform === "darwin";
 const windows = process.platform === "win32";
+
+/** A page's own policy doesn't cover pictures, style sheets and scripts. Its document has passed the guard already. */
+function keepToAssets({ webRequest }: Session): void {
+  const documents = new Set<string>();
+  webRequest.onBeforeRequest({ urls: ["file:///*"] }, ({ url, resourceType }, answer) => {
+    if (resourceType === "mainFrame") documents.add(url.replace(/[?#].*/, ""));
+    answer({ cancel: ![...documents].some((document) => isAssetOf(document, url)) });
+  });
+}
 
 export async function openElectronShell(): Promise<Shell> {
   // Loaded only here: in plain Node.js this import would start a download.
@@ -108,7 +123,10 @@ export async function openElectronShell(): Promise<Shell> {
         app.on("second-instance", () => onSecondLaunch());
         return app.requestSingleInstanceLock();
       },
-      ready: () => app.whenReady(),
+      async ready() {
+        await app.whenReady();
+        keepToAssets(session.defaultSession);
+      },
       quit: () => app.quit(),
       exit: (status) => app.exit(status),
       relaunch: () => app.relaunch(),

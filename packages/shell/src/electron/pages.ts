@@ -43,6 +43,7 @@ export function pageOf(contents: WebContents): Guest {
     run: (code) => contents.executeJavaScript(code),
     send: (channel, ...values) => contents.send(channel, ...values),
     press: ({ type, keyCode, modifiers }) => contents.sendInputEvent({ type, keyCode, modifiers: [...modifiers] }),
+    kill: () => contents.forcefullyCrashRenderer(),
     guard(next) {
       rules = next;
     },

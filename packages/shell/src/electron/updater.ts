@@ -7,6 +7,7 @@ export function openUpdater(): Updater {
   const { autoUpdater, CancellationToken }: typeof import("electron-updater") = load("electron-updater");
   const events: Pick<Updater, "on" | "off"> = load("electron-updater").autoUpdater;
   autoUpdater.logger = null;
+  let headers: Updater["requestHeaders"] = null;
   return {
     get autoDownload() {
       return autoUpdater.autoDownload;
@@ -38,6 +39,25 @@ export function openUpdater(): Updater {
     set channel(value) {
       autoUpdater.channel = value;
     },
+    get requestHeaders() {
+      return headers;
+    },
+    set requestHeaders(value) {
+      headers = value;
+      autoUpdater.requestHeaders = value;
+    },
+    get disableDifferentialDownload() {
+      return autoUpdater.disableDifferentialDownload;
+    },
+    set disableDifferentialDownload(value) {
+      autoUpdater.disableDifferentialDownload = value;
+    },
+    get disableWebInstaller() {
+      return autoUpdater.disableWebInstaller;
+    },
+    set disableWebInstaller(value) {
+      autoUpdater.disableWebInstaller = value;
+    },
     setFeedURL: (feed) => autoUpdater.setFeedURL(feed),
     checkForUpdates: () => autoUpdater.checkForUpdates(),
     downloadUpdate: (token) => autoUpdater.downloadUpdate(token instanceof CancellationToken ? token : undefined),
@@ -47,5 +67,10 @@ export function openUpdater(): Updater {
     createToken: () => new CancellationToken(),
     filterRequests: (allow) =>
       autoUpdater.netSession.webRequest.onBeforeRequest(({ url }, answer) => answer({ cancel: !allow(url) })),
+    closeInstallServer() {
+      // Only the macOS updater has one, and its types keep it private.
+      const { closeServerIfExists }: { closeServerIfExists?: () => void } = Object(autoUpdater);
+      closeServerIfExists?.call(autoUpdater);
+    },
   };
 }

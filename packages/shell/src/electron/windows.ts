@@ -52,8 +52,7 @@ export function createWindow(
     },
     close: () => native.close(),
     destroy: () => native.destroy(),
-    hide: () => native.hide(),
-    ...((mac || windows) && { chrome: chromeOf(native, picture) }),
+    ...((mac || windows) && { hide: () => native.hide(), chrome: chromeOf(native, picture) }),
     on: eventsOf<WindowEvents>({
       focus: (take) => listen(native, "focus", () => take()),
       blur: (take) => listen(native, "blur", () => take()),
@@ -79,6 +78,8 @@ export function createWindow(
 }
 
 const STATE_EVENTS = [
+  "focus",
+  "blur",
   "show",
   "hide",
   "minimize",

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { TestEngine } from "../../../test/engine";
-import { DIRECTORY, testRuntime, testSession } from "../../runtime/core/testRuntime";
+import { DIRECTORY, testRuntime, testSession } from "../../../test/runtime";
 import { logoutAccount } from "./logout";
 
 const pathsOf = ({ requests }: TestEngine) => requests.flatMap(({ method, path }) => (method === "POST" ? path : []));

@@ -1,7 +1,8 @@
-import { Bell, ChartNoAxesColumn, LifeBuoy, MessageSquare, Palette, Settings2 } from "lucide-react";
+import { Bell, BookOpen, ChartNoAxesColumn, LifeBuoy, MessageSquare, Palette, Settings2 } from "lucide-react";
 import { useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { KnowledgeSettings } from "../../knowledge/credentials/KnowledgeSettings";
 import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
 import "../../ui/List.module.css";
@@ -28,6 +29,7 @@ const ICONS: Readonly<Record<SettingsCategory, typeof Bell>> = {
   conversation: MessageSquare,
   notifications: Bell,
   usage: ChartNoAxesColumn,
+  knowledge: BookOpen,
   support: LifeBuoy,
 };
 
@@ -140,6 +142,7 @@ export function SettingsPanel({ onClose, onOpenLogin, initialCategory = "general
             {translate("settings.noResults")}
           </p>
         )}
+        <KnowledgeSettings active={shown === "knowledge"} />
       </div>
     </Dialog>
   );

@@ -7,6 +7,7 @@ export const SETTINGS_CATEGORIES = [
   { id: "conversation", label: "settings.categoryConversation" },
   { id: "notifications", label: "settings.categoryNotifications" },
   { id: "usage", label: "settings.categoryUsage" },
+  { id: "knowledge", label: "settings.categoryKnowledge" },
   { id: "support", label: "settings.categorySupport" },
 ] as const satisfies readonly { readonly id: string; readonly label: MessageKey }[];
 
@@ -43,6 +44,7 @@ export const SETTINGS_SEARCH_KEYWORDS: Readonly<Record<SettingsCategory, readonl
     "settings.notifications",
   ],
   usage: ["ws.quota.heading", "ws.usage.tokens", "settings.showSidebarQuota"],
+  knowledge: ["settings.knowledgeTitle", "settings.knowledgeToken", "settings.knowledgeRefresh"],
   support: ["acct.help", "acct.bug", "tb.about"],
 };
 

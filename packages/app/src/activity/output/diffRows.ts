@@ -1,7 +1,7 @@
 import type { DiffHunk } from "@ostrel/protocol/engine";
 import type { CSSProperties } from "react";
 import { translate } from "../../i18n/translate";
-import { type CodeLanguage, normalizeCodeLanguage } from "../../markdown/highlight/languages";
+import { COLOURING_LIMITS, type CodeLanguage, normalizeCodeLanguage } from "../../markdown/highlight/languages";
 import { type DiffRow, stripNoNewlineMarkers } from "../../thread/models/diffs";
 import { pathBaseName } from "../../util/paths";
 
@@ -149,6 +149,7 @@ export function tokenizeLines(
 ): readonly (readonly DiffToken[])[] {
   if (lines.length === 0) return [];
   return highlighter.codeToTokensBase(lines.join("\n"), {
+    ...COLOURING_LIMITS,
     lang: language,
     theme,
     colorReplacements: READABLE_COLOURS[theme],

@@ -3,8 +3,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { page } from "vitest/browser";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
+import { createThreadWorld, DIRECTORY, SESSION } from "../../../test/thread";
 import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
-import { createThreadWorld, DIRECTORY, SESSION } from "../../transcript/testThread";
 import { PeerDialog } from "./PeerDialog";
 
 test("a letter that isn't accepted is kept, also when the dialog is closed", async () => {

@@ -33,7 +33,7 @@ export function SendControls({ facts, isStopping, onStop, onSend, children }: Se
         disabled={isSendDisabled(facts) && !facts.isSubmitting}
         onClick={onSend}
       >
-        {translate(key)}
+        {facts.isCloud && !facts.isSubmitting ? "发送到云端" : translate(key)}
         {!facts.isSubmitting && <kbd>⏎</kbd>}
       </Button>
     </div>

@@ -1,7 +1,8 @@
 import type { FileEntry } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { MAX_COMPOSER_ATTACHMENTS, MAX_INLINE_IMAGE_BYTES } from "../../thread/models/attachments";
-import { isGenericImageName, pastedImageName, planIntake } from "./intake";
+import { pastedImageFileName } from "../../thread/models/outputs/sourceFiles";
+import { isGenericImageName, planIntake } from "./intake";
 import { inspectionStatusByPath } from "./localAttachments";
 import { classifyPreviewEmptiness } from "./previews";
 import { buildWorkspaceFileDragRecord } from "./workspaceFiles";
@@ -24,9 +25,9 @@ test("files find room as long as their number and the pictures' size allow", () 
 
 test("a picture from the clipboard gets a name that says when", () => {
   expect(["", "image.png", "截图", "plan.png"].map(isGenericImageName)).toEqual([true, true, true, false]);
-  const time = new Date(2024, 7, 14, 16, 5, 9);
-  expect(pastedImageName("image/jpeg", time, 1)).toBe("截图 08-14 16-05-09.jpg");
-  expect(pastedImageName("image/x", time, 2)).toBe("截图 08-14 16-05-09 (2).png");
+  const image = { name: undefined, createdAt: new Date(2024, 7, 14, 16, 5, 9).getTime() };
+  expect(pastedImageFileName({ ...image, mime: "image/jpeg", ordinal: 1 })).toBe("截图 08-14 16-05-09.jpg");
+  expect(pastedImageFileName({ ...image, mime: "image/x", ordinal: 2 })).toBe("截图 08-14 16-05-09 (2).png");
 });
 
 test("a file of the workspace travels under its own name", () => {

@@ -6,6 +6,7 @@ import {
   MAX_INLINE_IMAGE_BYTES,
   mergeLocalAttachments,
 } from "../../thread/models/attachments";
+import { pastedImageFileName } from "../../thread/models/outputs/sourceFiles";
 import { getDesktopBridge } from "../../util/bridge";
 import { filePathToFileUrl } from "../../util/fileLinks";
 import type { ComposerCore, ComposerNotice } from "../composerCore";
@@ -27,28 +28,9 @@ function isImage({ type }: File): boolean {
   return type.startsWith("image/");
 }
 
-const IMAGE_EXTENSIONS: ReadonlyMap<string, string> = new Map([
-  ["image/png", "png"],
-  ["image/jpeg", "jpg"],
-  ["image/gif", "gif"],
-  ["image/webp", "webp"],
-  ["image/avif", "avif"],
-  ["image/bmp", "bmp"],
-  ["image/svg+xml", "svg"],
-]);
-
 /** The clipboard gives pictures a name that says nothing. */
 export function isGenericImageName(name: string): boolean {
   return name === "" || /^(?:clipboard|image|图片|截图)(?:\.(?:png|jpe?g|gif|webp|avif|bmp|svg))?$/i.test(name);
-}
-
-/** "截图 08-14 16-05-09.png"; further ones of the same paste get a number. */
-export function pastedImageName(mime: string, time: Date, position: number): string {
-  const two = (value: number) => String(value).padStart(2, "0");
-  const day = `${two(time.getMonth() + 1)}-${two(time.getDate())}`;
-  const clock = [time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join("-");
-  const number = position > 1 ? ` (${position})` : "";
-  return `截图 ${day} ${clock}${number}.${IMAGE_EXTENSIONS.get(mime) ?? "png"}`;
 }
 
 function readAsDataURL(file: File): Promise<string> {
@@ -72,7 +54,9 @@ async function readImage(file: File, now: number, pastePosition: number | undefi
     const granted = await getDesktopBridge()
       ?.resolveLocalAttachment?.(file)
       .catch(() => null);
-    name = granted?.name ?? pastedImageName(file.type, new Date(now), pastePosition);
+    name =
+      granted?.name ??
+      pastedImageFileName({ name: undefined, mime: file.type, createdAt: now, ordinal: pastePosition });
   }
   const url = await readAsDataURL(file);
   return { id: createAttachmentID(now), name, mime: file.type, url, previewUrl: url, size: file.size };

@@ -100,9 +100,10 @@ export function setComposerRunTarget(directory: string, sessionID: string, targe
   runTargetChanges.emit();
 }
 
+export function readComposerRunTarget(directory: string, sessionID: string): ComposerRunTarget {
+  return runTargets.get(storedSessionKey(directory, sessionID)) ?? "local";
+}
+
 export function useComposerRunTarget(directory: string, sessionID: string): ComposerRunTarget {
-  return useSyncExternalStore(
-    runTargetChanges.on,
-    () => runTargets.get(storedSessionKey(directory, sessionID)) ?? "local",
-  );
+  return useSyncExternalStore(runTargetChanges.on, () => readComposerRunTarget(directory, sessionID));
 }

@@ -11,11 +11,12 @@ import {
 import type { SpecAction } from "../../thread/models/specAction";
 import type { PermissionLevel } from "../../util/autoTheme";
 import type { ComposerCore, ComposerNotice } from "../composerCore";
-import { type DraftKind, readDraftKind } from "../composerModel";
+import { type DraftKind, isPlainPrompt, readDraftKind } from "../composerModel";
 import { type ComposerIntents, PAUSE_GOAL_FOR_SPEC } from "../controls/intents";
 import type { PermissionControl } from "../controls/permissionControl";
 import { isHistoricalDraftBusy } from "../drafts/draftLock";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../knowledge/selections";
+import { readComposerRunTarget } from "../queue/continuations";
 import { parseModelRef, resolveAvailableModel } from "../rules/models";
 import type { ComposerPrefs } from "../rules/preferences";
 import { NO_MODEL } from "./refusal";
@@ -65,6 +66,10 @@ export function hasUsableModel(core: ComposerCore): boolean {
 
 export function isStreamConnected({ runtime }: ComposerCore): boolean {
   return runtime.sseState.get().state === "connected";
+}
+
+export function goesToCloud({ directory, sessionID }: ComposerCore, kind: DraftKind): boolean {
+  return isPlainPrompt(kind) && readComposerRunTarget(directory, sessionID) === "cloud";
 }
 
 function commandRefusal(core: ComposerCore, submission: Submission): Refusal | undefined {
@@ -121,6 +126,7 @@ export function checkSubmission(parts: SubmissionParts): CheckResult {
     newLevel: sessionID === "" ? newConversationLevel(parts, prefs) : undefined,
     startsUltra: sessionID === "" && ultra.enabled,
   };
+  if (goesToCloud(core, kind)) return sessionID === "" || isStreamConnected(core) ? submission : "nothing";
   const refusal = commandRefusal(core, submission) ?? goalRefusal(core, submission);
   if (refusal) return refusal;
   if (kind.isBareSpecSwitch || kind.local) return submission;

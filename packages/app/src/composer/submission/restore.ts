@@ -1,7 +1,7 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { type ComposerAttachment, mergeLocalAttachments } from "../../thread/models/attachments";
 import type { SpecAction } from "../../thread/models/specAction";
-import { getFrameScheduler } from "../../util/frames";
+import { getFrameScheduler, runForFrames } from "../../util/frames";
 import { sendPageEvent } from "../../util/pageEvents";
 import type { ComposerCore, ComposerNotice } from "../composerCore";
 import {
@@ -33,11 +33,15 @@ export interface RestoredSubmission {
   readonly error: ComposerNotice;
   readonly workspaceFailure?: WorkspaceSendFailure | undefined;
   readonly refinement?: SpecAction | undefined;
+  /** Written by the composer that takes it. */
+  isTaken?: true;
 }
+
+const OFFER_FRAMES = 300;
 
 export function restoreSubmission(
   core: ComposerCore,
-  submission: Submission,
+  submission: Pick<Submission, "text" | "attachments" | "mentions" | "refinement" | "goalDraft">,
   target: string,
   { error, failure }: RestoreReason,
 ): void {
@@ -71,8 +75,12 @@ export function restoreSubmission(
     workspaceFailure: failure,
     refinement,
   };
-  // The page may still be about to show the new conversation.
-  getFrameScheduler(core.timers).request(() => sendPageEvent("ostrel:composer-restore-submission", detail));
+  // The page may still be loading the new conversation's view: the draft waits in storage, but the error would be lost.
+  const offer = () => {
+    sendPageEvent("ostrel:composer-restore-submission", detail);
+    if (detail.isTaken) stopOffering();
+  };
+  const stopOffering = runForFrames(OFFER_FRAMES, offer, getFrameScheduler(core.timers));
 }
 
 function isNotice(value: unknown): value is ComposerNotice {
@@ -96,6 +104,7 @@ export function takeRestoredSubmission(core: ComposerCore, detail: unknown): voi
   if (!isRestoredSubmission(detail) || detail.directory !== core.directory || detail.sessionID !== core.sessionID) {
     return;
   }
+  detail.isTaken = true;
   const { draft, attachments, filePaths, error, workspaceFailure, refinement } = detail;
   const current = core.getSnapshot();
   core.update({

@@ -2,13 +2,13 @@ import { chineseText, makeMessageDescriptor } from "../../i18n/translate";
 import { clearSessionError } from "../../session/turns/errors";
 import { sendQueue } from "../../state/sendQueue";
 import { acknowledgeStopRequest } from "../../state/stopRequests";
-import type { ComposerCore } from "../composerCore";
+import type { ComposerCore, ComposerNotice } from "../composerCore";
 import { clearRetractedMessageID } from "../drafts/retractRecord";
 import { unsentPrompts } from "../drafts/unsentPrompts";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../knowledge/selections";
 import { DelegationCheckError } from "../rules/models";
 import { writeGoalDraftFlag } from "../rules/preferences";
-import { checkSubmission, type Submission, type SubmissionParts } from "./checks";
+import { checkSubmission, goesToCloud, type Submission, type SubmissionParts } from "./checks";
 import { runEngineCommand } from "./engineCommand";
 import { checkReferences, settleKnowledge } from "./knowledge";
 import { prepareNewSession, resetNewConversationPrefs } from "./newConversation";
@@ -25,6 +25,8 @@ function end(core: ComposerCore): void {
   core.update({ isSubmitting: false });
   core.inputs().props.onSubmissionPendingChange?.(false);
 }
+
+let cloudRequests = 0;
 
 /** What the send button and Enter do. */
 export function submitComposer(parts: SubmissionParts): void {
@@ -44,7 +46,49 @@ export function submitComposer(parts: SubmissionParts): void {
     intents.switchTo(kind.engineCommand?.name === "spec" ? "spec" : "build");
     return;
   }
+  if (goesToCloud(core, kind)) {
+    // The draft stays until the control has cleared it: the user may still be asked to connect, or for a repository.
+    cloudRequests += 1;
+    core.update({ cloudRequest: { id: cloudRequests, text: submission.text } });
+    return;
+  }
   void (kind.local ? runLocal(parts, submission) : runPrompt(parts, submission));
+}
+
+/** Sends a prompt that the cloud control has cleared. */
+export async function submitToCloud(core: ComposerCore, text: string, chosenRepo?: string): Promise<void> {
+  const { runtime, directory, sessionID } = core;
+  const { cloud } = core.inputs().props;
+  const { prefs, mentions, text: draft } = core.getSnapshot();
+  // Two quick presses are both cleared; and words that the user has changed since aren't theirs to send any more.
+  if (!cloud || core.isSubmitting() || draft.trim() !== text) return;
+  const giveBack = (error: ComposerNotice) => {
+    const taken = { text, mentions, attachments: [], refinement: undefined, goalDraft: false };
+    restoreSubmission(core, taken, sessionID, { error, failure: undefined });
+  };
+  begin(core);
+  const forget = unsentPrompts.keep(directory, sessionID, text);
+  core.setText("");
+  core.showError(undefined);
+  try {
+    await cloud.submit({
+      rt: runtime,
+      directory,
+      sessionID,
+      text,
+      modelPref: prefs.model,
+      variantPref: prefs.variant,
+      executionAgent: prefs.executionIntent,
+      chosenRepo,
+      restoreSubmission: giveBack,
+      rememberPrompt: (sent) => core.history.append(sent),
+    });
+  } catch {
+    giveBack(makeMessageDescriptor("composer.sendFailed")); // its code couldn't be loaded
+  } finally {
+    forget();
+    end(core);
+  }
 }
 
 async function runLocal({ core }: SubmissionParts, { kind, text }: Submission): Promise<void> {

@@ -90,9 +90,10 @@ test("after a jump there are files in view, though they turn out smaller than wa
   bodyHeight = 10;
   await expect.poll(() => sections().length).toBeGreaterThan(0);
   scroller()?.scrollTo(0, 20_000);
-  await pass(400);
-  const { left = 0, top = 0 } = scroller()?.getBoundingClientRect() ?? {};
-  for (const y of [5, 200, 395]) {
-    expect(document.elementFromPoint(left + 5, top + y)?.closest("[data-review-file-path]")).toBeTruthy();
-  }
+  const isFileAt = (y: number) => {
+    const { left = 0, top = 0 } = scroller()?.getBoundingClientRect() ?? {};
+    return document.elementFromPoint(left + 5, top + y)?.closest("[data-review-file-path]") != null;
+  };
+  await pass(1000);
+  expect([5, 200, 395].map(isFileAt)).toEqual([true, true, true]);
 });

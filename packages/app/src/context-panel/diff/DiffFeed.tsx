@@ -81,9 +81,11 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
     const place = () => {
       frame = 0;
       if (feed.current?.dataset["held"] !== undefined) return;
-      const { scrollTop, clientHeight: viewportHeight } = container;
-      const next = computeFeedWindow({ total, heightAt, scrollTop, viewportHeight });
-      setShown((last) => keepEqual(last, next));
+      const scroll = { total, heightAt, scrollTop: container.scrollTop, viewportHeight: container.clientHeight };
+      // Moves only when it must: each section that comes anew finds its height anew, and shifts the others with it.
+      const needed = computeFeedWindow({ ...scroll, overscanSections: 1 });
+      const next = computeFeedWindow(scroll);
+      setShown((last) => (last.start <= needed.start && needed.end <= last.end ? last : next));
     };
     const schedule = () => {
       frame ||= requestAnimationFrame(place);

@@ -5,13 +5,18 @@ import { subagentPanelElementId, subagentTabElementId } from "../../state/subage
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
 import type { ChildWorkspacePreview } from "../conversations/ChildThread";
 import { ChildPanelErrorBoundary } from "./ChildPanelErrorBoundary";
-import { laterPanes } from "./laterPanes";
 import { PaneLoading } from "./PaneLoading";
 import type { PanelController } from "./panelController";
 import type { PaneLayersProps } from "./paneProps";
 import { renameActiveSubagent } from "./tabs";
 import "./panel.module.css";
 
+const WorkflowPane = lazy(async () => ({
+  default: (await import("../../workflow/panel/WorkflowPanel")).WorkflowPanel,
+}));
+const SpecPane = lazy(async () => ({
+  default: (await import("../../knowledge/spec/SpecPanelContainer")).SpecPanelContainer,
+}));
 const SubagentPanel = lazy(async () => ({ default: (await import("../conversations/SubagentPanel")).SubagentPanel }));
 const WorkflowChildPanel = lazy(async () => ({
   default: (await import("../conversations/WorkflowChildPanel")).WorkflowChildPanel,
@@ -38,9 +43,8 @@ export function OpenedPane(props: PaneLayersProps) {
   const owner = `${directory}:${sessionID}`;
   const isMine = (request: { readonly directory: string; readonly sessionID: string } | undefined) =>
     request?.directory === directory && request.sessionID === sessionID;
-  const { workflow: WorkflowPane, spec: SpecPane } = laterPanes;
 
-  if (activeTab === "workflow" && WorkflowPane) {
+  if (activeTab === "workflow") {
     return (
       <div className="panel-layer">
         <FeatureErrorBoundary
@@ -65,7 +69,7 @@ export function OpenedPane(props: PaneLayersProps) {
       </div>
     );
   }
-  if (activeTab === "spec" && SpecPane) {
+  if (activeTab === "spec") {
     return (
       <div className="panel-layer">
         <FeatureErrorBoundary

@@ -10,7 +10,6 @@ import { PlanPane } from "../panes/PlanPane";
 import { SideTasksPane } from "../panes/SideTasksPane";
 import { ChangesReviewPane } from "../review/ChangesReviewPane";
 import { isFileBrowserVisible } from "./FileActions";
-import { hasPane } from "./laterPanes";
 import { OpenedPane } from "./OpenedPane";
 import { PaneLoading } from "./PaneLoading";
 import type { PaneLayersProps } from "./paneProps";
@@ -42,7 +41,7 @@ export function PaneLayers(props: PaneLayersProps) {
       </Layer>
     );
   const fileTab = tabs.fileTabs.find(({ id }) => id === activeTab);
-  const isHome = activeTab === null || !tabOrder(tabs).includes(activeTab) || !hasPane(activeTab);
+  const isHome = activeTab === null || !tabOrder(tabs).includes(activeTab);
   return (
     <div className="panel-body">
       {isHome && (

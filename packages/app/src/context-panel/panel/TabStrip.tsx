@@ -8,7 +8,6 @@ import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { useElementSize } from "../../ui/hooks";
 import { Menu, MenuItem } from "../../ui/Menu";
 import { Tab, TabList } from "../../ui/Tabs";
-import { hasPane } from "./laterPanes";
 import { LAUNCHER_ATTRIBUTE, type PanelController, type PanelState } from "./panelController";
 import { openPanelTool, rightPanelTools } from "./panelTools";
 import { findPanelTool, type PanelTabs, shownTerminals, tabOrder } from "./tabs";
@@ -140,7 +139,7 @@ export function TabStrip(props: TabStripProps) {
     if (tool) panel.openTool(tool.id);
     else panel.activate(id);
   };
-  const order = tabOrder(tabs).filter(hasPane);
+  const order = tabOrder(tabs);
   const strip = useRef<HTMLDivElement>(null);
   // The buttons of a file take room from the tabs once they are known.
   const width = useElementSize(strip)?.width;

@@ -1,9 +1,9 @@
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { createThreadWorld, type ThreadWorld } from "../../../test/thread";
 import { setLocale } from "../../i18n/translate";
 import { currentWorkspaceDirectory as directory } from "../../runtime/workspace/currentWorkspace";
-import { createThreadWorld, type ThreadWorld } from "../../transcript/testThread";
 import { ContextPanel, type ContextPanelProps } from "./ContextPanel";
 import type { PaneRequest, PreviewAttempt } from "./requests";
 
@@ -177,16 +177,16 @@ test("a diff is read again when its file is edited, though its counts stay the s
 
 test("each session has its own tabs and finds them again", async () => {
   render({ deferredPaneRequest: changes });
-  await expect.poll(tabs).toEqual(["diff"]);
+  await expect.poll(tabs).toEqual(["diff", "workflow"]);
   render({ deferredPaneRequest: { id: 2, pane: "files" } });
   await expect.poll(() => find('[data-testid="files-panel"] [data-kind="file"]')).not.toBeNull();
   find('[data-testid="files-panel"] [data-kind="file"]')?.click();
   await expect.poll(() => find(".code-preview")?.textContent).toContain("text");
   const opened = tabs();
-  expect(opened).toHaveLength(3);
+  expect(opened).toHaveLength(4);
 
   render({ sessionID: "ses_2" });
-  await expect.poll(tabs).toEqual([]);
+  await expect.poll(tabs).toEqual(["workflow"]);
   expect(find(".panel-home")).not.toBeNull();
   render({ sessionID: "ses_1" });
   await expect.poll(tabs).toEqual(opened);

@@ -11,7 +11,6 @@ import {
 } from "lucide-react";
 import type { MessageKey } from "../../i18n/catalogue";
 import type { WorkspaceMode } from "../../state/activeSession";
-import { hasPane } from "./laterPanes";
 import type { PanelController } from "./panelController";
 import type { PanelToolID } from "./tabs";
 
@@ -41,7 +40,7 @@ const TOOLS = {
 /** What the menu and the home of the panel offer. Changes open from where they are named. */
 export function rightPanelTools(mode: WorkspaceMode): readonly RightPanelTool[] {
   const isDocument = mode === "doc";
-  const tools: readonly RightPanelTool[] = [
+  return [
     { id: "files", ...(isDocument ? TOOLS.documents : TOOLS.files) },
     { id: "activity", ...TOOLS.activity },
     isDocument ? { id: "todos", ...TOOLS.todos } : { id: "tasks", ...TOOLS.tasks },
@@ -50,7 +49,6 @@ export function rightPanelTools(mode: WorkspaceMode): readonly RightPanelTool[] 
     { id: "browser", ...TOOLS.browser },
     { id: "terminal", ...TOOLS.terminal },
   ];
-  return tools.filter(({ id }) => hasPane(id));
 }
 
 export function openPanelTool(panel: PanelController, id: RightPanelTool["id"]): void {

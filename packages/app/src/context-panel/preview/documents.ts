@@ -35,7 +35,11 @@ export function documentPreviewKind(path: string, mime = ""): DocumentPreviewKin
 }
 
 export function base64ToBytes(text: string): Uint8Array<ArrayBuffer> {
-  return Uint8Array.from(atob(text), (character) => character.charCodeAt(0));
+  const binary = atob(text);
+  const bytes = new Uint8Array(binary.length);
+  // By index: `Uint8Array.from` first makes a list of all characters, which takes seconds for a large document.
+  for (let index = 0; index < binary.length; index += 1) bytes[index] = binary.charCodeAt(index);
+  return bytes;
 }
 
 // Is it safe to unpack?

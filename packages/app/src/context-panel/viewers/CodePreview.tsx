@@ -1,6 +1,6 @@
 import type { ShikiTransformer } from "@shikijs/core";
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { normalizeCodeLanguage } from "../../markdown/highlight/languages";
+import { COLOURING_LIMITS, normalizeCodeLanguage } from "../../markdown/highlight/languages";
 import { previewSyntaxTheme } from "../../markdown/highlight/themes";
 import { useCodeHighlighter } from "../../markdown/highlight/useCodeHighlighter";
 import { ChunkedPlainText } from "../../ui/ChunkedPlainText";
@@ -108,7 +108,12 @@ function useHighlightedCode(name: string, content: string): string | undefined {
     const frame = requestAnimationFrame(() => {
       timer = setTimeout(() => {
         try {
-          const html = highlighter.codeToHtml(content, { lang: language, theme, transformers: [PAGE_BACKGROUND] });
+          const html = highlighter.codeToHtml(content, {
+            ...COLOURING_LIMITS,
+            lang: language,
+            theme,
+            transformers: [PAGE_BACKGROUND],
+          });
           setResult({ key, content, html });
         } catch {
           // The plain text stays.

@@ -5,8 +5,16 @@ import { startVisibleInterval } from "../../util/visibility";
 
 const REFRESH_MS = 10 * 60_000;
 
-/** The weather outside, kept fresh while active; `info` tells whether the user wants to read it. */
-export function useHomeWeather(active: boolean): { readonly weather: WeatherView | undefined; readonly info: boolean } {
+export interface HomeWeather {
+  readonly weather: WeatherView | undefined;
+  /** The user wants to read it beside the clock. */
+  readonly info: boolean;
+  /** The user wants it drawn behind the galaxy. */
+  readonly fx: boolean;
+}
+
+/** The weather outside, kept fresh while active. */
+export function useHomeWeather(active: boolean): HomeWeather {
   const [prefs, setPrefs] = useState(loadWeatherPrefs);
   const [weather, setWeather] = useState(readCachedWeather);
   const { info, fx, cityOverride } = prefs;
@@ -46,5 +54,5 @@ export function useHomeWeather(active: boolean): { readonly weather: WeatherView
     };
   }, [isWanted, cityOverride]);
 
-  return { weather, info };
+  return { weather, info, fx };
 }

@@ -142,6 +142,8 @@ export function ActivityTriggers(props: ActivityTriggersProps) {
         icon
         tone="quiet"
         data-testid="home-approvals-trigger"
+        data-home-scene-role="interactive"
+        data-home-scene-surface="control"
         aria-label={`${translate("home.approvals")}: ${approvals}`}
         aria-expanded={isPanelOpen}
         onClick={onTogglePanel}
@@ -153,6 +155,8 @@ export function ActivityTriggers(props: ActivityTriggersProps) {
         icon
         tone="quiet"
         data-testid="home-recent-trigger"
+        data-home-scene-role="interactive"
+        data-home-scene-surface="control"
         aria-label={`${translate("home.recent")}: ${recent}`}
         onClick={onShowRecent}
       >

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { resolveMarkdownImagePath, resolveRelativeImagePath } from "./images";
 import { applyHtmlPatch, type PatchRecord } from "./patch";
 import { captureSelection, isSelectionActive, preserveSelectionDuring, restoreSelection } from "./selection";
@@ -11,6 +11,7 @@ beforeEach(() => {
   document.body.append(host);
 });
 afterEach(() => {
+  vi.useRealTimers();
   host.remove();
   getSelection()?.removeAllRanges();
 });
@@ -115,12 +116,18 @@ test("work on a section waits in a conversation until it has been in view for a 
   expect(calls).toBe(1);
 
   host.className = "transcript";
-  const start = performance.now();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const cancelled = runWhenSettledVisible(element, () => {
     calls += 1;
   });
   cancelled();
-  await new Promise<void>((resolve) => runWhenSettledVisible(element, resolve));
-  expect(performance.now() - start).toBeGreaterThanOrEqual(390);
-  expect(calls).toBe(1);
+  const work = vi.fn();
+  runWhenSettledVisible(element, work);
+  while (vi.getTimerCount() === 0) await new Promise(requestAnimationFrame);
+  vi.advanceTimersByTime(399);
+  host.dispatchEvent(new Event("scroll"));
+  vi.advanceTimersByTime(399);
+  expect(work).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1);
+  expect([calls, work.mock.calls.length]).toEqual([1, 1]);
 });

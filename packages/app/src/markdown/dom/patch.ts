@@ -1,3 +1,4 @@
+import { NOTHING_SETTLED, parseHtml, parseOpenEnd, type SettledHtml } from "./openEnd";
 import { preserveSelectionDuring } from "./selection";
 
 /**
@@ -8,17 +9,12 @@ import { preserveSelectionDuring } from "./selection";
 export interface PatchRecord {
   /** The HTML applied last. */
   readonly html: string;
-  /** The same, parsed; kept while a text streams. */
+  /** The same, parsed, without its settled beginning; kept while a text streams. */
   readonly template?: DocumentFragment | undefined;
+  readonly settled?: SettledHtml | undefined;
 }
 
 const REFERENCES = "[data-file-reference], [data-workspace-reference-candidate]";
-
-function parse(html: string): DocumentFragment {
-  const template = document.createElement("template");
-  template.innerHTML = html;
-  return template.content;
-}
 
 function holdsReferences(node: Node): boolean {
   return node instanceof Element && (node.matches(REFERENCES) || node.querySelector(REFERENCES) !== null);
@@ -40,17 +36,31 @@ export function applyHtmlPatch(
   if (previous.html === html && !(preserveReferences && holdsReferences(element))) {
     return keepTemplate ? previous : { html };
   }
-  const next = parse(html);
-  const before = previous.template ?? (previous.html === html ? next : parse(previous.html));
+  const { template, settled = NOTHING_SETTLED } = previous;
+  const openEnd = keepTemplate && template ? parseOpenEnd(html, settled) : undefined;
+  if (template && openEnd) {
+    const patch = () => patchChildren(element, template, openEnd.template, preserveReferences, settled.skipped);
+    preserveSelectionDuring(element, patch);
+    return { html, template: openEnd.template, settled: openEnd.settle() };
+  }
+  const next = parseHtml(html);
+  const whole = settled === NOTHING_SETTLED ? template : undefined;
+  const before = whole ?? (previous.html === html ? next : parseHtml(previous.html));
   preserveSelectionDuring(element, () => patchChildren(element, before, next, preserveReferences));
   return keepTemplate ? { html, template: next } : { html };
 }
 
-export function patchNode(live: Node, previous: Node, next: Node, preserveReferences: boolean): void {
+export function patchNode(
+  live: Node,
+  previous: Node,
+  next: Node,
+  preserveReferences: boolean,
+  skipped: readonly number[] = [],
+): void {
   if (previous.isEqualNode(next) && !(preserveReferences && holdsReferences(live))) return;
   const framed = previous.nodeName === next.nodeName ? framedContent(live, previous.nodeName) : undefined;
   if (framed) {
-    patchNode(framed, previous, next, preserveReferences);
+    patchNode(framed, previous, next, preserveReferences, skipped);
     return;
   }
   if (
@@ -63,7 +73,7 @@ export function patchNode(live: Node, previous: Node, next: Node, preserveRefere
     patchText(live, next.nodeValue ?? "");
   } else if (live instanceof Element && next instanceof Element) {
     patchAttributes(live, next);
-    patchChildren(live, previous, next, preserveReferences);
+    patchChildren(live, previous, next, preserveReferences, skipped);
   } else if (live.nodeValue !== next.nodeValue) {
     live.nodeValue = next.nodeValue;
   }
@@ -86,23 +96,31 @@ function patchAttributes(live: Element, next: Element): void {
   for (const { name, value } of next.attributes) if (live.getAttribute(name) !== value) live.setAttribute(name, value);
 }
 
-export function patchChildren(live: Node, previous: Node, next: Node, preserveReferences: boolean): void {
-  if (live.childNodes.length !== previous.childNodes.length) {
-    // Decoration has added or removed some: no child can be told from another any more.
-    const fresh = document.createDocumentFragment();
-    for (const child of next.childNodes) fresh.append(child.cloneNode(true));
-    if (live instanceof Element) live.replaceChildren(fresh);
-    return;
+/** `skipped`: how many first children the templates leave out, here and on the way down through each first child. */
+export function patchChildren(
+  live: Node,
+  previous: Node,
+  next: Node,
+  preserveReferences: boolean,
+  [skip = 0, ...skippedBelow]: readonly number[] = [],
+): void {
+  const liveChildren: ChildNode[] = [];
+  for (let child: ChildNode | null = live.childNodes.item(skip); child; child = child.nextSibling) {
+    liveChildren.push(child);
   }
-  const liveChildren = [...live.childNodes];
   const previousChildren = [...previous.childNodes];
   const nextChildren = [...next.childNodes];
+  if (liveChildren.length !== previousChildren.length) {
+    // Decoration has added or removed some: no child can be told from another any more.
+    for (const child of liveChildren.splice(0)) child.remove();
+  }
   for (let index = 0; index < Math.max(liveChildren.length, nextChildren.length); index += 1) {
     const liveChild = liveChildren[index];
     const previousChild = previousChildren[index];
     const nextChild = nextChildren[index];
-    if (liveChild && previousChild && nextChild) patchNode(liveChild, previousChild, nextChild, preserveReferences);
-    else if (liveChild) liveChild.remove();
+    if (liveChild && previousChild && nextChild) {
+      patchNode(liveChild, previousChild, nextChild, preserveReferences, index === 0 ? skippedBelow : []);
+    } else if (liveChild) liveChild.remove();
     else if (nextChild) live.appendChild(nextChild.cloneNode(true));
   }
 }

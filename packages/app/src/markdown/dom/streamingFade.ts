@@ -52,18 +52,18 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
   const reducedMotion = watchMediaQuery("(prefers-reduced-motion: reduce)");
   let last: { readonly source: string; readonly rendered: string; readonly streaming: boolean } | undefined;
   let ranges: Range[] = [];
-  let animation: Animation | undefined;
+  let animations: Animation[] = [];
   let isDisposed = false;
 
   const isSuppressed = () => owner.hidden || reducedMotion.getSnapshot() || isSelectionActive(owner);
 
   function clear(): void {
-    if (animation) {
+    for (const animation of animations) {
       animation.onfinish = null;
       animation.oncancel = null;
       animation.cancel();
-      animation = undefined;
     }
+    animations = [];
     if (ranges.length === 0) return;
     const highlight = highlightOf(owner);
     for (const range of ranges) highlight?.delete(range);
@@ -76,17 +76,21 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
     if (isSuppressed()) clear();
   }
 
-  function start(offset: number): void {
+  function start(newChars: number): void {
     const highlight = highlightOf(owner);
     if (!highlight) return;
-    ranges = newTextRanges(element, offset);
+    ranges = newTextRanges(element, newChars);
     if (ranges.length === 0) return;
     for (const range of ranges) highlight.add(range);
     CSS.highlights.set(HIGHLIGHT_NAME, highlight);
     try {
-      animation = element.animate([{ [ALPHA]: START_ALPHA }, { [ALPHA]: 1 }], { duration: FADE_MS, easing: "linear" });
-      animation.onfinish = clear;
-      animation.oncancel = clear;
+      // Not on the section: all that inherits the value is styled anew in each frame, a table of 500 rows too.
+      for (const parent of new Set(ranges.map(({ startContainer }) => startContainer.parentElement ?? element))) {
+        const animation = parent.animate({ [ALPHA]: [START_ALPHA, 1] }, { duration: FADE_MS, easing: "linear" });
+        animation.onfinish = clear;
+        animation.oncancel = clear;
+        animations.push(animation);
+      }
     } catch {
       // Without the animation the text would stay light.
       clear();
@@ -108,7 +112,7 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
       if (!isGrowing || !element.isConnected || !element.closest(FADING_TEXTS) || element.closest(QUIET_TEXTS)) return;
       if (isSuppressed()) return;
       const offset = fadeStart(previous.rendered, rendered);
-      if (offset !== undefined) start(offset);
+      if (offset !== undefined) start(rendered.length - offset);
     },
     dispose() {
       isDisposed = true;
@@ -129,13 +133,13 @@ export function fadeStart(before: string, after: string): number | undefined {
   return before.slice(same).trim() === "" && after.slice(same).trim() !== "" ? same : undefined;
 }
 
-function newTextRanges(element: HTMLElement, offset: number): Range[] {
-  const color = getComputedStyle(element).color;
+function newTextRanges(element: HTMLElement, newChars: number): Range[] {
+  const colorOf = (one: Element) => getComputedStyle(one).color;
   const decisions = new Map<Element, boolean>();
   const qualifies = (parent: Element) => {
     const known = decisions.get(parent);
     if (known !== undefined) return known;
-    const decision = isOrdinaryText(parent, element) && getComputedStyle(parent).color === color;
+    const decision = isOrdinaryText(parent, element) && colorOf(parent) === colorOf(element);
     decisions.set(parent, decision);
     return decision;
   };
@@ -143,16 +147,16 @@ function newTextRanges(element: HTMLElement, offset: number): Range[] {
   const ranges: Range[] = [];
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
   let node = lastText(walker);
-  let end = element.textContent.length;
-  while (node && end > offset) {
-    const from = Math.max(0, offset - (end - node.length));
+  let left = newChars;
+  while (node && left > 0) {
+    const from = Math.max(0, node.length - left);
     if (node.data.slice(from).trim() !== "" && node.parentElement && qualifies(node.parentElement)) {
       const range = document.createRange();
       range.setStart(node, from);
       range.setEnd(node, node.length);
       ranges.unshift(range);
     }
-    end -= node.length;
+    left -= node.length;
     const previous = walker.previousNode();
     node = previous instanceof Text ? previous : undefined;
   }

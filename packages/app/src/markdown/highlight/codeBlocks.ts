@@ -1,6 +1,6 @@
 import type { HighlighterCore } from "@shikijs/core";
 import { decodeHtmlEntities } from "../html/lexing";
-import { type CodeLanguage, normalizeCodeLanguage } from "./languages";
+import { COLOURING_LIMITS, type CodeLanguage, normalizeCodeLanguage } from "./languages";
 
 /** Colours code in the sanitised HTML of a section, before it reaches the page. */
 
@@ -36,8 +36,11 @@ export function highlightCodeBlocksInHtml(highlighter: HighlighterCore, html: st
     const lang = normalizeCodeLanguage(fenceName(name));
     try {
       const coloured = highlighter.codeToHtml(decodeHtmlEntities(body), {
+        ...COLOURING_LIMITS,
         lang,
         theme,
+        // The block's own ground shows, not the theme's.
+        rootStyle: false,
         colorReplacements: READABLE_TONES,
       });
       return coloured.replace("<pre", `<pre data-lang="${lang}"`);

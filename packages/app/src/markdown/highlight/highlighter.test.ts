@@ -1,7 +1,19 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { codeBlockLanguages, hasCodeBlock, highlightCodeBlocksInHtml } from "./codeBlocks";
 import { getOstrelHighlighter } from "./highlighter";
 import { normalizeCodeLanguage } from "./languages";
+
+test("a grammar that can't be loaded leaves only its own code plain", async () => {
+  vi.resetModules();
+  vi.doMock("@shikijs/langs/svelte", () => Promise.reject(new Error("missing file")));
+  vi.spyOn(console, "warn").mockImplementationOnce(() => {});
+  const fresh = await import("./highlighter");
+  const highlighter = await fresh.getOstrelHighlighter({ languages: ["svelte", "python"], reviewThemes: false });
+  vi.doUnmock("@shikijs/langs/svelte");
+  const block = (name: string) => `<pre><code class="language-${name}">a = 1</code></pre>`;
+  const coloured = highlightCodeBlocksInHtml(highlighter, block("svelte") + block("py"));
+  expect(coloured).toContain(`${block("svelte")}<pre data-lang="python"`);
+});
 
 test("loads what is asked for, and everything when nothing is named", async () => {
   const highlighter = await getOstrelHighlighter({ languages: ["text", "unknown", "go"], reviewThemes: false });

@@ -33,6 +33,12 @@ const ALIASES = {
   text: "text plaintext txt",
 } as const;
 
+/**
+ * For every call that colours code. Very long lines stay plain, but no clock decides: a grammar compiles its patterns
+ * at their first use, and a line that runs out of time over that leaves wrong colours on the lines below it.
+ */
+export const COLOURING_LIMITS = { tokenizeTimeLimit: 0, tokenizeMaxLineLength: 2000 } as const;
+
 /** "text" is plain and needs no grammar. */
 export type CodeLanguage = keyof typeof ALIASES;
 

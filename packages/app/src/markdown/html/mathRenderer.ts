@@ -60,6 +60,7 @@ export function createMathMarkdownRenderer(typeset: Typesetter): MathRenderer {
   };
 }
 
+const TYPESETTING = { throwOnError: false, strict: false, errorColor: "var(--danger)" } as const;
 const FONT_PREFIX = "KaTeX";
 const FONT_WAIT_MS = 2000;
 
@@ -85,7 +86,7 @@ async function load(): Promise<MathRenderer> {
   await loadFonts();
   renderer = createMathMarkdownRenderer((text, displayMode) => {
     try {
-      return katex.renderToString(text, { displayMode, throwOnError: false, strict: false });
+      return katex.renderToString(text, { ...TYPESETTING, displayMode });
     } catch {
       // Not an error in the formula but in the typesetter: the source can still be read.
       return `<code>${escapeHtmlMarkup(text)}</code>`;

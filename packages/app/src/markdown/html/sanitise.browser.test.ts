@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { loadMathRenderer } from "./mathRenderer";
-import { renderMarkdown, renderSectionsHtml, renderStreamingHtml } from "./render";
+import { renderMarkdown, renderSectionsHtml } from "./render";
 import { sanitizeMarkdownHtml } from "./sanitise";
+import { renderStreamingHtml } from "./streamingHtml";
 
 test.each([
   ["sandbox:/work/a.pdf", true],
@@ -28,6 +29,9 @@ test.each([
   ['<b style="background: url(x)">a</b>', "<b>a</b>"],
   ['<b style="position: \\66ixed">a</b>', "<b>a</b>"],
   ['<b data-note="1" data-code-action="copy" data-message-id="m">a</b>', '<b data-note="1">a</b>'],
+  ['<div role="dialog" aria-modal="true">a</div>', '<div role="dialog">a</div>'],
+  // Code is found by its tags in the clean text, so they must never stand inside an attribute.
+  ['<b title="<pre><code>">a</b>', '<b title="&lt;pre&gt;&lt;code&gt;">a</b>'],
   ['<button popovertarget="p">a</button><dialog open>b</dialog>', "<button>a</button>b"],
 ])("%j becomes %j", (html, clean) => {
   expect(sanitizeMarkdownHtml(html)).toBe(clean);

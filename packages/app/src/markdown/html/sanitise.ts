@@ -26,7 +26,8 @@ const UNSAFE_STYLE = /fixed|absolute|sticky|url\s*\(|\\/i;
 
 const INTERACTIVE: Config = {
   FORBID_TAGS: ["style", "form", "dialog"],
-  FORBID_ATTR: ["popover", "popovertarget", "popovertargetaction"],
+  // These open or fake a layer above the application.
+  FORBID_ATTR: ["popover", "popovertarget", "popovertargetaction", "command", "commandfor", "aria-modal"],
   // The TeX source of a formula: without its element it would stay behind as stray text.
   ADD_TAGS: ["semantics", "annotation"],
 };
@@ -70,9 +71,17 @@ export function sanitizeMarkdownHtml(html: string): string {
   return interactiveSanitiser().sanitize(html);
 }
 
-/** Any tag but those that ordinary Markdown makes without attributes, or with harmless ones. */
-const NOTABLE_TAG =
-  /<(?!\/?(?:p|br|hr|h[1-6]|strong|em|del|code|pre|ul|ol|li|blockquote|table|thead|tbody|tr|th|td)>|code class="language-[\w+#.-]*">|t[hd] align="(?:left|center|right)">|a href="https?:\/\/[^"<>]*">|\/a>)/;
+/** Whole tags that can do no harm in any order: bare formatting, and what Markdown itself makes with attributes. */
+const HARMLESS_TAGS = [
+  "/?(?:p|br|hr|h[1-6]|strong|em|del|code|pre|ul|ol|li|blockquote|table|thead|tbody|tr|th|td|a)",
+  "/?(?:div|span|details|summary|b|i|kbd|sub|sup)",
+  'code class="language-[\\w+#.-]*"',
+  't[hd] align="(?:left|center|right)"',
+  'ol start="\\d+"',
+  'input (?:checked="" )?disabled="" type="checkbox"',
+  'a href="https?://[^"<>]*"',
+];
+const NOTABLE_TAG = new RegExp(`<(?!(?:${HARMLESS_TAGS.join("|")})>)`);
 
 /** For text that is drawn many times a second: the sanitiser itself is asked only where there is something to judge. */
 export function sanitizeGrowingHtml(html: string): string {

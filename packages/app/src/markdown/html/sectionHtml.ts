@@ -1,7 +1,8 @@
 import { createHtmlCache } from "./htmlCache";
 import { normalizeBlockquoteDisplayMath, segmentsContainMath, splitBareDisplayMathBlocks } from "./math";
 import type { MathRenderer } from "./mathRenderer";
-import { renderSectionsHtml, renderStreamingHtml } from "./render";
+import { renderSectionsHtml } from "./render";
+import { renderStreamingHtml } from "./streamingHtml";
 
 /** Longer sections are neither cached nor coloured. */
 export const MAX_COLOURED_CHARS = 16_384;

@@ -47,7 +47,9 @@ export interface DecorationInput {
 }
 
 const STARTS_ABSOLUTE = /^(?:[A-Za-z]:[/\\]|\/|\\\\)/;
-const NO_TEXT_REFERENCES = `a, button, [data-file-reference], script, style, textarea, ${UNREFERENCED}`;
+/** A pass runs again with each answer of the verifier, and would wrap its own candidates once more each time. */
+const DECORATED = "[data-file-reference], span[data-workspace-reference-candidate]";
+const NO_TEXT_REFERENCES = `a, button, ${DECORATED}, script, style, textarea, ${UNREFERENCED}`;
 
 export function decorateWorkspaceReferences(input: DecorationInput): void {
   const { root } = input;

@@ -1,15 +1,11 @@
 import { GitBranch } from "lucide-react";
 import { translate } from "../../i18n/translate";
 import { ComposerEnvironmentMenu } from "../../runtime/worktrees/ComposerEnvironmentMenu";
-import type { ListChildRepositories } from "../../runtime/worktrees/useEnvironment";
+import { listChildGitRepositories } from "../../runtime/worktrees/childRepositories";
 import { requestOpenDiff } from "../../state/paneRequests";
 import type { WorkspaceChangeSummary } from "../../thread/changes/useWorkspaceChangeSummary";
 import { DiffCounts } from "../../ui/DiffCounts";
-import { getDesktopBridge } from "../../util/bridge";
 import { SummarySection } from "./SummarySection";
-
-const listRepositories: ListChildRepositories = async (_transport, directory) =>
-  (await getDesktopBridge()?.listChildGitRepos?.({ directory }))?.repositories ?? [];
 
 export interface RepositoryProps {
   readonly sessionID: string;
@@ -21,7 +17,7 @@ export interface RepositoryProps {
 export function Repository({ sessionID, changes }: RepositoryProps) {
   return (
     <SummarySection name="repository" title={translate("conversation.output.workspace")}>
-      <ComposerEnvironmentMenu sessionID={sessionID} listRepositories={listRepositories} />
+      <ComposerEnvironmentMenu sessionID={sessionID} listRepositories={listChildGitRepositories} />
       {changes && <GitStateRow changes={changes} />}
     </SummarySection>
   );

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { testSession } from "../../runtime/core/testRuntime";
+import { testSession } from "../../../test/runtime";
 import { DEFAULT_SESSION_FILTER } from "../../session/lists/catalogue";
 import { storedSessionKey } from "../../util/ids";
 import { groupRecentSessions, orderRecentSection, type RecentSessionRow } from "./recentRows";

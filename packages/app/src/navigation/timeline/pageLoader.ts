@@ -1,4 +1,4 @@
-import { waitWithAbort } from "@ostrel/protocol/async";
+import { withTimeout } from "@ostrel/protocol/async";
 import type { TimelineItem, TimelinePage } from "../../session/actions/capabilityClient";
 import { createStore, type Store } from "../../util/store";
 import { compareText } from "../../util/text";
@@ -43,9 +43,11 @@ export function createTimelineLoader(
   let running: { readonly controller: AbortController; readonly done: Promise<void> } | undefined;
 
   const readNext = async (signal: AbortSignal): Promise<TimelinePage> => {
-    const limited = AbortSignal.any([signal, AbortSignal.timeout(TIMELINE_PAGE_TIMEOUT_MS)]);
-    const request = { signal: limited, ...(cursor !== undefined && { cursor }), ...(query !== "" && { query }) };
-    const page = await waitWithAbort(readPage(request), limited);
+    const request = { ...(cursor !== undefined && { cursor }), ...(query !== "" && { query }) };
+    const page = await withTimeout((limited) => readPage({ ...request, signal: limited }), {
+      signal,
+      timeoutMs: TIMELINE_PAGE_TIMEOUT_MS,
+    });
     if (signal.aborted || !page.hasMore) return page;
     if (page.nextCursor === null || cursors.has(page.nextCursor)) throw new TimelineStalledError();
     cursor = page.nextCursor;

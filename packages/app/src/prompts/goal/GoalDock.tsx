@@ -109,7 +109,7 @@ function GoalBar(props: {
   const runtime = useRuntime();
   const [isOpen, setIsOpen] = useState(false);
   const [isBusy, setIsBusy] = useState(false);
-  const [error, setError] = useState("");
+  const [hasFailed, setFailed] = useState(false);
   const bar = useRef<HTMLDivElement>(null);
   useDismissibleLayer({ open: isOpen, layerRef: bar, onDismiss: () => setIsOpen(false) });
   const pauseReason = describeGoalPauseReason(goal);
@@ -118,13 +118,13 @@ function GoalBar(props: {
   async function command(action: GoalAction): Promise<void> {
     if (isBusy) return;
     setIsBusy(true);
-    setError("");
+    setFailed(false);
     try {
       await submitGoalCommand(runtime, directory, sessionID, { action });
       setIsOpen(false);
     } catch {
       // What the engine says helps nobody here; the goal stands as it was.
-      setError(translate("goal.actionFailed"));
+      setFailed(true);
     } finally {
       setIsBusy(false);
     }
@@ -178,9 +178,9 @@ function GoalBar(props: {
             {status === "paused" && button("resume")}
             {button("clear")}
           </div>
-          {error && (
+          {hasFailed && (
             <p className="prompt-error" role="alert">
-              {error}
+              {translate("goal.actionFailed")}
             </p>
           )}
         </section>

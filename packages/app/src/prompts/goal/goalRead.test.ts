@@ -1,6 +1,6 @@
 import type { SessionGoal } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
-import { DIRECTORY, testRuntime } from "../../runtime/core/testRuntime";
+import { DIRECTORY, testRuntime } from "../../../test/runtime";
 import { type GoalReadPhase, startGoalRead } from "./goalRead";
 
 const goal = (objective: string): SessionGoal => ({

@@ -198,7 +198,7 @@ function OrdinaryCard({ request, source, mode, directory, card, frame }: Ordinar
             </Button>
           </div>
         )}
-        {[errors.stop, errors.reply].filter(Boolean).map((error) => (
+        {[errors.hasStopFailed ? translate("composer.stopFailed") : "", errors.reply].filter(Boolean).map((error) => (
           <p key={error} className="prompt-error" role="alert">
             {translatePhrase(error)}
           </p>

@@ -22,11 +22,11 @@ export type CardFace = "memory" | "plan" | "ordinary";
 interface CardErrors {
   readonly plan: string;
   readonly reply: string;
-  readonly stop: string;
+  readonly hasStopFailed: boolean;
   readonly hasMemoryFailed: boolean;
 }
 
-const NO_ERRORS: CardErrors = Object.freeze({ plan: "", reply: "", stop: "", hasMemoryFailed: false });
+const NO_ERRORS: CardErrors = Object.freeze({ plan: "", reply: "", hasStopFailed: false, hasMemoryFailed: false });
 
 export interface QuestionCardInput {
   readonly runtime: EngineRuntime;
@@ -84,7 +84,7 @@ export function useQuestionCard({ runtime, directory, request, face, plan }: Que
     }
     const toSend = answersToSend(questions, current, (index) => fields.current.get(index)?.value ?? "");
     await run(async () => {
-      setErrors((last) => ({ ...NO_ERRORS, stop: last.stop }));
+      setErrors((last) => ({ ...NO_ERRORS, hasStopFailed: last.hasStopFailed }));
       try {
         const mode = plan?.protocol === "modern" && given ? planExitModeForLabel(given) : undefined;
         if (mode) await prepareLevel(runtime, directory, sessionID, mode);
@@ -120,14 +120,14 @@ export function useQuestionCard({ runtime, directory, request, face, plan }: Que
   async function stop(): Promise<void> {
     await run(async () => {
       emptySecrets();
-      setErrors((last) => ({ ...last, stop: "" }));
+      setErrors((last) => ({ ...last, hasStopFailed: false }));
       const release = sendQueue.pauseForOperation(directory, sessionID);
       try {
         await runtime.actions.stop(directory, sessionID);
       } catch {
         // The reason is shown where the conversation shows its errors; here it counts that the task may still run.
         release();
-        setErrors((last) => ({ ...last, stop: translate("composer.stopFailed") }));
+        setErrors((last) => ({ ...last, hasStopFailed: true }));
       }
     });
   }

@@ -40,7 +40,7 @@ interface DockItem extends QuestionDraftEntry {
 interface StopState {
   readonly key: string;
   readonly pending: boolean;
-  readonly error?: string;
+  readonly hasFailed?: boolean;
 }
 
 /** What the agent asks, directly above the composer. */
@@ -185,7 +185,7 @@ function useDock(directory: string, listed: readonly ListedQuestion[]) {
     } catch {
       // The conversation shows the reason; here it counts that the task may still run.
       release();
-      setStopState({ key, pending: false, error: translate("composer.stopFailed") });
+      setStopState({ key, pending: false, hasFailed: true });
     }
   }
 
@@ -230,7 +230,7 @@ function CurrentPanel(props: { readonly item: DockItem; readonly directory: stri
       onActive={() => dock.reportActivity(item)}
       onStop={isBlockingQuestion(request) ? () => void dock.stop(item) : undefined}
       stopping={stopState?.pending}
-      stopError={stopState?.error}
+      stopError={stopState?.hasFailed ? translate("composer.stopFailed") : undefined}
     />
   );
 }

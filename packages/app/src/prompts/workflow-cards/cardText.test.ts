@@ -1,7 +1,7 @@
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { beforeEach, expect, test } from "vitest";
 import { speakEnglish } from "../../../test/language";
-import { workflowNode as node, workflowRun } from "../../workflow/client/testRuns";
+import { workflowNode as node, workflowRun } from "../../../test/workflowRuns";
 import { describeWorkflowCard } from "./cardText";
 import type { WorkflowCardPhase } from "./lifecycle";
 

@@ -5,6 +5,7 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import { createContext, useContext, useSyncExternalStore } from "react";
 import type { EngineClient } from "../wire/engineClient";
 import { recordLoginStatusDiagnostic } from "../wrappers/diagnosticsFetch";
+import { AUTH_STATUSES } from "./signInStatuses";
 
 const AUTH_STATUS_TIMEOUT_MS = 30_000;
 
@@ -89,8 +90,6 @@ const USER_FIELDS = [
   "accountId",
   "email",
 ] as const satisfies readonly (keyof AccountUser)[];
-
-const AUTH_STATUSES = ["ready", "missing", "expired", "disabled", "network_error", "superseded"] as const;
 
 function sanitizeUser(user: unknown): AccountUser | undefined {
   if (!isPlainRecord(user)) return undefined;

@@ -3,6 +3,7 @@ import type { AccountUser, AuthStatusSnapshot, ProviderInventory } from "@ostrel
 import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import { ApiResponseError, engineRequest } from "../../util/engineHttp";
 import type { EngineTransport } from "../wire/transport";
+import { AUTH_STATUSES } from "./signInStatuses";
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const SHORT_TIMEOUT_MS = 3000;
@@ -152,11 +153,10 @@ function isLoginUrl(value: unknown): value is string {
   return (protocol === "http:" || protocol === "https:") && username === "" && password === "";
 }
 
-const AUTH_STATUSES: readonly unknown[] = ["ready", "missing", "expired", "disabled", "network_error", "superseded"];
 const isUser = (value: unknown): value is AccountUser | undefined => value === undefined || isPlainRecord(value);
 
 function isAuthStatus(value: unknown): value is AuthStatusSnapshot {
-  return isPlainRecord(value) && AUTH_STATUSES.includes(value["status"]) && isUser(value["user"]);
+  return isPlainRecord(value) && AUTH_STATUSES.some((status) => status === value["status"]) && isUser(value["user"]);
 }
 
 function isInventory(value: unknown): value is ProviderInventory {

@@ -1,6 +1,6 @@
 import type { ProviderInfo, ProviderInventory } from "@ostrel/protocol/engine";
 import { describe, expect, test } from "vitest";
-import { DIRECTORY, testRuntime } from "../core/testRuntime";
+import { DIRECTORY, testRuntime } from "../../../test/runtime";
 import { getAuthSnapshot, readAuthStatus, refreshAuthStatus } from "./authStatus";
 import { getModelInventoryCoordinator } from "./modelInventory";
 import { listModelOptions } from "./modelOptions";

@@ -21,7 +21,7 @@ const CONSUMPTION_TIER_TEXTS: ReadonlyMap<string, string> = new Map([
 ]);
 
 export function modelAllowsText(model: ModelInfo | undefined): boolean {
-  return model?.capabilities?.output?.text !== false;
+  return Boolean(model) && model?.capabilities?.output?.text !== false;
 }
 
 /** The connected providers; those of a company, if there are any, are the only ones to use. */
@@ -36,8 +36,9 @@ export function listModelOptions(inventory: ProviderInventory | undefined): read
   const choices = new Map<string, { readonly name: string; readonly tier: string; readonly accessibleName: string }>();
   for (const provider of selectableProviders(inventory)) {
     for (const [key, model] of Object.entries(provider.models)) {
+      if (!modelAllowsText(model)) continue;
       const id = `${provider.id}/${model.id || key}`;
-      if (!modelAllowsText(model) || choices.has(id)) continue;
+      if (choices.has(id)) continue;
       const name = model.name || model.id || key;
       const accessibleName = `${provider.name || provider.id} · ${name}`;
       choices.set(id, { name, tier: model.consumptionTier ?? "unknown", accessibleName });

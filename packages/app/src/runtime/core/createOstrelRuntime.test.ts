@@ -1,9 +1,9 @@
 import type { PermissionRequest, QuestionRecord } from "@ostrel/protocol/engine";
 import { expect, test, vi } from "vitest";
+import { IDLE_SERVICES } from "../../../test/idleServices";
+import { DIRECTORY, testMessage, testRuntime, testSession } from "../../../test/runtime";
 import { recordStopRequest } from "../../state/stopRequests";
 import { getHistoryWindowState } from "../history/historyWindows";
-import { IDLE_SERVICES } from "./idleServices";
-import { DIRECTORY, testMessage, testRuntime, testSession } from "./testRuntime";
 
 const SESSION = "ses_1";
 const PAGE = "/session/*/message/page";
@@ -195,7 +195,7 @@ test("a disposed runtime leaves no timer, no event and no late write", async () 
     { onEvent },
   );
   const instance = runtime.actions.ensureInstance(DIRECTORY);
-  const load = runtime.actions.hydrate(DIRECTORY, SESSION);
+  const load = runtime.actions.hydrateSession(DIRECTORY, SESSION);
   const outcome = expect(load).rejects.toThrow("Session history request cancelled");
   await page.clock.advance(100);
   send("session.status", { sessionID: SESSION, status: { type: "busy" } });
@@ -247,4 +247,43 @@ test("new files and models redraw nothing of a conversation; whatever else chang
   runtime.store.update(() => {});
   await runtime.actions.refreshProviders(DIRECTORY);
   expect(known).toBeLessThan(runtime.store.version);
+});
+
+test("an answer that comes after the end of the runtime isn't written", async () => {
+  const { runtime, page } = testRuntime([{ delete: "/session/*", delayMs: 100 }]);
+  runtime.actions.ensureInstance(DIRECTORY);
+  const deletion = runtime.actions.deleteSession(DIRECTORY, SESSION);
+  await page.clock.advance(50);
+  runtime.dispose();
+  const { version } = runtime.store;
+  await page.clock.advance(50);
+  await deletion;
+  expect(runtime.store.version).toBe(version);
+});
+
+test("a revert that the engine has done is no failure when the messages can't be read", async () => {
+  const reverted = testSession(SESSION, { revert: { messageID: "msg_1" } });
+  const { runtime, page } = testRuntime([
+    { post: "/session/*/revert", reply: reverted },
+    { get: "/session", reply: [reverted] },
+    { get: PAGE, status: 500 },
+  ]);
+  const instance = runtime.actions.ensureInstance(DIRECTORY);
+  await Promise.all([runtime.actions.revertToMessage(DIRECTORY, SESSION, "msg_1"), page.clock.advance(100)]);
+  expect(instance.sessions).toEqual([reverted]);
+  expect(getHistoryWindowState(DIRECTORY, SESSION).failedRequest).toBe("latest");
+});
+
+test("a broken event costs none of those that came with it", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const onEvent = vi.fn().mockImplementationOnce(() => {
+    throw new Error("a listener's own fault");
+  });
+  const { runtime, page, stream, send } = testRuntime([], { onEvent });
+  await page.clock.advance(0);
+  send("permission.asked", permission("per_1"));
+  for (const broken of [{ directory: DIRECTORY }, "data: null\n\n"]) stream.send(broken);
+  send("permission.asked", permission("per_2"));
+  await page.clock.advance(20);
+  expect(runtime.store.get().instances[DIRECTORY]?.permissions[SESSION]).toEqual([permission("per_2")]);
 });

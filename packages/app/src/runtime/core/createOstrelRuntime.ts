@@ -8,13 +8,7 @@ import { type KeyValueStorage, onStorageChange } from "../../util/storage";
 import { createModelInventoryCoordinator, registerModelInventoryCoordinator } from "../account/modelInventory";
 import { createDeferredHistoryHydrator } from "../history/deferredHistory";
 import { createHistoryLoader } from "../history/historyLoader";
-import { loadSessionHistoryPage } from "../history/historyPages";
-import {
-  clearHistoryWindowState,
-  getHistoryWindowState,
-  HISTORY_PAGE_SIZE,
-  updateHistoryWindowState,
-} from "../history/historyWindows";
+import { clearHistoryWindowState } from "../history/historyWindows";
 import { resetSessionActivity } from "../session-clients/activityTracker";
 import { clearCompletedGoals } from "../session-clients/completedGoals";
 import { createPermissionModeClient } from "../session-clients/permissionModeClient";
@@ -22,12 +16,13 @@ import { createUltraModeStore } from "../session-clients/ultraStore";
 import { createEngineStore } from "../store/createEngineStore";
 import type { EngineStore } from "../store/engineStore";
 import { createObservableState } from "../store/observableState";
-import { createEngineClient, type EngineClient, withContentViewParam } from "../wire/engineClient";
+import { createEngineClient, withContentViewParam } from "../wire/engineClient";
 import { type EngineStreamState, openGlobalEventStream } from "../wire/eventStream";
-import { createEngineTransport, type EngineTransport } from "../wire/transport";
+import { createEngineTransport } from "../wire/transport";
 import { installDiagnosticsFetch } from "../wrappers/diagnosticsFetch";
 import { installMetadataRequestScheduler, registerRequestScheduler } from "../wrappers/metadataScheduler";
 import { enableStartupPerformanceCounters } from "../wrappers/startupPerformance";
+import { createFirstPageRead, trackSends } from "./clientOverrides";
 import type { EngineActions, EngineRuntime } from "./engineRuntime";
 import { acceptsRawEngineEvent, coalescePartDeltas, createEventBatcher } from "./eventPath";
 import { createEventRouter } from "./eventRouter";
@@ -59,8 +54,6 @@ export interface RuntimeParts {
 export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
   const { services, timers = systemTimers } = parts;
   let isDisposed = false;
-  /** Events may be missing since the connection broke. */
-  let isCatchingUp = false;
 
   // From the inside out: login, diagnostics, scheduler; the client comes on top of them.
   const transport = createEngineTransport(parts.baseUrl, parts.password);
@@ -138,31 +131,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
     },
   });
 
-  const promptAsync = api.promptAsync;
-  api.promptAsync = async (directory, sessionID, request) => {
-    const undo = executions.beginRequest(directory, sessionID, request.messageID);
-    try {
-      await promptAsync(directory, sessionID, request);
-    } catch (error) {
-      undo();
-      throw error;
-    }
-  };
-  const sessionCommand = api.sessionCommand;
-  api.sessionCommand = async (directory, sessionID, command) => {
-    const undo = executions.beginRequest(directory, sessionID);
-    const changesAccount = /^\s*(?:login|logout)\s*$/i.test(command.command);
-    const mutation = changesAccount ? inventory.beginMutation() : undefined;
-    try {
-      return await sessionCommand(directory, sessionID, command);
-    } catch (error) {
-      undo();
-      throw error;
-    } finally {
-      // Each workspace shows its own failure.
-      if (mutation !== undefined) inventory.finishMutation(mutation).catch(() => {});
-    }
-  };
+  trackSends(api, executions, inventory);
   api.sessionStatuses = createStatusRead({
     readStatuses: api.sessionStatuses,
     engineStore,
@@ -209,7 +178,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
     notices,
     now: timers.now,
     accepts: ({ payload }) => !isDisposed && (parts.workspaceEnabled() || payload.type === "provider.updated"),
-    isLive: () => !isCatchingUp,
+    isLive: () => !resync.isCatchingUp(),
     onEvent: parts.onEvent,
     forgetSession,
   });
@@ -234,14 +203,16 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
   }, timers);
 
   const reportDrop = createDropReport();
+  let hasReported = false;
   function handleStreamState(state: EngineStreamState): void {
     if (isDisposed) return;
     const previous = sseState.get().state;
+    // Lists may be read while a first connection fails, and then miss events just the same.
+    if (state !== "connected" && hasReported) resync.connectionLost();
+    hasReported = true;
+    // Also at the end of the gap: what was read during it is as old as what was read before.
+    if (resync.isCatchingUp()) dropSessionLists();
     ultra.onConnectionState(state);
-    if (state === "reconnecting") {
-      services.sessionLists.invalidateSessionListCache(transport);
-      isCatchingUp = true;
-    }
     workflows.onConnectionState(state);
     parts.onState(state);
     reportDrop(state);
@@ -249,15 +220,10 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
     sseState.update((box) => {
       box.state = state;
     });
-    if (state !== "connected" || previous !== "reconnecting" || !parts.workspaceEnabled()) return;
+    if (state !== "connected" || !resync.isCatchingUp() || !parts.workspaceEnabled()) return;
     executions.reconnect();
-    resync.afterReconnect().then(
-      (isDone) => {
-        if (isDone) isCatchingUp = false;
-      },
-      // Only the end of the runtime ends it early.
-      () => {},
-    );
+    // Only the end of the runtime ends it early.
+    resync.afterReconnect().catch(() => {});
   }
 
   const actions: EngineActions = {
@@ -372,32 +338,6 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
 function noteQuietUpdate(revisions: SessionRevisionTracker, store: EngineStore["store"]): void {
   if (store.updateHint?.conversation !== "unchanged" || revisions.currentEvent()) return;
   if (revisions.contentVersionKnown(store.version - 1)) revisions.endContentUpdate(store.version);
-}
-
-/** Readers that ask for "the messages" get the newest page, not all of a long conversation. */
-function createFirstPageRead(api: EngineClient, transport: EngineTransport): EngineClient["getMessages"] {
-  return async (directory, sessionID, signal) => {
-    const page = await loadSessionHistoryPage(
-      api,
-      transport,
-      directory,
-      sessionID,
-      { limit: HISTORY_PAGE_SIZE },
-      signal,
-    );
-    if (getHistoryWindowState(directory, sessionID).loadedCount === 0) {
-      updateHistoryWindowState(directory, sessionID, {
-        loadedCount: page.messages.length,
-        hasOlder: page.hasMore,
-        strategy: page.strategy,
-        nextCursor: page.strategy === "cursor" ? (page.nextCursor ?? undefined) : undefined,
-        loading: false,
-        error: undefined,
-        failedRequest: undefined,
-      });
-    }
-    return page.messages;
-  };
 }
 
 /** One report for each loss of the connection, and for a first one that doesn't come about. */

@@ -9,7 +9,7 @@ import { eventSessionID } from "../history/loadBuffer";
 import { trackSessionActivity } from "../session-clients/activityTracker";
 import { rememberCompletedGoal } from "../session-clients/completedGoals";
 import type { UltraModeStore } from "../session-clients/ultraStore";
-import type { EngineInstance, EngineStore } from "../store/engineStore";
+import type { EngineStore } from "../store/engineStore";
 import { errorSessionID } from "../store/reducer";
 import type { EngineTransport } from "../wire/transport";
 import type {
@@ -70,7 +70,7 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
   }
 
   /** False when the error only confirms a stop that the user asked for. */
-  function takeError(directory: string, instance: EngineInstance, event: EngineEvent): boolean {
+  function takeError(directory: string, event: EngineEvent): boolean {
     const properties = event.payload.properties ?? {};
     const error = properties["error"];
     const sessionID = errorSessionID(properties);
@@ -83,7 +83,7 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
       parts.summaries.refresh(directory);
       return false;
     }
-    const messages = instance.messages[sessionID];
+    const messages = instanceOf(directory)?.messages[sessionID];
     const messageID = properties["messageID"] ?? asPlainRecord(asPlainRecord(error)?.["data"])?.["messageID"];
     const traceID = services.errors.errorTraceId(event);
     services.errors.appendSessionErrorHistory({
@@ -169,11 +169,10 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
     if (payload.type === "session.status" && asPlainRecord(properties["status"])?.["type"] === "idle" && sessionID) {
       acknowledgeStopRequest(directory, sessionID);
     }
-    const instance = instanceOf(directory);
-    if (payload.type === "session.error" && instance && !takeError(directory, instance, event)) return;
+    if (payload.type === "session.error" && directory && !takeError(directory, event)) return;
 
     questions.observe(event);
-    notices.observe(event, store.get(), parts.isLive() && instance?.hydration === "ready");
+    notices.observe(event, store.get(), parts.isLive() && instanceOf(directory)?.hydration === "ready");
     parts.onEvent(event);
     revisions.beginContentUpdate(store.version, event);
     try {
@@ -188,8 +187,13 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
   return {
     dispatch(event) {
       if (!parts.accepts(event)) return;
-      services.sessionLists.invalidateSessionListCache(parts.transport, event);
-      if (executions.gate(event)) route(event);
+      try {
+        services.sessionLists.invalidateSessionListCache(parts.transport, event);
+        if (executions.gate(event)) route(event);
+      } catch (error) {
+        // The events behind it in the same batch must still arrive.
+        console.error(`dispatch failed for ${event.payload.type} (dir=${event.directory})`, error);
+      }
     },
     route,
     noteMessageOwner,

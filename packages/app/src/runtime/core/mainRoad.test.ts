@@ -1,65 +1,235 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+/** The runtime with all its services against the stand-in engine. Waits and time-outs pass only when the test says so. */
+import { mkdtemp } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
-import { type StandIn, startEngine } from "../../../../engine/test/standin";
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import type { SessionInfo } from "@ostrel/protocol/engine";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { testClock } from "../../../test/clock";
+import { openEngineLine } from "../../../test/engineLine";
+import { openTestWindow, startTestWorkspace } from "../../../test/sessionWindow";
 import { createMessageID } from "../../util/ids";
-import { getAuthSnapshot, refreshAuthStatus } from "../account/authStatus";
+import { getAuthSnapshot, refreshAuthStatus, resetAuthStatus } from "../account/authStatus";
+import { getModelInventoryCoordinator } from "../account/modelInventory";
 import { listModelOptions } from "../account/modelOptions";
-import { createOstrelRuntime } from "./createOstrelRuntime";
-import { IDLE_SERVICES } from "./idleServices";
+import { isModelInventoryTrusted, resetModelInventoryTrust } from "../account/modelTrust";
+import { getHistoryWindowState } from "../history/historyWindows";
+import { createWindowSwitch } from "../provider/windowSwitch";
+import { selectSchedulerDirectory } from "../wrappers/metadataScheduler";
 
-let engine: StandIn;
-let directory: string;
+/** Batches of events keep their real time. */
+const REAL_TIME_UP_TO_MS = 16;
+const SHORTEST_TIMEOUT_MS = 8000;
+const NEVER_MS = 600_000;
 
-beforeAll(async () => {
-  engine = await startEngine();
-  directory = await mkdtemp(join(tmpdir(), "ostrel-workspace-"));
-  await writeFile(join(directory, "README.md"), "# Hello\n");
+const { engine, directory } = await startTestWorkspace();
+const otherDirectory = await mkdtemp(join(engine.home, "other-"));
+const thirdDirectory = await mkdtemp(join(engine.home, "third-"));
+
+beforeEach(() => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
 });
 
-afterAll(async () => {
-  await engine?.stop();
-  await rm(directory, { recursive: true, force: true });
+afterEach(async () => {
+  vi.restoreAllMocks();
+  resetAuthStatus();
+  resetModelInventoryTrust();
+  await engine.rules([]);
 });
 
-function connect() {
-  const runtime = createOstrelRuntime({
-    baseUrl: engine.url,
-    password: engine.password,
-    localEngine: true,
-    workspaceEnabled: () => true,
-    isWorkspaceActive: () => true,
-    onEvent: () => {},
-    onState: () => {},
-    storage: undefined,
-    services: IDLE_SERVICES,
-  });
-  onTestFinished(runtime.dispose);
-  return runtime;
+async function connect() {
+  const line = await openEngineLine(engine.url);
+  onTestFinished(line.close);
+  const clock = testClock(Date.now());
+  const waits: number[] = [];
+  const timers: Timers = {
+    now: clock.now,
+    after(delayMs, call) {
+      if (delayMs <= REAL_TIME_UP_TO_MS) return systemTimers.after(delayMs, call);
+      if (delayMs < SHORTEST_TIMEOUT_MS) waits.push(delayMs);
+      return clock.after(delayMs, call);
+    },
+  };
+  const logStart = (await engine.log()).length;
+  const { runtime } = openTestWindow({ url: line.url, password: engine.password }, { timers });
+  return {
+    ...runtime,
+    runtime,
+    line,
+    clock,
+    waits,
+    instance: runtime.actions.ensureInstance(directory),
+    reaches: (state: string) => expect.poll(() => runtime.sseState.get().state).toBe(state),
+    asked: async (path: RegExp) => (await engine.log()).slice(logStart).filter((entry) => path.test(entry.path)),
+  };
 }
 
-test("from the sign-in status to a streamed answer", async () => {
-  const runtime = connect();
-  const { actions, api, store } = runtime;
+async function openSession() {
+  const window = await connect();
+  await window.reaches("connected");
+  const { id } = await window.actions.createSession(directory);
+  await window.actions.hydrate(directory, id);
+  return { ...window, id };
+}
+
+const prompt = (sessionID: string, text: string) =>
+  engine.request("POST", `/session/${sessionID}/prompt_async`, {
+    directory,
+    body: { parts: [{ type: "text", text }] },
+  });
+
+test("from the sign-in status to an answer of 200 pieces, which shows whole", async () => {
+  const { actions, api, instance, id } = await openSession();
   await refreshAuthStatus(api, directory);
   expect(getAuthSnapshot(directory)?.status).toBe("ready");
-  await actions.hydrateInstance(directory);
   await api.getProviders(directory);
-  const instance = actions.ensureInstance(directory);
   expect(listModelOptions(instance.providers).length).toBeGreaterThan(0);
 
-  const session = await actions.createSession(directory);
-  await actions.hydrateSession(directory, session.id);
+  const text = Array.from({ length: 200 }, (_each, index) => `${index}`.padEnd(4)).join("");
+  await engine.steps([{ say: text, cps: 4000 }], id);
   const messageID = createMessageID(Date.now());
-  await actions.sendPrompt(directory, session.id, { messageID, parts: [{ type: "text", text: "read README.md" }] });
-  const texts = () =>
-    (instance.messages[session.id] ?? []).flatMap((message) =>
-      (instance.parts[message.id] ?? []).map((part) => (part.type === "text" ? part.text : part.type)),
-    );
-  await vi.waitFor(() => expect(instance.messages[session.id]?.at(-1)?.finish).toBe("stop"), 10_000);
-  expect(instance.messages[session.id]?.[0]?.id).toBe(messageID);
-  expect(texts()).toContain("tool");
-  await vi.waitFor(() => expect(instance.statuses[session.id]?.type ?? "idle").toBe("idle"));
-  expect(store.get().instances[directory]?.sessions.map((each) => each.id)).toContain(session.id);
+  await actions.sendPrompt(directory, id, { messageID, parts: [{ type: "text", text: "count" }] });
+  await expect.poll(() => instance.messages[id]?.at(-1)?.finish).toBe("stop");
+  const [asked, answer] = instance.messages[id] ?? [];
+  expect(asked?.id).toBe(messageID);
+  expect(instance.parts[answer?.id ?? ""]?.filter((part) => part.type === "text")).toMatchObject([{ text }]);
+  await expect.poll(() => instance.statuses[id]?.type).toBe("idle");
+});
+
+test("three refusals, then a connection that delivers and drops", async () => {
+  await engine.rules([{ route: "GET /global/event", status: 503, times: 3 }]);
+  const { clock, waits, line, reaches } = await connect();
+  for (const [index, waitMs] of [250, 500, 1000].entries()) {
+    await expect.poll(() => waits[index]).toBe(waitMs);
+    await clock.advance(waitMs);
+  }
+  await reaches("connected");
+  line.refuse(true);
+  line.cut();
+  await expect.poll(() => waits[3]).toBe(2000);
+  await clock.advance(2000);
+  await expect.poll(() => waits[4]).toBe(250);
+});
+
+test("a session opened while its answer streams has its text without gap or repeat at every moment", async () => {
+  const { actions, store, instance, reaches } = await connect();
+  await reaches("connected");
+  const { id } = await engine.request<SessionInfo>("POST", "/session", { directory, body: {} });
+  const text = Array.from({ length: 600 }, (_each, index) => `${index}`.padEnd(4)).join("");
+  const events = await engine.events();
+  onTestFinished(events.close);
+  await engine.steps([{ say: text, cps: 2400 }], id);
+  await engine.rules([{ route: "GET /session/*/message/page", delayMs: 100 }]);
+  await prompt(id, "count");
+  await events.next("message.part.updated", ({ delta, part }) => part.sessionID === id && delta !== undefined);
+
+  const seen: string[] = [];
+  store.subscribe(() => {
+    const part = instance.parts[instance.messages[id]?.[1]?.id ?? ""]?.find((each) => each.type === "text");
+    if (part) seen.push(part.text);
+  });
+  await actions.hydrateSession(directory, id);
+  await expect.poll(() => seen.at(-1)).toBe(text);
+  expect(seen.filter((each) => !text.startsWith(each))).toEqual([]);
+});
+
+test("a request and a message that came while the stream was down are there afterwards", async () => {
+  const { line, clock, instance, id, reaches } = await openSession();
+  line.cut();
+  await reaches("reconnecting");
+  const events = await engine.events();
+  onTestFinished(events.close);
+  await prompt(id, "run echo one");
+  await events.next("permission.asked", (request) => request.sessionID === id);
+  expect(instance.messages[id]).toEqual([]);
+  await clock.advance(250);
+  await expect.poll(() => instance.permissions[id]).toHaveLength(1);
+  await expect.poll(() => instance.messages[id]?.map(({ role }) => role)).toEqual(["user", "assistant"]);
+});
+
+test("after a reply that timed out, the list is read before it is sent again", async () => {
+  const { actions, instance, id, asked } = await openSession();
+  await prompt(id, "run echo one");
+  const request = await vi.waitUntil(() => instance.permissions[id]?.[0], 15_000);
+  const reply = () => actions.replyPermission(directory, id, request, "reject", "not now");
+  await engine.rules([
+    { route: "POST /permission/*/reply", delayMs: NEVER_MS, times: 1 },
+    { route: "GET /permission", status: 503, times: 1 },
+  ]);
+  const timeout = new AbortController();
+  vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(timeout.signal);
+  const first = expect(reply()).rejects.toThrow("提交结果尚未确认，说明已保留；恢复连接后重试将先核对请求状态");
+  await expect.poll(() => asked(/^\/permission\/.+/)).toHaveLength(1);
+  timeout.abort(new DOMException("The operation timed out.", "TimeoutError"));
+  await first;
+
+  expect(await reply()).toBe(true);
+  const requests = (await asked(/^\/permission/)).slice(-4);
+  expect(requests.map(({ method }) => method)).toEqual(["POST", "GET", "GET", "POST"]);
+  expect(requests.at(-1)?.body).toEqual({ reply: "reject", message: "not now" });
+});
+
+test("an engine without pages is asked for 100 messages, and for 250 once 150 are loaded", async () => {
+  const { id } = await engine.seed(directory, 400);
+  await engine.rules([{ route: "GET /session/*/message/page", status: 404 }]);
+  const { actions, instance, asked } = await connect();
+  await actions.hydrateSession(directory, id);
+  const messages = await engine.request("GET", `/session/${id}/message?limit=150`, { directory });
+  for (const entry of Array.isArray(messages) ? messages : []) actions.insertMessage(directory, entry);
+  await actions.hydrateSession(directory, id);
+  expect(getHistoryWindowState(directory, id)).toMatchObject({ loadedCount: 150, strategy: "legacy" });
+  await actions.loadOlderSessionMessages(directory, id);
+  expect((await asked(/\/message$/)).map(({ query }) => query["limit"])).toEqual(["100", "150", "100", "250"]);
+  expect(instance.messages[id]).toHaveLength(250);
+});
+
+test("behind three reads of another workspace, the selected one is served at once", async () => {
+  await engine.rules([{ route: "GET /agent", delayMs: NEVER_MS }]);
+  const { runtime, api, asked } = await connect();
+  const reads = Promise.allSettled([api.listAgents(directory), api.listAgents(directory), api.listAgents(directory)]);
+  const next = Promise.allSettled([api.listSkills(directory)]);
+  selectSchedulerDirectory(runtime, otherDirectory);
+  await api.listCommands(otherDirectory);
+  await expect.poll(() => asked(/^\/agent$/)).toHaveLength(3);
+  expect(await asked(/^\/skill$/)).toEqual([]);
+  runtime.dispose();
+  await Promise.all([reads, next]);
+});
+
+test("during a sign-out nothing may be sent; afterwards every workspace loads again, though some fail", async () => {
+  const { runtime, actions, api, asked } = await connect();
+  const directories = [directory, otherDirectory, thirdDirectory];
+  for (const each of directories) {
+    await actions.hydrateInstance(each);
+    await Promise.all([refreshAuthStatus(api, each), api.getProviders(each)]);
+  }
+  const nothing = () => {};
+  const { canDispatch } = createWindowSwitch({
+    runtime: () => runtime,
+    isEnabled: () => true,
+    onActivate: nothing,
+    onCommit: nothing,
+  });
+  expect(directories.map(canDispatch)).toEqual([true, true, true]);
+
+  const coordinator = getModelInventoryCoordinator(runtime);
+  const mutation = coordinator.beginMutation();
+  const before = (await asked(/^\/provider$/)).length;
+  expect(directories.map(canDispatch)).toEqual([false, false, false]);
+  await engine.rules([{ route: "GET /provider", status: 500, times: 2 }]);
+  await expect(coordinator.finishMutation(mutation)).rejects.toThrow();
+  expect((await asked(/^\/provider$/)).length - before).toBe(3);
+  expect(directories.filter(isModelInventoryTrusted)).toHaveLength(1);
+});
+
+test("a runtime that ends during a load leaves no write, no connection and no timer", async () => {
+  const { runtime, actions, store, line, clock, id, asked } = await openSession();
+  await engine.rules([{ route: "GET /session/*/message/page", delayMs: NEVER_MS }]);
+  const load = expect(actions.hydrateSession(directory, id)).rejects.toThrow("Session history request cancelled");
+  await expect.poll(() => asked(/\/page$/)).toHaveLength(2);
+  runtime.dispose();
+  const { version } = store;
+  await load;
+  await prompt(id, "think");
+  await expect.poll(() => line.streams).toBe(0);
+  expect([store.version, clock.pending]).toEqual([version, 0]);
 });

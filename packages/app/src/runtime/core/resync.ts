@@ -1,4 +1,5 @@
 import { abortableWait, systemTimers, type Timers } from "@ostrel/protocol/async";
+import { httpStatusOfError } from "../../util/engineHttp";
 import { perOwner } from "../../util/store";
 import type { ModelInventoryCoordinator } from "../account/modelInventory";
 import type { HistoryLoader } from "../history/historyLoader";
@@ -31,9 +32,12 @@ export interface Resync {
   /** Reads a workspace again; with `onlyActive` it stops when the user has left it. */
   resyncDirectory(directory: string, onlyActive?: boolean): Promise<ResyncOutcome>;
   resyncAll(): Promise<void>;
-  /** After the connection came back. True when nothing has broken it again meanwhile. */
-  afterReconnect(): Promise<boolean>;
-  /** Goes on with workspaces that weren't active when the connection came back. */
+  /** From now on events may be missing. */
+  connectionLost(): void;
+  /** True from a loss of the connection until every workspace was read again after the last one. */
+  isCatchingUp(): boolean;
+  afterReconnect(): Promise<void>;
+  /** Goes on with workspaces that weren't active when the connection came back, or couldn't be read. */
   resume(): Promise<void>;
   refreshSessionDiagnostic(directory: string, sessionID: string): Promise<void>;
   dispose(): void;
@@ -49,7 +53,8 @@ export function createResync(parts: ResyncParts): Resync {
   /** Workspaces of which not all was read since the connection came back. */
   const interrupted = new Set<string>();
   const disposal = new AbortController();
-  let reconnects = 0;
+  let losses = 0;
+  let isCatchingUp = false;
 
   const instanceOf = (directory: string) => store.get().instances[directory];
 
@@ -66,12 +71,15 @@ export function createResync(parts: ResyncParts): Resync {
   /** False when some of the lists couldn't be read. */
   async function refreshDirectoryState(directory: string, isWanted: () => boolean): Promise<boolean> {
     if (isDisposed() || instanceOf(directory)?.hydration !== "ready") return true;
-    const [areListsRead] = await Promise.all([
+    const reads = await Promise.all([
       engineStore.refreshLists(directory, { isWanted, requestRevisions: () => requestRevisions(directory) }),
-      // Readiness has its own way of trying again.
-      parts.inventory.refreshProviders(directory, { invalidate: true, auth: true }).catch(() => {}),
+      // Nothing can be sent until the models are read.
+      parts.inventory.refreshProviders(directory, { invalidate: true, auth: true }).then(
+        () => true,
+        () => false,
+      ),
     ]);
-    return areListsRead;
+    return reads.every(Boolean);
   }
 
   async function resyncDirectory(directory: string, onlyActive = false): Promise<ResyncOutcome> {
@@ -85,9 +93,9 @@ export function createResync(parts: ResyncParts): Resync {
     for (const sessionID of sessionIDs) {
       try {
         await history.reload(directory, sessionID, isCurrent);
-      } catch {
-        // The reason stands in the session's own history state.
-        hasAll = false;
+      } catch (error) {
+        // The reason stands in the session's own history state. One that was deleted meanwhile won't come back.
+        if (httpStatusOfError(error) !== 404) hasAll = false;
       }
       if (!isCurrent()) return "inactive";
     }
@@ -104,7 +112,7 @@ export function createResync(parts: ResyncParts): Resync {
     // Its lists may have been read before the connection broke.
     if (instance?.hydration === "loading") await engineStore.hydrateInstance(directory).catch(() => {});
     const outcome = await resyncDirectory(directory, true);
-    if (outcome !== "inactive") interrupted.delete(directory);
+    if (outcome === "done") interrupted.delete(directory);
     return outcome;
   }
 
@@ -117,10 +125,15 @@ export function createResync(parts: ResyncParts): Resync {
       }
     },
 
+    connectionLost() {
+      losses += 1;
+      isCatchingUp = true;
+    },
+    isCatchingUp: () => isCatchingUp,
+
     async afterReconnect() {
-      reconnects += 1;
-      const thisOne = reconnects;
-      const isCurrent = () => !isDisposed() && reconnects === thisOne;
+      const loss = losses;
+      const isCurrent = () => !isDisposed() && losses === loss;
       const isLoading = (directory: string) => instanceOf(directory)?.hydration === "loading";
       const known = Object.keys(store.get().instances);
       for (const directory of known) interrupted.add(directory);
@@ -129,18 +142,21 @@ export function createResync(parts: ResyncParts): Resync {
         if (delayMs > 0) await abortableWait(delayMs, disposal.signal, timers);
         const failed: string[] = [];
         for (const directory of waiting) {
-          if (!isCurrent()) return false;
+          if (!isCurrent()) return;
           if ((await catchUp(directory)) === "failed") failed.push(directory);
         }
+        if (!isCurrent()) return;
+        isCatchingUp = false;
         waiting = failed;
-        if (waiting.length === 0) break;
+        if (waiting.length === 0) return;
       }
-      return isCurrent();
     },
 
     async resume() {
       for (const directory of [...interrupted]) {
-        if (parts.isWorkspaceActive(directory)) await catchUp(directory);
+        if (!parts.isWorkspaceActive(directory)) continue;
+        // One more try only: an engine that lacks a route would be read whole at every focus of the window.
+        if ((await catchUp(directory)) === "failed") interrupted.delete(directory);
       }
     },
 

@@ -22,9 +22,9 @@ import type { EngineRuntime } from "./engineRuntime";
 import type { WorkflowController } from "./workflowController";
 
 /**
- * What the runtime calls above itself. `session/` and `workflow/` implement it, `shell/services.ts` hands it in; until
- * then `IDLE_SERVICES` (`idleServices.ts`) does nothing. The functions bear the names of those that implement them, so that a member is
- * made by naming them: `revisions: { createSessionRevisionTracker }`.
+ * What the runtime calls above itself. `session/` and `workflow/` implement it, `shell/services.ts` hands it in. The
+ * functions bear the names of those that implement them, so that a member is made by naming them:
+ * `revisions: { createSessionRevisionTracker }`.
  *
  * `register…` puts an object where the modules above find it by its runtime.
  */

@@ -95,12 +95,6 @@ export interface WorkflowController {
   dispose(): void;
 }
 
-export const UNSUPPORTED_WORKSPACE_ACTIVITY: WorkspaceWorkflowActivity = Object.freeze({
-  status: "unsupported",
-  runs: Object.freeze([]),
-  truncated: false,
-});
-
 export const EMPTY_SESSION_WORKFLOWS: WorkflowSessionState = Object.freeze({
   status: "idle",
   runs: Object.freeze([]),
@@ -115,32 +109,3 @@ export const EMPTY_RUN_STATE: WorkflowRunState = Object.freeze({
   activities: new Map(),
   command: Object.freeze({ status: "idle" }),
 });
-
-/** For an engine without workflows: it asks nothing. "idle" in place of "unsupported" would read as not known yet. */
-export function createIdleWorkflowController(): WorkflowController {
-  const nothing = () => {};
-  const unsupported = () => Promise.reject(new Error("Workflows are not supported"));
-  return {
-    getWorkspaceSnapshot: () => UNSUPPORTED_WORKSPACE_ACTIVITY,
-    acquireWorkspace: () => nothing,
-    refreshWorkspace: async () => {},
-    subscribeActivity: () => nothing,
-    getSessionSnapshot: () => EMPTY_SESSION_WORKFLOWS,
-    getRunSnapshot: () => EMPTY_RUN_STATE,
-    subscribe: () => nothing,
-    acquireSession: () => nothing,
-    acquireRun: () => nothing,
-    refreshSession: async () => {},
-    refreshRun: async () => {},
-    loadHistory: unsupported,
-    loadArtifact: unsupported,
-    captureCommand() {
-      throw new Error("Workflows are not supported");
-    },
-    executeCommand: unsupported,
-    retryCommand: unsupported,
-    onEvent: nothing,
-    onConnectionState: nothing,
-    dispose: nothing,
-  };
-}

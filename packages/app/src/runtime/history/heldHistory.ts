@@ -2,7 +2,7 @@ import type { MessageEntry, MessagePart } from "@ostrel/protocol/engine";
 import type { EngineState, EngineStore } from "../store/engineStore";
 import { idOf } from "../store/records";
 import { compareIds, sortedArray } from "../store/sortedArray";
-import type { HistoryRecordValue } from "./deferredHistory";
+import type { HistoryRecordValue } from "./historyRecords";
 import {
   clearHistoryWindowState,
   HISTORY_PAGE_SIZE,

@@ -1,8 +1,7 @@
 import { systemTimers, type Timers, waitWithAbort } from "@ostrel/protocol/async";
-import type { BoundedHistoryPage, EngineEvent, HistoryPage, MessageEntry } from "@ostrel/protocol/engine";
-import { asPlainRecord } from "@ostrel/protocol/records";
+import type { EngineEvent } from "@ostrel/protocol/engine";
 import { directorySessionKey } from "../../util/ids";
-import type { EngineInstance, EngineStore } from "../store/engineStore";
+import type { EngineStore } from "../store/engineStore";
 import { idOf } from "../store/records";
 import type { EngineClient } from "../wire/engineClient";
 import type { EngineTransport } from "../wire/transport";
@@ -14,23 +13,17 @@ import {
   type HistoryWindowPatch,
   legacyHistoryLimit,
   updateHistoryWindowState,
-  type WindowDeferredRecord,
 } from "./historyWindows";
 import { createLoadEventBuffer, type LoadEventBuffer, reconcileLoadedHistory } from "./loadBuffer";
 import { createHistoryLoadQueue } from "./loadQueue";
+import { boundedFields, composePage, isBounded, noteTouched, type TouchedRecords } from "./pageComposition";
 
 const HISTORY_REQUEST_TIMEOUT_MS = 20_000;
 const SETTLED: HistoryWindowPatch = { loading: false, error: undefined, failedRequest: undefined };
 
-/** What events did to a session while a page of it was under way. */
-interface ActiveHistoryLoad {
+interface ActiveHistoryLoad extends TouchedRecords {
   readonly controller: AbortController;
   strategy: HistoryStrategy | undefined;
-  readonly messages: Set<string>;
-  readonly removedMessages: Set<string>;
-  readonly parts: Map<string, Set<string>>;
-  /** By message and part: it came whole, or it is gone. */
-  readonly completedParts: Map<string, "full" | "removed">;
   /** Holds the events back while the session has no messages yet. */
   readonly pendingEvents: LoadEventBuffer;
   readonly isCurrent: () => boolean;
@@ -237,13 +230,15 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
   }
 
   async function refreshTodos(directory: string, sessionID: string, record: ActiveHistoryLoad): Promise<void> {
+    const before = instanceOf(directory)?.todos[sessionID];
     try {
       const todos = await waitWithAbort(
         api.getTodos(directory, sessionID, record.controller.signal),
         record.controller.signal,
       );
       const instance = instanceOf(directory);
-      if (!instance || !record.isCurrent()) return;
+      // A list that an event brought meanwhile is newer.
+      if (!instance || !record.isCurrent() || instance.todos[sessionID] !== before) return;
       engineStore().store.update(() => {
         instance.todos[sessionID] = todos;
       });
@@ -279,7 +274,7 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
     }
     const load = active.get(key)?.load;
     load?.pendingEvents.clear();
-    // A plain list is read to its end: ending it early makes the engine log an error.
+    // The engine makes a plain list whole whether or not it is read: the next load waits for it, then it is dropped.
     if (load && load.strategy !== "legacy") load.controller.abort(new SupersededError());
     if (getHistoryWindowState(directory, sessionID).loading) updateHistoryWindowState(directory, sessionID, SETTLED);
   }
@@ -382,90 +377,4 @@ const abortError = (message: string) => new DOMException(message, "AbortError");
 function failureText(error: unknown): string {
   if (error instanceof Error && error.message.trim() !== "") return error.message;
   return error ? String(error) : "Failed to load session messages";
-}
-
-const isBounded = (page: HistoryPage): page is BoundedHistoryPage => "view" in page && page.view === "bounded-v1";
-
-const partKey = (messageID: string, partID: string) => `${messageID}\0${partID}`;
-
-function noteTouched(load: ActiveHistoryLoad, type: string, properties: Readonly<Record<string, unknown>>): void {
-  if (type === "message.updated" || type === "message.removed") {
-    const id = type === "message.updated" ? asPlainRecord(properties["info"])?.["id"] : properties["messageID"];
-    if (typeof id !== "string") return;
-    load.messages.add(id);
-    if (type === "message.removed") load.removedMessages.add(id);
-    else load.removedMessages.delete(id);
-    return;
-  }
-  if (type !== "message.part.updated" && type !== "message.part.removed") return;
-  const part = asPlainRecord(properties["part"]);
-  const messageID = part?.["messageID"] ?? properties["messageID"];
-  const partID = part?.["id"] ?? properties["partID"];
-  if (typeof messageID !== "string" || typeof partID !== "string") return;
-  load.parts.set(messageID, (load.parts.get(messageID) ?? new Set()).add(partID));
-  const key = partKey(messageID, partID);
-  if (type === "message.part.removed") load.completedParts.set(key, "removed");
-  else if (typeof properties["delta"] !== "string") load.completedParts.set(key, "full");
-  else if (load.completedParts.get(key) === "removed") load.completedParts.delete(key);
-}
-
-/** The page with the store's version of all that events touched while it was under way. */
-function composePage(
-  page: readonly MessageEntry[],
-  load: ActiveHistoryLoad,
-  instance: EngineInstance,
-  sessionID: string,
-): MessageEntry[] {
-  const touched = new Set([...load.messages, ...load.parts.keys()]);
-  if (touched.size === 0) return [...page];
-  const fetched = new Map(page.map((entry) => [entry.info.id, entry]));
-  const stored = new Map(instance.messages[sessionID]?.map((message) => [message.id, message]));
-  const entries = page.filter((entry) => !touched.has(entry.info.id));
-  for (const id of touched) {
-    const [pageEntry, message] = [fetched.get(id), stored.get(id)];
-    const isMessageTouched = load.messages.has(id);
-    const info = isMessageTouched ? message : (pageEntry?.info ?? message);
-    if (!info) continue;
-    const storeParts = instance.parts[id] ?? [];
-    const touchedParts = load.parts.get(id) ?? new Set();
-    const untouched = (pageEntry?.parts ?? storeParts).filter((part) => !touchedParts.has(part.id));
-    entries.push({ info, parts: [...untouched, ...storeParts.filter((part) => touchedParts.has(part.id))] });
-  }
-  return entries;
-}
-
-/** What of the conversation is held back for its size, after this page. */
-function boundedFields(
-  directory: string,
-  sessionID: string,
-  older: boolean,
-  load: ActiveHistoryLoad,
-  page: LoadedHistoryPage,
-): HistoryWindowPatch {
-  const state = getHistoryWindowState(directory, sessionID);
-  if (!isBounded(page)) {
-    return state.bounded ? { bounded: undefined, deferred: undefined, incomplete: undefined } : {};
-  }
-  const covered = new Set(page.window.map((each) => each.id));
-  const oldest = page.window[0];
-  const stillApplies = (record: WindowDeferredRecord) => {
-    if (older) return true;
-    if (!page.hasMore) return false;
-    if (!oldest) return true;
-    return record.created < oldest.created || (record.created === oldest.created && record.messageID < oldest.id);
-  };
-  const kept = (state.deferred ?? []).filter((record) => !covered.has(record.messageID) && stillApplies(record));
-  const added = page.deferred.flatMap((record): WindowDeferredRecord[] => {
-    const { messageID, partID = "", kind } = record;
-    if (load.removedMessages.has(messageID) || (kind === "message" && load.messages.has(messageID))) return [];
-    if (load.completedParts.has(partKey(messageID, partID))) return [];
-    const touched = load.parts.get(messageID);
-    const isStale = kind === "parts" ? Boolean(touched?.size) : (touched?.has(partID) ?? false);
-    return [isStale ? { ...record, stale: true, invalidated: 1 } : record];
-  });
-  return {
-    bounded: true,
-    deferred: [...kept, ...added],
-    incomplete: page.incomplete || (state.incomplete === true && (older || page.hasMore)),
-  };
 }

@@ -1,7 +1,7 @@
 import type { BoundedHistoryPage, HistoryPage, MessageEntry } from "@ostrel/protocol/engine";
-import { isPlainRecord } from "@ostrel/protocol/records";
 import { ApiResponseError, engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
-import type { EngineClient, MessagesPage } from "../wire/engineClient";
+import type { EngineClient } from "../wire/engineClient";
+import { isValidMessagesPage } from "../wire/historyReads";
 import type { EngineTransport } from "../wire/transport";
 import { legacyPageHasMore } from "./historyWindows";
 
@@ -60,17 +60,6 @@ async function hasSession(client: EngineClient, directory: string, sessionID: st
   } catch {
     return false;
   }
-}
-
-export function isValidMessagesPage(value: unknown): value is MessagesPage {
-  if (!isPlainRecord(value)) return false;
-  const { messages, hasMore, nextCursor } = value;
-  return (
-    Array.isArray(messages) &&
-    typeof hasMore === "boolean" &&
-    (nextCursor === null || typeof nextCursor === "string") &&
-    (!hasMore || Boolean(nextCursor))
-  );
 }
 
 export async function fetchLegacySessionMessages(

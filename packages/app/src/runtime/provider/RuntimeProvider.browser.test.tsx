@@ -4,9 +4,10 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testClock } from "../../../test/clock";
 import { testEngine, testStream } from "../../../test/engine";
+import { IDLE_SERVICES } from "../../../test/idleServices";
+import { EMPTY_ENGINE } from "../../../test/runtime";
 import { resetAuthStatus } from "../account/authStatus";
-import { IDLE_SERVICES } from "../core/idleServices";
-import { EMPTY_ENGINE } from "../core/testRuntime";
+import { createOstrelRuntime } from "../core/createOstrelRuntime";
 import { currentWorkspaceDirectory, unclaimedBootstrapFlag } from "../workspace/currentWorkspace";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "./hooks";
 import { RuntimeProvider, type RuntimeProviderProps, type StartupScreenProps } from "./RuntimeProvider";
@@ -18,6 +19,8 @@ const server = {
   bootstrapDirectory: false,
   visualCompanionScripts: [],
 };
+
+const loadAtOnce = async () => ({ createOstrelRuntime });
 
 let host: HTMLElement;
 let root: Root;
@@ -65,7 +68,7 @@ async function show(bridge: OstrelBridge, props: Partial<RuntimeProviderProps> =
   vi.stubGlobal("ostrel", bridge);
   root.render(
     <StrictMode>
-      <RuntimeProvider StartupScreen={StartupScreen} services={IDLE_SERVICES} {...props}>
+      <RuntimeProvider StartupScreen={StartupScreen} services={IDLE_SERVICES} loadFactory={loadAtOnce} {...props}>
         <Application />
       </RuntimeProvider>
     </StrictMode>,
@@ -113,7 +116,7 @@ test("a failed start says what failed, and starts over", async () => {
   const loadFactory = vi
     .fn<NonNullable<RuntimeProviderProps["loadFactory"]>>()
     .mockRejectedValueOnce(new Error("offline"))
-    .mockImplementation(() => import("../core/createOstrelRuntime"));
+    .mockImplementation(loadAtOnce);
   getServer.mockResolvedValue(server);
   await show({ getServer }, { loadFactory });
   await advance(0);
@@ -159,4 +162,19 @@ test("a host that binds a folder only after 12 s: the repair dialog at 10 s, gon
   expect(find("workspace-switch-recovery")).toBeNull();
   expect(host.querySelector(".boot-root")?.hasAttribute("inert")).toBe(false);
   expect(find("application")?.textContent).toContain("/start 0");
+});
+
+test("a start that fails after the runtime was made leaves no connection behind", async () => {
+  const stream = testStream();
+  vi.stubGlobal("fetch", testEngine([{ get: "/global/event", stream }], testClock()).fetch);
+  const installSessionWorkSnapshots = () => {
+    throw new Error("no");
+  };
+  await show(
+    { getServer: async () => server },
+    { services: { ...IDLE_SERVICES, work: { installSessionWorkSnapshots } } },
+  );
+  await advance(0);
+  expect(find("startup")?.textContent).toBe("initialization");
+  expect(stream.connections).toBe(0);
 });

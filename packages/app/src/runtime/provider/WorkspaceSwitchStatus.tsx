@@ -1,27 +1,26 @@
 import { LogIn, RotateCw, X } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { Button } from "../../ui/Button";
 import { Spinner, StateMark } from "../../ui/StateMark";
-import type { WorkspaceAuthentication } from "../workspace/admissionError";
+import { pathBaseName } from "../../util/paths";
+import type { SignedOutStatus } from "../account/signInStatuses";
 import { currentWorkspaceDirectory } from "../workspace/currentWorkspace";
 import type { WorkspaceFailure } from "../workspace/switchController";
 import { useWorkspaceSwitch } from "./hooks";
-import "./WorkspaceSwitchStatus.module.css";
+import { NoticeAction, WorkspaceNotice } from "./WorkspaceNotice";
 
 /** A switch that is over sooner shows nothing. */
 const SHOW_AFTER_MS = 180;
 
 /** The folder's name. */
 export function workspaceSwitchTargetLabel(directory: string | undefined): string {
-  const name = directory?.split(/[/\\]/).findLast((segment) => segment !== "");
-  return name || directory || translate("ws.switch.target");
+  return directory ? pathBaseName(directory) : translate("ws.switch.target");
 }
 
 export function workspaceSwitchFailureText(
   failure: WorkspaceFailure | undefined,
-  authentication: WorkspaceAuthentication | undefined,
+  authentication: SignedOutStatus | undefined,
 ): string {
   switch (failure) {
     case "auth":
@@ -42,31 +41,6 @@ export interface WorkspaceNoticeProps {
   readonly onLogin: (directory: string) => void;
 }
 
-interface ActionProps {
-  readonly label: string;
-  readonly testID: string;
-  readonly disabled?: boolean;
-  readonly onClick: () => void;
-  readonly children: ReactNode;
-}
-
-function NoticeAction({ label, testID, disabled, onClick, children }: ActionProps) {
-  return (
-    <Button
-      tone="quiet"
-      size="s"
-      icon
-      aria-label={label}
-      tip={label}
-      disabled={disabled}
-      data-testid={testID}
-      onClick={onClick}
-    >
-      {children}
-    </Button>
-  );
-}
-
 /** Follows a switch that takes a while, and says why one has failed. */
 export function WorkspaceSwitchStatus({ onLogin }: WorkspaceNoticeProps) {
   useLocale();
@@ -85,15 +59,7 @@ export function WorkspaceSwitchStatus({ onLogin }: WorkspaceNoticeProps) {
   const hasFailed = phase === "failed";
   const isLocked = committing || !controller;
   return (
-    <div
-      role="status"
-      aria-live="polite"
-      aria-atomic="true"
-      className="workspace-switch-notice"
-      data-testid="workspace-switch-status"
-      data-target-directory={directory}
-      data-phase={phase}
-    >
+    <WorkspaceNotice data-testid="workspace-switch-status" data-target-directory={directory} data-phase={phase}>
       {hasFailed ? <StateMark state="error" /> : <Spinner />}
       <p className="grow">
         {!hasFailed && `${translate(phase === "committing" ? "ws.switch.committing" : "ws.switch.preparing")} `}
@@ -128,7 +94,7 @@ export function WorkspaceSwitchStatus({ onLogin }: WorkspaceNoticeProps) {
       >
         <X className="i" />
       </NoticeAction>
-    </div>
+    </WorkspaceNotice>
   );
 }
 
@@ -142,13 +108,7 @@ export function WorkspaceReadinessError({ onLogin }: WorkspaceNoticeProps) {
   }
   const { directory, failure, authentication } = readiness;
   return (
-    <div
-      role="status"
-      aria-live="polite"
-      aria-atomic="true"
-      className="workspace-switch-notice"
-      data-testid="workspace-readiness-error"
-    >
+    <WorkspaceNotice data-testid="workspace-readiness-error">
       <StateMark state="error" />
       <p className="grow">{workspaceSwitchFailureText(failure, authentication)}</p>
       {(authentication || failure === "models") && (
@@ -167,6 +127,6 @@ export function WorkspaceReadinessError({ onLogin }: WorkspaceNoticeProps) {
       >
         <RotateCw className="i" />
       </NoticeAction>
-    </div>
+    </WorkspaceNotice>
   );
 }

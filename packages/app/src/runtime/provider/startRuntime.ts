@@ -72,6 +72,8 @@ export async function startRuntime(options: StartOptions): Promise<StartedRuntim
   signal.throwIfAborted();
 
   const registry = createBackgroundTaskRegistry();
+  let started: StartedRuntime | undefined;
+  let stopWork = () => {};
   const runtime = factory.createOstrelRuntime({
     baseUrl: server.url,
     password: server.password,
@@ -80,11 +82,11 @@ export async function startRuntime(options: StartOptions): Promise<StartedRuntim
     isWorkspaceActive: (directory) =>
       options.isEnabled() && !unclaimedBootstrapFlag && options.isVisible() && directory === currentWorkspaceDirectory,
     onEvent(event) {
-      if (!signal.aborted && options.isEnabled()) fanOut(started, services, event);
+      if (started && !signal.aborted && options.isEnabled()) fanOut(started, services, event);
     },
     onState(state) {
       if (signal.aborted || !options.isEnabled()) return;
-      tasks.connectionState(state, currentWorkspaceDirectory);
+      started?.tasks.connectionState(state, currentWorkspaceDirectory);
       services.catalogue.invalidateCatalogOnConnect(runtime, state);
     },
     storage,
@@ -94,34 +96,41 @@ export async function startRuntime(options: StartOptions): Promise<StartedRuntim
       disposeWorkspaceAdmission(disposed);
     },
   });
-  const tasks = services.backgroundTasks.createBackgroundTaskSync({
+  const dispose = () => {
+    started?.tasks.dispose();
+    services.catalogue.disposeSessionCatalogLoader(runtime);
+    runtime.dispose();
+  };
+  try {
+    started = { runtime, registry, tasks: createTaskSync(runtime, registry, options), reconciler: undefined, dispose };
+    const summaries = services.summaries.getWorkspaceSessionSummaries(runtime);
+    stopWork = services.work.installSessionWorkSnapshots(runtime, registry, () => summaries.refreshAll());
+    summaries.bindWork(runtime);
+    installGitStatusRequester(runtime);
+    registerWorkspaceSwitchController(runtime, options.controller);
+    return started;
+  } catch (error) {
+    // Its event stream is open already, and the next attempt opens another.
+    dispose();
+    throw error;
+  }
+}
+
+function createTaskSync(
+  { transport }: EngineRuntime,
+  registry: BackgroundTaskRegistry,
+  { services, isEnabled, isVisible }: StartOptions,
+): BackgroundTaskSync {
+  return services.backgroundTasks.createBackgroundTaskSync({
     registry,
-    canRecoverExecution: () => options.isEnabled() && options.isVisible(),
-    async fetchSnapshot(directory, limited) {
-      const snapshot = await fetchBackgroundTaskSnapshot(runtime.transport, directory, limited);
+    canRecoverExecution: () => isEnabled() && isVisible(),
+    async fetchSnapshot(directory, signal) {
+      const snapshot = await fetchBackgroundTaskSnapshot(transport, directory, signal);
       if (!snapshot) throw new Error("Invalid background task snapshot");
       return snapshot;
     },
-    fetchTask: (directory, taskID, limited) => fetchBackgroundTask(runtime.transport, directory, taskID, limited),
+    fetchTask: (directory, taskID, signal) => fetchBackgroundTask(transport, directory, taskID, signal),
   });
-  const summaries = services.summaries.getWorkspaceSessionSummaries(runtime);
-  const stopWork = services.work.installSessionWorkSnapshots(runtime, registry, () => summaries.refreshAll());
-  summaries.bindWork(runtime);
-  installGitStatusRequester(runtime);
-  registerWorkspaceSwitchController(runtime, options.controller);
-
-  const started: StartedRuntime = {
-    runtime,
-    registry,
-    tasks,
-    reconciler: undefined,
-    dispose() {
-      tasks.dispose();
-      services.catalogue.disposeSessionCatalogLoader(runtime);
-      runtime.dispose();
-    },
-  };
-  return started;
 }
 
 /** Decides which workspace the window shows, and has the host agree. */

@@ -5,6 +5,7 @@ import { isAbsoluteWorkspacePath } from "../../util/paths";
 import { localPageStorage } from "../../util/storage";
 import { getAuthSnapshot } from "../account/authStatus";
 import { isModelInventoryTrusted } from "../account/modelTrust";
+import { isSignedOut } from "../account/signInStatuses";
 import type { EngineRuntime } from "../core/engineRuntime";
 import {
   admitWorkspace,
@@ -16,8 +17,6 @@ import { WorkspaceAdmissionError } from "../workspace/admissionError";
 import { currentWorkspaceDirectory, setCurrentWorkspace, unclaimedBootstrapFlag } from "../workspace/currentWorkspace";
 import { createWorkspaceSwitchController, type WorkspaceSwitchController } from "../workspace/switchController";
 import { pageAttention } from "./workspaceLoops";
-
-const NEEDS_USER: ReadonlySet<string | undefined> = new Set(["missing", "expired", "disabled", "superseded"]);
 
 export interface WindowSwitchParts {
   readonly runtime: () => EngineRuntime | undefined;
@@ -37,7 +36,7 @@ export function createWindowSwitch(parts: WindowSwitchParts): WorkspaceSwitchCon
       isEnabled() &&
       pageAttention.isVisible() &&
       runtime()?.sseState.get().state === "connected" &&
-      !NEEDS_USER.has(getAuthSnapshot(directory)?.status),
+      !isSignedOut(getAuthSnapshot(directory)?.status),
     dispatchReady: (directory) => getAuthSnapshot(directory)?.status === "ready" && isModelInventoryTrusted(directory),
     async prepare(directory, signal) {
       const current = runtime();

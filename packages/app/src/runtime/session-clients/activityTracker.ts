@@ -2,8 +2,9 @@ import { createEmitter, type Emitter, LimitedMap } from "@ostrel/protocol/collec
 import type { EngineEvent, MessageInfo, RecoveryAction, SessionStatus } from "@ostrel/protocol/engine";
 import { asPlainRecord, isNonBlankText, type PlainRecord } from "@ostrel/protocol/records";
 import { useCallback, useSyncExternalStore } from "react";
+import { normalizeRecoveryAction } from "../../thread/models/errorPresentation";
 import { isCompactionSummaryMessage } from "../../thread/models/records";
-import { isRecoveryContinuing, MODEL_RECOVERY_ACTIONS } from "../../util/engineHttp";
+import { isRecoveryContinuing } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
 
 const REMEMBERED_SESSIONS = 200;
@@ -96,14 +97,15 @@ function retryFingerprint({ attempt, next, message, recovery }: Omit<SessionRetr
 }
 
 function readRetry(status: PlainRecord): SessionRetry | undefined {
-  const { attempt, next, message, recovery } = status;
+  const { attempt, next, message } = status;
+  const recovery = normalizeRecoveryAction(status["recovery"]);
   if (typeof attempt !== "number" || !Number.isFinite(attempt)) return undefined;
   if (typeof next !== "number" || !Number.isFinite(next) || typeof message !== "string") return undefined;
   return {
     attempt: Math.max(1, Math.floor(attempt)),
     next,
     message,
-    ...(recovery !== undefined && { recovery: MODEL_RECOVERY_ACTIONS.find((each) => each === recovery) ?? "unknown" }),
+    ...(recovery && { recovery }),
     phase: "backoff",
   };
 }

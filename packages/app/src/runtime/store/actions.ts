@@ -1,270 +1,15 @@
-import type { PermissionRequest, QuestionRecord, SessionInfo, SessionStatus } from "@ostrel/protocol/engine";
-import { emptyRecord, isPlainRecord } from "@ostrel/protocol/records";
+import type { QuestionRecord, SessionInfo } from "@ostrel/protocol/engine";
+import { isPlainRecord } from "@ostrel/protocol/records";
 import { chineseText } from "../../i18n/translate";
-import { ApiResponseError, toErrorMessage } from "../../util/engineHttp";
+import { ApiResponseError } from "../../util/engineHttp";
+import { directorySessionKey } from "../../util/ids";
 import type { EngineClient } from "../wire/engineClient";
-import type { EngineInstance, EngineStore, ListRefreshOptions } from "./engineStore";
+import type { EngineStore } from "./engineStore";
+import type { LoadActions } from "./loadActions";
 import { createPermissionReplies } from "./permissionReplies";
 import { isActive } from "./questionTable";
-import {
-  conversationUnchanged,
-  idOf,
-  normalizeAutoMode,
-  putMessage,
-  type StoreRecords,
-  sessionKey,
-  sessionsUnchanged,
-} from "./records";
+import { normalizeAutoMode, putMessage, type StoreRecords } from "./records";
 import { compareIds } from "./sortedArray";
-
-type LoadActions = Pick<
-  EngineStore,
-  | "hydrate"
-  | "hydrateInstance"
-  | "refreshSessions"
-  | "refreshQuestions"
-  | "refreshProviders"
-  | "invalidateProviders"
-  | "refreshLists"
->;
-
-/** Reads from the engine. What events change during a read wins over its answer. */
-export function createLoadActions(
-  client: EngineClient,
-  records: StoreRecords,
-  loadSession: (directory: string, sessionID: string) => Promise<void>,
-): LoadActions {
-  const { box, questions } = records;
-  const hydrations = new Map<string, Promise<void>>();
-  const sessionReads = new Map<string, Promise<void>>();
-  const questionReads = new Map<string, number>();
-  const providerReads = new Map<string, number>();
-
-  async function readSessions(directory: string): Promise<void> {
-    const instance = records.instance(directory);
-    const before = new Map(instance?.sessions.map((session) => [session.id, session]));
-    const overlay = new Map<string, SessionInfo | undefined>();
-    records.listOverlays.set(directory, overlay);
-    try {
-      const listed = await client.listSessions(directory);
-      if (!records.isCurrent(directory, instance)) return;
-      records.settleDeletions(directory, new Set(listed.map(idOf)));
-      const merged = new Map(listed.map((session) => [session.id, session]));
-      const current = new Map(instance.sessions.map((session) => [session.id, session]));
-      for (const id of before.keys()) if (!current.has(id)) merged.delete(id);
-      for (const [id, session] of current) if (before.get(id) !== session) merged.set(id, session);
-      for (const [id, session] of overlay) {
-        if (session) merged.set(id, session);
-        else merged.delete(id);
-      }
-      const sessions = [...merged.values()]
-        .filter((session) => records.belongsTo(directory, session) && !records.isDeleted(directory, session.id))
-        .sort((a, b) => compareIds(a.id, b.id));
-      const ids = new Set(sessions.map(idOf));
-      box.update(() => {
-        instance.sessions = sessions;
-        for (const id of Object.keys(instance.autoModes)) if (!ids.has(id)) delete instance.autoModes[id];
-        for (const session of sessions) {
-          const autoMode = normalizeAutoMode(session.autoMode);
-          if (autoMode) instance.autoModes[session.id] = autoMode;
-        }
-      });
-    } finally {
-      if (records.listOverlays.get(directory) === overlay) records.listOverlays.delete(directory);
-    }
-  }
-
-  function refreshSessions(directory: string): Promise<void> {
-    const running = sessionReads.get(directory);
-    if (running) return running;
-    const read = readSessions(directory).finally(() => {
-      if (sessionReads.get(directory) === read) sessionReads.delete(directory);
-    });
-    sessionReads.set(directory, read);
-    return read;
-  }
-
-  /** A read that runs already may have been answered before the events that were lost. */
-  async function refreshSessionsAnew(directory: string): Promise<void> {
-    await sessionReads.get(directory)?.catch(() => {});
-    await refreshSessions(directory);
-  }
-
-  async function refreshQuestions(directory: string): Promise<void> {
-    const read = (questionReads.get(directory) ?? 0) + 1;
-    questionReads.set(directory, read);
-    const instance = records.instance(directory);
-    const since = questions.version;
-    const listed = await client.listQuestions(directory);
-    if (!records.isCurrent(directory, instance) || questionReads.get(directory) !== read) return;
-    for (const question of listed) questions.observe(directory, question, since);
-    questions.cancelUnlisted(directory, listed, since);
-    questions.publish(directory);
-  }
-
-  async function refreshPermissions(
-    directory: string,
-    instance: EngineInstance,
-    requestRevisions: NonNullable<ListRefreshOptions["requestRevisions"]> = () => new Map(),
-  ): Promise<void> {
-    const textOf = (id: string) => JSON.stringify(instance.permissions[id]);
-    const textsBefore = new Map(Object.keys(instance.permissions).map((id) => [id, textOf(id)]));
-    const revisionsBefore = requestRevisions();
-    const listed = await client.listPermissions(directory);
-    if (!records.isCurrent(directory, instance)) return;
-    const revisions = requestRevisions();
-    const next = new Map<string, PermissionRequest[]>();
-    for (const request of listed) {
-      if (records.isDeleted(directory, request.sessionID)) continue;
-      next.set(request.sessionID, [...(next.get(request.sessionID) ?? []), request]);
-    }
-    for (const id of new Set([...textsBefore.keys(), ...Object.keys(instance.permissions), ...next.keys()])) {
-      // What events changed during the read is newer than the answer.
-      if (textOf(id) === textsBefore.get(id) && revisions.get(id) === revisionsBefore.get(id)) continue;
-      const current = instance.permissions[id];
-      if (current) next.set(id, current);
-      else next.delete(id);
-    }
-    box.update(() => {
-      for (const id of Object.keys(instance.permissions)) delete instance.permissions[id];
-      for (const [id, requests] of next) instance.permissions[id] = requests;
-    }, sessionsUnchanged(directory));
-  }
-
-  async function refreshProviders(
-    directory: string,
-    { load = () => client.getProviders(directory) }: Parameters<EngineStore["refreshProviders"]>[1] = {},
-  ): Promise<boolean> {
-    const instance = records.instance(directory);
-    if (!instance) return false;
-    const read = (providerReads.get(directory) ?? 0) + 1;
-    providerReads.set(directory, read);
-    const isCurrent = () => records.isCurrent(directory, instance) && providerReads.get(directory) === read;
-    try {
-      const inventory = await load();
-      if (!isCurrent() || !inventory) return false;
-      box.update(() => {
-        instance.providers = inventory;
-      }, conversationUnchanged(directory));
-      return true;
-    } catch (error) {
-      if (isCurrent()) throw error;
-      return false;
-    }
-  }
-
-  /** Reads one list or record of the workspace. */
-  async function load<K extends keyof EngineInstance>(
-    directory: string,
-    instance: EngineInstance,
-    field: K,
-    read: () => Promise<EngineInstance[K]>,
-    hint = conversationUnchanged(directory),
-  ): Promise<void> {
-    const value = await read();
-    if (!records.isCurrent(directory, instance)) return;
-    box.update(() => {
-      instance[field] = value;
-    }, hint);
-  }
-
-  const loadStatuses = (directory: string, instance: EngineInstance) =>
-    load(
-      directory,
-      instance,
-      "statuses",
-      async () => Object.assign(emptyRecord<SessionStatus>(), await client.sessionStatuses(directory)),
-      sessionsUnchanged(directory),
-    );
-  const loadShells = (directory: string, instance: EngineInstance) =>
-    load(directory, instance, "shells", () => client.listShells(directory), sessionsUnchanged(directory));
-
-  /** Each by itself: a failure leaves that one as it was. */
-  function loadCatalogues(directory: string, instance: EngineInstance): void {
-    const reads = [
-      loadStatuses(directory, instance),
-      refreshPermissions(directory, instance),
-      refreshQuestions(directory),
-      instance.providers ? undefined : refreshProviders(directory),
-      load(directory, instance, "agents", () => client.listAgents(directory)),
-      load(directory, instance, "config", () => client.getConfig(directory)),
-      load(directory, instance, "commands", () => client.listCommands(directory)),
-      load(directory, instance, "skills", () => client.listSkills(directory)),
-      load(directory, instance, "vcs", () => client.getVcs(directory)),
-      loadShells(directory, instance),
-      load(directory, instance, "ptys", () => client.listPty(directory)),
-      load(directory, instance, "project", () => client.getProject(directory)),
-      load(directory, instance, "fileStatus", () => client.fileStatus(directory)),
-    ];
-    void Promise.allSettled(reads);
-  }
-
-  function hydrateInstance(directory: string): Promise<void> {
-    const instance = records.ensureInstance(directory);
-    const running = hydrations.get(directory);
-    if (running) return running;
-    if (instance.hydration === "ready") return Promise.resolve();
-    const finish = (hydration: EngineInstance["hydration"], error?: string) => {
-      if (!records.isCurrent(directory, instance)) return;
-      box.update(() => {
-        instance.hydration = hydration;
-        delete instance.hydrationError;
-        if (error !== undefined) instance.hydrationError = error;
-      }, sessionsUnchanged(directory));
-    };
-    finish("loading");
-    const hydration = refreshSessions(directory)
-      .then(
-        () => finish("ready"),
-        (error: unknown) => {
-          finish("none", toErrorMessage(error));
-          throw error;
-        },
-      )
-      .finally(() => hydrations.delete(directory));
-    hydrations.set(directory, hydration);
-    loadCatalogues(directory, instance);
-    return hydration;
-  }
-
-  return {
-    async hydrate(directory, sessionID) {
-      await hydrateInstance(directory);
-      if (sessionID) await loadSession(directory, sessionID);
-    },
-    hydrateInstance,
-    refreshSessions,
-    refreshQuestions,
-    refreshProviders,
-    invalidateProviders(directory) {
-      providerReads.set(directory, (providerReads.get(directory) ?? 0) + 1);
-      const instance = records.instance(directory);
-      if (!instance) return;
-      box.update(() => {
-        delete instance.providers;
-      }, conversationUnchanged(directory));
-    },
-    async refreshLists(directory, { isWanted = () => true, requestRevisions } = {}) {
-      const instance = records.instance(directory);
-      if (!instance || records.isDisposed()) return true;
-      const reads = await Promise.allSettled([
-        loadStatuses(directory, instance),
-        refreshPermissions(directory, instance, requestRevisions),
-        refreshQuestions(directory),
-        refreshSessionsAnew(directory),
-        loadShells(directory, instance),
-        isWanted() &&
-          client.fileStatus(directory).then((files) => {
-            if (!isWanted() || !records.isCurrent(directory, instance)) return;
-            box.update(() => {
-              instance.fileStatus = files;
-            }, conversationUnchanged(directory));
-          }),
-      ]);
-      return reads.every((read) => read.status === "fulfilled");
-    },
-  };
-}
 
 type ChangeActions = Omit<
   EngineStore,
@@ -293,7 +38,8 @@ export function createChangeActions(
 
   async function takeReverted(directory: string, sessionID: string, reply: SessionInfo | undefined): Promise<void> {
     if (isPlainRecord(reply) && reply.id) records.upsertSession(directory, reply);
-    await loadSession(directory, sessionID);
+    // The engine has done it. That the messages couldn't be read shows in the conversation, with a way to retry.
+    await loadSession(directory, sessionID).catch(() => {});
   }
 
   async function answerQuestion(
@@ -333,7 +79,7 @@ export function createChangeActions(
       await client.deleteSession(directory, sessionID);
     } catch (error) {
       const isGone = error instanceof ApiResponseError && error.status === 404;
-      if (!isGone && !records.pendingDeletes.get(sessionKey(directory, sessionID))?.confirmedByEvent) {
+      if (!isGone && !records.pendingDeletes.get(directorySessionKey(directory, sessionID))?.confirmedByEvent) {
         box.update(() => {
           delete instance.deleting[sessionID];
         });
@@ -408,7 +154,7 @@ export function createChangeActions(
 
     createSession: (directory, title) => client.createSession(directory, title),
     deleteSession(directory, sessionID) {
-      const key = sessionKey(directory, sessionID);
+      const key = directorySessionKey(directory, sessionID);
       const running = records.pendingDeletes.get(key);
       if (running) return running.operation;
       const operation = Promise.resolve()

@@ -1,6 +1,7 @@
 import type { EngineClient } from "../wire/engineClient";
-import { createChangeActions, createLoadActions } from "./actions";
+import { createChangeActions } from "./actions";
 import type { EngineStore } from "./engineStore";
+import { createLoadActions } from "./loadActions";
 import { conversationUnchanged, createStoreRecords } from "./records";
 import { createReducer } from "./reducer";
 

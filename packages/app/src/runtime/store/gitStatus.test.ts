@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { DIRECTORY, testRuntime } from "../core/testRuntime";
-import { installGitStatusRequester, refreshWorkspaceFileStatus } from "./gitStatus";
+import { testClock } from "../../../test/clock";
+import { DIRECTORY, testRuntime } from "../../../test/runtime";
+import { createGitStatusRequester, installGitStatusRequester, refreshWorkspaceFileStatus } from "./gitStatus";
 
 const project = { id: "p", worktree: "/repo", vcs: "git", sandboxes: [DIRECTORY] } as const;
 
@@ -37,4 +38,15 @@ test("readers of one worktree share a request, and failures make it wait longer"
     expect(reads()).toBe(total);
   }
   expect(instance.fileStatus).toEqual([file]);
+});
+
+test("two spellings of a folder share a request, which ends when the engine doesn't answer", async () => {
+  const clock = testClock();
+  const request = createGitStatusRequester(() => new Promise(() => {}), 500, clock);
+  const first = request("C:\\Repo\\");
+  expect(request("c:/repo")).toBe(first);
+  const failed = expect(first).rejects.toThrow("Git status request timed out after 500ms");
+  await clock.advance(500);
+  await failed;
+  expect(request("c:/repo")).not.toBe(first);
 });

@@ -2,7 +2,7 @@ import { systemTimers, type Timers, withTimeout } from "@ostrel/protocol/async";
 import { LimitedMap } from "@ostrel/protocol/collections";
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { engineRequest, readEngineJson } from "../../util/engineHttp";
-import { normalizeChangedFilePath, pathCompareKey } from "../../util/paths";
+import { normalizeChangedFilePath, normalizeWorkspacePathKey } from "../../util/paths";
 import { perOwner } from "../../util/store";
 import { compareText } from "../../util/text";
 import type { EngineClient } from "../wire/engineClient";
@@ -34,7 +34,7 @@ export function createGitStatusRequester(
 ): (directory: string) => Promise<FileStatusEntry[]> {
   const running = new Map<string, Promise<FileStatusEntry[]>>();
   return (directory) => {
-    const key = pathCompareKey(directory, directory);
+    const key = normalizeWorkspacePathKey(directory);
     const joined = running.get(key);
     if (joined) return joined;
     const reason = () => new Error(`Git status request timed out after ${timeoutMs}ms`);
@@ -52,11 +52,10 @@ export function createGitStatusRequester(
 export function gitStatusDirectory(state: EngineState, directory: string): string {
   const project = state.instances[directory]?.project;
   if (project?.vcs !== "git") return directory;
-  const keyOf = (path: string) => pathCompareKey(directory, path).replace(/(?<=.)\/+$/, "");
-  const key = keyOf(directory);
+  const below = `${normalizeWorkspacePathKey(directory)}/`;
   const [root] = [project.worktree, ...(project.sandboxes ?? [])]
-    .filter((path) => path && (keyOf(path) === key || key.startsWith(`${keyOf(path)}/`)))
-    .sort((a, b) => keyOf(b).length - keyOf(a).length);
+    .filter((path) => path && below.startsWith(`${normalizeWorkspacePathKey(path)}/`))
+    .sort((a, b) => normalizeWorkspacePathKey(b).length - normalizeWorkspacePathKey(a).length);
   return root ?? directory;
 }
 
@@ -129,7 +128,7 @@ export async function refreshWorkspaceFileStatus(
   const instance = store.get().instances[directory];
   if (!isUnderGit(instance)) return false;
   const fingerprint = workspaceVcsFingerprint(runtime, directory);
-  const scope = pathCompareKey(directory, gitStatusDirectory(store.get(), directory));
+  const scope = normalizeWorkspacePathKey(gitStatusDirectory(store.get(), directory));
   const scopes = schedules(runtime);
   const known = scopes.get(scope);
   const schedule = known?.fingerprint === fingerprint ? known : { nextAt: 0, failures: 0, fingerprint };

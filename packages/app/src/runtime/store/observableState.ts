@@ -20,7 +20,9 @@ export interface ObservableState<T> {
   subscribe(listener: () => void): () => void;
 }
 
-export function createObservableState<T>(state: T): ObservableState<T> {
+/** After `seal` the state stays as it is: updates that come late do nothing. */
+export function createObservableState<T>(state: T): ObservableState<T> & { seal(): void } {
+  let isSealed = false;
   let version = 0;
   let updateHint: UpdateHint | undefined;
   const listeners = new Set<{ readonly call: () => void }>();
@@ -33,6 +35,7 @@ export function createObservableState<T>(state: T): ObservableState<T> {
       return updateHint;
     },
     update(change, hint) {
+      if (isSealed) return;
       change(state);
       version += 1;
       const outer = updateHint;
@@ -47,6 +50,9 @@ export function createObservableState<T>(state: T): ObservableState<T> {
       const listener = { call };
       listeners.add(listener);
       return () => listeners.delete(listener);
+    },
+    seal() {
+      isSealed = true;
     },
   };
 }

@@ -1,7 +1,7 @@
 import type { PermissionRequest } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import type { EngineAnswer } from "../../../test/engine";
-import { DIRECTORY, testRuntime } from "../core/testRuntime";
+import { DIRECTORY, testRuntime } from "../../../test/runtime";
 
 const request: PermissionRequest = {
   id: "per_1",

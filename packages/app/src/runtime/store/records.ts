@@ -1,6 +1,5 @@
 import type { AutoModeState, MessageInfo, SessionInfo, ShellRecord } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { directorySessionKey } from "../../util/ids";
 import { isEquivalentPath } from "../../util/paths";
 import { compareText } from "../../util/text";
 import { createEngineInstance, createEngineState, type EngineInstance, type EngineState } from "./engineStore";
@@ -119,6 +118,7 @@ export function createStoreRecords(isSelected: (directory: string, sessionID: st
     isDisposed: () => disposed,
     dispose() {
       disposed = true;
+      box.seal();
     },
     instance: instanceOf,
     ensureInstance,
@@ -227,7 +227,15 @@ export function mergeShell(shells: ShellRecord[], shell: ShellRecord): void {
   else shells.push(shell);
 }
 
-export const sessionKey = directorySessionKey;
+/** Begins a read of a workspace, and gives the test whether it is still the last one that was begun. */
+export function createReadOrder(): (directory: string) => () => boolean {
+  const latest = new Map<string, object>();
+  return (directory) => {
+    const read = {};
+    latest.set(directory, read);
+    return () => latest.get(directory) === read;
+  };
+}
 
 function moveToEnd(orders: Map<string, string[]>, directory: string, sessionID: string): string[] {
   const order = (orders.get(directory) ?? []).filter((id) => id !== sessionID);

@@ -1,8 +1,9 @@
 import type { EngineEvent, KnownEngineEvent, MessageInfo, MessagePart, Pty } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { readPublicErrorMetadata, toErrorMessage } from "../../util/engineHttp";
+import { directorySessionKey } from "../../util/ids";
 import type { EngineInstance } from "./engineStore";
-import { conversationUnchanged, idOf, mergeShell, putMessage, type StoreRecords, sessionKey } from "./records";
+import { conversationUnchanged, idOf, mergeShell, putMessage, type StoreRecords } from "./records";
 import { sortedArray } from "./sortedArray";
 
 const SHELL_OUTPUT_MAX_CHARS = 200_000;
@@ -34,7 +35,7 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
       case "session.deleted": {
         const sessionID = payload.properties.info?.id ?? Reflect.get(payload.properties, "sessionID");
         if (typeof sessionID !== "string") return;
-        const pending = records.pendingDeletes.get(sessionKey(directory, sessionID));
+        const pending = records.pendingDeletes.get(directorySessionKey(directory, sessionID));
         if (pending) pending.confirmedByEvent = true;
         records.markDeleted(directory, sessionID);
         change(() => records.removeSessionData(directory, instance, sessionID));
@@ -116,8 +117,8 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
         const request = payload.properties;
         change(() => {
           const pending = instance.permissions[request.sessionID] ?? [];
-          instance.permissions[request.sessionID] = pending;
-          if (!pending.some((each) => each.id === request.id)) pending.push(request);
+          const isKnown = pending.some((each) => each.id === request.id);
+          instance.permissions[request.sessionID] = isKnown ? pending : [...pending, request];
         });
         return;
       }
@@ -291,8 +292,7 @@ export const requestKey = (directory: string, sessionID: string, requestID: stri
   JSON.stringify([directory, sessionID, requestID]);
 
 export function removePermission(instance: EngineInstance, sessionID: string, requestID: string): void {
-  const pending = instance.permissions[sessionID];
-  if (pending) instance.permissions[sessionID] = pending.filter((request) => request.id !== requestID);
+  instance.permissions[sessionID] = (instance.permissions[sessionID] ?? []).filter(({ id }) => id !== requestID);
 }
 
 /** A part that grows keeps its other fields; it comes with its whole text each time. */

@@ -5,6 +5,7 @@ import type {
   FileContent,
   FileEntry,
   FileStatusEntry,
+  HistoryPage,
   McpConfig,
   McpMap,
   MessageEntry,
@@ -38,12 +39,6 @@ export interface EngineHealth {
   capabilities?: { delegationPreferences?: { schemaVersion?: number } };
 }
 
-export interface MessagesPage {
-  messages: MessageEntry[];
-  hasMore: boolean;
-  nextCursor: string | null;
-}
-
 export interface PageRequest {
   readonly limit: number;
   readonly cursor?: string | undefined;
@@ -73,7 +68,7 @@ export interface EngineClient extends HistoryReads {
   getSession(directory: string, sessionID: string): Promise<SessionInfo>;
   sessionStatuses(directory: string): Promise<Record<string, SessionStatus>>;
   getMessages(directory: string, sessionID: string, signal?: AbortSignal): Promise<MessageEntry[]>;
-  getMessagesPage(directory: string, sessionID: string, page: PageRequest, signal?: AbortSignal): Promise<MessagesPage>;
+  getMessagesPage(directory: string, sessionID: string, page: PageRequest, signal?: AbortSignal): Promise<HistoryPage>;
   getTodos(directory: string, sessionID: string, signal?: AbortSignal): Promise<TodoItem[]>;
   getSessionDiff(directory: string, sessionID: string): Promise<TurnFileDiff[]>;
   revertMessage(directory: string, sessionID: string, messageID: string): Promise<SessionInfo | undefined>;

@@ -1,10 +1,13 @@
 import { abortableWait, systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { EngineEvent } from "@ostrel/protocol/engine";
+import { isPlainRecord } from "@ostrel/protocol/records";
 import { createSseFrameSplitter, readFrameData, SSE_MAX_FRAME_BYTES } from "@ostrel/protocol/wire";
 import type { EngineTransport } from "./transport";
 
 const SSE_RETRY_BASE_MS = 250;
 const SSE_RETRY_MAX_MS = 30_000;
+const SLICE_BYTES = 64 * 1024;
+const MAX_STRETCH_MS = 8;
 const BYTES_PER_MB = 1024 * 1024;
 
 /** "connecting" until the first connection stands, "reconnecting" whenever a later one is gone. */
@@ -30,7 +33,8 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
     if (data === "" || signal.aborted) return;
     try {
       if (acceptsRawEvent?.(data) === false) return;
-      onEvent(JSON.parse(data));
+      const event: unknown = JSON.parse(data);
+      if (isEngineEvent(event)) onEvent(event);
     } catch {
       // A broken frame costs that one event, not the connection.
     }
@@ -46,12 +50,15 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
     onState?.("connected");
     const decoder = new TextDecoder();
     const reader = response.body.getReader();
+    const pause = createPause();
     while (true) {
       const { done, value } = await reader.read();
       if (done || signal.aborted) return;
       onData();
-      const text = decoder.decode(value, { stream: true });
-      if (text !== "") splitter.push(text, handleFrame);
+      for (let at = 0; at < value.length; at += SLICE_BYTES) {
+        splitter.push(decoder.decode(value.subarray(at, at + SLICE_BYTES), { stream: true }), handleFrame);
+        await pause();
+      }
     }
   }
 
@@ -85,6 +92,23 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
   // Nothing is reported before the caller has the stream.
   void Promise.resolve().then(follow);
   return { close: () => controller.abort(new DOMException("Event stream closed", "AbortError")) };
+}
+
+/**
+ * What has piled up is read without any wait, all in one task: under a flood the window would neither draw nor take a
+ * key. This ends the task from time to time. Not by a timer, which a hidden page gets only once a second.
+ */
+function createPause(): () => Promise<void> {
+  let since = performance.now();
+  return async () => {
+    if (performance.now() - since < MAX_STRETCH_MS) return;
+    await globalThis.scheduler?.postTask(() => {});
+    since = performance.now();
+  };
+}
+
+function isEngineEvent(value: unknown): value is EngineEvent {
+  return isPlainRecord(value) && isPlainRecord(value["payload"]) && typeof value["payload"]["type"] === "string";
 }
 
 function warnOfSkippedFrame(bytes: number): void {

@@ -6,8 +6,8 @@ import type {
   HistoryPage,
   HistoryPartsPage,
 } from "@ostrel/protocol/engine";
-import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
-import { ApiResponseError, engineRequest } from "../../util/engineHttp";
+import { isPlainRecord } from "@ostrel/protocol/records";
+import { ApiResponseError, engineRequest, ResponseTooLargeError, readBoundedJson } from "../../util/engineHttp";
 import type { EngineTransport } from "./transport";
 
 const PAGE_MAX_BYTES = 8 * 1024 * 1024;
@@ -69,9 +69,16 @@ export function createHistoryReads(transport: EngineTransport): HistoryReads {
     const route = `/session/${encodeURIComponent(sessionID)}/${path}?${new URLSearchParams(query)}`;
     const response = await engineRequest(transport, route, { directory, signal });
     if (!response.body) throw new ApiResponseError(response.status, "Missing history response");
-    const bytes = await readCapped(response.body, maxBytes, signal);
-    if (!response.ok) throw new ApiResponseError(response.status, "History content unavailable");
-    return JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+    if (!response.ok) {
+      // Only its status counts, so a body that can't be cancelled doesn't matter.
+      response.body.cancel().catch(() => {});
+      throw new ApiResponseError(response.status, "History content unavailable");
+    }
+    try {
+      return await readBoundedJson(response, maxBytes, signal);
+    } catch (error) {
+      throw error instanceof ResponseTooLargeError ? new Error("History response exceeds byte limit") : error;
+    }
   }
 
   return {
@@ -79,7 +86,7 @@ export function createHistoryReads(transport: EngineTransport): HistoryReads {
       const query = { limit: String(limit), view: "bounded-v1", ...(cursor && { cursor }) };
       const reply = await read(directory, sessionID, "message/page", query, PAGE_MAX_BYTES, signal);
       if (isPlainRecord(reply) && !("view" in reply) && !("deferred" in reply)) {
-        if (isLegacyPage(reply)) return reply;
+        if (isValidMessagesPage(reply)) return reply;
         throw new Error("Invalid legacy history response");
       }
       if (!isBoundedPage(reply, sessionID)) throw new Error("Invalid bounded history response");
@@ -123,44 +130,6 @@ export function createHistoryReads(transport: EngineTransport): HistoryReads {
   };
 }
 
-/** Stops at the first chunk that passes the cap, so that an endless reply costs little. */
-async function readCapped(
-  body: ReadableStream<Uint8Array>,
-  maxBytes: number,
-  signal: AbortSignal | undefined,
-): Promise<Uint8Array> {
-  const reader = body.getReader();
-  // A body that is gone already has nothing left to cancel.
-  const cancel = () => void reader.cancel(signal?.reason).catch(() => {});
-  signal?.addEventListener("abort", cancel, { once: true });
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  try {
-    while (true) {
-      signal?.throwIfAborted();
-      const { done, value } = await reader.read();
-      if (done) break;
-      size += value.byteLength;
-      if (size > maxBytes) throw new Error("History response exceeds byte limit");
-      chunks.push(value);
-    }
-    signal?.throwIfAborted();
-  } catch (error) {
-    cancel();
-    throw error;
-  } finally {
-    signal?.removeEventListener("abort", cancel);
-    reader.releaseLock();
-  }
-  const bytes = new Uint8Array(size);
-  let position = 0;
-  for (const chunk of chunks) {
-    bytes.set(chunk, position);
-    position += chunk.byteLength;
-  }
-  return bytes;
-}
-
 export function isDeferredHistoryRecord(value: unknown): value is DeferredHistoryRecord {
   return (
     isPlainRecord(value) &&
@@ -173,7 +142,9 @@ export function isDeferredHistoryRecord(value: unknown): value is DeferredHistor
   );
 }
 
-function isLegacyPage(value: PlainRecord): value is PlainRecord & HistoryPage {
+/** A page of an engine without the bounded view. */
+export function isValidMessagesPage(value: unknown): value is HistoryPage {
+  if (!isPlainRecord(value)) return false;
   const cursor = value["nextCursor"];
   return (
     Array.isArray(value["messages"]) &&
@@ -257,8 +228,7 @@ function checkRawSlice({ data, bytes, offset, nextOffset }: HistoryContentSlice)
   ) {
     throw new Error("Invalid history content bytes");
   }
-  const padding = data.endsWith("==") ? 2 : data.endsWith("=") ? 1 : 0;
-  const count = (data.length / 4) * 3 - padding;
+  const count = base64ByteCount(data);
   const end = offset + count;
   const isLast = nextOffset === undefined;
   if (end > bytes || (isLast ? end !== bytes : nextOffset !== end || count === 0)) {
@@ -267,9 +237,17 @@ function checkRawSlice({ data, bytes, offset, nextOffset }: HistoryContentSlice)
   decodeRawText(data);
 }
 
+export function base64ByteCount(base64: string): number {
+  const padding = base64.endsWith("==") ? 2 : base64.endsWith("=") ? 1 : 0;
+  return (base64.length / 4) * 3 - padding;
+}
+
 /** The text of a raw slice; fails when it cuts a character. */
 export function decodeRawText(base64: string): string {
-  const bytes = Uint8Array.from(atob(base64), (unit) => unit.charCodeAt(0));
+  const units = atob(base64);
+  const bytes = new Uint8Array(units.length);
+  // `Uint8Array.from` with a callback takes seconds for a record of some megabytes.
+  for (let index = 0; index < units.length; index += 1) bytes[index] = units.charCodeAt(index);
   return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { EngineAnswer } from "../../../test/engine";
+import { DIRECTORY, testRuntime } from "../../../test/runtime";
 import { storeAuthStatus } from "../account/authStatus";
-import { DIRECTORY, testRuntime } from "../core/testRuntime";
 import {
   admitWorkspace,
   disposeWorkspaceAdmission,

@@ -1,8 +1,5 @@
 import type { AuthStatusSnapshot } from "@ostrel/protocol/engine";
 
-/** Statuses that only the user can change, by signing in. */
-export type WorkspaceAuthentication = "missing" | "expired" | "disabled" | "superseded";
-
 const MESSAGES = {
   auth: "Workspace authentication is not ready",
   models: "Workspace models are not ready",

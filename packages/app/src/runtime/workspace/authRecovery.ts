@@ -1,9 +1,8 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import { isSignedOut } from "../account/signInStatuses";
 import type { WorkspaceSwitchController } from "./switchController";
 
 export const AUTH_RECOVERY_DELAYS_MS: readonly number[] = [1000, 3000, 10_000];
-
-const NEEDS_USER: ReadonlySet<string | undefined> = new Set(["missing", "expired", "disabled", "superseded"]);
 
 export interface AuthRecoveryOptions {
   readonly controller: WorkspaceSwitchController;
@@ -31,7 +30,7 @@ export function startWorkspaceAuthRecovery(options: AuthRecoveryOptions): { chec
   function shouldRecover(): boolean {
     const { committing, phase, readiness } = controller.getSnapshot();
     const status = auth(directory);
-    if (committing || phase !== "idle" || !visible() || NEEDS_USER.has(status)) return false;
+    if (committing || phase !== "idle" || !visible() || isSignedOut(status)) return false;
     if (readiness?.directory === directory) {
       if (readiness.phase === "pending" || readiness.authentication) return false;
       if (readiness.phase === "failed") {

@@ -1,7 +1,8 @@
 import { serialChain, systemTimers, type Timers } from "@ostrel/protocol/async";
 import { createEmitter } from "@ostrel/protocol/collections";
 import { perOwner } from "../../util/store";
-import { WorkspaceAdmissionError, type WorkspaceAuthentication } from "./admissionError";
+import { isSignedOut, type SignedOutStatus } from "../account/signInStatuses";
+import { WorkspaceAdmissionError } from "./admissionError";
 
 const ACKNOWLEDGE_TIMEOUT_MS = 10_000;
 const RETRY_BASE_MS = 1000;
@@ -14,7 +15,7 @@ export interface WorkspaceReadinessState {
   readonly directory: string;
   readonly phase: "pending" | "ready" | "failed";
   readonly failure?: WorkspaceFailure;
-  readonly authentication?: WorkspaceAuthentication;
+  readonly authentication?: SignedOutStatus;
 }
 
 export interface WorkspaceSwitchSnapshot {
@@ -23,7 +24,7 @@ export interface WorkspaceSwitchSnapshot {
   /** The host and the page may be bound to different directories. */
   readonly committing: boolean;
   readonly failure?: WorkspaceFailure;
-  readonly authentication?: WorkspaceAuthentication;
+  readonly authentication?: SignedOutStatus;
   readonly readiness?: WorkspaceReadinessState;
 }
 
@@ -253,7 +254,11 @@ export function createWorkspaceSwitchController<Proof>(
     }
     const previous = getCurrent();
     if (directory === previous) {
-      options.activate?.(directory);
+      try {
+        options.activate?.(directory);
+      } catch {
+        // The window shows it already, and it must be made ready all the same.
+      }
       target = undefined;
       publish(IDLE_SWITCH_SNAPSHOT);
       const isPreparing = preparation && readiness?.directory === directory && readiness.phase === "pending";
@@ -409,8 +414,7 @@ export function createWorkspaceSwitchController<Proof>(
 function describeFailure(error: unknown): Pick<WorkspaceReadinessState, "failure" | "authentication"> {
   if (!(error instanceof WorkspaceAdmissionError) || error.kind === "cancelled") return { failure: "commit" };
   const status = error.auth?.status;
-  const needsUser = status === "missing" || status === "expired" || status === "disabled" || status === "superseded";
-  return { failure: error.kind, ...(needsUser && { authentication: status }) };
+  return { failure: error.kind, ...(isSignedOut(status) && { authentication: status }) };
 }
 
 const registered = perOwner<object, { controller?: WorkspaceSwitchController }>(() => ({}));

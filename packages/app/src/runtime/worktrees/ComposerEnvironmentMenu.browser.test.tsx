@@ -3,9 +3,9 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { type TestClock, testClock } from "../../../test/clock";
 import { testEngine, testStream } from "../../../test/engine";
+import { IDLE_SERVICES } from "../../../test/idleServices";
 import { onPageEvent } from "../../util/pageEvents";
 import { createOstrelRuntime } from "../core/createOstrelRuntime";
-import { IDLE_SERVICES } from "../core/idleServices";
 import { RuntimeContext } from "../provider/hooks";
 import { setCurrentWorkspace } from "../workspace/currentWorkspace";
 import { ComposerEnvironmentMenu } from "./ComposerEnvironmentMenu";
@@ -88,4 +88,14 @@ test.each([
   await clock.advance(100);
   await clock.advance(0);
   expect(chosen).toEqual(expected);
+});
+
+test("opened again while a worktree is being made, it offers no second one", async () => {
+  await openMenu();
+  items().at(-1)?.click();
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(() => items().length).toBe(0);
+  trigger()?.click();
+  await expect.poll(() => items().length).toBe(3);
+  expect(items().at(-1)).toBeDisabled();
 });

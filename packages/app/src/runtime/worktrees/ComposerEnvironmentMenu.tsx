@@ -1,18 +1,10 @@
 import { Check, ChevronDown, FolderGit2, GitBranch, Monitor, Plus } from "lucide-react";
-import {
-  type ComponentPropsWithRef,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { type ComponentPropsWithRef, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
-import { useDismissibleLayer } from "../../ui/layers";
+import { useDismissibleLayer, useLatest } from "../../ui/layers";
 import { moveMenuFocus } from "../../ui/Menu";
 import { currentWorkspaceDirectory } from "../workspace/currentWorkspace";
 import { positionEnvironmentMenu, worktreeLabel } from "./environmentModel";
@@ -82,13 +74,12 @@ interface MenuProps {
 }
 
 function EnvironmentMenu({ triggerRef, environment, createsFrom, onToggleCreate, onClose }: MenuProps) {
-  const { mode, directory, localDirectory, isOutsideGit, phase, errorText } = environment;
+  const { mode, directory, localDirectory, isOutsideGit, phase, isCreating, errorText } = environment;
   const { worktrees, repositories, choose, create } = environment;
   const menuRef = useRef<HTMLDivElement>(null);
   useDismissibleLayer({ open: true, layerRef: menuRef, triggerRef, onDismiss: onClose });
   usePlacement(menuRef, triggerRef, onClose);
 
-  const isCreating = phase === "creating";
   const count = repositories.length;
   const startCreation = () => {
     const [only] = repositories;
@@ -203,10 +194,7 @@ function usePlacement(
   triggerRef: RefObject<HTMLButtonElement | null>,
   onClose: () => void,
 ): void {
-  const closeRef = useRef(onClose);
-  useEffect(() => {
-    closeRef.current = onClose;
-  });
+  const closeRef = useLatest(onClose);
 
   useLayoutEffect(() => {
     const [menu, trigger] = [menuRef.current, triggerRef.current];
@@ -242,5 +230,5 @@ function usePlacement(
       window.removeEventListener("resize", close);
       window.removeEventListener("scroll", onScroll, true);
     };
-  }, [menuRef, triggerRef]);
+  }, [menuRef, triggerRef, closeRef]);
 }

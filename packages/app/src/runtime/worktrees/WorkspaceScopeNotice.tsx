@@ -2,12 +2,11 @@ import { FolderTree, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { Button } from "../../ui/Button";
 import { useRuntime, useWorkspaceSwitch } from "../provider/hooks";
+import { NoticeAction, WorkspaceNotice } from "../provider/WorkspaceNotice";
 import type { EngineTransport } from "../wire/transport";
 import { currentWorkspaceDirectory } from "../workspace/currentWorkspace";
 import { workspaceScopeChecker } from "./workspaceScope";
-import "../provider/WorkspaceSwitchStatus.module.css";
 
 /** Says once that a folder is too broad for a workspace. */
 export function WorkspaceScopeNotice({ directory }: { readonly directory: string }) {
@@ -36,29 +35,17 @@ export function WorkspaceScopeNotice({ directory }: { readonly directory: string
 
   const isShown = shown?.transport === transport && shown.directory === directory;
   if (!isIdle || !isShown || directory !== currentWorkspaceDirectory) return null;
-  const dismiss = translate("ws.scope.dismiss");
   return (
-    <div
-      role="status"
-      aria-live="polite"
-      aria-atomic="true"
-      className="workspace-switch-notice"
-      data-testid="workspace-scope-notice"
-      data-target-directory={directory}
-    >
+    <WorkspaceNotice data-testid="workspace-scope-notice" data-target-directory={directory}>
       <FolderTree className="i" />
       <p className="grow">{translate("ws.scope.oversized")}</p>
-      <Button
-        tone="quiet"
-        size="s"
-        icon
-        aria-label={dismiss}
-        tip={dismiss}
-        data-testid="workspace-scope-dismiss"
+      <NoticeAction
+        label={translate("ws.scope.dismiss")}
+        testID="workspace-scope-dismiss"
         onClick={() => setShown(undefined)}
       >
         <X className="i" />
-      </Button>
-    </div>
+      </NoticeAction>
+    </WorkspaceNotice>
   );
 }

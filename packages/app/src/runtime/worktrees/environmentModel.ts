@@ -1,4 +1,5 @@
 import type { ProjectInfo } from "@ostrel/protocol/engine";
+import { pathBaseName } from "../../util/paths";
 
 const EDGE_PX = 12;
 const GAP_PX = 6;
@@ -24,15 +25,7 @@ export function localDirectoryOf(project: ProjectInfo | undefined, directory: st
   return hasNoRepository(project) ? directory : project?.worktree || directory;
 }
 
-/** The folder's name. */
-export function worktreeLabel(path: string): string {
-  return (
-    path
-      .replace(/[/\\]+$/, "")
-      .split(/[/\\]/)
-      .at(-1) || path
-  );
-}
+export const worktreeLabel: (path: string) => string = pathBaseName;
 
 export interface Rectangle {
   readonly left: number;

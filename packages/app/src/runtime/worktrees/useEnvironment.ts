@@ -31,7 +31,9 @@ export function useEnvironment(
     useCallback((state: EngineState) => state.instances[directory]?.project, [directory]),
   );
   const isOutsideGit = hasNoRepository(project);
-  const [phase, setPhase] = useState<"idle" | "loading" | "error" | "creating">("idle");
+  const [phase, setPhase] = useState<"idle" | "loading" | "error">("idle");
+  // Apart from the phase: it goes on when the list arrives or the menu is opened again.
+  const [isCreating, setIsCreating] = useState(false);
   const [error, setError] = useState<string>();
   const [worktrees, setWorktrees] = useState<readonly string[]>([]);
   const [repositories, setRepositories] = useState<readonly ChildRepository[]>([]);
@@ -50,7 +52,7 @@ export function useEnvironment(
       (show) => {
         if (!isWanted) return;
         show();
-        setPhase("idle");
+        setPhase((current) => (current === "loading" ? "idle" : current));
       },
       () => {
         if (isWanted) setPhase("error");
@@ -68,11 +70,11 @@ export function useEnvironment(
 
   async function create(from: string): Promise<void> {
     const startedIn = currentWorkspaceDirectory;
-    setPhase("creating");
+    setIsCreating(true);
+    setPhase((current) => (current === "error" ? "idle" : current));
     setError(undefined);
     try {
       const created = await createWorktree(transport, from);
-      setPhase("idle");
       // Whoever has gone to another workspace meanwhile stays there.
       if (currentWorkspaceDirectory === startedIn) choose(created.directory);
     } catch (failure) {
@@ -80,6 +82,8 @@ export function useEnvironment(
       const saysNothing = message === "" || /^HTTP \d+$/.test(message);
       setError(translatePhrase(saysNothing ? "无法新建隔离工作树，请重试。" : message));
       setPhase("error");
+    } finally {
+      setIsCreating(false);
     }
   }
 
@@ -89,6 +93,7 @@ export function useEnvironment(
     localDirectory: localDirectoryOf(project, directory),
     isOutsideGit,
     phase,
+    isCreating,
     errorText: error ?? translate("environment.loadFailed"),
     worktrees,
     repositories,

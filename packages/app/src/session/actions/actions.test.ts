@@ -2,8 +2,8 @@ import type { MessageEntry, MessageInfo, SessionGoal } from "@ostrel/protocol/en
 import { expect, test } from "vitest";
 import type { EngineAnswer } from "../../../test/engine";
 import { testPage } from "../../../test/page";
-import { testRuntime } from "../../runtime/core/testRuntime";
-import { DIRECTORY, reply, SESSION, testSession, text, tool, user } from "../testRecords";
+import { testRuntime } from "../../../test/runtime";
+import { DIRECTORY, reply, SESSION, testSession, text, tool, user } from "../../../test/sessionRecords";
 import {
   capabilityErrorMessage,
   forkErrorKey,

@@ -2,7 +2,7 @@ import { withTimeout } from "@ostrel/protocol/async";
 import type { DeferredHistoryRecord, HistoryPage, MessageEntry, MessagePart } from "@ostrel/protocol/engine";
 import { utf8Length } from "@ostrel/protocol/wire";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { loadHistoryRecord } from "../../runtime/history/deferredHistory";
+import { loadHistoryRecord } from "../../runtime/history/historyRecords";
 import { isOwnPart } from "../../thread/models/records";
 import { forkError } from "./fork";
 

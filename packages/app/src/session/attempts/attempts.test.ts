@@ -1,9 +1,9 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import type { WorkflowAttempt, WorkflowNode, WorkflowRun } from "@ostrel/protocol/workflow";
 import { expect, test } from "vitest";
+import { aborted, DIRECTORY, failure, reply, SESSION, user } from "../../../test/sessionRecords";
 import type { HistoryWindowState } from "../../runtime/history/historyWindows";
 import type { SessionErrorEntry } from "../../thread/models/records";
-import { aborted, DIRECTORY, failure, reply, SESSION, user } from "../testRecords";
 import { appendTraceIdLine, resolveAttemptTraceId, resolveFailedAttemptTarget } from "./failedAttempts";
 import { buildAttemptModelMetadata } from "./modelMetadata";
 import { runningWorkflowEntry } from "./sessionWorkflowActivity";

@@ -2,8 +2,8 @@ import type { ExecutionRecord, ExecutionReference } from "@ostrel/protocol/engin
 import { expect, test } from "vitest";
 import type { EngineAnswer } from "../../../test/engine";
 import { testPage } from "../../../test/page";
+import { DIRECTORY, event, reply, SESSION, stateOf, testInstance, text, user } from "../../../test/sessionRecords";
 import type { TestStorage } from "../../../test/storage";
-import { DIRECTORY, event, reply, SESSION, stateOf, testInstance, text, user } from "../testRecords";
 import { createExecutionCompletionNotifier } from "./executionNotices";
 import { executionReadiness, parseExecutionRecord } from "./executionRecords";
 import { createExecutionTracker, serviceIdentity } from "./executionTracker";

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { testClock } from "../../../test/clock";
+import { DIRECTORY, event } from "../../../test/sessionRecords";
 import { createBackgroundTaskRegistry } from "../../thread/models/tasks/registry";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
-import { DIRECTORY, event } from "../testRecords";
 import { createBackgroundTaskSync } from "./backgroundSync";
 
 const task = (taskId: string, fields: Partial<BackgroundTaskRecord> = {}): BackgroundTaskRecord => ({

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { testPage } from "../../../test/page";
+import { DIRECTORY, SESSION } from "../../../test/sessionRecords";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
 import { localPageStorage } from "../../util/storage";
-import { DIRECTORY, SESSION } from "../testRecords";
 import { createBackgroundTaskPresentationStore, isBackgroundTaskPresented } from "./presentation";
 
 const task: BackgroundTaskRecord = {

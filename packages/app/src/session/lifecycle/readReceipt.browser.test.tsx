@@ -1,7 +1,7 @@
 import { useRef } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test } from "vitest";
-import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../transcript/testThread";
+import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../../test/thread";
 import { getAttentionStore, startAttentionFeed } from "./attention";
 import { useSessionRevisions } from "./hooks";
 import { renderedOutcomeMarker, useOutcomeReadReceipt } from "./readReceipt";

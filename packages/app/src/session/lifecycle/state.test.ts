@@ -1,9 +1,7 @@
 import type { QuestionRecord } from "@ostrel/protocol/engine";
 import type { WorkflowRunSummary } from "@ostrel/protocol/workflow";
 import { expect, test } from "vitest";
-import { UNSUPPORTED_WORKSPACE_ACTIVITY, type WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
-import type { EngineInstance } from "../../runtime/store/engineStore";
-import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
+import { UNSUPPORTED_WORKSPACE_ACTIVITY } from "../../../test/idleServices";
 import {
   aborted,
   DIRECTORY,
@@ -17,7 +15,10 @@ import {
   testSession,
   text,
   user,
-} from "../testRecords";
+} from "../../../test/sessionRecords";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { EngineInstance } from "../../runtime/store/engineStore";
+import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
 import {
   decideSessionLifecycle,
   deriveListedSessionState,

@@ -2,9 +2,6 @@ import type { EngineEvent, MessageInfo, SessionInfo } from "@ostrel/protocol/eng
 import { beforeEach, expect, test } from "vitest";
 import { testClock } from "../../../test/clock";
 import { testPage } from "../../../test/page";
-import type { EngineInstance } from "../../runtime/store/engineStore";
-import { createEngineClient } from "../../runtime/wire/engineClient";
-import { storedSessionKey } from "../../util/ids";
 import {
   DIRECTORY,
   event,
@@ -16,7 +13,10 @@ import {
   testSession,
   text,
   user,
-} from "../testRecords";
+} from "../../../test/sessionRecords";
+import type { EngineInstance } from "../../runtime/store/engineStore";
+import { createEngineClient } from "../../runtime/wire/engineClient";
+import { storedSessionKey } from "../../util/ids";
 import { markSessionActivity, orderRootSessions, resetSessionActivityTimes } from "./activity";
 import { createSessionCatalogLoader, DEFAULT_SESSION_FILTER } from "./catalogue";
 import { findSession, getSessionIndex, reconcileSessionMetadata } from "./metadataIndex";

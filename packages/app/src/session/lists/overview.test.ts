@@ -1,10 +1,19 @@
 import type { PermissionRequest } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { settle } from "../../../test/clock";
-import { testRuntime } from "../../runtime/core/testRuntime";
+import { testRuntime } from "../../../test/runtime";
+import {
+  event,
+  partsByMessage,
+  question,
+  reply,
+  SESSION,
+  testInstance,
+  text,
+  user,
+} from "../../../test/sessionRecords";
 import { NO_SESSION_WORK } from "../lifecycle/workPartition";
 import { classifyOverviewSession } from "../notices/overviewCategory";
-import { event, partsByMessage, question, reply, SESSION, testInstance, text, user } from "../testRecords";
 import { notifyOverviewListeners, type OverviewMetadata } from "./overviewEvents";
 import { type OverviewSnapshots, startOverviewPoller } from "./overviewPoller";
 
@@ -70,4 +79,6 @@ test.each<[category: string, name: string, metadata: Partial<OverviewMetadata> |
   const known = metadata && { statuses: {}, permissions: [], questions: [], observedAt: 1, settledAt: {}, ...metadata };
   expect(classifyOverviewSession(context, known, [SESSION, "ses_child"], true)).toBe(category);
   expect(classifyOverviewSession(context, known, [SESSION], false)).toBe("unknown");
+  const unloaded = classifyOverviewSession({ ...context, instance: undefined }, known, [SESSION, "ses_child"], true);
+  expect(unloaded).toBe(category === "results" ? "unknown" : category);
 });

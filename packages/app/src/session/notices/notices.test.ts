@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { testPage } from "../../../test/page";
+import { DIRECTORY, event, question, SESSION, stateOf, testInstance, testSession } from "../../../test/sessionRecords";
 import { setLocale } from "../../i18n/translate";
 import { DEFAULT_SETTINGS, saveSettings } from "../../state/settings";
-import { DIRECTORY, event, question, SESSION, stateOf, testInstance, testSession } from "../testRecords";
 import {
   collectNotificationSources,
   createNotificationRecord,

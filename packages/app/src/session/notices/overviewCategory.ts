@@ -1,4 +1,4 @@
-import type { EngineInstance } from "../../runtime/store/engineStore";
+import { createEngineInstance, type EngineInstance } from "../../runtime/store/engineStore";
 import { deriveSessionState, hasOpenQuestion } from "../lifecycle/state";
 import type { SessionContext } from "../lifecycle/workPartition";
 import { shareSessionIndex } from "../lists/metadataIndex";
@@ -16,6 +16,9 @@ export const OVERVIEW_CATEGORIES = [
 ] as const;
 export type OverviewCategory = (typeof OVERVIEW_CATEGORIES)[number];
 
+/** Stands for a project that this window has not loaded: the overview still tells what goes on there. */
+const NEVER_OPENED = createEngineInstance();
+
 const WAITING: ReadonlySet<string> = new Set(["waiting-result", "summarizing", "queued", "paused"]);
 
 /** What a conversation needs, by what is known of it without its messages. Better "unknown" than a guess. */
@@ -25,8 +28,8 @@ export function classifyOverviewSession(
   subtreeIDs: readonly string[],
   connected: boolean,
 ): OverviewCategory {
-  const { instance } = context;
-  if (!connected || !metadata || !instance) return "unknown";
+  if (!connected || !metadata) return "unknown";
+  const instance = context.instance ?? NEVER_OPENED;
   const tree = new Set(subtreeIDs);
   const bySession = <T extends { readonly sessionID: string }>(requests: readonly T[]) =>
     Object.fromEntries(subtreeIDs.map((id) => [id, requests.filter(({ sessionID }) => sessionID === id)]));

@@ -1,8 +1,8 @@
 import type { QuestionRecord } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { testPage } from "../../../test/page";
+import { event, question, SESSION, testInstance, testSession } from "../../../test/sessionRecords";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { event, question, SESSION, testInstance, testSession } from "../testRecords";
 import { directoryOfNewestSession, pickCurrentQuestionRevision, resolveQuestionOwner } from "./lookup";
 import { createQuestionOwnershipResolver } from "./resolver";
 

@@ -12,7 +12,7 @@ import {
   text,
   tool,
   user,
-} from "../testRecords";
+} from "../../../test/sessionRecords";
 import { createSessionRevisionTracker } from "./revisionTracker";
 import { createTextDigestCache, textDigest } from "./textDigest";
 

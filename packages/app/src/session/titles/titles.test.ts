@@ -10,7 +10,7 @@ import {
   testSession,
   text,
   user,
-} from "../testRecords";
+} from "../../../test/sessionRecords";
 import { autoTitleCandidate, isDefaultSessionTitle, noticeTitle, titleFromPrompt } from "./autoTitle";
 import { threadStateFingerprint } from "./threadFrame";
 

@@ -1,9 +1,5 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
-import { testStorage } from "../../../test/storage";
-import type { SessionErrorReport } from "../../runtime/core/services";
-import type { SessionError } from "../../runtime/store/engineStore";
-import type { SessionErrorEntry } from "../../thread/models/records";
 import {
   aborted,
   DIRECTORY,
@@ -16,7 +12,11 @@ import {
   text,
   tool,
   user,
-} from "../testRecords";
+} from "../../../test/sessionRecords";
+import { testStorage } from "../../../test/storage";
+import type { SessionErrorReport } from "../../runtime/core/services";
+import type { SessionError } from "../../runtime/store/engineStore";
+import type { SessionErrorEntry } from "../../thread/models/records";
 import { currentFailureID } from "./currentFailure";
 import {
   appendSessionErrorHistory,

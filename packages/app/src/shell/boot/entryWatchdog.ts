@@ -37,6 +37,7 @@ const RELOAD_ICON =
 
 export function installEntryWatchdog(): EntryBoot {
   let settled = false;
+  let isReady = false;
 
   const settle = () => {
     settled = true;
@@ -61,7 +62,7 @@ export function installEntryWatchdog(): EntryBoot {
 
   function showCard(): void {
     const root = document.getElementById("root");
-    if (!root) return;
+    if (!root || isReady) return;
     removeCover();
     root.replaceChildren(createFailureCard());
   }
@@ -71,7 +72,7 @@ export function installEntryWatchdog(): EntryBoot {
   addEventListener("unhandledrejection", showFailure);
   return Object.freeze({
     markReady() {
-      if (settled) return;
+      isReady = true; // also after a failure whose card still waits for the document
       settle();
       removeCover();
     },
@@ -81,17 +82,16 @@ export function installEntryWatchdog(): EntryBoot {
 
 function createFailureCard(): HTMLElement {
   const text = TEXTS[document.documentElement.lang === "en" ? "en" : "zh"];
-  const card = document.createElement("section");
-  card.className = "ostrel-entry-failure";
-  card.dataset["testid"] = "ostrel-entry-failure";
-  card.setAttribute("role", "alert");
-  card.innerHTML = `<div>
+  // The window can be dragged by the stage around the card.
+  const stage = document.createElement("div");
+  stage.className = "ostrel-entry-stage";
+  stage.innerHTML = `<section class="ostrel-entry-failure" data-testid="ostrel-entry-failure" role="alert">
     <p class="brand"><span aria-hidden="true"><i>O</i><i>V</i></span>Orvane Ostrel</p>
     <p class="status">${text.status}</p>
     <h1>${text.heading}</h1>
     <p class="body">${text.body}</p>
     <button type="button" id="ostrel-entry-reload">${RELOAD_ICON}${text.reload}</button>
-  </div>`;
-  card.querySelector("button")?.addEventListener("click", () => location.reload());
-  return card;
+  </section>`;
+  stage.querySelector("button")?.addEventListener("click", () => location.reload());
+  return stage;
 }

@@ -51,7 +51,10 @@ function readMarker(text: string | null): OnboardingMarker | undefined {
   }
 }
 
-export function collectOnboardingEvidence(storage: Storage, bridge: OstrelBridge | undefined): OnboardingEvidence {
+export function collectOnboardingEvidence(
+  storage: Pick<Storage, "getItem" | "setItem" | "key" | "length">,
+  bridge: OstrelBridge | undefined,
+): OnboardingEvidence {
   let legacyProfile = false;
   let state: OnboardingMarker | undefined;
   try {

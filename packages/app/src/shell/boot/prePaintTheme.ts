@@ -57,7 +57,7 @@ function isWeatherOn(preferences: unknown): boolean {
   if (!isPlainRecord(preferences)) return true;
   const { info, enabled, fx } = preferences;
   if (fx === true) return true;
-  return typeof info === "boolean" ? info : enabled === undefined || enabled === true;
+  return typeof info === "boolean" ? info : enabled !== false;
 }
 
 export function paintTheme(): void {

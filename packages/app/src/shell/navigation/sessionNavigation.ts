@@ -66,6 +66,7 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
     const view = settledView(wanted);
     if (view !== "work" && view !== state.getSnapshot().view) place += 1;
     memory.rememberView(directory, view);
+    if (state.getSnapshot().cloudPage) patch({ cloudPage: undefined });
     patch(view === "home" ? { view, homeNav: homeProjectViewOf(loadSettings(storage)) } : { view });
   };
 

@@ -30,6 +30,8 @@ export interface ShellState {
   readonly workspaceHistoryRevision: number;
   /** A workspace is being picked or removed. */
   readonly workspaceBusy: boolean;
+  /** A cloud task, or without one the list of them, stands in the conversation's place. */
+  readonly cloudPage?: { readonly taskID: string | undefined } | undefined;
 }
 
 export interface ShellContextParts {

@@ -55,6 +55,8 @@ function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderPro
       onAddWorkspace={() => void operations.addWorkspace()}
       onToggleRight={view === "home" ? undefined : operations.toggleRight}
       onStop={stop}
+      onOpenMarket={(market) => overlays.patch({ market })}
+      onOpenMemory={(returnFocus) => overlays.patch({ memory: { returnFocus } })}
       onOpenTemplates={() => {
         operations.setView("home");
         context.patch({ homeNav: "template" });

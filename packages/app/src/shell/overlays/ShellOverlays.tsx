@@ -16,6 +16,7 @@ import {
 import { findListedSession } from "../navigation/shellContext";
 import type { Shell } from "../operations";
 import { useStoreValue } from "../useStoreValue";
+import { KnowledgeDialogs } from "./KnowledgeDialogs";
 import { ShellGalaxyManager } from "./ShellGalaxyManager";
 
 /** Dialogs and menus above the workspace. */
@@ -86,8 +87,10 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
           }}
         />
       )}
+      <KnowledgeDialogs shell={shell} />
       {settings && (
         <SettingsPanel
+          initialCategory={settings === "knowledge" ? settings : "general"}
           onClose={() => overlays.patch({ settings: undefined })}
           onOpenLogin={() => overlays.patch({ settings: undefined, login: {} })}
         />

@@ -1,5 +1,6 @@
 import type { EngineStateEvent } from "@ostrel/protocol/bridge";
 import type { SessionInfo } from "@ostrel/protocol/engine";
+import type { MarketTab } from "../../knowledge/market/Marketplace";
 import type { WorkspaceMenuState } from "../../navigation/side/WorkspaceContextMenu";
 import { createStore, type Store } from "../../util/store";
 
@@ -26,7 +27,11 @@ export interface OverlayState {
   readonly galaxyProject?: string | undefined;
   /** The sign-in: for the whole window, or for a workspace that can't be used without it. */
   readonly login?: { readonly directory?: string | undefined } | undefined;
-  readonly settings?: boolean | undefined;
+  /** Open, or open at the category that was asked for. */
+  readonly settings?: boolean | "knowledge" | undefined;
+  readonly market?: MarketTab | undefined;
+  readonly memory?: { readonly returnFocus: HTMLElement | null } | undefined;
+  readonly workspaceKnowledge?: boolean | undefined;
   /** One of the dialogs that find something. */
   readonly finder?: Finder | undefined;
   /** The notification centre. */
@@ -70,6 +75,7 @@ export function createOverlays(): Overlays {
 /** Whether something has the keys. Menus and the notice of a stopped engine leave them to the shell. */
 export function isOverlayOpen(state: OverlayState): boolean {
   const { workspacePath, login, settings, finder, notifications, rename, timeline, compact, find } = state;
+  if (state.market || state.memory || state.workspaceKnowledge) return true;
   return Boolean(
     workspacePath || login || settings || finder || notifications || rename || timeline || compact || find,
   );

@@ -10,7 +10,6 @@ import {
   Workflow,
 } from "lucide-react";
 import { useRef, useState } from "react";
-import { hasPane } from "../../context-panel/panel/laterPanes";
 import type { WorkbenchPane } from "../../context-panel/panel/requests";
 import { translate } from "../../i18n/translate";
 import { Badge } from "../../ui/Badge";
@@ -70,7 +69,7 @@ export function WorkbenchPaneMenu(props: WorkbenchPaneMenuProps) {
               <MenuLine />
             </>
           )}
-          {PANES.filter(({ pane }) => hasPane(pane)).map(({ pane, label: key, Icon }) => (
+          {PANES.map(({ pane, label: key, Icon }) => (
             <MenuItem
               key={pane}
               data-testid={`vt-pane-${pane}`}

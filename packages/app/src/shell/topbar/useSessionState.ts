@@ -17,7 +17,7 @@ const MARKS: Readonly<Partial<Record<SessionLifecycleState | SessionWorkPhase, M
   working: "running",
   delegated: "running",
   summarizing: "running",
-  syncing: "running",
+  syncing: "unknown",
   "waiting-permission": "waiting",
   "waiting-question": "asking",
   paused: "paused",

@@ -1,12 +1,15 @@
 import { type ReactNode, type Ref, Suspense, useState } from "react";
+import { cloudSlots } from "../../cloud/slots";
+import type { CloudTaskPageProps } from "../../cloud/task/CloudTaskPage";
 import { translate } from "../../i18n/translate";
+import type { BriefViewProps } from "../../knowledge/brief/BriefView";
 import type { WorkspaceMode } from "../../state/activeSession";
 import type { ThreadViewHandle, ThreadViewProps } from "../../transcript/view/ThreadView";
 import { WelcomeHero } from "../../transcript/view/WelcomeHero";
 import { BrandMark } from "../../ui/brand/BrandMark";
 import { Orbit } from "../../ui/brand/Orbit";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
-import { Composer, ThreadView } from "../lazyViews";
+import { BriefView, Composer, ThreadView } from "../lazyViews";
 import "./workbench.module.css";
 
 export function ThreadViewLoading() {
@@ -39,31 +42,71 @@ export interface ConversationPaneProps extends PassedOn {
   readonly ensureSession: () => Promise<string>;
   readonly onDismiss: () => void;
   readonly threadRef: Ref<ThreadViewHandle>;
+  /** Given while the board of the project stands in the conversation's place. */
+  readonly brief?: Pick<BriefViewProps, "onSelectSession" | "onNewSession"> | undefined;
+  /** Given while a cloud task does. */
+  readonly cloudPage?: CloudTaskPageProps | undefined;
   readonly children?: ReactNode;
 }
 
 /** The conversation on show, or the start of a new one. */
 export function ConversationPane(props: ConversationPaneProps) {
-  const { directory, sessionID, mode, creatingSession, ensureSession, onDismiss, threadRef, children, ...rest } = props;
+  const {
+    directory,
+    sessionID,
+    mode,
+    creatingSession,
+    ensureSession,
+    onDismiss,
+    threadRef,
+    brief,
+    cloudPage,
+    children,
+    ...rest
+  } = props;
   // The first prompt is still being sent when the conversation takes the place of its start.
   const [isSubmitting, setSubmitting] = useState(false);
   const submission = { submissionPending: isSubmitting, onSubmissionPendingChange: setSubmitting };
+  const firstComposer = (
+    <Suspense fallback={null}>
+      <Composer
+        sessionID=""
+        variant="hero"
+        cloud={cloudSlots?.composer}
+        mode={mode}
+        ensureSession={ensureSession}
+        onLocalCommand={rest.onLocalCommand}
+        onSetGoal={rest.onSetGoal}
+        {...submission}
+      />
+    </Suspense>
+  );
+  if (cloudPage && cloudSlots) {
+    return (
+      <FeatureErrorBoundary
+        name={translate("cloud.rail.title")}
+        resetKey={cloudPage.taskID ?? ""}
+        onDismiss={cloudPage.onBack}
+      >
+        <Suspense fallback={<ThreadViewLoading />}>
+          <cloudSlots.TaskPage {...cloudPage} />
+        </Suspense>
+      </FeatureErrorBoundary>
+    );
+  }
+  if (brief) {
+    return (
+      <Suspense fallback={<div className="thread-loading" />}>
+        <BriefView {...brief} directory={directory} creatingSession={creatingSession} composer={firstComposer} />
+      </Suspense>
+    );
+  }
   if (!sessionID) {
     return (
       <section className="new-session" data-testid="new-session">
         <Orbit />
         <WelcomeHero mode={mode} disabled={creatingSession} />
-        <Suspense fallback={null}>
-          <Composer
-            sessionID=""
-            variant="hero"
-            mode={mode}
-            ensureSession={ensureSession}
-            onLocalCommand={rest.onLocalCommand}
-            onSetGoal={rest.onSetGoal}
-            {...submission}
-          />
-        </Suspense>
+        {firstComposer}
       </section>
     );
   }

@@ -1,13 +1,15 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { WorkbenchPane } from "../../context-panel/panel/requests";
 import { translate } from "../../i18n/translate";
+import { readKnowledgeServicePageRequest } from "../../knowledge/credentials/servicePage";
 import {
   isOpenWorkflowDetail,
-  parseOpenChangesRequest,
+  readOpenChangesEvent,
   readOpenDetailRequest,
+  renumberSubagentTarget,
   validateSubagentTarget,
 } from "../../state/paneRequests";
-import { resolveSubagentTarget } from "../../thread/models/tasks/subagents";
+import { resolveSubagentTargetRequest } from "../../thread/models/tasks/subagents";
 import { openExternalLink } from "../../util/bridge";
 import { onPageEvent, type PageEventName } from "../../util/pageEvents";
 import type { ShellContext } from "../navigation/shellContext";
@@ -22,14 +24,8 @@ const PANE_EVENTS: readonly (readonly [PageEventName, WorkbenchPane])[] = [
   ["ostrel:open-browser", "browser"],
 ];
 
-const MAX_ADDRESS_LENGTH = 4096;
-
-/** An address without anything that could carry a secret along. */
-function isPlainWebAddress(value: unknown): value is string {
-  if (typeof value !== "string" || value.length > MAX_ADDRESS_LENGTH || !URL.canParse(value)) return false;
-  const { protocol, username, password, search, hash } = new URL(value);
-  return (protocol === "http:" || protocol === "https:") && !username && !password && !search && !hash;
-}
+/** The workbench skips numbers below the last one that it saw, so they are given here and not by the sender. */
+let subagentRequests = 0;
 
 /** Opens in the workbench what other views ask for. What they send may be anything: it is checked first. */
 export function startPaneEvents(context: ShellContext, workbench: Workbench, overlays: Overlays): () => void {
@@ -44,22 +40,23 @@ export function startPaneEvents(context: ShellContext, workbench: Workbench, ove
     const { selectedSessionID } = state.getSnapshot();
     const instance = runtime.store.get().instances[directory];
     if (!target || !selectedSessionID || !instance) return;
-    const { kind } = resolveSubagentTarget({
+    subagentRequests += 1;
+    const resolution = resolveSubagentTargetRequest({
       directory,
       hydrated: instance.hydrated[selectedSessionID] === true,
       messages: instance.messages[selectedSessionID] ?? [],
       partsByMessageID: instance.parts,
-      target,
+      target: renumberSubagentTarget(target, subagentRequests),
     });
-    if (kind !== "invalid") workbench.openSubagent(target, kind === "pending");
+    if (resolution.kind !== "invalid") workbench.openSubagent(resolution.target, resolution.kind === "pending");
   };
 
   const stops = [
     ...PANE_EVENTS.map(([name, pane]) => onPageEvent(name, () => workbench.openPane(pane))),
     onPageEvent("ostrel:open-diff", (detail) => {
-      if (detail === undefined || detail === null) return workbench.openPane("diff");
-      const result = parseOpenChangesRequest(detail);
-      if (result.kind === "request") workbench.openPane("diff", result.request);
+      const result = readOpenChangesEvent(detail);
+      if (result.kind === "legacy") workbench.openPane("diff");
+      else if (result.kind === "request") workbench.openPane("diff", result.request);
     }),
     onPageEvent("ostrel:open-detail", (detail) => {
       const target = readOpenDetailRequest(detail);
@@ -78,8 +75,8 @@ export function startPaneEvents(context: ShellContext, workbench: Workbench, ove
       workbench.openSpec(directory, sessionID, typeof changePath === "string" ? changePath : undefined);
     }),
     onPageEvent("ostrel:open-knowledge-nexil", (detail) => {
-      const url = isPlainRecord(detail) ? detail["url"] : undefined;
-      if (!isPlainWebAddress(url)) return;
+      const url = readKnowledgeServicePageRequest(detail);
+      if (!url) return;
       openExternalLink(url).catch(() => overlays.patch({ knowledgeError: translate("shell.nexilOpenFailed") }));
     }),
     bridge?.onBrowserUseOpenRequested?.(({ browserID, sessionID }) => {

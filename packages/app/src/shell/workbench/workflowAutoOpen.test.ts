@@ -1,8 +1,9 @@
 import { createEmitter } from "@ostrel/protocol/collections";
 import type { WorkflowRunSummary } from "@ostrel/protocol/workflow";
 import { expect, test } from "vitest";
+import { createIdleWorkflowController } from "../../../test/idleServices";
 import { testWindow } from "../../../test/shellWindow";
-import { createIdleWorkflowController, type WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
 import { createWorkbench } from "./workbench";
 import { startWorkflowAutoOpen } from "./workflowAutoOpen";
 

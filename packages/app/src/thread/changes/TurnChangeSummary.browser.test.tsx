@@ -3,16 +3,17 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testClock } from "../../../test/clock";
 import { type TestEngine, testEngine, testStream } from "../../../test/engine";
+import { IDLE_SERVICES } from "../../../test/idleServices";
 import { answerMessage, textPart, userMessage } from "../../../test/records";
+import { EMPTY_ENGINE } from "../../../test/runtime";
 import { createOstrelRuntime } from "../../runtime/core/createOstrelRuntime";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { IDLE_SERVICES } from "../../runtime/core/idleServices";
-import { EMPTY_ENGINE } from "../../runtime/core/testRuntime";
 import { RuntimeContext } from "../../runtime/provider/hooks";
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { onPageEvent } from "../../util/pageEvents";
 import { RollingDigits } from "./RollingDigits";
 import { TurnChangeSummary } from "./TurnChangeSummary";
+import { isLatestTurn } from "./useTurnUndo";
 import { WorkingChangesChip } from "./WorkingChangesChip";
 
 let host: HTMLElement;
@@ -88,6 +89,14 @@ test("only the latest turn can be taken back from its card", async () => {
     if (instance) instance.parts["msg_w"] = [textPart("next", { messageID: "msg_w" })];
   });
   await expect.poll(() => find("turn-change-summary-undo")).toBeNull();
+});
+
+test("a letter from another conversation ends the turn before it, a result of its own task doesn't", () => {
+  const messages = [userMessage("msg_u", 1), answerMessage("msg_a", 2), userMessage("msg_v", 3)];
+  const isLatestAfter = (metadata: Record<string, unknown>) =>
+    isLatestTurn(messages, { msg_v: [textPart("result", { synthetic: true, metadata })] }, "msg_u");
+  expect(isLatestAfter({})).toBe(true);
+  expect(isLatestAfter({ kind: "peer-message", body: "Please rename it" })).toBe(false);
 });
 
 test("three files are listed at first, and each leads to its review", async () => {

@@ -24,12 +24,12 @@ export function WorkingChangesChip({ diffs, running, turnID }: WorkingChangesChi
       className="capsule"
       data-testid="composer-working-changes"
       data-change-count={changeCount}
+      aria-label={label}
       aria-live="polite"
       data-tip={label}
       onClick={() => requestOpenDiff(turnID ? { scope: "lastTurn", turnID } : undefined)}
     >
-      <span className="sr">{label}</span>
-      <span aria-hidden="true">{status}</span>
+      <span>{status}</span>
       <span className="diff-counts" aria-hidden="true">
         <span className="diff-add">
           +<RollingDigits value={additions} />

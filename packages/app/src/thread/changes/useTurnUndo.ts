@@ -4,6 +4,7 @@ import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { isInternalSyntheticTextPart } from "../models/attachments";
+import { parsePeerMessage } from "../models/peerMessages";
 import { type PartsByMessage, partsOf } from "../models/records";
 import type { TurnUndo } from "./TurnChangeCard";
 
@@ -41,14 +42,17 @@ function findSessionOfLatestTurn(state: EngineState, turnID: string): string | u
   return undefined;
 }
 
-/** From the end, since a later turn is found at once. Messages that the system adds begin no turn. */
+/** From the end, since a later turn is found at once. */
 export function isLatestTurn(messages: readonly MessageInfo[], parts: PartsByMessage, turnID: string): boolean {
-  for (let index = messages.length - 1; index >= 0; index -= 1) {
-    const message = messages[index];
-    if (message?.id === turnID) return true;
-    if (message?.role !== "user" || message.turn === "continuation") continue;
-    const ownParts = partsOf(parts, message.id);
-    if (ownParts.length === 0 || !ownParts.every(isInternalSyntheticTextPart)) return false;
-  }
-  return false;
+  const latest = messages.findLast((message) => message.id === turnID || beginsTurn(message, parts));
+  return latest?.id === turnID;
+}
+
+/** What the system adds goes on with the work under way; a letter from another conversation asks for work of its own. */
+function beginsTurn({ id, role, turn }: MessageInfo, parts: PartsByMessage): boolean {
+  if (role !== "user") return false;
+  const ownParts = partsOf(parts, id);
+  if (parsePeerMessage(ownParts)?.kind === "message") return true;
+  if (turn !== undefined) return turn !== "continuation";
+  return ownParts.length === 0 || !ownParts.every(isInternalSyntheticTextPart);
 }

@@ -1,7 +1,9 @@
+import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { pathBaseName } from "../../util/paths";
+import { perOwner } from "../../util/store";
 import { fileStatusToChange, summarizeFileChanges } from "../models/fileChanges";
 
 export interface WorkspaceChangeSummary {
@@ -20,10 +22,15 @@ export function useWorkspaceChangeSummary(): WorkspaceChangeSummary | null {
   return useStableRuntimeSelector(selectChangeSummary) ?? null;
 }
 
+/** The store replaces the list as a whole. Without this each streamed word would sort all changed files. */
+const summaryOfStatus = perOwner((files: readonly FileStatusEntry[]) =>
+  summarizeFileChanges(files.map(fileStatusToChange)),
+);
+
 function selectChangeSummary(state: EngineState): WorkspaceChangeSummary | undefined {
   const instance = state.instances[currentWorkspaceDirectory];
   const branch = instance?.vcs?.branch?.trim();
   if (!instance || branch === undefined) return undefined;
-  const { files: _files, ...counts } = summarizeFileChanges(instance.fileStatus.map(fileStatusToChange));
+  const { files: _files, ...counts } = summaryOfStatus(instance.fileStatus);
   return { workspace: pathBaseName(currentWorkspaceDirectory), branch, detached: branch === "", ...counts };
 }

@@ -2,6 +2,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { ConversationFindBar } from "./ConversationFindBar";
+import { applyFindHighlights, clearFindHighlights } from "./findHighlights";
 import type { FindMessage } from "./findText";
 
 let host: HTMLElement;
@@ -85,6 +86,17 @@ test("matches are counted, marked and stepped through", async () => {
   await search("nowhere");
   await expect.poll(count).toBe("0/0");
   expect(marks()).toEqual([]);
+});
+
+test("a match that runs through several elements is marked in each", () => {
+  host.innerHTML = `<div class="thread-message" data-message-id="m"><p data-testid="msg-assistant">a <b>fo</b>o b</p>
+    <p data-testid="msg-assistant">bar foo <i>bar</i> end</p></div>`;
+  const before = host.innerHTML;
+  const match = { messageID: "m", start: 0, end: 0 };
+  applyFindHighlights(host, "foo bar", [match, match], 1);
+  expect(marks()).toEqual(["fo", "o b", "bar", "[foo ]", "[bar]"]);
+  clearFindHighlights(host);
+  expect(host.innerHTML).toBe(before);
 });
 
 test("new text is searched at once, and closing leaves the page as it was", async () => {

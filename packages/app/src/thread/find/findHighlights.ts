@@ -60,11 +60,13 @@ function listTextNodes(source: Element): Text[] {
   return nodes;
 }
 
-function findMessageElement(root: Element, messageID: string): Element | undefined {
-  const id = CSS.escape(messageID);
-  const sources = listMatching(root, `[data-source-message-id="${id}"]`);
-  const visible = sources.find((element) => !element.matches("[hidden]"));
-  return visible ?? listMatching(root, `.thread-message[data-message-id="${id}"]`)[0];
+/** The element that draws each message: the first that names it as its source, else its row. */
+function indexMessageElements(root: Element): ReadonlyMap<string | null, Element> {
+  const byAttribute = (selector: string, attribute: string) =>
+    listMatching(root, selector).map((element) => [element.getAttribute(attribute), element] as const);
+  const sources = byAttribute("[data-source-message-id]:not([hidden])", "data-source-message-id");
+  const rows = byAttribute(".thread-message[data-message-id]", "data-message-id");
+  return new Map([...sources, ...rows].reverse());
 }
 
 /** What a text node has lent to the marks after it. */
@@ -80,8 +82,7 @@ const lentTexts = new WeakMap<Element, LentText>();
 
 export function clearFindHighlights(root: Element): void {
   for (const letter of listMatching(root, "[data-find-expanded]")) letter.removeAttribute("data-find-expanded");
-  for (const mark of root.querySelectorAll(HIGHLIGHT)) {
-    const lent = lentTexts.get(mark);
+  for (const lent of new Set([...root.querySelectorAll(HIGHLIGHT)].map((mark) => lentTexts.get(mark)))) {
     if (!lent) continue;
     for (const node of lent.added) node.remove();
     // Anything else is new text that React has written meanwhile.
@@ -110,8 +111,9 @@ export function applyFindHighlights(
     if (indices) indices.push(index);
     else byMessage.set(messageID, [index]);
   }
+  const elements = indexMessageElements(root);
   for (const [messageID, indices] of byMessage) {
-    const element = findMessageElement(root, messageID);
+    const element = elements.get(messageID);
     if (!element || element.closest(STREAMING) || element.querySelector(STREAMING)) continue;
     listMatching(element, PEER_MESSAGE)[0]?.setAttribute("data-find-expanded", "true");
     markMessage(element, query, indices, currentIndex);
@@ -122,17 +124,19 @@ export function applyFindHighlights(
 
 function markMessage(element: Element, query: string, indices: readonly number[], currentIndex: number): void {
   const { text, segments } = collectFindText(element);
-  const pieces = new Map<Text, MarkedPiece[]>();
-  for (const [order, range] of findTextMatches(text, query).entries()) {
-    const index = indices[order];
-    if (index === undefined) break;
-    for (const { node, start, end } of segments) {
-      if (start >= range.end || end <= range.start) continue;
-      const piece = { start: Math.max(range.start, start) - start, end: Math.min(range.end, end) - start, index };
-      pieces.set(node, [...(pieces.get(node) ?? []), piece]);
+  const ranges = findTextMatches(text, query).slice(0, indices.length);
+  // Segments and matches both come in the order of the text, so one walk pairs them.
+  let order = 0;
+  for (const { node, start, end } of segments) {
+    const pieces: MarkedPiece[] = [];
+    for (let range = ranges[order]; range && range.start < end; range = ranges[order]) {
+      const index = indices[order] ?? -1;
+      pieces.push({ start: Math.max(range.start, start) - start, end: Math.min(range.end, end) - start, index });
+      if (range.end > end) break;
+      order += 1;
     }
+    if (pieces.length > 0) markText(node, pieces, currentIndex);
   }
-  for (const [node, nodePieces] of pieces) markText(node, nodePieces, currentIndex);
 }
 
 /** The pieces come in their order and don't overlap. */
@@ -152,7 +156,9 @@ function markText(node: Text, pieces: readonly MarkedPiece[], currentIndex: numb
   }
   if (at < text.length) added.push(page.createTextNode(text.slice(at)));
   node.data = lent.head;
-  node.after(...added);
+  const fragment = page.createDocumentFragment();
+  for (const each of added) fragment.append(each);
+  node.after(fragment);
 }
 
 function createMark(page: Document, index: number, isCurrent: boolean): HTMLElement {

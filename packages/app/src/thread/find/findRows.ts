@@ -1,4 +1,4 @@
-import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
+import type { MessageInfo, MessagePart, TextPart } from "@ostrel/protocol/engine";
 import { useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { joinTextParts } from "../models/displayItems";
@@ -56,9 +56,21 @@ function promptText(parts: readonly MessagePart[]): string {
 
 function answerText(parts: readonly MessagePart[], render: RenderMarkdown): string {
   return parts
-    .flatMap((part) => (part.type === "text" ? plainText(render(part.text)) : []))
+    .flatMap((part) => (part.type === "text" ? renderedText(part, render) : []))
     .filter((text) => text !== "")
     .join("\n");
+}
+
+const renderedTexts = new WeakMap<TextPart, { readonly markdown: string; readonly text: string }>();
+
+/** Kept for each part: else every streamed word would render the whole conversation again. */
+function renderedText(part: TextPart, render: RenderMarkdown): string {
+  const known = renderedTexts.get(part);
+  // The store changes a growing part in place.
+  if (known?.markdown === part.text) return known.text;
+  const text = plainText(render(part.text));
+  renderedTexts.set(part, { markdown: part.text, text });
+  return text;
 }
 
 function plainText(html: string): string {

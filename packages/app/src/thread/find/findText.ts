@@ -1,3 +1,5 @@
+import { escapePattern } from "../../util/patterns";
+
 /** What to find in a conversation, and where. */
 export interface FindMessage {
   readonly id: string;
@@ -23,7 +25,7 @@ export function findTextMatches(text: string, query: string): TextRange[] {
     .trim()
     .split(/\s+/u)
     .filter((word) => word !== "")
-    .map((word) => new RegExp(word.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&"), "giu"));
+    .map((word) => new RegExp(escapePattern(word), "giu"));
   const matches: TextRange[] = [];
   let from = 0;
   while (words.length > 0) {

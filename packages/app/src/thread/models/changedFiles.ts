@@ -1,10 +1,10 @@
 import type { DiffHunk, ToolPart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isNonBlankText, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import { workspaceRelativePath } from "../../util/paths";
-import { cachedToolPartFileDiffs } from "./diffCache";
 import type { ToolFileDiff } from "./diffs";
 import { toolFields } from "./records";
 import { FILE_MUTATION_TOOL_NAMES, reportedPatchFiles, toolPartFileDiffs } from "./toolDiffs";
+import { buildToolView } from "./toolView";
 
 /** The files of the workspace that a tool call has changed. Files outside are left out. */
 export interface ChangedFile {
@@ -19,7 +19,9 @@ export interface WorkspaceFileDiff extends ChangedFile {
 }
 
 export function workspaceFileDiffsOfToolPart(directory: string, part: ToolPart): WorkspaceFileDiff[] {
-  const diffs = cachedToolPartFileDiffs(part);
+  // The view keeps them as long as the part lives; the shared cache is too small for a long turn.
+  const view = buildToolView(part, directory);
+  const diffs = view.kind === "tool" ? view.files : [];
   const [first] = diffs;
   if (!first) return [];
   const { input, metadata } = toolFields(part);

@@ -137,7 +137,8 @@ function fileDiffsOfEditPart(part: ToolPart, directory: string | undefined): rea
   const diffs = files
     .filter(({ file }) => file !== "")
     .map((diff): TurnFileDiff => {
-      const { additions, deletions } = countFileDiffChanges(diff);
+      const counted = countFileDiffChanges(diff);
+      const { additions = counted.additions, deletions = counted.deletions } = diff;
       return {
         file: diff.file,
         before: joinHunkLines(diff.hunks, "+"),

@@ -15,6 +15,8 @@ test.each([
   ["/w", "x/w/a.md and /wide/a.md", []],
   ["/w", "see /w/a.md.", []],
   ["/w", "/w/v1.2/a.md, /w/src/a.ts", ["v1.2/a.md"]],
+  ["/w", "cp /w/a.py /w/b.md\n/w/c\n.md", ["b.md"]],
+  ["C:\\Work\\", "[a](sandbox:/C:\\Work\\a.pdf)", ["a.pdf"]],
   ["C:\\Work", "c:/work/Docs/A.docx", ["Docs/A.docx"]],
   ["/", "saved /tmp/a.csv", ["tmp/a.csv"]],
 ])("documents of %s in %j", (directory, text, paths) => {
@@ -25,13 +27,14 @@ test("an answer hands over files where it says so", () => {
   const answer = "已导出 /w/a.pdf\nuse /w/b.pdf\nsaved: https://host.test/w/c.pdf";
   expect(findDeliverablePathsInAnswer("/w", [answer])).toEqual(["a.pdf"]);
   const links = `The report was exported: [report](out/report.docx) and ![image](a.png)
+Saved \`\`a \` [x](in-code.pdf)\`\` and \` [y](after-tick.pdf "Title")
 I could not download [that](b.pdf)
 已生成 [数据](<sandbox:/w/a b.json>)、[site](https://host.test/c.pdf)
 \`\`\`
 exported [x](in-fence.pdf)
 \`\`\`
     exported [x](indented.pdf)`;
-  expect(findDeliveryLinks(links)).toEqual(["out/report.docx", "sandbox:/w/a b.json"]);
+  expect(findDeliveryLinks(links)).toEqual(["out/report.docx", "after-tick.pdf", "sandbox:/w/a b.json"]);
 });
 
 test("the agent's working files are no results", () => {

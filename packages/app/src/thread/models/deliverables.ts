@@ -1,5 +1,6 @@
 import { fileUrlToPath, resolveFileLinkUrl } from "../../util/fileLinks";
 import { decodeReferenceText, pathBaseName, trimTrailingSeparators, workspaceRelativePath } from "../../util/paths";
+import { escapePattern, hasWordSequence } from "../../util/patterns";
 import { stripAnsi } from "../../util/text";
 import type { ArtifactEvidence, OfficeArtifactCheck, OfficeFormat } from "./officeChecks";
 import { isFileLikeReference } from "./references";
@@ -22,8 +23,9 @@ export interface SessionArtifact {
 
 export type ArtifactOrigin = "change" | "tool" | "assistant" | "export";
 
-const DOCUMENT_PATH =
-  /\.(?:docx?|xlsx?|pptx?|pdf|md|markdown|mdown|mdx|mkd|txt|rtf|csv|tsv|odt|ods|odp|html?|xhtml|png|jpe?g|gif|webp|avif)$/i;
+const DOCUMENT_ENDING =
+  "\\.(?:docx?|xlsx?|pptx?|pdf|md|markdown|mdown|mdx|mkd|txt|rtf|csv|tsv|odt|ods|odp|html?|xhtml|png|jpe?g|gif|webp|avif)";
+const DOCUMENT_PATH = new RegExp(`${DOCUMENT_ENDING}$`, "i");
 
 export function isDocumentPath(path: string): boolean {
   return DOCUMENT_PATH.test(path.trim());
@@ -31,56 +33,37 @@ export function isDocumentPath(path: string): boolean {
 
 // Paths in text
 
-/** How far from its beginning a path is looked for. */
 const MAX_PATH_CHARS = 4096;
-const BEFORE_PATH = /[\s"'`([{<>=:：，。；、|]/;
-const PATH_ENDING = /\.[A-Za-z][A-Za-z0-9]{0,11}(?=$|[\s"'`)\]},;:!?，。；：！？、])/g;
+const BEFORE_PATH = "^|[\\s\"'`([{<>=:：，。；、|]";
+const AFTER_PATH = "$|[\\s\"'`)\\]},;:!?，。；：！？、]";
+const PATH_REST = new RegExp(`^.{1,${MAX_PATH_CHARS}}?${DOCUMENT_ENDING}(?=${AFTER_PATH})`, "i");
 
-/** The workspace's documents that the texts name by their absolute paths. A path may contain blanks. */
+/**
+ * The workspace's documents that the texts name by their absolute paths. A path may contain blanks, so it runs to the
+ * first ending of a document; but never into the next path, or "/w/a.py /w/b.md" would be one file.
+ */
 export function findWorkspacePathsInText(directory: string, texts: readonly unknown[]): string[] {
-  const root = trimTrailingSeparators(directory);
-  const isWindows = /^(?:[A-Za-z]:|\\\\)/.test(root);
-  const spellings = isWindows ? [root, root.replaceAll("\\", "/"), root.replaceAll("/", "\\")] : [root];
-  const isRoot = root === "/" || /^[A-Za-z]:[/\\]$/.test(root);
+  const pathStart = workspacePathStart(directory);
   const found = new Set<string>();
-  for (const text of texts) {
-    if (typeof text !== "string" || text === "") continue;
-    for (const line of stripAnsi(text).split(/\r\n|\r|\n/)) {
-      const searched = isWindows ? foldCase(line) : line;
-      for (const spelling of new Set(spellings)) {
-        const wanted = isWindows ? foldCase(spelling) : spelling;
-        for (let at = searched.indexOf(wanted); at !== -1; at = searched.indexOf(wanted, at + 1)) {
-          const end = at + spelling.length;
-          if (!isPathStart(line, at, isWindows) || !(isRoot || /[/\\]/.test(line.charAt(end)))) continue;
-          const path = readDocumentPath(line, at, end + 1, directory);
-          if (path !== undefined) found.add(path);
-        }
-      }
+  for (const given of texts) {
+    if (typeof given !== "string") continue;
+    const text = stripAnsi(given);
+    const starts = [...text.matchAll(pathStart)];
+    for (const [order, { 0: root, index }] of starts.entries()) {
+      const rest = PATH_REST.exec(text.slice(index + root.length, starts[order + 1]?.index))?.[0];
+      const path = rest && workspaceRelativePath(directory, root + rest);
+      if (path) found.add(path);
     }
   }
   return [...found];
 }
 
-/** Lower case that keeps each character's place. */
-function foldCase(text: string): string {
-  return text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
-}
-
-function isPathStart(line: string, at: number, isWindows: boolean): boolean {
-  if (at === 0 || BEFORE_PATH.test(line.charAt(at - 1))) return true;
-  return isWindows && /sandbox:\/$/i.test(line.slice(Math.max(0, at - 9), at));
-}
-
-/** Grows the path from ending to ending until it names a document of the workspace. */
-function readDocumentPath(line: string, start: number, from: number, directory: string): string | undefined {
-  const reach = line.slice(start, start + MAX_PATH_CHARS);
-  PATH_ENDING.lastIndex = from - start;
-  for (let ending = PATH_ENDING.exec(reach); ending; ending = PATH_ENDING.exec(reach)) {
-    if (!isDocumentPath(ending[0])) continue;
-    const path = workspaceRelativePath(directory, reach.slice(0, PATH_ENDING.lastIndex));
-    if (path !== undefined && isDocumentPath(path)) return path;
-  }
-  return undefined;
+/** Matches the workspace with the separator after it. */
+function workspacePathStart(directory: string): RegExp {
+  const root = trimTrailingSeparators(directory).replace(/[/\\]$/, "");
+  if (!/^(?:[A-Za-z]:|\\\\)/.test(root)) return new RegExp(`(?<=${BEFORE_PATH})${escapePattern(root)}/`, "g");
+  const segments = root.split(/[/\\]/).map((segment) => `${escapePattern(segment)}[/\\\\]`);
+  return new RegExp(`(?<=${BEFORE_PATH}|sandbox:/)${segments.join("")}`, "gi");
 }
 
 const DELIVERY_LINE =
@@ -98,7 +81,7 @@ export function findDeliveryPathLines(text: string): string[] {
     .split(/\r\n|\r|\n/)
     .filter((line) => DELIVERY_LINE.test(line))
     .map((line) => line.replace(ADDRESS, ""))
-    .filter((line) => /[/\\].*\./.test(line));
+    .filter((line) => hasWordSequence(line, [/[/\\]/, /\./]));
 }
 
 // Links in an answer
@@ -113,8 +96,9 @@ const NEGATED_CLAIM = new RegExp(
     "\\b(?:not|should|could|will|can)\\b[^.]{0,20}\\b(?:export|save|generate|create|download)\\b",
   "i",
 );
-/** Labels are short: without the limit a line of brackets would take quadratic time. */
-const MARKDOWN_LINK = /(?<!!)\[[^\]]{0,1000}\]\(\s*(?:<([^>]*)>|([^\s)]*))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
+/** No piece reads on into the next link: a line of links that never close would take quadratic time. */
+const MARKDOWN_LINK =
+  /(?<!!)\[[^[\]]*\]\(\s*(?:<([^<>]*)>|((?:(?!\]\()[^\s)]){1,4096}))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
 
 /** Targets of the links with which an answer hands over a document, as written. */
 export function findDeliveryLinks(text: string): string[] {
@@ -129,7 +113,7 @@ export function findDeliveryLinks(text: string): string[] {
       continue;
     }
     if (fence || /^(?: {4}|\t)/.test(line)) continue;
-    const words = line.replace(/(`+).*?\1/g, "");
+    const words = removeCodeSpans(line);
     if (!CLAIM.test(words) || NEGATED_CLAIM.test(words)) continue;
     for (const [, bracketed, plain] of words.matchAll(MARKDOWN_LINK)) {
       const target = bracketed ?? plain ?? "";
@@ -137,6 +121,20 @@ export function findDeliveryLinks(text: string): string[] {
     }
   }
   return [...targets];
+}
+
+/** A span ends at the next run of as many backticks; a run without such a partner is plain text. */
+function removeCodeSpans(line: string): string {
+  const pieces = line.split(/(`+)/);
+  const lastPlace = new Map(pieces.map((piece, place) => [piece, place]));
+  let opener: string | undefined;
+  let words = "";
+  for (const [place, piece] of pieces.entries()) {
+    if (opener !== undefined) opener = piece === opener ? undefined : opener;
+    else if (piece.startsWith("`") && lastPlace.get(piece) !== place) opener = piece;
+    else words += piece;
+  }
+  return words;
 }
 
 function isDeliverableTarget(target: string): boolean {

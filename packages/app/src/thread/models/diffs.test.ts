@@ -1,8 +1,15 @@
+import { applyPatch } from "diff";
 import { expect, test } from "vitest";
 import { toolPart } from "../../../test/records";
 import { changedFilesOfToolPart, workspaceFileDiffsOfToolPart } from "./changedFiles";
 import { createDiffCache } from "./diffCache";
-import { computeDiffHunks, countFileDiffChanges, expandDiffHunk, parseUnifiedDiff } from "./diffs";
+import {
+  computeDiffHunks,
+  countFileDiffChanges,
+  expandDiffHunk,
+  parseUnifiedDiff,
+  stripNoNewlineMarkers,
+} from "./diffs";
 import { parseApplyPatchText, toolPartFileDiffs } from "./toolDiffs";
 
 test("rows count lines on both sides", () => {
@@ -27,13 +34,38 @@ test("a diff has three lines of context and marks a missing newline", () => {
   ]);
 });
 
-test("two long texts with nothing in common don't block the page", () => {
-  const text = (seed: string) =>
-    Array.from({ length: 20_000 }, (_, index) => `${seed} ${index} ${index % 7}`).join("\n");
-  const start = performance.now();
-  const diff = { file: "a", hunks: computeDiffHunks("a", text("old"), text("new")) };
-  expect(performance.now() - start).toBeLessThan(1000);
-  expect(countFileDiffChanges(diff)).toEqual({ additions: 20_000, deletions: 20_000 });
+test("the hunks turn one text into the other, wherever they differ", () => {
+  const lines = ["a", "a", "b", "", "c", "d", "e", "f", "a", "a", "g", "h"];
+  const variants = lines.flatMap((_, at) => [
+    lines.toSpliced(at, 1),
+    lines.toSpliced(at, 0, "a"),
+    lines.with(at, "x").with(5, "y"),
+    lines.slice(0, at + 1),
+  ]);
+  const endings = (each: string[]) => [each.join("\n"), `${each.join("\n")}\n`];
+  for (const before of endings(lines)) {
+    for (const after of variants.flatMap(endings)) {
+      const hunks = computeDiffHunks("a", before, after);
+      const patch = { oldFileName: "a", newFileName: "a", oldHeader: "", newHeader: "", hunks };
+      expect(applyPatch(before, patch)).toBe(after);
+      for (const row of hunks.map(stripNoNewlineMarkers).flatMap(expandDiffHunk)) {
+        if (row.oldLine) expect(before.split("\n")[row.oldLine - 1]).toBe(row.text);
+        if (row.newLine) expect(after.split("\n")[row.newLine - 1]).toBe(row.text);
+      }
+    }
+  }
+});
+
+test("long texts: a small edit stays small, and one hunk stands for what has too little in common", () => {
+  const lines = Array.from({ length: 20_000 }, (_, index) => `line ${index}`);
+  const counts = (after: string[]) => {
+    const hunks = computeDiffHunks("a", lines.join("\n"), after.join("\n"));
+    return { hunks: hunks.length, ...countFileDiffChanges({ file: "a", hunks }) };
+  };
+  expect(counts(lines.with(9000, "x"))).toEqual({ hunks: 1, additions: 1, deletions: 1 });
+  const all = { hunks: 1, additions: 20_000, deletions: 20_000 };
+  expect(counts(lines.map((line) => `other ${line}`))).toEqual(all);
+  expect(counts(lines.toReversed())).toEqual(all);
 });
 
 const GIT_DIFF = `diff --git a/x b/x

@@ -13,43 +13,73 @@ export interface ToolFileDiff {
 }
 
 const CONTEXT_LINES = 3;
-/** Two long texts without anything in common would block the page for seconds. */
-const DIFF_TIMEOUT_MS = 100;
+/** Two long texts with little in common would block the page for seconds. */
+export const DIFF_TIMEOUT_MS = 100;
+/** So few lines are always compared to the end: a page that pauses for a moment must not spoil their diff. */
+const UNHURRIED_LINES = 400;
+/** The search takes the square of the changed lines: with more than these it needn't even begin. */
+const MAX_CHANGED_LINES = 4000;
 
 /**
  * The hunks between two texts; a missing one counts as empty. When the comparison takes too long, one hunk replaces all
- * lines by all others: that is true as well, though it says less.
+ * lines from the first change to the last: that is true as well, though it says less.
  */
 export function computeDiffHunks(file: string, before = "", after = ""): DiffHunk[] {
   if (before === after) return [];
-  if (before === "" || after === "") return [replaceAllLines(before, after)];
-  const options = { context: CONTEXT_LINES, timeout: DIFF_TIMEOUT_MS };
-  const patch = structuredPatch(file, file, before, after, undefined, undefined, options);
-  return patch ? patch.hunks : [replaceAllLines(before, after)];
+  const oldLines = before.split("\n");
+  const newLines = after.split("\n");
+  // Without this a small edit of a long file would run into the time limit on a busy machine.
+  const { head, tail } = countLinesBeyondContext(oldLines, newLines);
+  const middleOf = (lines: string[]) => (tail > 0 ? lines.slice(head, -tail).concat("") : lines.slice(head));
+  const [oldMiddle, newMiddle] = [middleOf(oldLines), middleOf(newLines)];
+  const isPointless = before === "" || after === "" || hasTooManyChanges(oldMiddle, newMiddle);
+  const found = isPointless ? undefined : searchHunks(file, oldMiddle, newMiddle);
+  return (found ?? [replaceAllLines(oldMiddle, newMiddle)]).map((hunk) => ({
+    ...hunk,
+    oldStart: hunk.oldStart + head,
+    newStart: hunk.newStart + head,
+  }));
 }
 
-function replaceAllLines(before: string, after: string): DiffHunk {
-  const removed = splitLines(before);
-  const added = splitLines(after);
-  return {
-    oldStart: Math.min(1, removed.length),
-    oldLines: removed.length,
-    newStart: Math.min(1, added.length),
-    newLines: added.length,
-    lines: [...prefixLines("-", removed, before), ...prefixLines("+", added, after)],
-  };
+/** A text split at its line breaks: the last entry is what follows the last break, mostly nothing. */
+type SplitText = readonly string[];
+
+function searchHunks(file: string, a: SplitText, b: SplitText): DiffHunk[] | undefined {
+  const timeout = a.length + b.length <= UNHURRIED_LINES ? Number.POSITIVE_INFINITY : DIFF_TIMEOUT_MS;
+  const options = { context: CONTEXT_LINES, timeout };
+  return structuredPatch(file, file, a.join("\n"), b.join("\n"), undefined, undefined, options)?.hunks;
 }
 
-function splitLines(text: string): string[] {
-  const lines = text.split("\n");
-  if (lines.at(-1) === "") lines.pop();
+/** Equal lines at both ends that no hunk shows. */
+function countLinesBeyondContext(a: SplitText, b: SplitText): { head: number; tail: number } {
+  const shorter = Math.min(a.length, b.length);
+  let head = 0;
+  while (head < shorter - 1 && a[head] === b[head]) head += 1;
+  let tail = 0;
+  while (head + tail < shorter && a.at(-1 - tail) === b.at(-1 - tail)) tail += 1;
+  return { head: Math.max(0, head - CONTEXT_LINES), tail: Math.max(0, tail - CONTEXT_LINES - 1) };
+}
+
+/** Counts the lines that have no twin on the other side, in whatever order. */
+function hasTooManyChanges(a: SplitText, b: SplitText): boolean {
+  if (a.length + b.length <= MAX_CHANGED_LINES) return false;
+  const known = new Set(a);
+  const twins = b.reduce((count, line) => count + (known.has(line) ? 1 : 0), 0);
+  return a.length + b.length - 2 * Math.min(twins, a.length) > MAX_CHANGED_LINES;
+}
+
+function replaceAllLines(a: SplitText, b: SplitText): DiffHunk {
+  const count = (text: SplitText) => text.length - (text.at(-1) === "" ? 1 : 0);
+  const [oldLines, newLines] = [count(a), count(b)];
+  const lines = prefixLines("-", a).concat(prefixLines("+", b));
+  return { oldStart: Math.min(1, oldLines), oldLines, newStart: Math.min(1, newLines), newLines, lines };
+}
+
+function prefixLines(prefix: string, text: SplitText): string[] {
+  const lines = text.map((line) => prefix + line);
+  if (text.at(-1) === "") lines.pop();
+  else lines.push("\\ No newline at end of file");
   return lines;
-}
-
-function prefixLines(prefix: string, lines: readonly string[], text: string): string[] {
-  const result = lines.map((line) => prefix + line);
-  if (lines.length > 0 && !text.endsWith("\n")) result.push("\\ No newline at end of file");
-  return result;
 }
 
 export function stripNoNewlineMarkers(hunk: DiffHunk): DiffHunk {

@@ -1,5 +1,6 @@
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
+import { hasWordSequence, type WordSequence } from "../../util/patterns";
 import { redactedHead } from "./redaction";
 
 /** Sorts the raw error of a document's production, so that people are told what happened and what to do next. */
@@ -26,12 +27,10 @@ const TEXT_KEYS: Readonly<Record<DocumentErrorKind, readonly [summary: MessageKe
   unknown: ["conversation.docError.unknown", "conversation.docError.unknownAction"],
 };
 
-/** The words of one line that must follow each other, with anything between them. */
-type WordSequence = readonly RegExp[];
-
 interface ErrorTest {
   readonly kind: DocumentErrorKind;
   readonly pattern: RegExp;
+  /** Each within one line. */
   readonly sequences?: readonly WordSequence[];
 }
 
@@ -81,7 +80,7 @@ export function classifyDocumentError(text: string): DocumentErrorClassification
   const kind =
     ERROR_TESTS.find(
       ({ pattern, sequences = [] }) =>
-        pattern.test(examined) || sequences.some((words) => lines.some((line) => hasSequence(line, words))),
+        pattern.test(examined) || sequences.some((words) => lines.some((line) => hasWordSequence(line, words))),
     )?.kind ?? "unknown";
   const [summary, action] = TEXT_KEYS[kind];
   return {
@@ -91,15 +90,4 @@ export function classifyDocumentError(text: string): DocumentErrorClassification
     detail: examined.slice(0, DOCUMENT_ERROR_DETAIL_LIMIT),
     truncated: text.length > DOCUMENT_ERROR_SCAN_LIMIT || examined.length > DOCUMENT_ERROR_DETAIL_LIMIT,
   };
-}
-
-/** Step by step and not as one pattern: that would take quadratic time on a long line. */
-function hasSequence(line: string, words: WordSequence): boolean {
-  let rest = line;
-  for (const word of words) {
-    const match = word.exec(rest);
-    if (!match) return false;
-    rest = rest.slice(match.index + match[0].length);
-  }
-  return true;
 }

@@ -3,7 +3,7 @@ import type { MessageKey } from "../../i18n/catalogue";
 import { chineseText, translate, translatePhrase } from "../../i18n/translate";
 import { MODEL_RECOVERY_ACTIONS, normalizeModelErrorMetadata } from "../../util/engineHttp";
 import { classifyDocumentError, type DocumentErrorKind } from "./documentErrors";
-import { redactSecretText } from "./redaction";
+import { redactedHead } from "./redaction";
 
 /** What to say of an error: in a line, in full, and what to do about it. Never with a secret. */
 export interface ErrorPresentation {
@@ -34,7 +34,7 @@ export function buildErrorPresentation(message: string, mode: "code" | "doc" = "
 }
 
 export function redactErrorText(message: string): string {
-  return redactSecretText(message.slice(0, ERROR_MAX_CHARS));
+  return redactedHead(message, ERROR_MAX_CHARS);
 }
 
 /** The text on one line. */

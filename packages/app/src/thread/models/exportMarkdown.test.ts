@@ -55,8 +55,11 @@ test("no secret of a tool call leaves the application", () => {
     input: { command: "API_KEY=hunter2 deploy" },
     output: "Authorization: Bearer hunter2\ncommit 0123456789abcdef0123456789abcdef01234567",
   });
-  const document = exported(answer(call));
+  const clone = toolPart("bash", { title: "", input: { command: "git clone https://lin:hunter2@host.test/a" } });
+  const page = toolPart("webfetch", { title: "https://host.test/?key=sk-hunter2hunter2" });
+  const document = exported(answer(call, clone, page));
   expect(document).not.toContain("hunter2");
+  expect(document).toContain("$ git clone https://[REDACTED]@host.test/a");
   expect(document).toContain("commit 0123456789abcdef0123456789abcdef01234567");
 });
 
@@ -78,7 +81,7 @@ test("a letter to another conversation says what became of it", () => {
   for (const text of [
     "Bob &#40;ses&#95;2&#41;",
     "<code>error</code>",
-    "Subscribe",
+    "Subscribe:</strong> <code>notify&#95;when&#95;idle",
     "<pre>Hi</pre>",
     "<pre>Too busy.</pre>",
   ]) {

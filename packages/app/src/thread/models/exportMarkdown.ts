@@ -184,12 +184,14 @@ function toolBlock(part: ToolPart, options: ExportOptions): string {
 function toolSubtitle(state: PlainRecord, input: PlainRecord): string {
   const command = textField(input, "command");
   const subtitle =
-    textField(state, "title") ??
-    (command ? `$ ${command}` : undefined) ??
-    textField(input, "filePath") ??
-    textField(input, "path") ??
+    textField(state, "title") ||
+    (command && `$ ${command}`) ||
+    textField(input, "filePath") ||
+    textField(input, "path") ||
     "";
-  return clipLabel(redactCommandSecrets(subtitle));
+  return clipLabel(
+    redactedHead(subtitle, MAX_LABEL_CHARS + 1, (text) => redactKnownSecrets(redactCommandSecrets(text))),
+  );
 }
 
 interface SentLetter {
@@ -214,7 +216,7 @@ function letterLines({ input, metadata, status, output }: SentLetter, options: E
     ...(target ? fact("Target", clipLabel(target)) : []),
     ...fact("Delivery", delivery),
     ...(status ? fact("Status", status) : []),
-    ...(input["notify_when_idle"] === true ? fact("Subscribe", "true") : []),
+    ...(input["notify_when_idle"] === true ? fact("Subscribe", "notify_when_idle") : []),
     ...preformatted(message, options),
     ...preformatted(reason === message.trim() ? "" : reason, options),
   ];

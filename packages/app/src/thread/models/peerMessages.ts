@@ -1,6 +1,7 @@
 import type { MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord, type PlainRecord, sanitizeDisplayName, stringOrEmpty } from "@ostrel/protocol/records";
 import { isSessionId } from "../../util/ids";
+import { hasWordSequence, type WordSequence } from "../../util/patterns";
 import { toolFields } from "./records";
 
 /** Letters between conversations, and what the engine reports of them to the sender. */
@@ -71,7 +72,7 @@ export interface CrossSessionMessageTag {
 
 /** Letters of older engines stand as a tag in the text. */
 export function parseCrossSessionMessageTag(text: string): CrossSessionMessageTag | undefined {
-  const opening = /<cross-session-message\b([^>]*)>/i.exec(text);
+  const opening = /<cross-session-message\b([^>]*)(?:>|$)/i.exec(text);
   if (!opening) return undefined;
   const rest = text.slice(opening.index + opening[0].length);
   const end = rest.search(/<\/cross-session-message>/i);
@@ -88,7 +89,12 @@ export function parseCrossSessionMessageTag(text: string): CrossSessionMessageTa
   return { body, ...(sourceID && { sourceID }), ...(sourceName && { sourceName }), ...(ref?.[1] && { ref: ref[1] }) };
 }
 
-const AUTOMATED_REMARK = /\s*This is an automated notice[\s\S]*$/i;
+/** A phrase with the blanks before it. They count only from their first one, or a long run would take quadratic time. */
+function spacedPhrase(phrase: RegExp): RegExp {
+  return new RegExp(`(?:(?<!\\s)\\s+)?${phrase.source}`, "gi");
+}
+
+const AUTOMATED_REMARK = spacedPhrase(/This is an automated notice[\s\S]*/);
 const TIME = "(\\d{1,2}:\\d{2}(?::\\d{2})?)";
 const ANY_TIME = new RegExp(`\\bat ${TIME}`, "i");
 const TURN_END_TIME = new RegExp(`finished a turn at ${TIME}`, "i");
@@ -98,12 +104,12 @@ function readNotice(text: string): PeerNotice | undefined {
   const notice = (title: string, body: string): PeerNotice => ({ kind: "notice", title, body });
   const presence = readPresenceNotice(text.replace(AUTOMATED_REMARK, "").trim());
   if (presence) return notice(presence.title, presence.body);
-  const approved = readAddressee(text, "was approved and released");
+  const approved = readAddressee(text, /was approved and released/i);
   if (approved !== undefined) {
     const subject = approved ? `发给「${approved}」的消息` : "跨会话消息";
     return notice("跨会话消息已放行", `${subject}已获接收方确认并投递。`);
   }
-  const denied = readAddressee(text, "was denied by the recipient");
+  const denied = readAddressee(text, /was denied by the recipient/i);
   if (denied !== undefined) {
     const subject = denied ? `发给「${denied}」的消息` : "该跨会话消息";
     return notice("跨会话消息已被拒绝", `接收方拒绝了${subject}，未投递给对方对话。`);
@@ -119,7 +125,8 @@ function readPresenceNotice(text: string): { title: string; body: string } | und
   if (quotedName === undefined || !(hasExited || /\bis idle now\b/i.test(line))) return undefined;
   const title = `「${sanitizeDisplayName(quotedName)}」${hasExited ? "已退出" : "已空闲"}`;
   const time = ((!hasExited && TURN_END_TIME.exec(text)) || ANY_TIME.exec(text))?.[1];
-  const report = /Its harness reports:\s*«([\s\S]*)»(?:\.(?:\s|$)|\s*$)/i.exec(text)?.[1];
+  const quoted = /Its harness reports:\s*«([\s\S]*)/i.exec(text)?.[1] ?? "";
+  const report = /^([\s\S]*)»(?:\.\s|\.?$)/.exec(quoted)?.[1];
   if (report !== undefined) return { title, body: time ? `（${time}）${report}` : report };
   const when = time ? `于 ${time} ` : "";
   return {
@@ -129,20 +136,22 @@ function readPresenceNotice(text: string): { title: string; body: string } | und
 }
 
 /** Nothing when the notice doesn't say this of a message; an empty name when it names nobody. */
-function readAddressee(text: string, outcome: string): string | undefined {
-  const pattern = new RegExp(`Your message to (.*?)\\s*(?:\\(msg_id:[^)]*\\)\\s*)?${outcome}`, "i");
-  const name = pattern.exec(text)?.[1];
-  return name === undefined ? undefined : sanitizeDisplayName(name);
+function readAddressee(text: string, outcome: RegExp): string | undefined {
+  for (const [, line = ""] of text.matchAll(/Your message to (.*)/gi)) {
+    const end = line.search(outcome);
+    if (end !== -1) return sanitizeDisplayName(line.slice(0, end).split(/\(msg_id:/i, 1)[0]);
+  }
+  return undefined;
 }
 
 function describeUndelivered(text: string): string {
   const name = sanitizeDisplayName(
-    /another session\s*\(([^)]*)\)/i.exec(text)?.[1] ?? readAddressee(text, "was (?:refused|dropped|held)"),
+    /another session\s*\(([^)]{0,500})\)/i.exec(text)?.[1] ?? readAddressee(text, /was (?:refused|dropped|held)/i),
   );
-  const isHeld = /was held\b[\s\S]*approval/i.test(text);
+  const isHeld = hasWordSequence(text, [/was held\b/i, /approval/i]);
   const reason = describePeerDeliveryFailure(
-    /not delivered\s*\(([^)]*)\)/i.exec(text)?.[1] ??
-      /\bdropped\b[^(\r\n]*\(([^)]*)\)/i.exec(text)?.[1] ??
+    /not delivered\s*\(([^)]{0,500})\)/i.exec(text)?.[1] ??
+      /\bdropped\b[^(\r\n]{0,500}\(([^)]{0,500})\)/i.exec(text)?.[1] ??
       /was refused:\s*([^.\r\n]*)/i.exec(text)?.[1] ??
       (isHeld ? "正等待接收方确认" : ""),
   );
@@ -155,13 +164,13 @@ const NOTICE_BOILERPLATE: readonly RegExp[] = [
   /^\[Cross-session (?:delivery|idle) notice\]\s*/i,
   /^Do not resend now:\s*/i,
   AUTOMATED_REMARK,
-  /\s*Not delivered to that session's agent\.?/gi,
-  /\s*NOT delivered yet: its agent has not seen it\.?/gi,
-  /\s*Do not (?:report it as delivered|wait for a reply|resend)[^.\r\n]*\.?/gi,
-  /\s*Treat it as unsent\.?/gi,
-  /\s*If the content still matters[^.\r\n]*\.?/gi,
-  /;?\s*never retry in a loop\.?/gi,
-  /\s*Use list_agents to see everyone you can message\.?/gi,
+  spacedPhrase(/Not delivered to that session's agent\.?/),
+  spacedPhrase(/NOT delivered yet: its agent has not seen it\.?/),
+  spacedPhrase(/Do not (?:report it as delivered|wait for a reply|resend)[^.\r\n]*\.?/),
+  spacedPhrase(/Treat it as unsent\.?/),
+  spacedPhrase(/If the content still matters[^.\r\n]*\.?/),
+  spacedPhrase(/(?:;\s*)?never retry in a loop\.?/),
+  spacedPhrase(/Use list_agents to see everyone you can message\.?/),
 ];
 
 export function cleanPeerNoticeText(text: string): string {
@@ -170,18 +179,21 @@ export function cleanPeerNoticeText(text: string): string {
     .trim();
 }
 
-const FAILURE_REASONS: readonly (readonly [RegExp, string])[] = [
-  [/faster than.*accepts|rate-limited/i, "发送频率过快"],
-  [/repeated.*previous|duplicate/i, "与上一条消息重复"],
-  [/relay loop|hop-loop|hop-runaway/i, "触发跨会话循环转发保护"],
-  [/queue.*full/i, "对方待收消息队列已满"],
-  [/not accepting cross-session messages|refused/i, "对方当前不接受跨会话消息"],
+/** The first whose words stand in one line decides. */
+const FAILURE_REASONS: readonly (readonly [label: string, ...WordSequence[]])[] = [
+  ["发送频率过快", [/faster than/i, /accepts/i], [/rate-limited/i]],
+  ["与上一条消息重复", [/repeated/i, /previous/i], [/duplicate/i]],
+  ["触发跨会话循环转发保护", [/relay loop|hop-loop|hop-runaway/i]],
+  ["对方待收消息队列已满", [/queue/i, /full/i]],
+  ["对方当前不接受跨会话消息", [/not accepting cross-session messages|refused/i]],
 ];
 
 /** The engine's reason in a few words. */
 export function describePeerDeliveryFailure(reason: string): string {
   const text = reason.trim();
-  return FAILURE_REASONS.find(([pattern]) => pattern.test(text))?.[1] ?? cleanPeerNoticeText(text);
+  const lines = text.split(/[\r\n]+/);
+  const isSaid = (words: WordSequence) => lines.some((line) => hasWordSequence(line, words));
+  return FAILURE_REASONS.find(([, ...sequences]) => sequences.some(isSaid))?.[0] ?? cleanPeerNoticeText(text);
 }
 
 export function peerMessageHeading(view: PeerMessageView): string {

@@ -80,15 +80,15 @@ function readItems(
   let questionLines: string[] = [];
   let previousDefaults: string[] | undefined;
   for (const line of lines) {
-    const question = questionLines.join("\n").trim();
     if (channel === "late" && line.startsWith(DEFAULT_PREFIX)) {
       const defaults = readTextList(line.slice(DEFAULT_PREFIX.length));
-      if (previousDefaults || question === "" || !defaults) return undefined;
+      if (previousDefaults || !defaults) return undefined;
       previousDefaults = defaults;
     } else if (!line.startsWith(answerPrefix)) {
       if (previousDefaults) return undefined;
       questionLines.push(line);
     } else {
+      const question = questionLines.join("\n").trim();
       const answers = readTextList(line.slice(answerPrefix.length));
       if (!answers || question === "" || (channel === "late" && !previousDefaults)) return undefined;
       items.push({ question, answers, ...(previousDefaults && { previousDefaults }) });

@@ -62,8 +62,8 @@ const KEY = "[A-Za-z0-9][\\w.-]{0,127}";
 const URL_PARAMETER = new RegExp(`([?&#])(${KEY})=[^&#\\s]+`, "g");
 const FLAG = new RegExp(`--(${KEY})(\\s+|=)`, "g");
 const ASSIGNMENT = new RegExp(`(?<![A-Za-z0-9])(${KEY})["']?\\s*[:=]\\s*`, "g");
-/** A quote that a cut text left open counts up to the text's end. */
-const VALUE = /"[^"\r\n]*(?:"|$)|'[^'\r\n]*(?:'|$)|[^\s,;&|}]+/y;
+/** A quote that a cut text left open counts up to the text's end. After "Bearer" the secret is the next word. */
+const VALUE = /"[^"\r\n]*(?:"|$)|'[^'\r\n]*(?:'|$)|(?:(?:bearer|basic) +)?[^\s,;&|}]+/iy;
 
 export function redactKeyValueSecrets(text: string): string {
   const plain = redactPrivateKeys(text.replace(/\\(["'])/g, "$1"))
@@ -121,15 +121,26 @@ function redactPrivateKeys(text: string): string {
 export function redactUrlSecrets(url: string): string {
   if (!URL.canParse(url)) return url.replace(/(?<=[a-z0-9+.-]):\/\/[^/@\s]+@/gi, `://${REDACTED}@`);
   const parsed = new URL(url);
-  const secretNames = [...new Set(parsed.searchParams.keys())].filter(isRedactedKeyName);
+  const secretNames = new Set([...new Set(parsed.searchParams.keys())].filter(isRedactedKeyName));
   const hasUser = parsed.username !== "" || parsed.password !== "";
-  if (!hasUser && secretNames.length === 0) return url;
+  if (!hasUser && secretNames.size === 0) return url;
   if (hasUser) {
     parsed.username = REDACTED;
     parsed.password = "";
   }
-  for (const name of secretNames) parsed.searchParams.set(name, REDACTED);
+  if (secretNames.size > 0) parsed.search = hideParameters(parsed.searchParams, secretNames).toString();
   return parsed.href.replaceAll(encodeURIComponent(REDACTED), REDACTED);
+}
+
+/** A copy, since each change of a link's own parameters writes the whole link anew. */
+function hideParameters(parameters: URLSearchParams, secretNames: ReadonlySet<string>): URLSearchParams {
+  const copy = new URLSearchParams();
+  const unwritten = new Set(secretNames);
+  for (const [name, value] of parameters) {
+    if (!secretNames.has(name)) copy.append(name, value);
+    else if (unwritten.delete(name)) copy.append(name, REDACTED);
+  }
+  return copy;
 }
 
 // Quoted values
@@ -161,8 +172,9 @@ function endOfQuoted(text: string, start: number, quote: string): number {
 
 /** Schemes are short: without the limit a long word would be searched again from each of its parts. */
 const URL_IN_TEXT = /\b[a-z][a-z0-9+.-]{0,30}:\/\/[^\s<>"']+/gi;
-const TOKEN_SHAPE = /\b(?:sk-|nxl_|gh[oprsu]_)[A-Za-z0-9_-]{8,}\b/g;
-const OPAQUE_RUN = /\b[A-Za-z0-9][A-Za-z0-9._~+/=-]{31,}\b/g;
+// Not `{8,}`: an open count keeps a record of each character, and a run of megabytes overflows the stack.
+const TOKEN_SHAPE = /\b(?:sk-|nxl_|gh[oprsu]_)[\w-]{8}[\w-]*\b/g;
+const OPAQUE_RUN = /\b[A-Za-z0-9][\w.~+/=-]{31}[\w.~+/=-]*\b/g;
 
 /** Hides what is known to be a secret by its place or form, and leaves everything else, like the hashes of a log. */
 export function redactKnownSecrets(text: string): string {
@@ -188,7 +200,7 @@ function isPathRun(run: string, before: string | undefined): boolean {
 // Commands
 
 const COMMAND_KEY =
-  "(?:[a-z0-9]+[-_])*(?:password|passphrase|passwd|token|secret|api[-_ ]?key|authorization|cookie|credential|sshpass)(?![\\w-])";
+  "(?:[a-z0-9]+[-_]){0,64}(?:password|passphrase|passwd|token|secret|api[-_ ]?key|authorization|cookie|credential|sshpass)(?![\\w-])";
 const COMMAND_VALUE = `(?:"[^"]*"|'[^']*'|[^\\s;&|]+)`;
 const COMMAND_ASSIGNMENT = new RegExp(`(?<![\\w-])(${COMMAND_KEY})\\s*=\\s*${COMMAND_VALUE}`, "gi");
 const COMMAND_FLAG = new RegExp(`--(${COMMAND_KEY})(?:\\s+|=)${COMMAND_VALUE}`, "gi");

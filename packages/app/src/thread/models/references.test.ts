@@ -107,6 +107,11 @@ test.each<[World, string, string]>([
   expect(await resolveIn(world, target)).toBe(outcome);
 });
 
+test("a resolved file keeps the line that was asked for", async () => {
+  const request = requestIn({ directory: "C:\\Work", files: ["Docs/a.PDF"] }, "c:/work/Docs/a.PDF:3");
+  expect(await resolveWorkspaceReference(request)).toMatchObject({ request: { relativePath: "Docs/a.PDF", line: 3 } });
+});
+
 test("links to dot files are drawn only where the turn has touched one", async () => {
   let searches = 0;
   const findFiles = async () => {

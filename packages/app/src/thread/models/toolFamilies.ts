@@ -185,7 +185,7 @@ const LONG_WAIT_MS = 2000;
 
 export function progressStatusText(text: string | undefined, retrying: boolean, waitedMs = 0): string {
   if (retrying) return translate("shell.progressRetry");
-  const shown = (text ?? "").replace(/\s*\(waiting \d+s\)\s*/i, " ").trim();
+  const shown = (text ?? "").replace(/(?<!\s)\s*\(waiting \d+s\)\s*/i, " ").trim();
   if (shown !== "" && !/\b(?:working|waiting)\b/i.test(shown)) return shown;
   return translate(waitedMs >= LONG_WAIT_MS ? "shell.waitingModel" : "shell.progressProcessing");
 }

@@ -32,8 +32,8 @@ test("a running command shows its last line, a finished one its output", () => {
   const finished = buildToolView(toolPart("bash", { metadata: { output }, output }));
   expect(finished).toMatchObject({ output });
   expect(finished).not.toHaveProperty("preview");
-  const long = toolPart("bash", { status: "running", metadata: { output: "x".repeat(300) } });
-  expect(runningOutputPreview(long)).toHaveLength(120);
+  const long = toolPart("bash", { status: "running", metadata: { output: `y${"x".repeat(20_000)}` } });
+  expect(runningOutputPreview(long)).toBe(`y${"x".repeat(119)}`);
 });
 
 test("a task and a todo list have views of their own", () => {

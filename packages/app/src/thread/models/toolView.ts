@@ -2,10 +2,11 @@ import type { MessagePart, ModelRef, ToolPart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { stripDirectoryPrefix } from "../../util/paths";
 import { stripAnsi } from "../../util/text";
+import { cachedToolPartFileDiffs } from "./diffCache";
 import type { ToolFileDiff } from "./diffs";
 import { numberField, type ToolFields, textField, toolFields } from "./records";
 import { isSensitiveKeyName, redactCommandSecrets } from "./redaction";
-import { FILE_MUTATION_TOOL_NAMES, toolPartFileDiffs } from "./toolDiffs";
+import { FILE_MUTATION_TOOL_NAMES } from "./toolDiffs";
 
 /** What a card shows of a tool call. `status` is the engine's word; `toolStatus.ts` says which one to show. */
 export type ToolView = TaskToolView | TodoToolView | PlainToolView;
@@ -74,7 +75,7 @@ function makeToolView(part: ToolPart, directory: string | undefined): ToolView {
   if (part.tool === "todowrite" || part.tool === "todo_write") {
     return { kind: "todo", todos: readTodos(fields.input["todos"]) };
   }
-  const files = toolPartFileDiffs(part);
+  const files = cachedToolPartFileDiffs(part);
   const isDiff = FILE_MUTATION_TOOL_NAMES.has(part.tool) && files.length > 0;
   const title = toolTitle(part.tool, fields, isDiff ? files : [], directory);
   const preview = runningOutputPreview(part);
@@ -170,20 +171,15 @@ function connectionTarget({ input, metadata }: ToolFields): string | undefined {
 // Output
 
 const PREVIEW_MAX_CHARS = 120;
-/** Where the last line is looked for: a command may have written megabytes. */
-const PREVIEW_TAIL_CHARS = 16_384;
 
 /** The last line that a running command has written. */
 export function runningOutputPreview(part: ToolPart): string | undefined {
   if (part.tool !== "bash" && part.tool !== "ssh_exec") return undefined;
   const { status, metadata } = toolFields(part);
   const output = status === "running" ? textField(metadata, "output") : undefined;
-  const line = output
-    ?.trimEnd()
-    .slice(-PREVIEW_TAIL_CHARS)
-    .split(/\r?\n/)
-    .findLast((each) => each.trim() !== "");
-  return line === undefined ? undefined : stripAnsi(line).trim().slice(0, PREVIEW_MAX_CHARS) || undefined;
+  const text = output?.trimEnd() ?? "";
+  const line = text.slice(text.lastIndexOf("\n") + 1);
+  return stripAnsi(line).trim().slice(0, PREVIEW_MAX_CHARS) || undefined;
 }
 
 /** How much a look-around found; in English everywhere, like the tools' own output. */

@@ -1,6 +1,8 @@
 import type { TodoItem, TurnFileDiff } from "@ostrel/protocol/engine";
 import { memo } from "react";
-import { Composer, type ComposerProps } from "../../composer/Composer";
+import { cloudSlots } from "../../cloud/slots";
+import type { ComposerProps } from "../../composer/Composer";
+import { LinkedComposer } from "../../knowledge/link/LinkedComposer";
 import { GoalDock } from "../../prompts/goal/GoalDock";
 import { QuestionDock } from "../../prompts/question-dock/QuestionDock";
 import { QueuedMessageTray } from "../../prompts/queued/QueuedMessageTray";
@@ -60,10 +62,11 @@ export const ComposerStack = memo(function ComposerStack(props: ComposerStackPro
       )}
       <QuestionDock directory={directory} sessionID={sessionID}>
         <QueuedMessageTray key={`${directory}:${sessionID}`} items={queuedItems} />
-        <Composer
+        <LinkedComposer
           sessionID={sessionID}
           mode={mode}
           busy={props.busy}
+          cloud={cloudSlots?.composer}
           readOnly={readOnly}
           variant={isNew ? "hero" : "dock"}
           onLocalCommand={props.onLocalCommand}

@@ -16,6 +16,7 @@ import type { RowSurroundings } from "../rows/base/surroundings";
 import { MessageRow } from "../rows/message/MessageRow";
 import { type ActivityTurnRow, hasCompactionPart, type MessageRowRecord, type TranscriptRow } from "../timeline/rows";
 import { disclosureKeyOfRow } from "./useReading";
+import type { RowKnowledge } from "./useRowKnowledge";
 import type { ThreadModel } from "./useThreadModel";
 
 const NO_ERRORS: readonly PlacedError[] = [];
@@ -36,6 +37,7 @@ export interface RowListProps {
   readonly onDismissPending: (item: SendQueueEntry) => void;
   readonly policies: ReadonlyMap<string, DisclosurePolicy>;
   readonly workflowActivity: ReadonlyMap<string, RowWorkflowActivity>;
+  readonly knowledge: RowKnowledge;
   /** Messages of which something isn't loaded. */
   readonly isPartial: (messageID: string) => boolean;
   readonly goalsByFooter: ReadonlyMap<string, readonly CompletedGoalMarker[]>;
@@ -86,6 +88,7 @@ function TurnRow({
   isPartial,
   statusInFooter,
   workflowActivity,
+  knowledge,
 }: RowListProps & { row: ActivityTurnRow }) {
   const { turnID, sourceMessageIDs } = row;
   const { background, errors, timeline, activeTurnID, running } = model;
@@ -117,6 +120,7 @@ function TurnRow({
       partsByMessageID={model.viewParts}
       fingerprint={[shapeOfActivityRow(row), ownTodos?.fingerprint, ownWorkflows?.fingerprint, ...revisions].join("\n")}
       workflowActivity={ownWorkflows}
+      specCards={knowledge.specCardsByRow.get(row.id)}
       status={isLast ? model.rowStatus : undefined}
       activeTurnID={isLast ? logicalActiveTurnID : undefined}
       turnClock={!isLast || isAfterBoundary || isGrouped ? undefined : model.turnClocks.get(turnID)}
@@ -167,6 +171,7 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
   const revision = model.messageRevision(id);
   const ownWorkflows = props.workflowActivity.get(rowID);
   const isProgressRow = model.progressRowID === rowID;
+  const { specCardsByRow, published } = props.knowledge;
   const hasFullFooter = footers.footerMessageIDs.has(id);
   return (
     <MessageRow
@@ -176,6 +181,8 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
       parts={parts}
       fingerprint={[revision, parts.length, ownTodos?.fingerprint, ownWorkflows?.fingerprint].join("\n")}
       workflowActivity={ownWorkflows}
+      specCards={specCardsByRow.get(rowID)}
+      knowledgeOutcome={hasFullFooter && published?.turnID === turnID ? published.outcome : undefined}
       status={isActive ? model.rowStatus : undefined}
       errors={placedErrors}
       errorFingerprint={errorsFingerprint(placedErrors)}

@@ -5,8 +5,6 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
-import { readComposerDraft } from "../../composer/drafts/composerDraft";
-import { setLocale } from "../../i18n/translate";
 import {
   createThreadWorld,
   DIRECTORY,
@@ -18,7 +16,9 @@ import {
   type ThreadWorld,
   type ThreadWorldOptions,
   words,
-} from "../testThread";
+} from "../../../test/thread";
+import { readComposerDraft } from "../../composer/drafts/composerDraft";
+import { setLocale } from "../../i18n/translate";
 import { ThreadView, type ThreadViewHandle, type ThreadViewProps } from "./ThreadView";
 
 // The view is about what stands above it.

@@ -1,4 +1,7 @@
-import { memo, type ReactNode, type Ref, useImperativeHandle, useState } from "react";
+import { memo, type ReactNode, type Ref, Suspense, useImperativeHandle, useState } from "react";
+import { useSessionHasCloudTask } from "../../cloud/model/heldTasks";
+import { cloudSlots } from "../../cloud/slots";
+import { CLOUD_TASKS_ENABLED } from "../../cloud/switch";
 import type { ComposerProps } from "../../composer/Composer";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -30,6 +33,7 @@ import { useKeyed } from "./useKeyed";
 import { useMarkdownExport } from "./useMarkdownExport";
 import { usePendingMessages } from "./usePendingMessages";
 import { useReading } from "./useReading";
+import { useRowKnowledge } from "./useRowKnowledge";
 import { useRowSurroundings } from "./useRowSurroundings";
 import { useThreadModel } from "./useThreadModel";
 import { useWorkflowActivity } from "./useWorkflowActivity";
@@ -156,8 +160,10 @@ function ThreadViewContent(props: ThreadViewContentProps) {
   useOutcomeReadReceipt(scroll.containerRef, directory, sessionID, workbench && hydrated && !running);
   useDiagnosis(runtime, directory, sessionID, model.outcome);
 
+  const hasCloudTask = useSessionHasCloudTask(directory, sessionID, CLOUD_TASKS_ENABLED);
   const isNew =
     workbench &&
+    !hasCloudTask &&
     hydrated &&
     model.visibleMessages.length === 0 &&
     model.queuedItems.length === 0 &&
@@ -191,6 +197,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
   );
   const statusLine = describeStatusLine(model);
   const workflowActivity = useWorkflowActivity(model, directory, sessionID, workbench);
+  const knowledge = useRowKnowledge(model, { directory, sessionID, isEditable: !readOnly });
 
   return (
     <ThreadContexts
@@ -214,6 +221,11 @@ function ThreadViewContent(props: ThreadViewContentProps) {
         )}
         {rowNotice !== "" && <ThreadToast key={rowNotice} text={rowNotice} onEnd={() => showNotice("")} />}
         {props.children}
+        {workbench && cloudSlots && (
+          <Suspense fallback={null}>
+            <cloudSlots.LocalSource directory={directory} sessionID={sessionID} />
+          </Suspense>
+        )}
         {ownership.readOnly && ownership.controller && (
           <SessionOwnershipNotice
             controller={ownership.controller}
@@ -242,6 +254,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
               pending={pending}
               policies={policies}
               workflowActivity={workflowActivity}
+              knowledge={knowledge}
               marks={marks}
             />
             {workbench && revertMessageID !== undefined && (

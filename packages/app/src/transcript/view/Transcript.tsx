@@ -1,4 +1,6 @@
+import { Suspense } from "react";
 import type { DisclosurePolicy } from "../../activity/model/items";
+import { cloudSlots } from "../../cloud/slots";
 import { translate } from "../../i18n/translate";
 import { PendingPromptList } from "../../prompts/question-card/PendingPromptList";
 import { HistoricalQuestionGate } from "../../prompts/question-dock/HistoricalQuestions";
@@ -25,6 +27,7 @@ import type { MessageMarks } from "./useCopyAndFork";
 import type { HistoryGaps } from "./useHistoryGaps";
 import { useKeyed } from "./useKeyed";
 import type { PendingMessages } from "./usePendingMessages";
+import type { RowKnowledge } from "./useRowKnowledge";
 import type { ThreadModel } from "./useThreadModel";
 
 export interface TranscriptProps {
@@ -39,6 +42,7 @@ export interface TranscriptProps {
   readonly pending: PendingMessages;
   readonly policies: ReadonlyMap<string, DisclosurePolicy>;
   readonly workflowActivity: ReadonlyMap<string, RowWorkflowActivity>;
+  readonly knowledge: RowKnowledge;
   readonly marks: MessageMarks;
 }
 
@@ -110,6 +114,7 @@ export function Transcript(props: TranscriptProps) {
             onDismissPending={pending.dismiss}
             policies={props.policies}
             workflowActivity={props.workflowActivity}
+            knowledge={props.knowledge}
             isPartial={gaps.isPartial}
             goalsByFooter={goalsByFooter}
             marks={props.marks}
@@ -125,6 +130,11 @@ export function Transcript(props: TranscriptProps) {
             <PendingUserMessage key={pendingKey(surroundings, each)} pending={each} onDismiss={pending.dismiss} />
           ))}
           <div className="thread-tail">
+            {workbench && cloudSlots && (
+              <Suspense fallback={null}>
+                <cloudSlots.SessionTasks directory={directory} sessionID={sessionID} />
+              </Suspense>
+            )}
             {!workbench && (
               <RetryStatus directory={directory} sessionID={sessionID} recoveryNotice={errors.recoveryNotice} />
             )}

@@ -1,5 +1,7 @@
+import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { cdp } from "vitest/browser";
 import { BrandMark } from "./BrandMark";
 
 let host: HTMLElement;
@@ -24,25 +26,26 @@ const frames = async (count: number): Promise<void> => {
   for (let frame = 0; frame < count; frame += 1) await new Promise(requestAnimationFrame);
 };
 
-// Another process may stall the page once: only what comes back each time is the mark's own.
-test("a busy mark turns through all its states without a long task", { retry: 3 }, async () => {
-  const longTasks: number[] = [];
-  const watcher = new PerformanceObserver((list) => {
-    longTasks.push(...list.getEntries().map(({ duration }) => duration));
-  });
+/** Processor time of the page's own thread, which other programs on the machine don't add to. */
+async function busyMs(): Promise<number> {
+  const { metrics } = await cdp().send("Performance.getMetrics");
+  return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
+}
+
+test("a busy mark turns through all its states, and a frame of it fits into a frame of the screen", async () => {
+  await cdp().send("Performance.enable", { timeDomain: "threadTicks" });
   const marks = (busy: boolean) => [14, 24, 48, 96].map((size) => <BrandMark key={size} size={size} busy={busy} />);
   root.render(marks(true));
   await expect.poll(() => stateOf(3)).toBe("orbiting");
-  watcher.observe({ entryTypes: ["longtask"] });
   const before = planeOf(3);
+  const startMs = await busyMs();
   await frames(30);
+  expect(((await busyMs()) - startMs) / 30).toBeLessThan(16);
   expect(planeOf(3)).not.toBe(before);
-  // All marks of a page show the same frame.
-  root.render(marks(false));
-  await expect.poll(() => stateOf(3)).toBe("returning");
+  flushSync(() => root.render(marks(false)));
+  expect(stateOf(3)).toBe("returning");
   await expect.poll(() => [0, 1, 2, 3].map(stateOf)).toEqual(["idle", "idle", "idle", "idle"]);
-  watcher.disconnect();
-  expect(longTasks).toEqual([]);
+  await cdp().send("Performance.disable");
   const live = host.querySelector<SVGElement>("[data-orbit-live]");
   const master = host.querySelector<SVGElement>("[data-orbit-master]");
   expect([live?.style.display, master?.style.opacity]).toEqual(["none", "1"]);

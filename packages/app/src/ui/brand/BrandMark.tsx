@@ -1,4 +1,4 @@
-import { useId, useLayoutEffect, useRef } from "react";
+import { memo, useId, useLayoutEffect, useRef } from "react";
 import "./brand.module.css";
 import markGlyph from "./mark-glyph.svg";
 import markStar from "./mark-star.svg";
@@ -62,47 +62,10 @@ function RingLayers({ id, side }: { id: string; side: Side }) {
   );
 }
 
-/** The logo: a star in an open ring. While busy, the ring's visible part travels around the star. */
-export function BrandMark({ size, busy = false, paused = false, intro = false, className, title }: BrandMarkProps) {
-  const rootRef = useRef<SVGSVGElement>(null);
-  const controllerRef = useRef<OrbitAnimationController>(undefined);
-  const id = `brand-orbit-${useId().replace(/[^\w-]/g, "")}`;
-
-  useLayoutEffect(() => {
-    const root = rootRef.current;
-    if (!root) return;
-    const controller = createOrbitAnimationController(root);
-    controllerRef.current = controller;
-    return () => controller.dispose();
-  }, []);
-  useLayoutEffect(() => {
-    controllerRef.current?.setPaused(paused);
-    controllerRef.current?.setActive(busy);
-  }, [busy, paused]);
-
+/** Drawn once: from then on the controller moves its parts. */
+const Artwork = memo(function Artwork({ id }: { id: string }) {
   return (
-    // biome-ignore lint/a11y/noSvgWithoutTitle: without a title the mark is an ornament
-    <svg
-      ref={rootRef}
-      className={["brand-mark", intro && "brand-mark-intro", className].filter(Boolean).join(" ")}
-      width={size}
-      height={size}
-      viewBox={BRAND_MARK_VIEW_BOX}
-      role={title ? "img" : undefined}
-      aria-labelledby={title ? `${id}-title` : undefined}
-      aria-hidden={title ? undefined : true}
-      focusable="false"
-      data-orbit-state="idle"
-      data-orbit-busy={busy}
-      data-orbit-carrier-center={RING_CARRIER.projectedCenter.join(" ")}
-      data-orbit-carrier-basis={RING_CARRIER.projectedBasis.join(" ")}
-      data-orbit-carrier-period={ORBIT_PERIOD_MS}
-      data-orbit-sheen-period={SHEEN_TIMING.period}
-      data-orbit-near-width={RING_PATHS.nearWidth}
-      data-orbit-far-width={RING_PATHS.farWidth}
-      data-orbit-width-probes={WIDTH_PROBES}
-    >
-      {title && <title id={`${id}-title`}>{title}</title>}
+    <>
       <defs>
         <linearGradient
           id={`${id}-sheen`}
@@ -146,6 +109,52 @@ export function BrandMark({ size, busy = false, paused = false, intro = false, c
           </g>
         </g>
       </g>
+    </>
+  );
+});
+
+/** The logo: a star in an open ring. While busy, the ring's visible part travels around the star. */
+export function BrandMark({ size, busy = false, paused = false, intro = false, className, title }: BrandMarkProps) {
+  const rootRef = useRef<SVGSVGElement>(null);
+  const controllerRef = useRef<OrbitAnimationController>(undefined);
+  const id = `brand-orbit-${useId().replace(/[^\w-]/g, "")}`;
+
+  useLayoutEffect(() => {
+    const root = rootRef.current;
+    if (!root) return;
+    const controller = createOrbitAnimationController(root);
+    controllerRef.current = controller;
+    return () => controller.dispose();
+  }, []);
+  useLayoutEffect(() => {
+    controllerRef.current?.setPaused(paused);
+    controllerRef.current?.setActive(busy);
+  }, [busy, paused]);
+
+  return (
+    // biome-ignore lint/a11y/noSvgWithoutTitle: without a title the mark is an ornament
+    <svg
+      ref={rootRef}
+      className={["brand-mark", intro && "brand-mark-intro", className].filter(Boolean).join(" ")}
+      width={size}
+      height={size}
+      viewBox={BRAND_MARK_VIEW_BOX}
+      role={title ? "img" : undefined}
+      aria-labelledby={title ? `${id}-title` : undefined}
+      aria-hidden={title ? undefined : true}
+      focusable="false"
+      data-orbit-state="idle"
+      data-orbit-busy={busy}
+      data-orbit-carrier-center={RING_CARRIER.projectedCenter.join(" ")}
+      data-orbit-carrier-basis={RING_CARRIER.projectedBasis.join(" ")}
+      data-orbit-carrier-period={ORBIT_PERIOD_MS}
+      data-orbit-sheen-period={SHEEN_TIMING.period}
+      data-orbit-near-width={RING_PATHS.nearWidth}
+      data-orbit-far-width={RING_PATHS.farWidth}
+      data-orbit-width-probes={WIDTH_PROBES}
+    >
+      {title && <title id={`${id}-title`}>{title}</title>}
+      <Artwork id={id} />
     </svg>
   );
 }

@@ -1,14 +1,34 @@
-import type { DayPart, WeatherPresentation } from "../scene/types";
+import { lazy, Suspense } from "react";
+import type { DrawnWeatherProps } from "./DrawnWeather";
+import "./WeatherBackdrop.module.css";
 
-export interface WeatherBackdropProps {
-  readonly code: string | null;
-  readonly part: DayPart;
-  readonly night: boolean;
+export interface WeatherBackdropProps extends DrawnWeatherProps {
   /** The user wants the weather drawn. */
   readonly fx: boolean;
-  readonly onPresentationChange: (presentation: WeatherPresentation | null) => void;
 }
 
-export function WeatherBackdrop(_props: WeatherBackdropProps) {
-  return null;
+/** Off by default, and larger than the rest of the home view: loaded for those who turn it on. */
+const DrawnWeather = lazy(() =>
+  import("./DrawnWeather").then(
+    (module) => ({ default: module.DrawnWeather }),
+    // The home view does without its weather.
+    () => ({ default: NoWeather }),
+  ),
+);
+
+/** The weather behind the home view. */
+export function WeatherBackdrop({ fx, ...weather }: WeatherBackdropProps) {
+  const empty = <NoWeather {...weather} />;
+  if (!fx) return empty;
+  return (
+    <Suspense fallback={empty}>
+      <DrawnWeather {...weather} />
+    </Suspense>
+  );
+}
+
+function NoWeather({ part, night }: DrawnWeatherProps) {
+  return (
+    <div className="weather-scene" data-testid="weather-scene" aria-hidden="true" data-part={part} data-night={night} />
+  );
 }

@@ -6,24 +6,24 @@ export type LoadWeatherAsset = (url: string, signal: AbortSignal, kind: AssetKin
 
 const aborted = () => new DOMException("Aborted", "AbortError");
 
-/** Asks the page for a file. The page's policy lets no worker read the page's files. */
+/** Asks the page for a file: its policy lets no worker read the page's files. */
 function createAssetClient(port: MessagePort) {
-  const waiting = new Map<string, PromiseWithResolvers<Blob>>();
+  // A renderer loads one scene at a time, so who asks again for a file has given up the first request.
+  const waiting = new Map<string, (reply: AssetReply) => void>();
   port.addEventListener("message", ({ data }: MessageEvent<AssetReply>) => {
-    const request = waiting.get(data.url);
+    const settle = waiting.get(data.url);
     waiting.delete(data.url);
-    if ("blob" in data) request?.resolve(data.blob);
-    else request?.reject(new Error(`Weather asset unavailable (${data.error})`));
+    settle?.(data);
   });
   port.start();
-  return (url: string): Promise<Blob> => {
-    const running = waiting.get(url);
-    if (running) return running.promise;
-    const request = Promise.withResolvers<Blob>();
-    waiting.set(url, request);
-    port.postMessage({ url } satisfies AssetRequest);
-    return request.promise;
-  };
+  return (url: string) =>
+    new Promise<Blob>((resolve, reject) => {
+      waiting.set(url, (reply) => {
+        if ("blob" in reply) resolve(reply.blob);
+        else reject(new Error(`Weather asset unavailable (${reply.error})`));
+      });
+      port.postMessage({ url } satisfies AssetRequest);
+    });
 }
 
 /** Loads and decodes pictures off the page's thread. */
@@ -35,7 +35,7 @@ export function createAssetLoader(port: MessagePort): LoadWeatherAsset {
     const bitmap = await createImageBitmap(blob, {
       premultiplyAlpha: kind === "color" ? "premultiply" : "none",
       colorSpaceConversion: "none",
-      imageOrientation: "from-image",
+      imageOrientation: "none",
     });
     if (!signal.aborted) return bitmap;
     bitmap.close();

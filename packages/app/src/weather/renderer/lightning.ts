@@ -90,7 +90,11 @@ export const BOLT_PATHS: readonly (readonly (readonly [number, number, number, n
 /** From 0 to 1, the same as in the shaders. */
 export const hashUnit = (value: number): number => (mix32(value) & 0xffffff) / 16777216;
 
-export function lightningEventStart(index: number, seed: number, schedule: LightningSchedule = LIGHTNING_PRESET): number {
+export function lightningEventStart(
+  index: number,
+  seed: number,
+  schedule: LightningSchedule = LIGHTNING_PRESET,
+): number {
   const jitter = hashUnit(Math.imul(index + 1, 1013) + seed) * 2 - 1;
   return (index + 1) * schedule.periodSeconds + jitter * schedule.jitterSeconds;
 }
@@ -124,6 +128,7 @@ export function lightningEventAt(
       shapeId: Math.floor(3 * hashUnit(place + 17)),
     };
   }
+  return undefined;
 }
 
 /** Up at once, then fading. */

@@ -1,7 +1,13 @@
 import type { WeatherMotion } from "../scene/types";
 import { compileWeatherProgram, type WeatherProgram } from "./program";
 import { BOLT_FRAGMENT, BOLT_VERTEX } from "./shaders/bolt";
-import { CLOUD_FLOW_FRAGMENT, CROSS_FADE_FRAGMENT, LAYER_FRAGMENT, SKY_FRAGMENT, STARS_FRAGMENT } from "./shaders/layers";
+import {
+  CLOUD_FLOW_FRAGMENT,
+  CROSS_FADE_FRAGMENT,
+  LAYER_FRAGMENT,
+  SKY_FRAGMENT,
+  STARS_FRAGMENT,
+} from "./shaders/layers";
 import { LENS_DROP_FRAGMENT, LENS_DROP_VERTEX } from "./shaders/lensDrops";
 import { RAIN_FRAGMENT, RAIN_VERTEX, SNOW_FRAGMENT, SNOW_VERTEX } from "./shaders/particles";
 

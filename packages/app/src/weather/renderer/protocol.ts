@@ -58,7 +58,9 @@ export interface AssetRequest {
   readonly url: string;
 }
 
-export type AssetReply = { readonly url: string; readonly blob: Blob } | { readonly url: string; readonly error: string };
+export type AssetReply =
+  | { readonly url: string; readonly blob: Blob }
+  | { readonly url: string; readonly error: string };
 
 interface SampleStats {
   readonly last: number;

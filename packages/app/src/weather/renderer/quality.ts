@@ -113,8 +113,7 @@ export function createWeatherQualityController(): WeatherQualityController {
     const gpuWork = gpu.length >= FEWEST_GPU_TIMES ? percentile(gpu, 0.95) : 0;
     const late = intervals.filter((interval) => interval > refreshMs * 2 + 0.5).length / intervals.length;
     const isBad = work > Math.min(4, 0.3 * refreshMs) || gpuWork > GPU_BAD_FRACTION * refreshMs || late > 0.01;
-    const isGood =
-      work <= Math.min(2, 0.15 * refreshMs) && gpuWork <= GPU_GOOD_FRACTION * refreshMs && late <= 0.002;
+    const isGood = work <= Math.min(2, 0.15 * refreshMs) && gpuWork <= GPU_GOOD_FRACTION * refreshMs && late <= 0.002;
     badWindows = isBad ? badWindows + 1 : 0;
     headroomMs = isGood && !isBad ? headroomMs + QUALITY_WINDOW_MS : 0;
   };

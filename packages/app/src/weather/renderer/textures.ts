@@ -72,9 +72,17 @@ export function createTextureStore(gl: WebGL2RenderingContext, maxTextureSize: n
       remove(url);
       const handle = createTexture(gl, "Unable to allocate weather texture");
       const isColour = kind === "color";
-      const record = { handle, width, height, bytes: isColour ? mipChainBytes(width, height) : width * height * 4, periodicX: false };
+      const record = {
+        handle,
+        width,
+        height,
+        bytes: isColour ? mipChainBytes(width, height) : width * height * 4,
+        periodicX: false,
+      };
       records.set(url, record);
-      const isPeriodic = layers.some((layer) => layer.motion?.periodicX && (layer.url === url || layer.motion.flowUrl === url));
+      const isPeriodic = layers.some(
+        (layer) => layer.motion?.periodicX && (layer.url === url || layer.motion.flowUrl === url),
+      );
       setPeriodic(record, isPeriodic);
       gl.pixelStorei(gl.UNPACK_COLORSPACE_CONVERSION_WEBGL, gl.NONE);
       gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA8, gl.RGBA, gl.UNSIGNED_BYTE, bitmap);

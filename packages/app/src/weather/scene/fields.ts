@@ -12,7 +12,8 @@ export interface AlphaMap {
   readonly values: readonly number[];
 }
 
-const unpack = ({ text, length }: { readonly text: string; readonly length: number }) => unpackWeatherData(text, length);
+const unpack = ({ text, length }: { readonly text: string; readonly length: number }) =>
+  unpackWeatherData(text, length);
 
 // Both are our own data of the same build, so nothing looks at their shape again.
 export const WEATHER_MOTION_FIELDS = unpack(PACKED_MOTION_FIELDS) as Readonly<Record<AlphaKey, MotionField>>;

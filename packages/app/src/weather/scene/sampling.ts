@@ -63,12 +63,7 @@ export function fitLayer(
   const [, , boxWidth, boxHeight] = boxOfLayer(layer);
   const [, , cropWidth, cropHeight] = layer.sourceCrop ?? WHOLE;
   return composeSourceCrop(
-    coverCropTransform(
-      imageWidth * cropWidth,
-      imageHeight * cropHeight,
-      viewWidth * boxWidth,
-      viewHeight * boxHeight,
-    ),
+    coverCropTransform(imageWidth * cropWidth, imageHeight * cropHeight, viewWidth * boxWidth, viewHeight * boxHeight),
     layer.sourceCrop,
   );
 }

@@ -18,8 +18,8 @@ import {
   OVERCAST_NIGHT_TEXTURES,
   RAIN_STILL_TEXTURES,
   SNOW_STILL_TEXTURES,
-  THUNDER_STILL_TEXTURES,
   type TextureLadder,
+  THUNDER_STILL_TEXTURES,
   WEATHER_FLOW_SCENE_TEXTURES,
   WEATHER_LAYER_TEXTURES,
 } from "./textures";
@@ -197,11 +197,13 @@ function overcastNightLayer(depth: "main" | "far", options: Options): WeatherSce
 function cloudLayers(code: SceneWeatherCode, part: DayPart, options: Options): WeatherSceneLayer[] {
   if (code === "clear" || code === "fog") return [];
   if (code === "partly-cloudy") {
-    if (part === "day") return [textureLayer("cloud-cirrus", "cirrus-day-detail", 0.62, options, { alphaKey: "cirrus" })];
+    if (part === "day")
+      return [textureLayer("cloud-cirrus", "cirrus-day-detail", 0.62, options, { alphaKey: "cirrus" })];
     return [textureLayer("cloud-far", `cloud-${part}-far`, 0.62, options)];
   }
   if (code === "overcast") {
-    if (part !== "dawn" && part !== "dusk") return [overcastNightLayer("far", options), overcastNightLayer("main", options)];
+    if (part !== "dawn" && part !== "dusk")
+      return [overcastNightLayer("far", options), overcastNightLayer("main", options)];
     return [
       textureLayer("cloud-far", `overcast-${part}-far`, 0.55, options),
       textureLayer("cloud-main", `overcast-${part}-main`, 0.57, options),
@@ -233,7 +235,12 @@ function discOf(isNight: boolean, options: Options) {
   const size = isNight ? Math.min(54, Math.max(34, 0.085 * shorter)) : Math.min(56, Math.max(38, 0.075 * shorter));
   const center: Pair = [width < 600 ? 0.22 : 0.18, 0.15];
   /** A square picture of `scale` disc sizes, moved by `shift` of the way to the middle of the view. */
-  const layer = (texture: LayerTexture, scale: number, extras: Partial<WeatherSceneLayer>, shift = 0): WeatherSceneLayer => {
+  const layer = (
+    texture: LayerTexture,
+    scale: number,
+    extras: Partial<WeatherSceneLayer>,
+    shift = 0,
+  ): WeatherSceneLayer => {
     const x = center[0] + (0.5 - center[0]) * shift;
     const y = center[1] + (0.5 - center[1]) * shift;
     const [boxWidth, boxHeight] = [(size * scale) / width, (size * scale) / height];
@@ -261,7 +268,8 @@ function buildGeneralScene(id: string, code: SceneWeatherCode, part: DayPart, op
   let glow: WeatherGlow | null = null;
   let solar: WeatherScene["solar"] = null;
   if (stars > 0) layers.push(textureLayer("stars", "stars", 1, options, { opacity: stars }));
-  if (isSunlit) layers.push(disc.layer("solar-aureole", 7.3, { blend: "screen" }), disc.layer("sun", 1, { blend: "screen" }));
+  if (isSunlit)
+    layers.push(disc.layer("solar-aureole", 7.3, { blend: "screen" }), disc.layer("sun", 1, { blend: "screen" }));
   if (isMoonlit) {
     layers.push(disc.layer("moon", 1, { opacity: 0.88 }));
     glow = { center: disc.center, radius: (1.4 * disc.size) / disc.height, strength: 0.035, color: "#a8bce0" };

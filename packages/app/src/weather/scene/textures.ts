@@ -83,7 +83,10 @@ export const WEATHER_LAYER_TEXTURES: Readonly<Record<LayerTexture, TextureLadder
 };
 
 export const ALL_WEATHER_TEXTURES: readonly string[] = [
-  ...[...Object.values(WEATHER_FLOW_SCENE_TEXTURES), OVERCAST_NIGHT_TEXTURES].flatMap(({ main, far }) => [...main, ...far]),
+  ...[...Object.values(WEATHER_FLOW_SCENE_TEXTURES), OVERCAST_NIGHT_TEXTURES].flatMap(({ main, far }) => [
+    ...main,
+    ...far,
+  ]),
   ...[RAIN_STILL_TEXTURES, SNOW_STILL_TEXTURES, THUNDER_STILL_TEXTURES].flat(),
   ...Object.values(WEATHER_LAYER_TEXTURES).flat(),
 ];

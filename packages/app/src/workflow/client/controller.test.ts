@@ -2,8 +2,8 @@ import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { describe, expect, test } from "vitest";
 import { settle, testClock } from "../../../test/clock";
 import { type EngineAnswer, testEngine, testStream } from "../../../test/engine";
+import { DIRECTORY, RUN, SESSION, snapshotEvent, workflowRun } from "../../../test/workflowRuns";
 import { createWorkflowController, type WorkflowControllerOptions } from "./controller";
-import { DIRECTORY, RUN, SESSION, snapshotEvent, workflowRun } from "./testRuns";
 
 const IDS = [DIRECTORY, SESSION, RUN] as const;
 const LIST = "/workflow";

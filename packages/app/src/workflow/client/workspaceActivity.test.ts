@@ -2,8 +2,8 @@ import type { EngineEvent } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { testClock } from "../../../test/clock";
 import { type EngineAnswer, testEngine } from "../../../test/engine";
+import { DIRECTORY, runSummary, SESSION } from "../../../test/workflowRuns";
 import { createWorkflowHttpClient } from "./http";
-import { DIRECTORY, runSummary, SESSION } from "./testRuns";
 import { createWorkflowActivityStore } from "./workspaceActivity";
 
 const PATH = "/workflow/activity";

@@ -1,7 +1,7 @@
 import type { WorkflowNode, WorkflowRun, WorkflowRunStatus } from "@ostrel/protocol/workflow";
 import { beforeEach, describe, expect, test } from "vitest";
 import { speakEnglish } from "../../../test/language";
-import { workflowNode as node, workflowAttempts, workflowRun } from "../client/testRuns";
+import { workflowNode as node, workflowAttempts, workflowRun } from "../../../test/workflowRuns";
 import { summarizeNodeEvidence } from "./evidence";
 import {
   classifyWorkflowFailureText,

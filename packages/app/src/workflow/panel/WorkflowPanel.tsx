@@ -19,7 +19,7 @@ import { WorkflowRunRecord } from "../run-views/WorkflowRunRecord";
 import { type SessionWorkflows, useSessionWorkflows } from "../session-workflows/useSessionWorkflows";
 import { usePanelView } from "./usePanelView";
 import { useWorkflowCommands } from "./useWorkflowCommands";
-import { changeRunView, type OpenRunRequest, type WorkflowPanelView } from "./viewState";
+import { changeRunView, type OpenRunRequest, pickCurrentWorkflowRun, type WorkflowPanelView } from "./viewState";
 import "./WorkflowPanel.module.css";
 
 export interface WorkflowPanelProps {
@@ -78,7 +78,7 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
   const message = workflowConnectionMessage(connection, workflows.error) ?? undefined;
   const continuationDisabledReason = workspaceActivityStatusText(activityStatus);
   const isActivityLost = activityStatus === "unsupported" || activityStatus === "error";
-  const navigation = <Navigation workflows={workflows} view={view} selected={selected} change={change} />;
+  const navigation = <Navigation workflows={workflows} selected={selected} change={change} />;
 
   return (
     <section className="workflow-panel" aria-label={translate("workflow.title")} data-testid="workflow-panel">
@@ -89,12 +89,16 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
         </header>
       )}
       {message && <ConnectionNotice message={message} workflows={workflows} />}
-      {isActivityLost && <p className="workflow-panel-notice">{continuationDisabledReason}</p>}
+      {isActivityLost && (
+        <div className="workflow-panel-notice">
+          <p>{continuationDisabledReason}</p>
+        </div>
+      )}
       {errors.panel && (
-        <p className="workflow-panel-notice" role="alert" data-testid="workflow-command-error">
+        <div className="workflow-panel-notice" role="alert" data-testid="workflow-command-error">
           <TriangleAlert className="i i-s" aria-hidden="true" />
-          {errors.panel}
-        </p>
+          <p>{errors.panel}</p>
+        </div>
       )}
       {selected ? (
         <WorkflowRunRecord
@@ -179,19 +183,18 @@ function useRefreshOnceWhenLost({ connection, refresh }: SessionWorkflows): void
 
 interface NavigationProps {
   readonly workflows: SessionWorkflows;
-  readonly view: WorkflowPanelView;
   readonly selected: WorkflowRun | undefined;
   readonly change: (change: (view: WorkflowPanelView) => WorkflowPanelView) => void;
 }
 
 /** From run to run. */
-function Navigation({ workflows, view, selected, change }: NavigationProps) {
+function Navigation({ workflows, selected, change }: NavigationProps) {
   const { runs, loading, refresh } = workflows;
   const returnText = translate("wb.workflow.returnCurrent");
   const refreshText = translate("workflow.refresh");
   return (
     <div className="workflow-navigation">
-      {view.pinnedRunID !== undefined && (
+      {selected && selected !== pickCurrentWorkflowRun(runs) && (
         <Button
           tone="quiet"
           icon

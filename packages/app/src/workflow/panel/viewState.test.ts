@@ -1,6 +1,6 @@
 import type { WorkflowRunStatus } from "@ostrel/protocol/workflow";
 import { expect, test } from "vitest";
-import { workflowRun } from "../client/testRuns";
+import { workflowRun } from "../../../test/workflowRuns";
 import {
   applyOpenWorkflowRequest,
   changeRunView,

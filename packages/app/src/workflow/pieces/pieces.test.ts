@@ -1,7 +1,7 @@
 import type { WorkflowNode, WorkflowNodeActivity, WorkflowRun } from "@ostrel/protocol/workflow";
 import { beforeEach, expect, test } from "vitest";
 import { speakEnglish } from "../../../test/language";
-import { expandNode, workflowNode as node, workflowAttempts, workflowRun } from "../client/testRuns";
+import { expandNode, workflowNode as node, workflowAttempts, workflowRun } from "../../../test/workflowRuns";
 import { pickVisibleAgentNodes, workflowAgentColorIndex } from "./agents";
 import { workflowContinueAvailability } from "./continuation";
 import { workflowDeadlineText } from "./deadlines";

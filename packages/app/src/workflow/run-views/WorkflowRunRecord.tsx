@@ -200,9 +200,9 @@ function CommandArea(props: CommandAreaProps) {
         </div>
       )}
       {pending && (
-        <p className="workflow-strip" role="status">
-          {translate("workflow.pendingCommand")}
-        </p>
+        <div className="workflow-strip" role="status">
+          <p>{translate("workflow.pendingCommand")}</p>
+        </div>
       )}
       {isUnconfirmed && (
         <div className="workflow-strip" role="status" data-testid="workflow-command-unknown">

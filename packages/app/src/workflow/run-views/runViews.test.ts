@@ -1,7 +1,7 @@
 import type { WorkflowCommand, WorkflowDelivery, WorkflowNode, WorkflowRun } from "@ostrel/protocol/workflow";
 import { beforeEach, describe, expect, test } from "vitest";
 import { speakEnglish } from "../../../test/language";
-import { expandNode, workflowNode as node, workflowAttempts, workflowRun } from "../client/testRuns";
+import { expandNode, workflowNode as node, workflowAttempts, workflowRun } from "../../../test/workflowRuns";
 import { buildWorkflowNodeHierarchy } from "../model/hierarchy";
 import { createWorkflowStructureMemo } from "../model/phases";
 import { listWorkflowReports } from "./deliveries";

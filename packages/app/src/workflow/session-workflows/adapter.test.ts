@@ -1,15 +1,15 @@
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { describe, expect, test } from "vitest";
 import { settle } from "../../../test/clock";
+import { createIdleWorkflowController } from "../../../test/idleServices";
+import { DIRECTORY, RUN, runSummary, SESSION, workflowNode, workflowRun } from "../../../test/workflowRuns";
 import {
-  createIdleWorkflowController,
   EMPTY_RUN_STATE,
   type WorkflowController,
   type WorkflowRunState,
   type WorkflowSessionState,
   type WorkspaceWorkflowActivity,
 } from "../../runtime/core/workflowController";
-import { DIRECTORY, RUN, runSummary, SESSION, workflowNode, workflowRun } from "../client/testRuns";
 import { createSessionWorkflowAdapter } from "./adapter";
 import { sameWorkflowCommand } from "./sameCommand";
 

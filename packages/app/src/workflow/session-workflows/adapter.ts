@@ -4,7 +4,6 @@ import {
   type WorkflowCommand,
   type WorkflowErrorKind,
   type WorkflowRun,
-  type WorkflowSnapshotEvent,
 } from "@ostrel/protocol/workflow";
 import type { WorkflowController } from "../../runtime/core/workflowController";
 import type { Store } from "../../util/store";
@@ -20,10 +19,6 @@ export interface WorkflowViewError extends Error {
   readonly commandUnknown?: boolean;
 }
 
-export interface WorkflowHistoryEvent extends Omit<WorkflowSnapshotEvent, "snapshot"> {
-  readonly nodeTitle?: string;
-}
-
 export interface SessionWorkflowActions {
   refresh(): Promise<void>;
   /** Resolves with the run after the command. */
@@ -31,8 +26,6 @@ export interface SessionWorkflowActions {
   /** Sends the command whose outcome is unknown once more; the engine carries it out once at most. */
   retryCommand(runID: string): Promise<WorkflowRun>;
   readArtifact(runID: string, artifactID: string, signal?: AbortSignal): Promise<WorkflowArtifact>;
-  /** The events after a revision. */
-  readHistory(runID: string, after?: number, signal?: AbortSignal): Promise<readonly WorkflowHistoryEvent[]>;
 }
 
 export interface SessionWorkflowAdapter extends Store<SessionWorkflowSnapshot>, SessionWorkflowActions {
@@ -102,19 +95,17 @@ export function createSessionWorkflowAdapter(
     }
   }
 
-  async function read<T>(
+  async function readArtifact(
     runID: string,
-    callerSignal: AbortSignal | undefined,
-    load: (ids: readonly [string, string, string], signal: AbortSignal) => Promise<T>,
-  ): Promise<T> {
+    artifactID: string,
+    callerSignal?: AbortSignal,
+  ): Promise<WorkflowArtifact> {
     const { sessionID: session, signal, checkActive } = enter(runID);
+    const either = callerSignal ? AbortSignal.any([signal, callerSignal]) : signal;
     try {
-      const result = await load(
-        [directory, session, runID],
-        callerSignal ? AbortSignal.any([signal, callerSignal]) : signal,
-      );
+      const artifact = await controller.loadArtifact(directory, session, runID, artifactID, { signal: either });
       checkActive();
-      return result;
+      return artifact;
     } catch (error) {
       throw toWorkflowViewError(error);
     }
@@ -149,22 +140,12 @@ export function createSessionWorkflowAdapter(
     },
     command: send,
     retryCommand: (runID) => send(runID),
-    readArtifact: (runID, artifactID, callerSignal) =>
-      read(runID, callerSignal, (ids, signal) => controller.loadArtifact(...ids, artifactID, { signal })),
-    readHistory: (runID, after = 0, callerSignal) =>
-      read(runID, callerSignal, async (ids, signal) =>
-        (await controller.loadHistory(...ids, { after, signal })).map(withNodeTitle),
-      ),
+    readArtifact,
   };
 }
 
-function withNodeTitle({ snapshot, ...event }: WorkflowSnapshotEvent): WorkflowHistoryEvent {
-  const nodeTitle = snapshot.nodes.find(({ id }) => id === event.nodeID)?.spec.title;
-  return { ...event, ...(nodeTitle !== undefined && { nodeTitle }) };
-}
-
 /** An error of the client as a plain one, with what a view decides by. */
-export function toWorkflowViewError(error: unknown): unknown {
+function toWorkflowViewError(error: unknown): unknown {
   if (!(error instanceof WorkflowClientError)) return error;
   const { message, status, kind } = error.detail;
   return Object.assign(new Error(message, { cause: error }), { status, kind });

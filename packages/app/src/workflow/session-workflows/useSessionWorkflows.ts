@@ -21,10 +21,10 @@ export function useSessionWorkflows(directory: string, sessionID: string | undef
   const snapshot = useSyncExternalStore(adapter.subscribe, adapter.getSnapshot);
   useEffect(() => adapter.acquire(), [adapter]);
   return useMemo(() => {
-    const { command, retryCommand, readArtifact, readHistory } = adapter;
+    const { command, retryCommand, readArtifact } = adapter;
     const refresh = async () => {
       await Promise.all([adapter.refresh(), controller.refreshWorkspace(directory)]);
     };
-    return { ...snapshot, activityStatus, refresh, command, retryCommand, readArtifact, readHistory };
+    return { ...snapshot, activityStatus, refresh, command, retryCommand, readArtifact };
   }, [adapter, controller, directory, snapshot, activityStatus]);
 }

@@ -53,6 +53,7 @@ export interface WorldLayerProps {
 
 const STARTER = "@starter";
 const isKeyboardFocus = ({ target }: FocusEvent) => target.matches(":focus-visible");
+const MIN_SPOKE = 40;
 const twoDigits = (count: number) => String(count).padStart(2, "0");
 
 /** Everything that stands in the galaxy, in layout units. */
@@ -110,7 +111,10 @@ function GalaxyLines(props: WorldLayerProps) {
   const { hub, clusters, nodes } = layout;
   const emphasised = new Set(nodes.filter(({ id }) => conceptProjects.includes(id)).map(({ clusterId }) => clusterId));
   if (activeCluster) emphasised.add(activeCluster);
-  const edges = presentation.edges(layout, { scale });
+  // Of a planet close to the hub only a speck would be left.
+  const edges = presentation
+    .edges(layout, { scale })
+    .filter(({ start, end }) => Math.hypot(end.x - start.x, end.y - start.y) > MIN_SPOKE);
   const groups = new Set(clusters.filter(isGroupCluster).map(({ id }) => id));
   const { Groups } = presentation;
   const nodeOf = (id: string) => nodes.find((node) => node.id === id);
@@ -373,6 +377,7 @@ function Planet({ node, ...props }: WorldLayerProps & { readonly node: GalaxyNod
         <button
           type="button"
           className="galaxy-concept-count"
+          style={labelStyle}
           data-testid="galaxy-project-concepts"
           data-home-scene-role="interactive"
           data-home-scene-surface="control"

@@ -1,4 +1,5 @@
 import type { MessagePart } from "@ostrel/protocol/engine";
+import { trimEndOf } from "../../../util/patterns";
 
 /** A web page that an answer names. */
 export interface AnswerLink {
@@ -14,7 +15,7 @@ export function extractAnswerLinks(parts: Iterable<MessagePart>, limit = 6): Ans
     for (const [run] of part.text.matchAll(/https?:\/\/[^\s<>"']+/g)) {
       if (links.size >= limit) return [...links.values()];
       // In running text an address ends where Chinese words or a code mark begin.
-      const url = (run.split(/[`，。；：！？、\p{Script=Han}]/u)[0] ?? "").replace(/[),.;!?\]}>]+$/, "");
+      const url = trimEndOf(run.split(/[`，。；：！？、\p{Script=Han}]/u, 1)[0] ?? "", "),.;!?]}>");
       if (URL.canParse(url) && !links.has(url)) links.set(url, { url, label: linkLabel(url) });
     }
   }

@@ -74,6 +74,9 @@ test("the newest subagents are listed, those at work first", () => {
   expect(subagents.items.map(({ partID }) => partID).slice(0, 4)).toEqual(["live", "bad", "p13", "p12"]);
   expect(subagents.items).toHaveLength(12);
   expect(subagents.items[0]).toMatchObject({ agent: "@scout", label: "Subagent task" });
+  const stopped = toolPart("task", { metadata: { status: "killed" }, time: { start: 5, end: 6 } }, { id: "stopped" });
+  const troubled = buildSessionOutputs(outputsInput([failed, stopped, stopped])).subagents;
+  expect(troubled.items.map(({ partID }) => partID)).toEqual(["stopped", "bad"]);
   const idle = buildSessionOutputs(outputsInput([running], { activeSessionIDs: new Set() }));
   expect(idle.subagents.interrupted).toBe(1);
 });

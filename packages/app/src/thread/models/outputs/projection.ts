@@ -110,6 +110,7 @@ export function buildSessionOutputs(input: SessionOutputsInput): SessionOutputsP
       else if (part.type === "patch") for (const file of part.files) artifacts.add(file, { origin: "change" });
       else if (part.type !== "tool") continue;
       else if (SUBAGENT_TOOL_NAMES.has(part.tool)) {
+        if (keys.has(`tool:${part.id}`)) continue;
         subagentItems.push(subagentOutputItem(part, message, subagentItems.length + 1, input));
         keys.add(`tool:${part.id}`);
       } else {
@@ -261,10 +262,10 @@ function historicalProcess(id: string, part: ToolPart, message: MessageInfo): Hi
 const STATUS_RANK: Readonly<Record<SubagentItemStatus, number>> = {
   running: 0,
   failed: 1,
-  interrupted: 2,
-  unknown: 2,
-  warning: 2,
-  completed: 3,
+  interrupted: 1,
+  unknown: 1,
+  warning: 1,
+  completed: 2,
 };
 
 function summarizeSubagents(items: readonly SubagentOutputItem[]): SubagentOutputs {

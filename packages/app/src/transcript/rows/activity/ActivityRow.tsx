@@ -15,6 +15,7 @@ import {
 } from "../../../activity/model/wording";
 import { ContinuousTurnActivity } from "../../../activity/rows/ContinuousTurnActivity";
 import { useLocale } from "../../../i18n/useLocale";
+import type { SpecTranscriptCard } from "../../../knowledge/spec/transcriptCards";
 import type { TurnBackgroundOutcome } from "../../../prompts/background/activity";
 import { HistoricalQuestionGate } from "../../../prompts/question-dock/HistoricalQuestions";
 import { WorkflowRowCards } from "../../../prompts/workflow-cards/WorkflowRowCards";
@@ -39,6 +40,7 @@ import { MessageArtifacts } from "../base/artifacts";
 import { changedProp } from "../base/changedProp";
 import { HistoryPartialNotice } from "../base/HistoryPartialNotice";
 import { isStreamingPart, ProcessItem, ProcessItems, type ProcessScope, ViewContent } from "../base/ProcessItems";
+import { SpecCards } from "../base/SpecCards";
 import { countRowRender, type RowSurroundings } from "../base/surroundings";
 import { WorkflowCalls, withoutWorkflowCalls } from "../base/WorkflowCalls";
 import { describeTurn } from "./activityRowModel";
@@ -79,6 +81,7 @@ export interface ActivityRowProps {
   readonly turnDiffs: readonly TurnFileDiff[];
   readonly turnDiffFingerprint: string;
   readonly workflowActivity?: RowWorkflowActivity | undefined;
+  readonly specCards?: readonly SpecTranscriptCard[] | undefined;
   /** JSON list; tells which outcomes the reader sees here. */
   readonly outcomeKeys?: string | undefined;
 }
@@ -175,6 +178,7 @@ function ActivityTurn(props: ActivityRowProps) {
     !historyPartial &&
     !showsActivity &&
     !props.workflowActivity?.groups.length &&
+    !props.specCards &&
     errors.length === 0 &&
     artifacts.length === 0 &&
     !showsDiffs;
@@ -260,6 +264,7 @@ function ActivityTurn(props: ActivityRowProps) {
         <TranscriptErrorList errors={errors} mode={mode} />
         <WorkflowCalls activity={props.workflowActivity} surroundings={surroundings} />
         <WorkflowRowCards rowID={row.id} />
+        <SpecCards cards={props.specCards} surroundings={surroundings} />
         <MessageArtifacts
           artifacts={artifacts}
           directory={directory}

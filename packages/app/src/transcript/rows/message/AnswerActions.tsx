@@ -4,6 +4,8 @@ import { memo, useContext } from "react";
 import { ElapsedDuration } from "../../../activity/rows/ElapsedDuration";
 import { translate } from "../../../i18n/translate";
 import { useLocale } from "../../../i18n/useLocale";
+import { KnowledgeTurnOutcome } from "../../../knowledge/link/KnowledgeTurnOutcome";
+import type { KnowledgePublishOutcome } from "../../../knowledge/link/publishOutcome";
 import { Button } from "../../../ui/Button";
 import { MessageTime } from "../../../ui/MessageTime";
 import { AnswerForkDisabledContext, type RowActions } from "../base/surroundings";
@@ -23,6 +25,7 @@ export interface AnswerActionsProps {
   /** How long the turn took, where no other line tells it. */
   readonly turnStart?: number | undefined;
   readonly turnEnd?: number | undefined;
+  readonly knowledgeOutcome?: KnowledgePublishOutcome | undefined;
 }
 
 export const AnswerActions = memo(function AnswerActions(props: AnswerActionsProps) {
@@ -65,6 +68,7 @@ export const AnswerActions = memo(function AnswerActions(props: AnswerActionsPro
           {translate("turnActivity.done")} <ElapsedDuration start={props.turnStart} end={props.turnEnd} terminal />
         </span>
       )}
+      {props.knowledgeOutcome && <KnowledgeTurnOutcome result={props.knowledgeOutcome} />}
       {forkError && <span role="alert">{translate("quickFork.error")}</span>}
       {copyError && <span role="alert">{translate("thread.copyFailed")}</span>}
     </div>

@@ -20,6 +20,7 @@ import { collectTurnArtifacts, partIDsOfItem, readToolImageArtifacts } from "../
 import { MessageArtifacts } from "../base/artifacts";
 import { HistoryPartialNotice } from "../base/HistoryPartialNotice";
 import { isStreamingPart, ProcessItems, type ProcessScope, ViewContent } from "../base/ProcessItems";
+import { SpecCards } from "../base/SpecCards";
 import { WorkflowCalls, withoutWorkflowCalls } from "../base/WorkflowCalls";
 import { AnswerActions } from "./AnswerActions";
 import type { MessageRowProps } from "./messageRowProps";
@@ -62,7 +63,11 @@ export function AnswerRow(props: MessageRowProps) {
   const showsDiffs = !readOnly && !isActive && props.turnDiffs.length > 0;
   const hasFooter = !historyPartial && (props.footer !== undefined || props.goalCompletions.length > 0);
   const hasWork = publicNarration.length > 0 || process.length > 0;
-  const hasBlock = hasWork || answer.length > 0 || errors.length > 0 || Boolean(props.workflowActivity?.groups.length);
+  const hasBlock =
+    hasWork ||
+    answer.length > 0 ||
+    errors.length > 0 ||
+    Boolean(props.workflowActivity?.groups.length || props.specCards);
   const isEmpty = !historyPartial && !hasBlock && !showsDiffs && !hasFooter;
   const classes = [
     "thread-message",
@@ -118,6 +123,7 @@ export function AnswerRow(props: MessageRowProps) {
           <TranscriptErrorList errors={errors} mode={mode} />
           <WorkflowCalls activity={props.workflowActivity} surroundings={surroundings} />
           <WorkflowRowCards rowID={rowID} />
+          <SpecCards cards={props.specCards} surroundings={surroundings} />
           <MessageArtifacts
             artifacts={artifacts}
             directory={directory}
@@ -194,6 +200,7 @@ function AnswerFooter({ surroundings, message, parts, ...row }: MessageRowProps)
         onCopyAnswer={actions.copyAnswer}
         onForkAnswer={row.footer === "full" ? actions.forkAnswer : undefined}
         timestamp={finiteTime(completed) ?? finiteTime(created)}
+        knowledgeOutcome={row.knowledgeOutcome}
         turnStart={row.tellsTurnTime ? row.turnClock?.start : undefined}
         turnEnd={row.tellsTurnTime ? row.turnClock?.end : undefined}
       />

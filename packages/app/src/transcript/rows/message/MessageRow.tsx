@@ -1,6 +1,8 @@
 import { memo } from "react";
+import { cloudRetrievalTaskId } from "../../../cloud/compose/retrieval";
 import { useLocale } from "../../../i18n/useLocale";
 import { TranscriptErrorList } from "../../../thread/errors/TranscriptErrorList";
+import { joinTextParts } from "../../../thread/models/displayItems";
 import { parsePeerMessage } from "../../../thread/models/peerMessages";
 import { parseQuestionAnswerMessage } from "../../../thread/models/questionAnswers";
 import { isCompactionSummaryWithoutError } from "../../../thread/models/records";
@@ -11,7 +13,7 @@ import { AnswerRow } from "./AnswerRow";
 import { CompactionNoticeRow, CompactionProgressRow, CompactionRule } from "./CompactionRows";
 import { compareMessageRowProps, type MessageRowProps } from "./messageRowProps";
 import { PeerMessageRow } from "./PeerMessageRow";
-import { QuestionReplyRecord } from "./RecordRow";
+import { CloudRetrievalRecord, QuestionReplyRecord } from "./RecordRow";
 import { UserBubble } from "./UserBubble";
 
 /** One message of the conversation: a prompt, an answer, or a mark between them. */
@@ -72,18 +74,11 @@ function UserContent({
 }: MessageRowProps) {
   const { directory, sessionID, readOnly, actions } = surroundings;
   const reply = parseQuestionAnswerMessage(parts);
-  if (reply) {
-    return (
-      <QuestionReplyRecord
-        reply={reply}
-        messageID={message.id}
-        timestamp={message.time.created}
-        copied={copied}
-        copyError={copyError}
-        onCopy={actions.copyUserMessage}
-      />
-    );
-  }
+  const onCopy = actions.copyUserMessage;
+  const record = { messageID: message.id, timestamp: message.time.created, copied, copyError, onCopy };
+  if (reply) return <QuestionReplyRecord {...record} reply={reply} />;
+  const taskID = cloudRetrievalTaskId(parts);
+  if (taskID) return <CloudRetrievalRecord {...record} taskID={taskID} text={joinTextParts(parts)} />;
   return (
     <UserBubble
       directory={directory}

@@ -1,4 +1,4 @@
-import { Check, ChevronRight, Copy } from "lucide-react";
+import { Check, ChevronRight, Cloud, Copy } from "lucide-react";
 import type { ReactNode } from "react";
 import { translate } from "../../../i18n/translate";
 import {
@@ -51,9 +51,32 @@ export function QuestionReplyRecord({ reply, ...rest }: RecordRowProps & { reado
   );
 }
 
+/** A user message that asks the agent to fetch the result of a cloud task. */
+export function CloudRetrievalRecord(props: RecordRowProps & { readonly taskID: string; readonly text: string }) {
+  const { taskID, text, ...rest } = props;
+  const label = translate("conversation.cloudRetrieval", { id: taskID });
+  return (
+    <RecordRow
+      {...rest}
+      name="cloud-retrieval"
+      icon={<Cloud className="i i-s" />}
+      label={label}
+      toggleLabel={translate("conversation.cloudRetrievalExpand", { label })}
+      copyText={text}
+      copyLabel={translate("message.copy")}
+    >
+      <dl>
+        <dt className="sr">{label}</dt>
+        <dd>{text}</dd>
+      </dl>
+    </RecordRow>
+  );
+}
+
 function RecordRow(
   props: RecordRowProps & {
     readonly name: string;
+    readonly icon?: ReactNode;
     readonly label: string;
     readonly toggleLabel: string;
     readonly preview?: string;
@@ -75,6 +98,7 @@ function RecordRow(
         <details data-testid={`${name}-detail`}>
           <summary data-testid={`${name}-toggle`} aria-label={toggleLabel}>
             <ChevronRight className="i i-s chev" />
+            {props.icon}
             <b>{label}</b>
             {preview && <span className="muted cut">{preview}</span>}
           </summary>

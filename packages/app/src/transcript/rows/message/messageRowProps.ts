@@ -1,6 +1,8 @@
 import type { MessageInfo, MessagePart, TurnFileDiff } from "@ostrel/protocol/engine";
 import type { DisclosurePolicy, TurnClock } from "../../../activity/model/items";
 import type { ProgressModel } from "../../../activity/model/wording";
+import type { KnowledgePublishOutcome } from "../../../knowledge/link/publishOutcome";
+import type { SpecTranscriptCard } from "../../../knowledge/spec/transcriptCards";
 import type { CompletedGoalMarker } from "../../../runtime/session-clients/completedGoals";
 import type { PlacedError } from "../../../session/turns/placement";
 import type { CompactionNotice, CompactionPhase } from "../../../thread/models/compaction";
@@ -52,6 +54,8 @@ export interface MessageRowProps {
   readonly turnDiffs: readonly TurnFileDiff[];
   readonly turnDiffFingerprint: string;
   readonly workflowActivity?: RowWorkflowActivity | undefined;
+  readonly specCards?: readonly SpecTranscriptCard[] | undefined;
+  readonly knowledgeOutcome?: KnowledgePublishOutcome | undefined;
   readonly disclosurePolicy: DisclosurePolicy;
   readonly disclosurePolicyKey: string;
 

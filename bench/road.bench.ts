@@ -1,0 +1,207 @@
+/** The built application with the stand-in: its start, and a long conversation beside a short one. */
+import { once } from "node:events";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Page } from "playwright-core";
+import { WebSocket } from "ws";
+import { type Application, newUser, sendPrompt, type User } from "../e2e/application";
+import { openStaticPage } from "./bare-window";
+import { type BenchRow, median, row } from "./rows";
+
+const LAUNCHES = 7;
+const OPENINGS = 7;
+const STREAMS = 3;
+const LONG_MESSAGES = 2_000;
+const PIECES = 2_000;
+const PIECES_PER_SECOND = 200;
+/** As long as one piece of the stand-in's. */
+const PIECE = "and ";
+const POLL_MS = 50;
+const REST_MS = 1_500;
+
+export async function run(): Promise<BenchRow[]> {
+  const user = newUser();
+  try {
+    const project = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
+    const app = await user.start();
+    const rows: BenchRow[] = [];
+    try {
+      const page = await app.window();
+      await app.run.shell.answer([project]);
+      await page.getByTestId("workspace-empty-add").click();
+      await page.getByTestId("galaxy-project").click();
+      await page.getByTestId("composer-input").waitFor();
+      rows.push(...(await measureOpening(app, page, project)), ...(await measureStreaming(app, page, project)));
+    } finally {
+      await app.stop();
+    }
+    return [...(await measureLaunch(user)), ...rows];
+  } finally {
+    user.remove();
+  }
+}
+
+/** Runs in the page: waits until each can be used, presses it, and tells when that was. */
+const WALK = `(async () => {
+  const times = [];
+  for (const selector of ["[data-testid=home-resume]", "[data-testid=composer-input][contenteditable=true]"]) {
+    let element;
+    while (!element || element.closest("[inert]")) {
+      await new Promise(requestAnimationFrame);
+      element = document.querySelector(selector);
+    }
+    times.push(Date.now());
+    element.click();
+  }
+  return times;
+})()`;
+
+/** Over a bare connection: a test driver's watching of requests and scripts would slow the start that it measures. */
+async function walkToComposer(address: string): Promise<number[]> {
+  const list = `http://${new URL(address).host}/json/list`;
+  let page: { url: string; webSocketDebuggerUrl: string } | undefined;
+  while (!page) {
+    await sleep(POLL_MS);
+    const targets = (await (await fetch(list)).json()) as NonNullable<typeof page>[];
+    page = targets.find(({ url }) => url.startsWith("file:"));
+  }
+  const socket = new WebSocket(page.webSocketDebuggerUrl);
+  try {
+    await once(socket, "open");
+    for (let id = 1; ; id += 1) {
+      const params = { expression: WALK, awaitPromise: true, returnByValue: true };
+      socket.send(JSON.stringify({ id, method: "Runtime.evaluate", params }));
+      const [reply] = await once(socket, "message");
+      const times: number[] | undefined = JSON.parse(String(reply)).result?.result?.value;
+      if (times) return times; // else it ran in the blank page before the application's
+      await sleep(POLL_MS);
+    }
+  } finally {
+    socket.close();
+  }
+}
+
+/** A launch lands on the home view: the way to the composer leads through its "resume", pressed as soon as it shows. */
+async function measureLaunch(user: User): Promise<BenchRow[]> {
+  const staticPage = await openStaticPage(user.folder);
+  const times = { bare: [] as number[], home: [] as number[], composer: [] as number[] };
+  try {
+    const profile = join(user.folder, "bare");
+    await staticPage.timeBareWindow(profile); // the application's profile isn't new either
+    for (let round = 0; round < LAUNCHES; round += 1) {
+      times.bare.push(await staticPage.timeBareWindow(profile));
+      const started = Date.now();
+      const launched = user.launch();
+      try {
+        const [home = Number.NaN, composer = Number.NaN] = await walkToComposer(await launched.address());
+        times.home.push(home - started);
+        times.composer.push(composer - started);
+      } finally {
+        await launched.stop();
+      }
+    }
+  } finally {
+    staticPage.close();
+  }
+  return [
+    row("a bare Chromium window, launch to its static page", median(times.bare), "ms"),
+    row("launch to the home view", median(times.home), "ms"),
+    row("launch to the composer of the last conversation", median(times.composer), "ms"),
+    row("launch to the composer, times the bare window", median(times.composer) / median(times.bare), "×", 2.5),
+  ];
+}
+
+/** Makes a conversation that the page has never seen, and opens it. */
+async function openSeeded(app: Application, page: Page, directory: string, messages: number) {
+  const { id } = (await app.engine("POST", "/test/seed", { body: { directory, messages } })) as { id: string };
+  const item = await page.locator(`[data-testid=session-item][data-session-id="${id}"]`).first().elementHandle();
+  await page.waitForTimeout(REST_MS);
+  const readableMs = await page.evaluate(
+    async ({ item, last }) => {
+      const started = performance.now();
+      (item as HTMLElement | null)?.click();
+      for (;;) {
+        await new Promise(requestAnimationFrame);
+        const answer = [...document.querySelectorAll("[data-testid=msg-assistant]")].at(-1);
+        const isShown = answer?.checkVisibility({ visibilityProperty: true, opacityProperty: true });
+        const isLast = answer?.textContent.startsWith(`Answer ${last}`);
+        if (answer && isShown && isLast && answer.getBoundingClientRect().top < innerHeight) break;
+      }
+      return performance.now() - started;
+    },
+    { item, last: messages - 1 },
+  );
+  return { id, readableMs };
+}
+
+async function measureOpening(app: Application, page: Page, directory: string): Promise<BenchRow[]> {
+  const short: number[] = [];
+  const long: number[] = [];
+  await openSeeded(app, page, directory, 10); // loads the view's code
+  for (let round = 0; round < OPENINGS; round += 1) {
+    short.push((await openSeeded(app, page, directory, 20)).readableMs);
+    long.push((await openSeeded(app, page, directory, LONG_MESSAGES)).readableMs);
+  }
+  return [
+    row("until the end of 20 messages is readable", median(short), "ms"),
+    row(`until the end of ${LONG_MESSAGES} messages is readable`, median(long), "ms"),
+    row("opening the long conversation, times the short one", median(long) / median(short), "×", 3),
+  ];
+}
+
+async function stream(app: Application, page: Page, directory: string, messages: number) {
+  const { id } = await openSeeded(app, page, directory, messages);
+  // A conversation opens with its latest page only. Searching it brings in all the rest.
+  await page.keyboard.press("ControlOrMeta+f");
+  await page.keyboard.type("Question 0");
+  await page.getByTestId("msg-user").getByText("Question 0", { exact: true }).waitFor({ timeout: 120_000 });
+  await page.keyboard.press("Escape");
+  const jump = page.getByTestId("jump-latest");
+  if (await jump.isVisible()) await jump.click();
+  const say = Array.from({ length: PIECES }, (_, index) => (index % 60 === 59 ? "a.\n\n" : PIECE)).join("");
+  const steps = [{ wait: REST_MS }, { say, cps: PIECES_PER_SECOND * PIECE.length }];
+  await app.engine("POST", "/test/steps", { body: { steps, sessionID: id } });
+  await sendPrompt(page, "Go on");
+  await page.getByTestId("composer-stop").waitFor();
+  await page.waitForTimeout(REST_MS / 2);
+
+  const protocol = await page.context().newCDPSession(page);
+  await protocol.send("Performance.enable");
+  const taskMs = async () => {
+    const { metrics } = await protocol.send("Performance.getMetrics");
+    return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
+  };
+  const before = await taskMs();
+  const seen = await page.evaluate(async (sessionID) => {
+    const audit: { threadRendersBySession?: Record<string, number> } = {};
+    Object.assign(globalThis, { __ORVANE_PERFORMANCE_AUDIT__: audit });
+    const tasks = [0];
+    const observer = new PerformanceObserver((list) => tasks.push(...list.getEntries().map((task) => task.duration)));
+    observer.observe({ type: "longtask" });
+    let frames = 0;
+    for (; document.querySelector("[data-testid=composer-stop]"); frames += 1) await new Promise(requestAnimationFrame);
+    observer.disconnect();
+    return { rendersPerFrame: (audit.threadRendersBySession?.[sessionID] ?? Number.NaN) / frames, tasks };
+  }, id);
+  const pieceMs = ((await taskMs()) - before) / PIECES;
+  await protocol.detach();
+  return { pieceMs, rendersPerFrame: seen.rendersPerFrame, longestTaskMs: Math.max(...seen.tasks) };
+}
+
+async function measureStreaming(app: Application, page: Page, directory: string): Promise<BenchRow[]> {
+  type Stream = Awaited<ReturnType<typeof stream>>;
+  const short: Stream[] = [];
+  const long: Stream[] = [];
+  for (let round = 0; round < STREAMS; round += 1) {
+    short.push(await stream(app, page, directory, 50));
+    long.push(await stream(app, page, directory, LONG_MESSAGES));
+  }
+  const usual = (streams: Stream[], figure: keyof Stream) => median(streams.map((one) => one[figure]));
+  return [
+    row("main thread for a streamed piece, 50 messages", usual(short, "pieceMs"), "ms"),
+    row(`main thread for a streamed piece, ${LONG_MESSAGES} messages`, usual(long, "pieceMs"), "ms"),
+    row("streaming into the long one, times the short one", usual(long, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
+    row("renders of the view for each frame", usual(long, "rendersPerFrame"), "", 1),
+    row("longest task of a stream into the long one (0: none reached 50)", usual(long, "longestTaskMs"), "ms", 50),
+  ];
+}

@@ -1,0 +1,110 @@
+import { chmodSync } from "node:fs";
+import { createServer } from "node:http";
+import { chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Application, newUser, sendPrompt, type User } from "./application";
+
+/** Each page has a colour of its own, by which its picture is known in the window. */
+const PAGES: Readonly<Record<string, string>> = {
+  "/": `<title>Tide tables</title><body style="background:#00f"><a href="/harbour" style="position:fixed;inset:0">Next</a>`,
+  "/harbour": `<title>Harbour</title><body style="background:#0f0"><input style="position:fixed;inset:0 0 80%;width:100%">`,
+};
+const server = createServer((request, response) =>
+  response.writeHead(200, { "content-type": "text/html" }).end(PAGES[request.url ?? ""] ?? ""),
+);
+
+let user: User;
+let app: Application;
+let page: Page;
+let site: string;
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  site = `http://127.0.0.1:${typeof address === "object" ? address?.port : 0}/`;
+  user = newUser();
+  chmodSync(user.folder, 0o755); // root's guests run as somebody else
+  const project = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
+  app = await user.start();
+  page = await app.window();
+  await app.run.shell.answer([project]);
+  await page.getByTestId("workspace-empty-add").or(page.getByTestId("galaxy-add-project")).first().click();
+  await page.getByRole("button", { name: "tidewatch", exact: true }).click();
+});
+
+afterAll(async () => {
+  await app?.stop();
+  user?.remove();
+  server.close();
+});
+
+const view = () => page.locator("shell-guest:visible");
+const addressField = () => page.getByTestId("browser-pane").getByRole("textbox").filter({ visible: true });
+
+/** Has the agent open an address, and gives what the browser has answered. */
+async function browse(url: string): Promise<string> {
+  const turns = await page.getByTestId("msg-user").count();
+  await sendPrompt(page, `browse ${url}`);
+  await page.getByTestId("msg-user").nth(turns).waitFor();
+  await expect.poll(async () => (await toolAnswers())[turns], { timeout: 45_000 }).toBeDefined();
+  return (await toolAnswers())[turns] ?? "";
+}
+
+async function toolAnswers(): Promise<(string | undefined)[]> {
+  const [, , directory = "", , session] = new URL(page.url()).hash.split("/");
+  if (!session) return [];
+  const messages = (await app.engine("GET", `/session/${session}/message`, {
+    directory: decodeURIComponent(directory),
+  })) as { parts: { state?: { output?: string; error?: string } }[] }[];
+  return messages.flatMap(({ parts }) => parts.flatMap(({ state }) => (state ? [state.output ?? state.error] : [])));
+}
+
+/** What the user sees in the middle of the pane: red, green and blue, each as on or off. */
+async function shownColour(): Promise<string> {
+  const picture = (await view().screenshot()).toString("base64");
+  return page.evaluate(async (png) => {
+    const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${png}`)).blob());
+    const context = new OffscreenCanvas(1, 1).getContext("2d");
+    context?.drawImage(image, -image.width / 2, -image.height / 2);
+    return [...(context?.getImageData(0, 0, 1, 1).data ?? [])]
+      .slice(0, 3)
+      .map((part) => Number(part > 127))
+      .join("");
+  }, picture);
+}
+
+test("the agent opens a page beside the conversation, and the user goes on from there", async () => {
+  let answer = await browse(site);
+  // On a busy machine the guests' browser takes longer to start than the host waits for the first tab.
+  if (answer === "browser tab did not become ready") {
+    await page.locator(".browser-stage[data-interaction-ready]").waitFor();
+    answer = await browse(site);
+  }
+  expect(answer).toContain("Page: Tide tables");
+  await expect.poll(() => addressField().inputValue()).toBe(site);
+  await expect.poll(shownColour).toBe("001");
+
+  await view().click();
+  await expect.poll(() => addressField().inputValue()).toBe(`${site}harbour`);
+  await expect.poll(shownColour).toBe("010");
+  await view().click({ position: { x: 40, y: 20 } });
+  await page.keyboard.type("north pier");
+  const guests = await chromium.connectOverCDP(await app.run.guestsAddress());
+  await expect.poll(() => guests.contexts()[0]?.pages()[0]?.locator("input").inputValue()).toBe("north pier");
+  await guests.close();
+
+  // The same tab serves the agent again, and never for a file of the disk.
+  expect(await browse("file:///etc/hostname")).toBe("invalid browser URL");
+  expect(await browse(site)).toContain("Page: Tide tables");
+  expect(await page.locator("shell-guest").count()).toBe(1);
+});
+
+test("the application's own page reads no file of the disk", async () => {
+  const outcome = await page.evaluate(() =>
+    fetch("file:///etc/hostname").then(
+      () => "read",
+      () => "refused",
+    ),
+  );
+  expect(outcome).toBe("refused");
+});

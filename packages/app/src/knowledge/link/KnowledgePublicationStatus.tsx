@@ -1,0 +1,113 @@
+import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { translatePhrase } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { Button } from "../../ui/Button";
+import { Notice } from "../../ui/Notice";
+import { onPageEvent } from "../../util/pageEvents";
+import { formatLocalTime } from "./accountStatus";
+import "./KnowledgePublicationStatus.module.css";
+import {
+  isKnowledgePublicationRecoverable,
+  type KnowledgePublicationRecord,
+  knowledgePublicationGuidance,
+  knowledgePublicationLabel,
+  knowledgePublicationReceipt,
+} from "./publication";
+import { createPublicationCheck, type PublicationTarget } from "./publicationCheck";
+
+const TITLE = "知识发布状态";
+
+/** Where the publication of one project's knowledge stands, with a way to verify and recover it. */
+export function KnowledgePublicationStatus(target: PublicationTarget) {
+  useLocale();
+  const { directory, projectId, endpoint, actorID, accountVersion } = target;
+  const check = useMemo(
+    () => createPublicationCheck({ directory, projectId, endpoint, actorID, accountVersion }),
+    [directory, projectId, endpoint, actorID, accountVersion],
+  );
+  const { record, error, busy } = useSyncExternalStore(check.subscribe, check.getSnapshot);
+
+  useEffect(() => {
+    const stopListening = onPageEvent("ostrel:knowledge-publication-refresh", check.refresh);
+    window.addEventListener("focus", check.resume);
+    return () => {
+      stopListening();
+      window.removeEventListener("focus", check.resume);
+      check.dispose();
+    };
+  }, [check]);
+
+  return (
+    <section className="knowledge-publication" aria-label={TITLE}>
+      <h4>{TITLE}</h4>
+      <p className="muted">开发或审查完成、Spec 本地归档与知识发布分别记录。恢复只处理此目标的已有发布记录。</p>
+      <p role="status" aria-busy={busy}>
+        {record ? knowledgePublicationLabel(record) : "尚未检查此目标的发布记录"}
+      </p>
+      {record && <PublicationFacts record={record} />}
+      {error && <Notice tone="error" title={translatePhrase(error)} />}
+      <div className="knowledge-actions">
+        <Button size="s" busy={busy} onClick={check.check}>
+          {busy ? "正在核验…" : "检查知识发布"}
+        </Button>
+        {isKnowledgePublicationRecoverable(record) && (
+          <Button size="s" disabled={busy} onClick={check.recover}>
+            核验并恢复原发布
+          </Button>
+        )}
+      </div>
+    </section>
+  );
+}
+
+function PublicationFacts({ record }: { readonly record: KnowledgePublicationRecord }) {
+  const { baseRevision, revision, changeId, changes = [], deferred, verified } = record;
+  const guidance = knowledgePublicationGuidance(record);
+  const receipt = knowledgePublicationReceipt(record);
+  return (
+    <>
+      {guidance && <p className="muted">{guidance}</p>}
+      {record.local && record.status !== "not-checked-out" && (
+        <p className="muted">本地发布记录；当前网络与远端权限尚未核验。</p>
+      )}
+      {receipt && (
+        <div className="knowledge-receipt">
+          <b>{receipt.title}</b>
+          {receipt.revision && <code>revision：{receipt.revision}</code>}
+          {receipt.changeId && <code>Change ID：{receipt.changeId}</code>}
+          {receipt.verifiedAt !== undefined && <span>核验时间：{formatLocalTime(receipt.verifiedAt)}</span>}
+        </div>
+      )}
+      {baseRevision && <code>知识基线：{baseRevision}</code>}
+      {!verified && revision && <code>知识 revision：{revision}</code>}
+      {!verified && changeId && <code>Change ID：{changeId}</code>}
+      {deferred && (
+        <div>
+          <p>
+            发布后还有本地后续编辑，需核对并整合后才能再次发布。可让 Agent 检查该目标的 workspace 记录，核对原始路径并
+            resolve；此处不会自动合并。
+          </p>
+          <ul>
+            {deferred.paths.map((path) => (
+              <li key={path}>
+                <code>{path}</code>
+              </li>
+            ))}
+          </ul>
+          {deferred.truncated && <p className="muted">共 {deferred.pathCount} 个路径，此处仅显示部分。</p>}
+        </div>
+      )}
+      {changes.length > 0 && (
+        <ul>
+          {changes.map(({ type, path }) => (
+            <li key={`${type} ${path}`}>
+              <code>
+                {type} · {path}
+              </code>
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}

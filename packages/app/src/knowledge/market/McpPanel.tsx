@@ -1,0 +1,131 @@
+import type { McpConfig, McpMap } from "@ostrel/protocol/engine";
+import { useState } from "react";
+import { translate } from "../../i18n/translate";
+import type { EngineClient } from "../../runtime/wire/engineClient";
+import { Button } from "../../ui/Button";
+import { TextField } from "../../ui/Field";
+import { StateMark } from "../../ui/StateMark";
+import { useEngineList, useMarketEngine } from "./useEngineList";
+
+const NO_SERVERS: McpMap = {};
+const readServers = (api: EngineClient, directory: string) => api.getMcp(directory);
+const MARKS = { connected: "done", disabled: "idle", failed: "error" } as const;
+
+function markOf(status: string) {
+  const known = Object.entries(MARKS).find(([name]) => name === status);
+  return known?.[1] ?? "unknown";
+}
+
+/** The tool servers of the engine. */
+export function McpPanel() {
+  const { api, directory } = useMarketEngine();
+  const { list: servers, setList, reload } = useEngineList(readServers, NO_SERVERS);
+  const names = Object.entries(servers);
+  const change = async (request: Promise<unknown>) => {
+    await request.catch(() => {}); // the list shows how it stands
+    await reload();
+  };
+  return (
+    <>
+      <section>
+        <h3>{translate("market.mcpList")}</h3>
+        {names.length === 0 && <p className="muted">{translate("market.empty")}</p>}
+        {names.map(([name, { status }]) => {
+          const isConnected = status === "connected";
+          return (
+            <div key={name} className="market-row">
+              <StateMark state={markOf(status)} />
+              <b className="cut grow">{name}</b>
+              <span className="muted">{status}</span>
+              <Button
+                size="s"
+                onClick={() =>
+                  void change(isConnected ? api.mcpDisconnect(directory, name) : api.mcpConnect(directory, name))
+                }
+              >
+                {translate(isConnected ? "market.disconnect" : "market.connect")}
+              </Button>
+            </div>
+          );
+        })}
+      </section>
+      <AddServer
+        onAdd={async (name, config) => {
+          const map = await api.addMcp(directory, name, config).catch(() => undefined);
+          if (map) setList(map);
+          else await reload();
+        }}
+      />
+    </>
+  );
+}
+
+function AddServer(props: { readonly onAdd: (name: string, config: McpConfig) => Promise<void> }) {
+  const [kind, setKind] = useState<McpConfig["type"]>("local");
+  const [name, setName] = useState("");
+  const [command, setCommand] = useState("");
+  const [url, setUrl] = useState("");
+  const [isBusy, setBusy] = useState(false);
+  const isLocal = kind === "local";
+  const isReady = !isBusy && name.trim() !== "" && (isLocal ? command : url).trim() !== "";
+  const add = async () => {
+    setBusy(true);
+    const words = command.trim().split(/\s+/);
+    await props.onAdd(
+      name.trim(),
+      isLocal ? { type: "local", command: words, enabled: true } : { type: "remote", url: url.trim(), enabled: true },
+    );
+    setName("");
+    setCommand("");
+    setUrl("");
+    setBusy(false);
+  };
+  return (
+    <section>
+      <h3>{translate("market.mcpAdd")}</h3>
+      <form
+        className="market-form"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (isReady) void add();
+        }}
+      >
+        <TextField
+          label={translate("market.mcpName")}
+          placeholder={translate("market.mcpName")}
+          value={name}
+          onChange={(event) => setName(event.currentTarget.value)}
+        />
+        <div className="market-actions">
+          {(["local", "remote"] as const).map((each) => (
+            <Button key={each} size="s" pressed={each === kind} onClick={() => setKind(each)}>
+              {each}
+            </Button>
+          ))}
+        </div>
+        {isLocal ? (
+          <TextField
+            key="command"
+            className="mono"
+            label="command"
+            placeholder="bunx @modelcontextprotocol/server-everything"
+            value={command}
+            onChange={(event) => setCommand(event.currentTarget.value)}
+          />
+        ) : (
+          <TextField
+            key="url"
+            className="mono"
+            label="URL"
+            placeholder="https://tools.example.com/sse"
+            value={url}
+            onChange={(event) => setUrl(event.currentTarget.value)}
+          />
+        )}
+        <Button type="submit" busy={isBusy} disabled={!isReady && !isBusy}>
+          + {translate("market.mcpAddBtn")}
+        </Button>
+      </form>
+    </section>
+  );
+}

@@ -1,0 +1,98 @@
+import { useState } from "react";
+import type { MessageKey } from "../../i18n/catalogue";
+import { type MessageDescriptor, makeMessageDescriptor, resolveMessage, translate } from "../../i18n/translate";
+import type { EngineClient } from "../../runtime/wire/engineClient";
+import { Button } from "../../ui/Button";
+import { SearchField } from "../../ui/Field";
+import { getDesktopBridge } from "../../util/bridge";
+import { groupSkills, normalizeSkillEntry, type SkillEntry, type SkillSourceKind } from "./engineLists";
+import { KnowledgeSkillCard } from "./KnowledgeSkillCard";
+import { OnlineMarketSection } from "./OnlineMarketSection";
+import { useEngineList, useMarketEngine } from "./useEngineList";
+
+const SKILL_GROUP_TITLES: Readonly<Record<SkillSourceKind, MessageKey | undefined>> = {
+  mine: "ws.market.mine",
+  orvane: "ws.market.orvane",
+  claude: undefined, // a name
+  marketplace: "ws.market.marketplace",
+  builtin: "ws.market.builtin",
+};
+
+const NO_SKILLS: readonly SkillEntry[] = [];
+const readSkills = async (api: EngineClient, directory: string): Promise<readonly SkillEntry[]> =>
+  (await api.listSkills(directory)).map(normalizeSkillEntry);
+
+export interface SkillsPanelProps {
+  readonly onUseKnowledge?: (() => void) | undefined;
+  readonly onManageKnowledge: () => void;
+}
+
+/** The skills that the engine finds, by where they come from. */
+export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelProps) {
+  const { api, directory } = useMarketEngine();
+  const bridge = getDesktopBridge();
+  const { list: skills, reload } = useEngineList(readSkills, NO_SKILLS);
+  const [query, setQuery] = useState("");
+  const [notice, setNotice] = useState<string | MessageDescriptor>();
+  const groups = groupSkills(skills, query);
+  const showsKnowledge = query.trim() === "" || /knowledge|知识|资料/i.test(query);
+
+  /** The engine keeps its list until the workspace is loaded anew. */
+  const finish = async (result: MessageDescriptor) => {
+    setNotice(result);
+    await api.disposeInstance(directory).catch(() => {}); // the list is read again in any case
+    await reload();
+  };
+  const install = async () => {
+    const result = await bridge?.installSkill?.().catch(() => null);
+    if (!result) return;
+    if ("error" in result) setNotice(result.error);
+    else await finish(makeMessageDescriptor("market.installed", { name: result.name }));
+  };
+  const remove = async (name: string) => {
+    const result = await bridge?.removeSkill?.(name).catch(() => undefined);
+    if (result && "error" in result) setNotice(result.error);
+    else if (result) await finish(makeMessageDescriptor("market.removed", { name }));
+  };
+
+  return (
+    <>
+      <div className="market-toolbar">
+        <SearchField
+          type="search"
+          label={translate("market.searchSkills")}
+          placeholder={translate("market.searchSkills")}
+          value={query}
+          onChange={(event) => setQuery(event.currentTarget.value)}
+        />
+        {bridge?.installSkill && <Button onClick={() => void install()}>+ {translate("market.installSkill")}</Button>}
+      </div>
+      {notice && <p role="status">{resolveMessage(notice)}</p>}
+      {showsKnowledge && <KnowledgeSkillCard onUse={onUseKnowledge} onManage={onManageKnowledge} />}
+      {groups.map(({ kind, skills: members }) => {
+        const title = SKILL_GROUP_TITLES[kind];
+        return (
+          <section key={kind}>
+            <h3>{title ? translate(title) : "Claude"}</h3>
+            {members.map(({ name, description, location }) => (
+              <div key={`${location} ${name}`} className="market-row">
+                <div className="grow">
+                  <b>{name}</b>
+                  {description && <p>{description}</p>}
+                  <p className="muted cut">{location}</p>
+                </div>
+                {kind === "mine" && bridge?.removeSkill && (
+                  <Button size="s" onClick={() => void remove(name)}>
+                    {translate("market.remove")}
+                  </Button>
+                )}
+              </div>
+            ))}
+          </section>
+        );
+      })}
+      {groups.length === 0 && <p className="muted">{translate("market.empty")}</p>}
+      <OnlineMarketSection />
+    </>
+  );
+}

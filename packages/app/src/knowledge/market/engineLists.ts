@@ -1,0 +1,105 @@
+import { asPlainRecord, isNonBlankText, stringOrEmpty } from "@ostrel/protocol/records";
+import { isCloudOmbrixAgent } from "../../composer/rules/localCommands";
+import { translate } from "../../i18n/translate";
+
+/** How the market shows what the engine lists. */
+
+export interface SkillEntry {
+  readonly name: string;
+  readonly description: string;
+  readonly location: string;
+  readonly assets?: readonly string[];
+}
+
+/** The record at this position of the engine's list. */
+export function normalizeSkillEntry(value: unknown, index: number): SkillEntry {
+  const { name, description, location, assets } = asPlainRecord(value) ?? {};
+  return {
+    name: isNonBlankText(name) ? name.trim() : translate("shell.unnamedSkill", { n: index + 1 }),
+    description: stringOrEmpty(description),
+    location: isNonBlankText(location) ? location : translate("shell.unknownSource"),
+    ...(Array.isArray(assets) && { assets: assets.filter((asset) => typeof asset === "string") }),
+  };
+}
+
+export const SKILL_GROUP_ORDER = ["mine", "orvane", "claude", "marketplace", "builtin"] as const;
+export type SkillSourceKind = (typeof SKILL_GROUP_ORDER)[number];
+
+export function classifySkillSource(location: unknown): SkillSourceKind {
+  const path = stringOrEmpty(location).replaceAll("\\", "/").toLowerCase();
+  if (path.includes("/.config/orvane/")) return "mine";
+  if (path.includes("/.claude/")) return "claude";
+  if (path.includes("/.orvane/")) return "orvane";
+  return path.includes("marketplace") || path.includes("plugins") ? "marketplace" : "builtin";
+}
+
+export interface SkillGroup {
+  readonly kind: SkillSourceKind;
+  readonly skills: readonly SkillEntry[];
+}
+
+export function groupSkills(skills: readonly SkillEntry[], query: string): SkillGroup[] {
+  const wanted = query.toLowerCase();
+  const shown = skills.filter(({ name, description, location }) => {
+    // The service behind it has a card of its own.
+    const isCard = name.toLowerCase() === "knowledge" && classifySkillSource(location) === "builtin";
+    if (isCloudOmbrixAgent({ name }) || isCard) return false;
+    return [name, description].some((text) => text.toLowerCase().includes(wanted));
+  });
+  return SKILL_GROUP_ORDER.flatMap((kind) => {
+    const members = shown.filter(({ location }) => classifySkillSource(location) === kind);
+    return members.length > 0 ? [{ kind, skills: members }] : [];
+  });
+}
+
+const AGENT_CATEGORY_ORDER = ["exploration", "coding", "review", "documentation", "infrastructure", "general"];
+
+export interface MarketAgent {
+  readonly name: string;
+  readonly description?: string;
+  readonly useWhen?: string;
+  readonly category?: string;
+  readonly mode?: string;
+  readonly cost?: string;
+  readonly hidden?: boolean;
+  readonly triggers?: readonly string[];
+}
+
+export function readMarketAgents(values: readonly unknown[]): MarketAgent[] {
+  return values.flatMap((value) => {
+    const record = asPlainRecord(value) ?? {};
+    const name = stringOrEmpty(record["name"]);
+    if (name === "") return [];
+    const texts = ["description", "useWhen", "category", "mode", "cost"].flatMap((key) => {
+      const text = stringOrEmpty(record[key]);
+      return text === "" ? [] : [[key, text]];
+    });
+    // Some engines describe a trigger in more than a word.
+    const triggers = Array.isArray(record["triggers"]) ? record["triggers"] : [];
+    return [
+      {
+        name,
+        hidden: record["hidden"] === true,
+        triggers: triggers.filter((trigger) => typeof trigger === "string"),
+        ...Object.fromEntries(texts),
+      },
+    ];
+  });
+}
+
+/** Known categories first, then the others as they come. */
+export function groupAgents(
+  agents: readonly MarketAgent[],
+  query: string,
+): { readonly category: string; readonly agents: readonly MarketAgent[] }[] {
+  const wanted = query.trim().toLowerCase();
+  const groups = new Map<string, MarketAgent[]>(AGENT_CATEGORY_ORDER.map((category) => [category, []]));
+  for (const agent of agents) {
+    const { name, description, useWhen, hidden } = agent;
+    const isFound = [name, description, useWhen].some((text) => text?.toLowerCase().includes(wanted));
+    if (hidden || !isFound) continue;
+    const category = agent.category?.trim() ? agent.category : "general";
+    groups.set(category, [...(groups.get(category) ?? []), agent]);
+  }
+  return [...groups].flatMap(([category, members]) => (members.length > 0 ? [{ category, agents: members }] : []));
+}

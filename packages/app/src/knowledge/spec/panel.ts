@@ -1,0 +1,209 @@
+import { abortableWait, systemTimers, type Timers } from "@ostrel/protocol/async";
+import { LimitedMap } from "@ostrel/protocol/collections";
+import { requestSpecRefine, requestSpecSubmit } from "../../composer/spec/specRequests";
+import type { MessageKey } from "../../i18n/catalogue";
+import type { SpecAction } from "../../thread/models/specAction";
+import { directorySessionKey } from "../../util/ids";
+import { createStore } from "../../util/store";
+import {
+  listArchivedSpecChanges,
+  listSpecChanges,
+  readSpecChangeDetail,
+  SPEC_ARCHIVE,
+  type SpecChangeDetail,
+  type SpecChangeRef,
+  specChangeTitle,
+} from "./changes";
+import { specActionRejectionKey, specReadErrorKey } from "./panelTexts";
+import type { SpecFiles } from "./reader";
+
+const LOAD_DELAY_MS = 200;
+
+/** The change that each conversation showed last, and the request after which it was chosen. */
+const SPEC_SELECTIONS = new LimitedMap<string, { readonly id: string; readonly requestID: number }>(200);
+
+export interface SpecPanelRequest {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly changePath?: string | undefined;
+  readonly id: number;
+}
+
+export interface SpecConfirmation {
+  readonly kind: "implement" | "archive";
+  /** As the user saw it. */
+  readonly detail: SpecChangeDetail;
+  /** The change was edited since: the user has to look again. */
+  readonly stale: boolean;
+}
+
+export interface SpecPanelState {
+  readonly selectedID?: string | undefined;
+  readonly changes: readonly SpecChangeRef[];
+  readonly detail?: SpecChangeDetail | undefined;
+  readonly loading: boolean;
+  readonly error?: MessageKey | undefined;
+  readonly archiveWarning?: MessageKey | undefined;
+  readonly busy: boolean;
+  readonly actionError?: MessageKey | undefined;
+  readonly confirmation?: SpecConfirmation | undefined;
+}
+
+/** The changes of a workspace as one conversation looks at them. */
+export function createSpecPanel(parts: {
+  readonly files: SpecFiles;
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly isGoalActive: () => boolean;
+  readonly timers?: Timers;
+}) {
+  const { files, directory, sessionID, isGoalActive, timers = systemTimers } = parts;
+  const owner = directorySessionKey(directory, sessionID);
+  const store = createStore<SpecPanelState>({ changes: [], loading: true, busy: false });
+  const get = store.getSnapshot;
+  const patch = (change: Partial<SpecPanelState>) => store.update((state) => ({ ...state, ...change }));
+  let requestID = 0;
+  let loading: AbortController | undefined;
+  let acting: AbortController | undefined;
+
+  const select = (id: string | undefined) => {
+    if (id !== undefined) {
+      SPEC_SELECTIONS.delete(owner); // the newest stands last
+      SPEC_SELECTIONS.set(owner, { id, requestID });
+    }
+    if (id === get().selectedID) return;
+    acting?.abort();
+    acting = undefined;
+    patch({
+      selectedID: id,
+      detail: undefined,
+      loading: true,
+      error: undefined,
+      busy: false,
+      actionError: undefined,
+      confirmation: undefined,
+    });
+  };
+
+  const read = async (signal: AbortSignal): Promise<Partial<SpecPanelState>> => {
+    const { selectedID } = get();
+    const changes = await listSpecChanges(files, directory, { signal, timers });
+    let archiveWarning: MessageKey | undefined;
+    try {
+      changes.push(...(await listArchivedSpecChanges(files, directory, { signal, timers })));
+    } catch {
+      signal.throwIfAborted();
+      archiveWarning = "wb.spec.archiveWarning";
+    }
+    let ref = changes.find(({ id }) => id === selectedID);
+    if (!ref && selectedID?.startsWith(`${SPEC_ARCHIVE}/`)) {
+      const slug = selectedID.slice(SPEC_ARCHIVE.length + 1);
+      ref = { id: selectedID, path: selectedID, slug, archived: true };
+      changes.push(ref);
+    }
+    const detail = ref && (await readSpecChangeDetail(files, directory, ref, { signal, timers }));
+    return {
+      changes,
+      detail,
+      archiveWarning,
+      error: selectedID !== undefined && !ref ? "wb.spec.selectCurrent" : undefined,
+    };
+  };
+
+  /** Bursts of triggers become one read; what is shown stays until it ends. */
+  const load = async (): Promise<void> => {
+    loading?.abort();
+    const controller = new AbortController();
+    loading = controller;
+    const { signal } = controller;
+    patch({ loading: true, error: undefined });
+    try {
+      await abortableWait(LOAD_DELAY_MS, signal, timers);
+      const result = await read(signal);
+      if (!signal.aborted) patch({ ...result, loading: false });
+    } catch (error) {
+      if (!signal.aborted) patch({ detail: undefined, loading: false, error: specReadErrorKey(error) });
+    }
+  };
+
+  const mayAct = () => {
+    const { detail, loading: isLoading } = get();
+    return sessionID !== "" && detail && !detail.ref.archived && !isLoading && !acting && !isGoalActive();
+  };
+
+  const run = async (kind: SpecAction["action"], seen: SpecChangeDetail): Promise<void> => {
+    if (!mayAct()) return;
+    const controller = new AbortController();
+    acting = controller;
+    const { signal } = controller;
+    patch({ busy: true, actionError: undefined });
+    try {
+      const fresh = await readSpecChangeDetail(files, directory, seen.ref, { signal, timers });
+      if (signal.aborted) return;
+      if (fresh.revision !== seen.revision) {
+        const { confirmation } = get();
+        patch({
+          detail: fresh,
+          busy: false,
+          actionError: "wb.spec.updated",
+          ...(confirmation && { confirmation: { ...confirmation, stale: true } }),
+        });
+        return;
+      }
+      const { ref, revision } = fresh;
+      const action: SpecAction = {
+        directory,
+        sessionID,
+        changePath: ref.path,
+        slug: ref.slug,
+        revision,
+        title: specChangeTitle(fresh),
+        action: kind,
+      };
+      const result = kind === "refine" ? requestSpecRefine(action) : requestSpecSubmit(action);
+      if (result.status === "rejected") patch({ busy: false, actionError: specActionRejectionKey(result.reason) });
+      else patch({ busy: false, confirmation: undefined });
+    } catch (error) {
+      if (!signal.aborted) patch({ busy: false, actionError: specReadErrorKey(error) });
+    } finally {
+      if (acting === controller) acting = undefined;
+    }
+  };
+
+  return {
+    getSnapshot: get,
+    subscribe: store.subscribe,
+    load,
+    /** Somebody asked for a change, or just for the panel. What the user chose after the same request stands. */
+    follow(request: SpecPanelRequest | undefined): void {
+      requestID = request?.id ?? 0;
+      const remembered = SPEC_SELECTIONS.get(owner);
+      select(remembered?.requestID === requestID ? remembered.id : (request?.changePath ?? remembered?.id));
+    },
+    /** The change has moved into the archive. */
+    redirect: select,
+    choose(id: string): void {
+      if (get().changes.some((change) => change.id === id)) select(id);
+    },
+    prepare(kind: SpecAction["action"]): void {
+      const { detail } = get();
+      if (!mayAct() || !detail) return;
+      patch({ actionError: undefined });
+      if (kind === "refine") void run(kind, detail);
+      else patch({ confirmation: { kind, detail, stale: false } });
+    },
+    confirm(): void {
+      const { confirmation } = get();
+      if (confirmation && !confirmation.stale) void run(confirmation.kind, confirmation.detail);
+    },
+    cancel(): void {
+      if (!get().busy) patch({ confirmation: undefined });
+    },
+    dispose(): void {
+      loading?.abort();
+      acting?.abort();
+    },
+  };
+}
+
+export type SpecPanelModel = ReturnType<typeof createSpecPanel>;

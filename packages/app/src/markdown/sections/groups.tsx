@@ -1,0 +1,27 @@
+import type { ReactElement } from "react";
+
+const GROUP_SECTIONS = 16;
+
+/**
+ * An append makes React and the browser visit all siblings of the tail. So the sections of a long text, after the
+ * first few, stand in groups, and only the last group is visited. The returned function adds the tail: to the list
+ * in which it will stand as a chunk, or it would lose its element then.
+ */
+export function groupSections(chunks: readonly ReactElement[]): (tail: ReactElement | undefined) => ReactElement[] {
+  const openStart = chunks.length - (chunks.length % GROUP_SECTIONS);
+  const closed: ReactElement[] = [];
+  for (let start = 0; start < openStart; start += GROUP_SECTIONS) {
+    closed.push(...place(start, chunks.slice(start, start + GROUP_SECTIONS)));
+  }
+  const open = chunks.slice(openStart);
+  return (tail) => [...closed, ...place(openStart, tail ? [...open, tail] : open)];
+}
+
+function place(start: number, sections: ReactElement[]): ReactElement[] {
+  if (start === 0 || sections.length === 0) return sections;
+  return [
+    <div key={`from-${start}`} className="markdown-progressive-group">
+      {sections}
+    </div>,
+  ];
+}

@@ -1,0 +1,30 @@
+import { expect, test, vi } from "vitest";
+import { DIRECTORY, testRuntime } from "../../../test/runtime";
+import { RUNTIME_SERVICES } from "../../shell/services";
+import { requireRevisionTracker } from "../core/services";
+import { getRuntimeChangeSignal } from "./changeSignal";
+
+test("all changes of one frame wake the views once, and none is lost while nobody listens", () => {
+  const { runtime } = testRuntime([], { services: RUNTIME_SERVICES });
+  const frames = new Set<() => void>();
+  vi.stubGlobal("requestAnimationFrame", (call: () => void) => frames.add(call) && call);
+  vi.stubGlobal("cancelAnimationFrame", (call: () => void) => frames.delete(call));
+  const signal = getRuntimeChangeSignal(runtime);
+  const listener = vi.fn();
+  const callsAfterFrame = () => {
+    for (const call of [...frames]) call();
+    return listener.mock.calls.length;
+  };
+
+  const stop = signal.subscribe(listener);
+  for (let count = 0; count < 50; count += 1) runtime.store.update(() => {});
+  expect(callsAfterFrame()).toBe(1);
+  requireRevisionTracker(runtime).bump(DIRECTORY, "ses_1");
+  expect(callsAfterFrame()).toBe(2);
+
+  runtime.store.update(() => {});
+  stop();
+  expect(callsAfterFrame()).toBe(2);
+  signal.subscribe(listener);
+  expect(callsAfterFrame()).toBe(3);
+});

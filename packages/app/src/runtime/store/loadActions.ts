@@ -1,0 +1,247 @@
+import type { SessionInfo, SessionStatus } from "@ostrel/protocol/engine";
+import { emptyRecord } from "@ostrel/protocol/records";
+import { toErrorMessage } from "../../util/engineHttp";
+import type { EngineClient } from "../wire/engineClient";
+import type { EngineInstance, EngineStore } from "./engineStore";
+import { createPermissionRefresh } from "./permissionRefresh";
+import {
+  conversationUnchanged,
+  createReadOrder,
+  idOf,
+  normalizeAutoMode,
+  type StoreRecords,
+  sessionsUnchanged,
+} from "./records";
+import { compareIds } from "./sortedArray";
+
+export type LoadActions = Pick<
+  EngineStore,
+  | "hydrate"
+  | "hydrateInstance"
+  | "refreshSessions"
+  | "refreshQuestions"
+  | "refreshProviders"
+  | "invalidateProviders"
+  | "refreshLists"
+>;
+
+/** Reads from the engine. What events change during a read wins over its answer. */
+export function createLoadActions(
+  client: EngineClient,
+  records: StoreRecords,
+  loadSession: (directory: string, sessionID: string) => Promise<void>,
+): LoadActions {
+  const { box, questions } = records;
+  const hydrations = new Map<string, Promise<void>>();
+  const sessionReads = new Map<string, Promise<void>>();
+  const beginStatusRead = createReadOrder();
+  const beginQuestionRead = createReadOrder();
+  const beginProviderRead = createReadOrder();
+  const refreshPermissions = createPermissionRefresh(client, records);
+
+  async function readSessions(directory: string): Promise<void> {
+    const instance = records.instance(directory);
+    const before = new Map(instance?.sessions.map((session) => [session.id, session]));
+    const overlay = new Map<string, SessionInfo | undefined>();
+    records.listOverlays.set(directory, overlay);
+    try {
+      const listed = await client.listSessions(directory);
+      if (!records.isCurrent(directory, instance)) return;
+      records.settleDeletions(directory, new Set(listed.map(idOf)));
+      const merged = new Map(listed.map((session) => [session.id, session]));
+      const current = new Map(instance.sessions.map((session) => [session.id, session]));
+      for (const id of before.keys()) if (!current.has(id)) merged.delete(id);
+      for (const [id, session] of current) if (before.get(id) !== session) merged.set(id, session);
+      for (const [id, session] of overlay) {
+        if (session) merged.set(id, session);
+        else merged.delete(id);
+      }
+      const sessions = [...merged.values()]
+        .filter((session) => records.belongsTo(directory, session) && !records.isDeleted(directory, session.id))
+        .sort((a, b) => compareIds(a.id, b.id));
+      const ids = new Set(sessions.map(idOf));
+      box.update(() => {
+        instance.sessions = sessions;
+        for (const id of Object.keys(instance.autoModes)) if (!ids.has(id)) delete instance.autoModes[id];
+        for (const session of sessions) {
+          const autoMode = normalizeAutoMode(session.autoMode);
+          if (autoMode) instance.autoModes[session.id] = autoMode;
+        }
+      });
+    } finally {
+      if (records.listOverlays.get(directory) === overlay) records.listOverlays.delete(directory);
+    }
+  }
+
+  function refreshSessions(directory: string): Promise<void> {
+    const running = sessionReads.get(directory);
+    if (running) return running;
+    const read = readSessions(directory).finally(() => {
+      if (sessionReads.get(directory) === read) sessionReads.delete(directory);
+    });
+    sessionReads.set(directory, read);
+    return read;
+  }
+
+  /** A read that runs already may have been answered before the events that were lost. */
+  async function refreshSessionsAnew(directory: string): Promise<void> {
+    await sessionReads.get(directory)?.catch(() => {});
+    await refreshSessions(directory);
+  }
+
+  async function refreshQuestions(directory: string): Promise<void> {
+    const isLatest = beginQuestionRead(directory);
+    const instance = records.instance(directory);
+    const since = questions.version;
+    const listed = await client.listQuestions(directory);
+    if (!records.isCurrent(directory, instance) || !isLatest()) return;
+    for (const question of listed) questions.observe(directory, question, since);
+    questions.cancelUnlisted(directory, listed, since);
+    questions.publish(directory);
+  }
+
+  async function refreshProviders(
+    directory: string,
+    { load = () => client.getProviders(directory) }: Parameters<EngineStore["refreshProviders"]>[1] = {},
+  ): Promise<boolean> {
+    const instance = records.instance(directory);
+    if (!instance) return false;
+    const isLatest = beginProviderRead(directory);
+    const isCurrent = () => records.isCurrent(directory, instance) && isLatest();
+    try {
+      const inventory = await load();
+      if (!isCurrent() || !inventory) return false;
+      box.update(() => {
+        instance.providers = inventory;
+      }, conversationUnchanged(directory));
+      return true;
+    } catch (error) {
+      if (isCurrent()) throw error;
+      return false;
+    }
+  }
+
+  /** Reads one list or record of the workspace. */
+  async function load<K extends keyof EngineInstance>(
+    directory: string,
+    instance: EngineInstance,
+    field: K,
+    read: () => Promise<EngineInstance[K]>,
+  ): Promise<void> {
+    const value = await read();
+    if (!records.isCurrent(directory, instance)) return;
+    box.update(() => {
+      instance[field] = value;
+    }, conversationUnchanged(directory));
+  }
+
+  /** An earlier read must not write: the later one would take that for the work of events, and yield to it. */
+  async function loadStatuses(directory: string, instance: EngineInstance): Promise<void> {
+    const isLatest = beginStatusRead(directory);
+    const statuses = await client.sessionStatuses(directory);
+    if (!records.isCurrent(directory, instance) || !isLatest()) return;
+    box.update(() => {
+      instance.statuses = Object.assign(emptyRecord<SessionStatus>(), statuses);
+    }, sessionsUnchanged(directory));
+  }
+
+  async function loadShells(directory: string, instance: EngineInstance): Promise<void> {
+    const before = new Map(instance.shells.map((shell) => [shell.id, shell.status]));
+    const listed = await client.listShells(directory);
+    if (!records.isCurrent(directory, instance)) return;
+    const shells = new Map(listed.map((shell) => [shell.id, shell]));
+    // No further event would come to say that it has started or ended.
+    for (const shell of instance.shells) if (shell.status !== before.get(shell.id)) shells.set(shell.id, shell);
+    box.update(() => {
+      instance.shells = [...shells.values()];
+    }, sessionsUnchanged(directory));
+  }
+
+  /** Each by itself: a failure leaves that one as it was. */
+  function loadCatalogues(directory: string, instance: EngineInstance): void {
+    const reads = [
+      loadStatuses(directory, instance),
+      refreshPermissions(directory, instance),
+      refreshQuestions(directory),
+      instance.providers ? undefined : refreshProviders(directory),
+      load(directory, instance, "agents", () => client.listAgents(directory)),
+      load(directory, instance, "config", () => client.getConfig(directory)),
+      load(directory, instance, "commands", () => client.listCommands(directory)),
+      load(directory, instance, "skills", () => client.listSkills(directory)),
+      load(directory, instance, "vcs", () => client.getVcs(directory)),
+      loadShells(directory, instance),
+      load(directory, instance, "ptys", () => client.listPty(directory)),
+      load(directory, instance, "project", () => client.getProject(directory)),
+      load(directory, instance, "fileStatus", () => client.fileStatus(directory)),
+    ];
+    void Promise.allSettled(reads);
+  }
+
+  function hydrateInstance(directory: string): Promise<void> {
+    const instance = records.ensureInstance(directory);
+    const running = hydrations.get(directory);
+    if (running) return running;
+    if (instance.hydration === "ready") return Promise.resolve();
+    const finish = (hydration: EngineInstance["hydration"], error?: string) => {
+      if (!records.isCurrent(directory, instance)) return;
+      box.update(() => {
+        instance.hydration = hydration;
+        delete instance.hydrationError;
+        if (error !== undefined) instance.hydrationError = error;
+      }, sessionsUnchanged(directory));
+    };
+    finish("loading");
+    const hydration = refreshSessions(directory)
+      .then(
+        () => finish("ready"),
+        (error: unknown) => {
+          finish("none", toErrorMessage(error));
+          throw error;
+        },
+      )
+      .finally(() => hydrations.delete(directory));
+    hydrations.set(directory, hydration);
+    loadCatalogues(directory, instance);
+    return hydration;
+  }
+
+  return {
+    async hydrate(directory, sessionID) {
+      await hydrateInstance(directory);
+      // Its failure stands in `hydrationErrors`.
+      if (sessionID) await loadSession(directory, sessionID).catch(() => {});
+    },
+    hydrateInstance,
+    refreshSessions,
+    refreshQuestions,
+    refreshProviders,
+    invalidateProviders(directory) {
+      // What is under way is dropped.
+      beginProviderRead(directory);
+      const instance = records.instance(directory);
+      if (!instance) return;
+      box.update(() => {
+        delete instance.providers;
+      }, conversationUnchanged(directory));
+    },
+    async refreshLists(directory, { isWanted = () => true, requestRevisions } = {}) {
+      const instance = records.instance(directory);
+      if (!instance || records.isDisposed()) return true;
+      const reads = await Promise.allSettled([
+        loadStatuses(directory, instance),
+        refreshPermissions(directory, instance, requestRevisions),
+        refreshQuestions(directory),
+        refreshSessionsAnew(directory),
+        loadShells(directory, instance),
+        isWanted() &&
+          client.fileStatus(directory).then((files) => {
+            if (!isWanted() || !records.isCurrent(directory, instance)) return;
+            box.update(() => {
+              instance.fileStatus = files;
+            }, conversationUnchanged(directory));
+          }),
+      ]);
+      return reads.every((read) => read.status === "fulfilled");
+    },
+  };
+}

@@ -1,0 +1,30 @@
+import { expect, onTestFinished, test } from "vitest";
+import { testClock } from "../../../test/clock";
+import { testEngine, testStream } from "../../../test/engine";
+import { openGlobalEventStream } from "./eventStream";
+
+const EVENTS = 200;
+
+test("events that have piled up don't keep the page from other work", async () => {
+  const stream = testStream();
+  const engine = testEngine([{ get: "/global/event", stream }], testClock());
+  let taken = 0;
+  const other = new MessageChannel();
+  const takenBeforeOtherWork = new Promise<number>((resolve) => {
+    other.port1.onmessage = () => resolve(taken);
+  });
+  const opened = openGlobalEventStream(engine, {
+    onEvent() {
+      if (taken === 0) other.port2.postMessage(0);
+      taken += 1;
+      const end = performance.now() + 1;
+      while (performance.now() < end);
+    },
+  });
+  onTestFinished(opened.close);
+  await expect.poll(() => stream.connections).toBe(1);
+  const event = { payload: { type: "shell.output", properties: { delta: "潮".repeat(3000) } } };
+  stream.send(`data: ${JSON.stringify(event)}\n\n`.repeat(EVENTS));
+  expect(await takenBeforeOtherWork).toBeLessThan(EVENTS);
+  await expect.poll(() => taken).toBe(EVENTS);
+});

@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type AdaptiveForeground, createAdaptiveWeatherForeground } from "./adaptiveForeground";
+import type { ScenePoint } from "./foregroundTargets";
+
+const COLOUR = "--home-scene-local-color";
+
+let root: HTMLElement;
+let foreground: AdaptiveForeground;
+/** Night on the left half, day on the right. */
+const sample = vi.fn((points: readonly ScenePoint[]) => points.map(({ x }) => (x < 0.5 ? [0, 0, 0] : [1, 1, 1])));
+
+const element = (id: string) => root.querySelector<HTMLElement>(`#${id}`) ?? root;
+const inks = () =>
+  Object.fromEntries(
+    Array.from(root.querySelectorAll("[id]"), (one) => [one.id, one.getAttribute("data-home-foreground-tone")]),
+  );
+const evaluate = () => vi.advanceTimersByTimeAsync(250);
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  root = document.body.appendChild(document.createElement("div"));
+  root.style.cssText = "position: relative; width: 400px; height: 200px";
+  root.dataset["weatherActive"] = "true";
+  root.innerHTML = `
+    <span id="left" data-home-scene-surface="label" data-home-scene-role="secondary" style="${COLOUR}: red">Tide</span>
+    <div class="wdg-clock" style="position: absolute; right: 0"><span id="clock" class="wc-time">09:41</span></div>
+    <div class="galaxy-inspector"><span id="covered" data-home-scene-surface="label">Gauge</span></div>`;
+  foreground = createAdaptiveWeatherForeground({ root, sample });
+  await evaluate();
+});
+afterEach(() => {
+  foreground.destroy();
+  root.remove();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test("each text on the sky gets the ink for its own place, and follows when it moves", async () => {
+  expect(inks()).toEqual({ left: "light", clock: "dark", covered: null });
+  expect(element("left").style.getPropertyValue(COLOUR)).toContain("var(--home-scene-adaptive-light) 78.0%");
+  element("left").style.marginLeft = "300px";
+  root.dataset["scratch"] = "true";
+  await evaluate();
+  expect(inks()).toEqual({ left: "dark", clock: null, covered: null });
+});
+
+test("without the weather every text has its own colour again", async () => {
+  delete root.dataset["weatherActive"];
+  await evaluate();
+  expect(inks()).toEqual({ left: null, clock: null, covered: null });
+  expect([element("left").style.getPropertyValue(COLOUR), root.dataset["weatherForegroundTargets"]]).toEqual([
+    "red",
+    undefined,
+  ]);
+});
+
+test("looks at the sky four times a second at most, and not while the backdrop rests", async () => {
+  const frame = { width: 400, height: 200, moving: true, active: true };
+  sample.mockClear();
+  for (let timeMs = 0; timeMs < 1_000; timeMs += 10) {
+    foreground.advance({ ...frame, timeMs });
+    await vi.advanceTimersByTimeAsync(10);
+  }
+  expect(sample.mock.calls.length).toBeGreaterThanOrEqual(4);
+  expect(sample.mock.calls.length).toBeLessThanOrEqual(5);
+  sample.mockClear();
+  foreground.advance({ ...frame, timeMs: 1_000, active: false });
+  foreground.refresh();
+  await evaluate();
+  expect(sample).not.toHaveBeenCalled();
+});

@@ -1,0 +1,106 @@
+import { systemTimers } from "@ostrel/protocol/async";
+import type { WorkflowRun } from "@ostrel/protocol/workflow";
+import { createRoot } from "react-dom/client";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import "../../ui/tokens.css";
+import "../../ui/base.css";
+import { type EngineAnswer, testEngine, testStream } from "../../../test/engine";
+import { createThreadWorld } from "../../../test/thread";
+import { DIRECTORY, RUN, SESSION, workflowNode, workflowRun } from "../../../test/workflowRuns";
+import { setLocale } from "../../i18n/translate";
+import { RuntimeContext } from "../../runtime/provider/hooks";
+import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
+import { createWorkflowController } from "../client/controller";
+import { WorkflowPanel } from "./WorkflowPanel";
+
+const COMMAND = `/workflow/${RUN}/command`;
+const button = (name: string | RegExp) => page.getByRole("button", { name });
+
+beforeEach(() => {
+  setLocale("en");
+  setCurrentWorkspace(DIRECTORY, false);
+});
+
+/** The panel beside an engine that says what a test wants. */
+async function open(runs: readonly WorkflowRun[], ...answers: readonly EngineAnswer[]) {
+  const stream = testStream();
+  const engine = testEngine(
+    [
+      ...answers,
+      { get: "/workflow/activity", reply: { protocolVersion: 1, runs: [] } },
+      { get: "/workflow", reply: { runs } },
+      { get: "/workflow/*/events", stream },
+      { get: "/workflow/*", reply: ({ path }: { path: string }) => runs.find(({ id }) => path.endsWith(id)) },
+    ],
+    systemTimers,
+  );
+  const world = createThreadWorld({ entries: [] });
+  const workflows = createWorkflowController(engine);
+  const place = document.createElement("div");
+  place.style.cssText = "width:400px;height:500px";
+  document.body.append(place);
+  const root = createRoot(place);
+  onTestFinished(() => {
+    root.unmount();
+    place.remove();
+    workflows.dispose();
+    world.dispose();
+  });
+  root.render(
+    <RuntimeContext value={{ ...world.runtime, workflows }}>
+      <WorkflowPanel active sessionID={SESSION} onOpenChild={() => {}} />
+    </RuntimeContext>,
+  );
+  await vi.waitFor(() => expect(stream.connections).toBe(1));
+  const [{ revision } = workflowRun(0)] = runs;
+  stream.send({ protocolVersion: 1, type: "workflow.heartbeat", headRevision: revision });
+  const sent = () => engine.requests.filter(({ path }) => path === COMMAND).map(({ body }) => body);
+  return { engine, sent };
+}
+
+const running = workflowRun(4, { nodes: [workflowNode("Plan", "running"), workflowNode("Sum up")] });
+
+test("a command whose outcome isn't known is never shown as done", async () => {
+  const { engine, sent } = await open([running], { post: COMMAND, cut: "before", times: 1 });
+  await button("Pause scheduling").click();
+  await expect.element(page.getByTestId("workflow-command-unknown")).toBeVisible();
+  await expect.element(button("Pause scheduling")).toBeDisabled();
+  await expect.element(button("Stop workflow")).toBeDisabled();
+  expect(document.querySelector('[data-testid="workflow-command-error"]')).toBeNull();
+
+  engine.answer({ post: COMMAND, reply: { ...running, revision: 5, status: "pausing" } });
+  await button("Check and retry").click();
+  await expect.element(button("Resume workflow")).toBeEnabled();
+  expect(document.querySelector('[data-testid="workflow-command-unknown"]')).toBeNull();
+  const [first, second] = sent();
+  expect(second).toEqual(first);
+});
+
+test("a run is stopped only after a second word, and a refusal is told where it was asked", async () => {
+  const { engine, sent } = await open([running], { post: COMMAND, status: 400, reply: { message: "Not now" } });
+  await button("Stop workflow").click();
+  const dialog = page.getByRole("dialog");
+  await expect.element(dialog.getByRole("button", { name: "Keep viewing" })).toHaveFocus();
+  expect(sent()).toEqual([]);
+  await page.getByTestId("workflow-cancel-confirm").click();
+  await expect.element(dialog.getByRole("alert")).toHaveTextContent("Not now");
+
+  engine.answer({ post: COMMAND, reply: { ...running, revision: 5, status: "cancelled" } });
+  await page.getByTestId("workflow-cancel-confirm").click();
+  await expect.element(dialog).not.toBeInTheDocument();
+  expect(sent()).toMatchObject([{ command: { type: "cancel" } }, { command: { type: "cancel" } }]);
+});
+
+test("the keyboard switches between the runs, and leads back to the current one", async () => {
+  const ended = workflowRun(9, { id: "run_2", title: "Earlier", status: "succeeded", createdAt: 5 });
+  await open([running, ended]);
+  await expect.element(page.getByTestId("workflow-run")).toHaveAttribute("data-run-id", RUN);
+  button("Switch workflow").element().focus();
+  await userEvent.keyboard("{ArrowDown}");
+  await expect.element(page.getByRole("menuitemradio", { name: "Release, In progress" })).toHaveFocus();
+  await userEvent.keyboard("{ArrowUp}{Enter}");
+  await expect.element(page.getByTestId("workflow-run")).toHaveAttribute("data-run-id", "run_2");
+  await button("Return to current work").click();
+  await expect.element(page.getByTestId("workflow-run")).toHaveAttribute("data-run-id", RUN);
+});

@@ -1,0 +1,111 @@
+import { type Timers, withTimeout } from "@ostrel/protocol/async";
+import type { BrowserActionInput } from "@ostrel/protocol/bridge";
+import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import type { Guest } from "@ostrel/shell/port";
+import { isAllowedExternalURL } from "../util/http";
+import { clickAt, pressKey, scrollAt } from "./guest-input";
+import { describePage, type PageSnapshot, untilAtRest } from "./guest-page";
+import { runInGuest, takePicture } from "./guest-view";
+
+const NAVIGATION_LIMIT_MS = 20_000;
+const STEP_LIMIT_MS = 25_000;
+const REST_LIMIT_MS = 3_000;
+/** A click may lead to a page that sends its visitor on at once. */
+const MAX_FOLLOWED_DOCUMENTS = 3;
+
+type Step = <T>(work: () => Promise<T>) => Promise<T>;
+
+/** The tab must be the one on screen before each step and after it. A page that is stuck holds nobody up for good. */
+export function currentSteps(guest: Guest, isCurrent: () => boolean, timers: Timers): Step {
+  const check = () => {
+    if (!guest.alive || !isCurrent()) throw new Error("browser target is no longer active");
+  };
+  const reason = () => new Error("browser page does not answer");
+  return async (work) => {
+    check();
+    const result = await withTimeout(work, { timeoutMs: STEP_LIMIT_MS, timers, reason });
+    check();
+    return result;
+  };
+}
+
+/** One action on a guest. It ends when the page shows what came of it. */
+export async function performAction(
+  guest: Guest,
+  input: BrowserActionInput,
+  { step, platform, timers }: { readonly step: Step; readonly platform: string; readonly timers: Timers },
+): Promise<PlainRecord> {
+  const act = (work: () => Promise<void>) => step(() => followInput(guest, work));
+  switch (input.action) {
+    case "navigate":
+      if (!isGuestAddress(input.url)) throw new Error("invalid browser URL");
+      await step(() => loadPage(guest, input.url, timers));
+      return { url: guest.url };
+    case "click":
+      await act(() => clickAt(guest, input));
+      return { x: input.x, y: input.y, url: guest.url };
+    case "type":
+      await step(() => guest.command("Input.insertText", { text: input.text }));
+      return { length: input.text.length };
+    case "key":
+      await act(() => pressKey(guest, input.key, input.modifiers ?? [], platform));
+      return { url: guest.url };
+    case "scroll": {
+      const { x, y, ...distance } = input;
+      const page = await step(() => readPage(guest));
+      await act(() => scrollAt(guest, { ...distance, x: x ?? page.width / 2, y: y ?? page.height / 2 }));
+      return { url: guest.url };
+    }
+    case "inspect":
+      return { ...(await step(() => readPage(guest))) };
+    case "screenshot":
+      return { ...(await step(() => takePicture(guest, input))), url: guest.url };
+  }
+}
+
+/** Where a guest's own document may come from. */
+export function isGuestAddress(url: string): boolean {
+  return url === "about:blank" || isAllowedExternalURL(url);
+}
+
+/** A page that loads for long, or turns into a download, counts as opened as far as it got. */
+async function loadPage(guest: Guest, url: string, timers: Timers): Promise<void> {
+  const late = new Error("still loading");
+  try {
+    await withTimeout(() => guest.load(url), { timeoutMs: NAVIGATION_LIMIT_MS, timers, reason: () => late });
+  } catch (error) {
+    if (error !== late && !(isPlainRecord(error) && error["code"] === "ERR_ABORTED")) throw error;
+  }
+}
+
+/** Without this wait the agent would read the page that its click has just left, or one that is still scrolling. */
+async function followInput(guest: Guest, input: () => Promise<void>): Promise<void> {
+  let isLeaving = false;
+  const stop = guest.on("navigating", ({ mainFrame, sameDocument }) => {
+    isLeaving ||= mainFrame && !sameDocument;
+  });
+  try {
+    await input();
+    for (let documents = 0; documents < MAX_FOLLOWED_DOCUMENTS; documents += 1) {
+      // The browser holds this back while a document is on its way, and fails it when the present one goes.
+      const hasRested = await runInGuest(guest, untilAtRest, REST_LIMIT_MS).then(
+        () => true,
+        () => false,
+      );
+      if (hasRested && !isLeaving) return;
+      isLeaving = false;
+    }
+  } finally {
+    stop();
+  }
+}
+
+async function readPage(guest: Guest): Promise<PageSnapshot> {
+  const page = await runInGuest(guest, describePage);
+  if (!isPageSnapshot(page)) throw new Error("browser page can't be read");
+  return page;
+}
+
+function isPageSnapshot(value: unknown): value is PageSnapshot {
+  return isPlainRecord(value) && typeof value["url"] === "string" && Array.isArray(value["elements"]);
+}

@@ -1,0 +1,13 @@
+import { dirname, isAbsolute, relative } from "node:path";
+import { fileURLToPath } from "node:url";
+
+/** A page of the application reads the files beside its document and below, and no others. Both are addresses. */
+export function isAssetOf(document: string, address: string): boolean {
+  if (!document.startsWith("file:")) return false;
+  try {
+    const path = relative(dirname(fileURLToPath(document)), fileURLToPath(address));
+    return path !== ".." && !/^\.\.[\\/]/.test(path) && !isAbsolute(path);
+  } catch {
+    return false; // the address hides a separator
+  }
+}
