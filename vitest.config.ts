@@ -43,6 +43,7 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["packages/app/{src,gallery}/**/*.browser.test.{ts,tsx}"],
+          setupFiles: ["packages/app/test/browserSetup.ts"],
           ...PATIENCE,
           browser: {
             enabled: true,

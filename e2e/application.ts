@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { encodeDirectoryHeader } from "@ostrel/protocol/wire";
 import { startForTest, type TestRun } from "@ostrel/shell/chromium/testing";
 import { type Browser, chromium, type Page } from "playwright-core";
@@ -10,6 +10,8 @@ const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "packages", "desktop", "main.mjs");
 const ENGINE = join(ROOT, "packages", "engine", "dist", "orvane-engine.mjs");
 const WINDOW_WAIT_MS = 30_000;
+const ATTEMPTS = 5;
+const ATTEMPT_MS = 3_000;
 
 /** A made-up user: a home folder with everything that the application keeps, which outlives its runs. */
 export interface User {
@@ -127,11 +129,49 @@ async function applicationWindow(browser: Browser, index: number): Promise<Page>
   throw new Error(`The application has no window ${index + 1}`);
 }
 
-/** Writes a prompt and sends it with Enter, which does nothing until the composer has loaded what it needs. */
+/**
+ * Writes a prompt and sends it with Enter. The key does nothing while the composer loads its models, which it does
+ * again just after it has appeared: so it is pressed until the text has left the field.
+ */
 export async function sendPrompt(page: Page, text: string): Promise<void> {
-  await page.getByTestId("composer-input").click();
+  const field = page.getByTestId("composer-input");
+  await field.click();
   await page.keyboard.insertText(text);
-  const button = page.getByTestId("composer-control-secondary").getByRole("button", { disabled: false });
-  await button.and(page.locator(":not([data-testid=composer-stop])")).waitFor();
-  await page.keyboard.press("Enter");
+  const draft = field.filter({ hasText: text });
+  await draft.waitFor();
+  await repeatUntil(
+    () => page.keyboard.press("Enter"),
+    (timeout) => draft.waitFor({ state: "detached", timeout }),
+  );
+}
+
+/** From the home view. A planet that has just been added may still move away under the pointer. */
+export async function openProject(page: Page, name: string): Promise<void> {
+  const planet = page.getByTestId("galaxy-project").filter({ hasText: name });
+  await planet.waitFor();
+  await repeatUntil(
+    () => planet.click(),
+    (timeout) => planet.waitFor({ state: "detached", timeout }),
+  );
+  await page.getByTestId("composer-input").waitFor();
+}
+
+/** From the empty home view into a new conversation of this folder. */
+export async function openFirstProject(app: Application, directory: string): Promise<Page> {
+  const page = await app.window();
+  await app.run.shell.answer([directory]);
+  await page.getByTestId("workspace-empty-add").click();
+  await openProject(page, basename(directory));
+  return page;
+}
+
+async function repeatUntil(act: () => Promise<void>, done: (timeoutMs: number) => Promise<void>): Promise<void> {
+  for (let attempt = 1; ; attempt += 1) {
+    await act();
+    try {
+      return await done(ATTEMPT_MS);
+    } catch (error) {
+      if (attempt === ATTEMPTS) throw error;
+    }
+  }
 }

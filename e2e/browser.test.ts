@@ -2,7 +2,7 @@ import { chmodSync } from "node:fs";
 import { createServer } from "node:http";
 import { chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Application, newUser, sendPrompt, type User } from "./application";
+import { type Application, newUser, openFirstProject, sendPrompt, type User } from "./application";
 
 /** Each page has a colour of its own, by which its picture is known in the window. */
 const PAGES: Readonly<Record<string, string>> = {
@@ -26,10 +26,7 @@ beforeAll(async () => {
   chmodSync(user.folder, 0o755); // root's guests run as somebody else
   const project = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
   app = await user.start();
-  page = await app.window();
-  await app.run.shell.answer([project]);
-  await page.getByTestId("workspace-empty-add").or(page.getByTestId("galaxy-add-project")).first().click();
-  await page.getByRole("button", { name: "tidewatch", exact: true }).click();
+  page = await openFirstProject(app, project);
 });
 
 afterAll(async () => {

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Application, git, newUser, type User } from "./application";
+import { type Application, git, newUser, openFirstProject, type User } from "./application";
 
 let user: User;
 let running: Application | undefined;
@@ -16,13 +16,9 @@ afterEach(async () => {
   user.remove();
 });
 
-async function openProject(directory: string, name: string): Promise<Page> {
+async function openProject(directory: string): Promise<Page> {
   running = await user.start();
-  const page = await running.window();
-  await running.run.shell.answer([directory]);
-  await page.getByTestId("workspace-empty-add").click();
-  await page.getByRole("button", { name, exact: true }).click();
-  return page;
+  return openFirstProject(running, directory);
 }
 
 const openChanges = (page: Page) =>
@@ -31,7 +27,7 @@ const openChanges = (page: Page) =>
 test("what is ticked is committed, and nothing is thrown away without a question", async () => {
   const directory = user.project("tidewatch", { "a.ts": "let a = 1;\n", "b.ts": "let b = 1;\n" });
   const path = (name: string) => join(directory, name);
-  const page = await openProject(directory, "tidewatch");
+  const page = await openProject(directory);
   writeFileSync(path("a.ts"), "let a = 2;\n");
   writeFileSync(path("b.ts"), "let b = 2;\n");
   writeFileSync(path("new.ts"), "let n = 1;\n");

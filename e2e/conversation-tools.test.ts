@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { type Application, newUser, sendPrompt, type User } from "./application";
+import { type Application, newUser, openFirstProject, sendPrompt, type User } from "./application";
 
 let user: User;
 let directory: string;
@@ -28,10 +28,7 @@ beforeAll(async () => {
   user = newUser();
   directory = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
   app = await user.start();
-  page = await app.window();
-  await app.run.shell.answer([directory]);
-  await page.getByTestId("workspace-empty-add").click();
-  await page.getByTestId("galaxy-project").filter({ hasText: "tidewatch" }).click();
+  page = await openFirstProject(app, directory);
   await writeInTurn("ebb.md", "The **harbour** is dry.");
   await writeInTurn("flood.md", "The harbour is full.");
 });

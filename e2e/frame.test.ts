@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Application, newUser, sendPrompt, type User } from "./application";
+import { type Application, newUser, openProject, sendPrompt, type User } from "./application";
 
 let user: User;
 let running: Application | undefined;
@@ -29,8 +29,6 @@ async function addProject(app: Application, page: Page, directory: string): Prom
   await app.run.shell.answer([directory]);
   await page.getByTestId("workspace-empty-add").or(page.getByTestId("galaxy-add-project")).first().click();
 }
-
-const openProject = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 
 async function ask(page: Page, text: string, answer: string): Promise<void> {
   await sendPrompt(page, text);

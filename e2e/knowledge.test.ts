@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Application, newUser, type User } from "./application";
+import { type Application, newUser, openFirstProject, sendPrompt, type User } from "./application";
 
 let user: User;
 let app: Application;
@@ -13,10 +13,7 @@ beforeAll(async () => {
   user = newUser();
   directory = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
   app = await user.start();
-  page = await app.window();
-  await app.run.shell.answer([directory]);
-  await page.getByTestId("workspace-empty-add").click();
-  await press("tidewatch");
+  page = await openFirstProject(app, directory);
 });
 afterAll(async () => {
   await app.stop();
@@ -26,10 +23,7 @@ afterAll(async () => {
 const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 const see = (text: string | RegExp) => page.getByText(text).first().waitFor();
 
-async function send(text: string): Promise<void> {
-  await page.getByTestId("composer-input").fill(text);
-  await page.getByTestId("composer-send").click();
-}
+const send = (text: string) => sendPrompt(page, text);
 
 async function openMarket(): Promise<void> {
   await page.getByTestId("composer-input").blur(); // a text field keeps the keys

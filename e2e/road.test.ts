@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { type Application, git, newUser, sendPrompt, type User } from "./application";
+import { type Application, git, newUser, openProject, sendPrompt, type User } from "./application";
 
 const README = "# Tidewatch\n\nWatches the tides of the harbour.\n";
 const SMOOTH = "export const window = 12;\nexport const gain = 1;\n";
@@ -13,7 +13,6 @@ let tidewatch: string;
 let app: Application;
 let page: Page;
 
-const field = () => page.getByTestId("composer-input");
 const answer = () => page.getByTestId("msg-assistant").last();
 const permission = () => page.getByTestId("approval-card");
 
@@ -96,8 +95,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
   test("an empty application offers to add a project, and opens it", async () => {
     await app.run.shell.answer([tidewatch]);
     await page.getByTestId("workspace-empty-add").click();
-    await page.getByTestId("galaxy-project").filter({ hasText: "tidewatch" }).click();
-    await field().waitFor();
+    await openProject(page, "tidewatch");
   });
 
   test("a prompt shows at once, its tool call folds when the turn is over, and opens again", async () => {

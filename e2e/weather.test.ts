@@ -20,11 +20,15 @@ const FORECAST = {
 test("the weather is drawn behind the home view for those who turn it on", async () => {
   app = await user.start();
   const page = await app.window();
+  await page.getByTestId("home-clock").waitFor();
   await page.setViewportSize({ width: 900, height: 600 });
   // One frame is enough here, and without a GPU each is dear.
   await page.emulateMedia({ reducedMotion: "reduce" });
   await page.route(/^https:/, (route) => route.fulfill({ json: FORECAST }));
-  await page.evaluate(() => {
+  // Before the next page's first script: this page still stores the failure of its own look-up.
+  await page.addInitScript(() => {
+    if (sessionStorage.getItem("furnished")) return;
+    sessionStorage.setItem("furnished", "yes");
     localStorage.clear();
     localStorage.setItem("ostrel.weather.prefs.v1", JSON.stringify({ cityOverride: "哈尔滨" }));
   });

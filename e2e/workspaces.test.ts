@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Application, newUser, type User } from "./application";
+import { type Application, newUser, openFirstProject, sendPrompt, type User } from "./application";
 
 let user: User;
 let app: Application;
@@ -15,36 +15,22 @@ afterEach(async () => {
   user.remove();
 });
 
-async function openFolder(directory: string, name: string): Promise<Page> {
-  const page = await app.window();
-  await app.run.shell.answer([directory]);
-  await page.getByTestId("workspace-empty-add").click();
-  await page.getByRole("button", { name, exact: true }).click();
-  return page;
-}
-
-async function send(page: Page, text: string): Promise<void> {
-  await page.getByRole("textbox").click();
-  await page.keyboard.type(text);
-  await page.keyboard.press("Enter");
-}
-
 const shownDirectory = (page: Page) =>
   page.locator('[role="tab"][data-dir][aria-selected="true"]').getAttribute("data-dir");
 
 test("a goal reached in one window is marked in the other, and a move into a worktree leaves the other alone", async () => {
   const directory = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
-  const first = await openFolder(directory, "tidewatch");
-  await send(first, "read README.md");
+  const first = await openFirstProject(app, directory);
+  await sendPrompt(first, "read README.md");
   await first.getByText("That is").first().waitFor();
   await first.getByTestId("session-menu").click();
   await first.getByRole("menuitem", { name: "在新窗口" }).click();
   const second = await app.window(1);
   await second.getByText("That is").first().waitFor();
 
-  await send(first, "/goal Know the project");
+  await sendPrompt(first, "/goal Know the project");
   await first.getByTestId("goal-bar").waitFor();
-  await send(first, "read README.md");
+  await sendPrompt(first, "read README.md");
   for (const page of [first, second]) await page.getByTestId("goal-completion-status").waitFor();
 
   const menu = second.getByTestId("composer-environment-trigger");
@@ -53,7 +39,7 @@ test("a goal reached in one window is marked in the other, and a move into a wor
   await second.getByTestId("composer-environment-create").click();
   await expect.poll(() => shownDirectory(second)).not.toBe(directory);
   expect(await app.engine("GET", "/experimental/worktree", { directory })).toEqual([await shownDirectory(second)]);
-  await send(second, "read README.md");
+  await sendPrompt(second, "read README.md");
   await second.getByText("That is").first().waitFor();
 
   expect(await shownDirectory(first)).toBe(directory);
@@ -61,7 +47,7 @@ test("a goal reached in one window is marked in the other, and a move into a wor
 });
 
 test("a folder that is too broad for a workspace is pointed out", async () => {
-  const page = await openFolder(join(user.folder, "home"), "home");
+  const page = await openFirstProject(app, join(user.folder, "home"));
   const notice = page.getByTestId("workspace-scope-notice");
   await notice.getByTestId("workspace-scope-dismiss").click();
   await notice.waitFor({ state: "detached" });

@@ -29,7 +29,7 @@ export interface TestWindowOptions {
 
 let created = 0;
 
-export function sessionRecord(directory: string, id: string, updated = ++created): SessionInfo {
+function sessionRecord(directory: string, id: string, updated = ++created): SessionInfo {
   return { id, directory, slug: id, projectID: "p", title: id, version: "1", time: { created: updated, updated } };
 }
 

@@ -20,12 +20,12 @@ function findElectron(entry: string): string | null {
 }
 
 /** The program that runs the host's entry file; null when this machine has no shell. */
-export function chooseRunner(entry: string, env: NodeJS.ProcessEnv = process.env): string | null {
+function chooseRunner(entry: string, env: NodeJS.ProcessEnv = process.env): string | null {
   const electron = env["OSTREL_BROWSER"] ? null : findElectron(entry);
   return electron ?? (findBrowser(env) ? process.execPath : null);
 }
 
-/** Runs the host's built entry file in the shell that this machine has, and ends with its status. */
+/** Runs the host's built entry file in the shell that this machine has, and ends with its status. @public */
 export function launch(file: string, args: readonly string[]): void {
   const entry = resolve(file);
   const runner = chooseRunner(entry);

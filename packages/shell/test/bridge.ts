@@ -1,6 +1,6 @@
 import type { BridgeHost } from "../src/bridge-host";
 
-/** A bridge that uses everything that a bridge may do. */
+/** A bridge that uses everything that a bridge may do. @public */
 export default function bridge(host: BridgeHost): void {
   const answers: unknown[] = [];
   host.expose("probe", {

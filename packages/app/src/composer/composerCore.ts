@@ -44,7 +44,7 @@ import { stripLegacySpecActionBlock } from "./spec/specTexts";
 
 const NOTICE_LIFETIME_MS = 5_000;
 
-export type ComposerMenu = "intent" | "model" | "utilities";
+type ComposerMenu = "intent" | "model" | "utilities";
 export type ComposerNotice = string | MessageDescriptor;
 
 export interface ComposerState {
@@ -73,7 +73,7 @@ export interface ComposerState {
 }
 
 /** What only a mounted view knows; given anew with each render. */
-export interface ComposerInputs {
+interface ComposerInputs {
   readonly props: ComposerProps;
   readonly ultra: UltraModeState;
 }

@@ -6,7 +6,7 @@ interface NestingPath {
 }
 
 /** A directory in the form in which it is compared; nothing for a path that leads elsewhere ("..", "C:name", devices). */
-export function normalizeNestingPath(directory: string): NestingPath | undefined {
+function normalizeNestingPath(directory: string): NestingPath | undefined {
   const isDrive = /^[A-Za-z]:[\\/]/.test(directory);
   if (!isDrive && /^[A-Za-z]:/.test(directory)) return undefined;
   if (/^[\\/]{2}[?.][\\/]/.test(directory)) return undefined;

@@ -17,8 +17,8 @@ interface PromptOwner {
   readonly source?: PromptSource | undefined;
 }
 
-export type PermissionPrompt = PromptOwner & { readonly kind: "permission"; readonly request: PermissionRequest };
-export type QuestionPrompt = PromptOwner & { readonly kind: "question"; readonly request: QuestionRecord };
+type PermissionPrompt = PromptOwner & { readonly kind: "permission"; readonly request: PermissionRequest };
+type QuestionPrompt = PromptOwner & { readonly kind: "question"; readonly request: QuestionRecord };
 export type PendingPrompt = PermissionPrompt | QuestionPrompt;
 
 export function pendingPromptKey({ kind, ownerSessionID, request }: PendingPrompt): string {
@@ -88,7 +88,7 @@ export function collectPendingPrompts(input: PendingPromptsInput): readonly Pend
   ];
 }
 
-export function resolvePromptSource(
+function resolvePromptSource(
   rootSessionID: string,
   sessionID: string,
   treeIDs: ReadonlySet<string>,

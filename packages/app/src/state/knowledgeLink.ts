@@ -25,7 +25,7 @@ const KNOWLEDGE_PROJECT_DETAIL_KEYS = [
   "entryPath",
 ] as const;
 
-export interface KnowledgeProjectDetail {
+interface KnowledgeProjectDetail {
   readonly projectId: string;
   readonly name?: string;
   readonly role?: "admin" | "editor" | "writer" | "reader";
@@ -38,7 +38,7 @@ export interface KnowledgeProjectDetail {
   readonly entryPath?: string;
 }
 
-export interface KnowledgeReference {
+interface KnowledgeReference {
   readonly projectId: string;
   readonly projectName: string;
 }
@@ -85,7 +85,7 @@ function isProjectList(value: unknown, max: number, isValid: (entry: unknown) =>
   return new Set(value.map((entry) => entry.projectId)).size === value.length;
 }
 
-export function isValidKnowledgeProjectDetail(value: unknown): value is KnowledgeProjectDetail {
+function isValidKnowledgeProjectDetail(value: unknown): value is KnowledgeProjectDetail {
   if (!isPlainRecord(value) || !hasExactKeys(value, ["projectId"], KNOWLEDGE_PROJECT_DETAIL_KEYS)) return false;
   const { entryPath } = value;
   return (

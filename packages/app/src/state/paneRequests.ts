@@ -151,7 +151,7 @@ export interface AttachmentSourceRef {
   readonly partID: string;
 }
 
-export interface OpenFileRequest {
+interface OpenFileRequest {
   readonly kind: "file";
   readonly scope: "workspace" | "external";
   readonly absolutePath: string;
@@ -277,7 +277,7 @@ export function isOpenWorkflowDetail(value: unknown): value is OpenWorkflowDetai
 }
 
 /** A child belongs to the run that is opened with it. */
-export function isWorkflowChildTarget(
+function isWorkflowChildTarget(
   value: unknown,
   detail: { directory: unknown; sessionID: unknown; runID: unknown },
 ): value is WorkflowChildTarget {

@@ -19,7 +19,7 @@ import {
 } from "./projectGroups";
 import { loadSettings, onSettingsChange, SETTINGS_STORAGE_KEY, type SettingsDocument, saveSettings } from "./settings";
 
-export interface ProjectGroupsSnapshot {
+interface ProjectGroupsSnapshot {
   readonly galaxy: ProjectGalaxyDocument;
   readonly canUndo: boolean;
   /** In the language of the moment. */

@@ -14,7 +14,7 @@ export interface ProjectGroup {
 }
 
 /** Counted in code points. */
-export const PROJECT_GROUP_NAME_MAX = 40;
+const PROJECT_GROUP_NAME_MAX = 40;
 
 export const EMPTY_PROJECT_GALAXY: ProjectGalaxyDocument = deepFreeze({
   version: 1,

@@ -21,7 +21,7 @@ const PREDECESSOR_WAIT_MS = 5_000;
 const SEND_FAILED = "发送失败";
 const DELIVERY_UNKNOWN = "发送结果待确认";
 
-export type SendQueueInput = Pick<SendQueueEntry, "directory" | "sessionID" | "text" | "request" | "knowledge">;
+type SendQueueInput = Pick<SendQueueEntry, "directory" | "sessionID" | "text" | "request" | "knowledge">;
 
 export interface SendQueueStore {
   /** Rises with each notification. */
@@ -79,7 +79,7 @@ function withoutMessageID({ messageID: _, ...request }: PromptRequest): PromptRe
   return request;
 }
 
-export function sendErrorText(error: unknown): string {
+function sendErrorText(error: unknown): string {
   const message = errorMessageText(error);
   return message.trim() !== "" ? message : String(error ?? "") || SEND_FAILED;
 }

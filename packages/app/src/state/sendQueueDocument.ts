@@ -5,7 +5,7 @@ import { isValidKnowledgeSelection, type KnowledgeSelection } from "./knowledgeL
 
 export const RESTART_UNCONFIRMED_ERROR = "Ostrel 重启后未确认上次发送，请检查会话后重试";
 
-export type SendQueueState = "queued" | "sending" | "failed";
+type SendQueueState = "queued" | "sending" | "failed";
 
 export interface SendQueueEntry {
   readonly id: string;

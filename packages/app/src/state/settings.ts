@@ -71,7 +71,7 @@ export const DEFAULT_SETTINGS: SettingsDocument = Object.freeze({
 });
 
 /** Only the fields that make the whole document invalid; the others are repaired one by one. */
-export function isSettingsDocument(value: unknown): value is SettingsDocument {
+function isSettingsDocument(value: unknown): value is SettingsDocument {
   return hasSettingsCore(value);
 }
 
@@ -81,11 +81,6 @@ export function homeProjectViewOf(settings: { readonly homeProjectView?: unknown
 
 function galaxyStyleOf(settings: { readonly galaxyStyle?: unknown }): "custom" | "classic" {
   return settings.galaxyStyle === "classic" ? "classic" : "custom";
-}
-
-/** Whether the view moves along with an answer that streams in. */
-export function autoScrollAllowed(settings: SettingsDocument, following: boolean, streaming: boolean): boolean {
-  return settings.autoScroll && following && streaming;
 }
 
 export function resolveSettingsStorage(storage?: KeyValueStorage): KeyValueStorage | undefined {

@@ -95,16 +95,18 @@ function isUserAbort(error: unknown): boolean {
   return typeof text === "string" && USER_ABORT_PATTERNS.some((pattern) => pattern.test(text));
 }
 
+const registry = createStopRequestRegistry({ now: () => Date.now() });
+
 export const {
   recordStopRequest,
   acknowledgeStopRequest,
   failStopRequest,
   consumeAbortForStopRequest,
-  isStopRequestPending,
-  subscribeStopRequests,
   clearStopRequests,
-} = createStopRequestRegistry({ now: () => Date.now() });
+} = registry;
 
 export function useStopRequestPending(directory: string, sessionID: string): boolean {
-  return useSyncExternalStore(subscribeStopRequests, () => isStopRequestPending(directory, sessionID));
+  return useSyncExternalStore(registry.subscribeStopRequests, () =>
+    registry.isStopRequestPending(directory, sessionID),
+  );
 }

@@ -88,7 +88,7 @@ export function forgetWorkspace(storage: KeyValueStorage, directory: string): vo
 
 // The active workspace
 
-export function setActiveWorkspace(storage: KeyValueStorage, directory: string): void {
+function setActiveWorkspace(storage: KeyValueStorage, directory: string): void {
   for (const key of ACTIVE_KEYS) storage.setItem(key, directory);
 }
 
@@ -129,7 +129,7 @@ export function restoreActiveWorkspaceKeys(storage: KeyValueStorage, snapshot: A
 
 // Pins
 
-export function readWorkspacePins(storage: KeyValueStorage): string[] {
+function readWorkspacePins(storage: KeyValueStorage): string[] {
   return readList(storage, PINS_KEY) ?? [];
 }
 
@@ -145,14 +145,14 @@ export function toggleWorkspacePin(storage: KeyValueStorage, directory: string):
   return pinned;
 }
 
-export function sortPinnedWorkspacesFirst(storage: KeyValueStorage, list: readonly string[]): string[] {
+function sortPinnedWorkspacesFirst(storage: KeyValueStorage, list: readonly string[]): string[] {
   const pins = new Set(readWorkspacePins(storage));
   return [...list.filter((entry) => pins.has(entry)), ...list.filter((entry) => !pins.has(entry))];
 }
 
 // Claims: the host proposes a start directory. It joins the list only once the user has opened it as a project.
 
-export function readBootstrapClaims(storage: KeyValueStorage): string[] {
+function readBootstrapClaims(storage: KeyValueStorage): string[] {
   return readList(storage, CLAIMS_KEY) ?? [];
 }
 

@@ -3,7 +3,7 @@ import { memo } from "react";
 const CHUNK_LENGTH = 4096;
 
 /** Cuts a long text into pieces, but never inside a character that the reader sees as one. */
-export function splitLongText(text: string): string[] {
+function splitLongText(text: string): string[] {
   if (text.length <= CHUNK_LENGTH) return [text];
   const chunks: string[] = [];
   let start = 0;

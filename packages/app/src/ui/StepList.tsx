@@ -3,9 +3,9 @@ import type { ComponentPropsWithRef, ReactNode } from "react";
 import { BrandMark } from "./brand/BrandMark";
 import "./StepList.module.css";
 
-export type StepState = "open" | "running" | "done" | "error" | "cancelled";
+type StepState = "open" | "running" | "done" | "error" | "cancelled";
 
-export interface Step {
+interface Step {
   id: string;
   text: ReactNode;
   state: StepState;

@@ -5,7 +5,7 @@ import { Button } from "./Button";
 import { isComposingKey } from "./layers";
 
 /** "dock": one tab in the tab order, arrows choose. "project": all in the tab order, Enter or Space chooses. */
-export type TabKind = "dock" | "project";
+type TabKind = "dock" | "project";
 
 export interface TabListProps extends Omit<ComponentPropsWithRef<"div">, "onChange"> {
   label: string;

@@ -66,7 +66,7 @@ export function useIsVisible(ref: RefObject<Element | null>, margin = "0px"): bo
   return visible;
 }
 
-export type CopyState = "idle" | "copied" | "failed";
+type CopyState = "idle" | "copied" | "failed";
 
 export interface CopyMark {
   state: CopyState;

@@ -41,7 +41,7 @@ function isVisibleElement(element: HTMLElement): boolean {
   return style.visibility !== "hidden" && style.display !== "none";
 }
 
-export function listFocusableElements(container: HTMLElement): HTMLElement[] {
+function listFocusableElements(container: HTMLElement): HTMLElement[] {
   return [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(
     (element) => element.getAttribute("aria-hidden") !== "true" && isVisibleElement(element),
   );
@@ -128,7 +128,7 @@ export function useFocusTrap(options: FocusTrapOptions): void {
 // Open menus and popovers in opening order; only the last one reacts to Escape and outside presses.
 const dismissLayers: object[] = [];
 
-export function isTopDismissLayer(token: object): boolean {
+function isTopDismissLayer(token: object): boolean {
   return dismissLayers.length > 0 && dismissLayers.at(-1) === token;
 }
 

@@ -1,6 +1,6 @@
 import { isComposingKey, placeInWindow } from "./layers";
 
-export const TOOLTIP_DELAY_MS = 200;
+const TOOLTIP_DELAY_MS = 200;
 const TOOLTIP_MARGIN = 8;
 
 export interface ShownTooltip {

@@ -4,7 +4,7 @@
  */
 type Counts = Record<string, number>;
 
-export interface PerformanceAudit {
+interface PerformanceAudit {
   /** A gauge of its own, not a group. */
   activeBrowserActivitySubscriptions?: number;
   rowRendersBySession?: Record<string, Counts>;

@@ -7,19 +7,19 @@ import { isNightAt, localDayKey, zonedNow } from "./day";
 
 export const LIGHT_THEMES = ["light", "white", "cream", "green"] as const;
 export const DARK_THEMES = ["dark", "mono"] as const;
-export const THEME_NAMES = [...LIGHT_THEMES, ...DARK_THEMES] as const;
+const THEME_NAMES = [...LIGHT_THEMES, ...DARK_THEMES] as const;
 export type LightThemeName = (typeof LIGHT_THEMES)[number];
 export type DarkThemeName = (typeof DARK_THEMES)[number];
 export type ThemeName = LightThemeName | DarkThemeName;
 /** "system" follows the operating system. */
 export type ThemeSetting = ThemeName | "system";
 
-export const FONT_SIZES = { small: 13, medium: 14, large: 16, xlarge: 18, xxlarge: 20 } as const;
+const FONT_SIZES = { small: 13, medium: 14, large: 16, xlarge: 18, xxlarge: 20 } as const;
 export type FontSizeName = keyof typeof FONT_SIZES;
 export const FONT_SIZE_MIN_PX = 12;
 export const FONT_SIZE_MAX_PX = 20;
 
-export const PERMISSION_LEVELS = ["manual", "auto", "trust"] as const;
+const PERMISSION_LEVELS = ["manual", "auto", "trust"] as const;
 export type PermissionLevel = (typeof PERMISSION_LEVELS)[number];
 
 /** The fields without which a settings document is invalid as a whole. */
@@ -132,7 +132,7 @@ export function clampFontSizePx(value: unknown): number | undefined {
   return Math.min(FONT_SIZE_MAX_PX, Math.max(FONT_SIZE_MIN_PX, Math.round(value)));
 }
 
-export function namedFontSizePx(fontSize: unknown): number {
+function namedFontSizePx(fontSize: unknown): number {
   return isFontSizeName(fontSize) ? FONT_SIZES[fontSize] : FONT_SIZES.medium;
 }
 

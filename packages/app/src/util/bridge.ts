@@ -32,7 +32,7 @@ export async function saveMarkdownExport(document: MarkdownExport): Promise<{ sa
 
 const DOWNLOAD_URL_LIFETIME_MS = 1000;
 
-export function downloadMarkdownExport({ defaultName, content }: MarkdownExport): { saved: boolean } {
+function downloadMarkdownExport({ defaultName, content }: MarkdownExport): { saved: boolean } {
   const url = URL.createObjectURL(new Blob([content], { type: "text/markdown;charset=utf-8" }));
   const link = window.document.createElement("a");
   link.href = url;

@@ -124,8 +124,8 @@ function zonedFields(time: Date, timeZone: string): [number, number, number, num
   }
 }
 
-export const DEFAULT_SUNRISE = "06:00";
-export const DEFAULT_SUNSET = "18:30";
+const DEFAULT_SUNRISE = "06:00";
+const DEFAULT_SUNSET = "18:30";
 const TWILIGHT_MINUTES = 50;
 
 export type PartOfDay = "dawn" | "day" | "dusk" | "night";

@@ -206,14 +206,14 @@ export const MODEL_RECOVERY_ACTIONS = [
   "check_result",
 ] as const satisfies readonly RecoveryAction[];
 
-export const MODEL_ERROR_ACTIONS = [
+const MODEL_ERROR_ACTIONS = [
   "retry",
   "stop",
   ...MODEL_RECOVERY_ACTIONS,
   "wait_existing_request",
 ] as const satisfies readonly ModelErrorAction[];
 
-export const MODEL_ERROR_REASONS = [
+const MODEL_ERROR_REASONS = [
   "unsupported_image_format",
   "invalid_image_data",
   "image_limits_exceeded",

@@ -12,7 +12,7 @@ export const MAX_OFFICE_PREVIEW_BASE64_CHARS = 41_943_044;
 const OFFICE_XML = "application/vnd.openxmlformats-officedocument";
 
 /** Types of the documents that can be attached; other files keep the type that their producer gives. */
-export const DOCUMENT_MIME_TYPES: Readonly<Record<string, string>> = {
+const DOCUMENT_MIME_TYPES: Readonly<Record<string, string>> = {
   pdf: "application/pdf",
   doc: "application/msword",
   docx: `${OFFICE_XML}.wordprocessingml.document`,

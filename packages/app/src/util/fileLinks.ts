@@ -16,7 +16,7 @@ export function isAbsoluteLocalPath(text: string): boolean {
   );
 }
 
-export function isWindowsPlatform(): boolean {
+function isWindowsPlatform(): boolean {
   const platform = globalThis.navigator;
   return /windows/i.test(`${platform?.platform ?? ""} ${platform?.userAgent ?? ""}`);
 }

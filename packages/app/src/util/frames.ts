@@ -7,7 +7,7 @@ export interface FrameScheduler {
 }
 
 /** Opaque: hand it back to `cancel`. */
-export interface FrameHandle {
+interface FrameHandle {
   readonly cancel: () => void;
 }
 

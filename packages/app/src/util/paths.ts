@@ -87,7 +87,7 @@ function withSegments(root: string, rest: string): WindowsAbsolutePath | undefin
   return segments.every(isValidWindowsPathSegment) ? { root, segments } : undefined;
 }
 
-export function isValidWindowsPathSegment(segment: string): boolean {
+function isValidWindowsPathSegment(segment: string): boolean {
   return isPlainSegment(segment) && !/[ .]$/.test(segment) && !/[\\/:<>"|?*\u0000-\u001f\u007f]/.test(segment);
 }
 
@@ -135,7 +135,7 @@ export function pathCompareKey(directory: string, path: string): string {
   return isWindowsStylePath(directory) ? path.replaceAll("\\", "/").toLowerCase() : path;
 }
 
-export function samePathSegment(flavor: PathFlavor, a: string, b: string): boolean {
+function samePathSegment(flavor: PathFlavor, a: string, b: string): boolean {
   return flavor === "posix" ? a === b : a.toLowerCase() === b.toLowerCase();
 }
 

@@ -160,7 +160,7 @@ export interface TargetInfo {
   url: string;
   browserContextId?: string;
 }
-export interface Frame {
+interface Frame {
   id: string;
   parentId?: string;
   loaderId: string;

@@ -3,7 +3,7 @@ import type { BridgeHost } from "../bridge-host";
 
 const DATA = "--bridge-data=";
 
-/** The host as a bridge script sees it in Electron. */
+/** The host as a bridge script sees it in Electron. Imported by the entry that the build writes. @public */
 export const host: BridgeHost = {
   data: JSON.parse(process.argv.find((argument) => argument.startsWith(DATA))?.slice(DATA.length) ?? "null"),
   async invoke(channel, ...values) {

@@ -48,7 +48,7 @@ const WAYS = {
   "shared inline worker": async (folder) => asks(new SharedWorker(await inlineWorker()), `${folder}a.js`),
 };
 
-/** The names of the ways that have read a file of this folder. */
+/** The names of the ways that have read a file of this folder. @public */
 export async function tryAll(folder) {
   const worked = [];
   for (const [name, way] of Object.entries(WAYS)) if (await way(folder).catch(() => false)) worked.push(name);

@@ -3,14 +3,7 @@ import type { MessageKey } from "../../i18n/catalogue";
 
 /** What is shown of an account, from the engine's answer about the sign-in. */
 
-export const ACCOUNT_AUTH_STATUSES = [
-  "ready",
-  "missing",
-  "expired",
-  "disabled",
-  "network_error",
-  "superseded",
-] as const;
+const ACCOUNT_AUTH_STATUSES = ["ready", "missing", "expired", "disabled", "network_error", "superseded"] as const;
 export type AccountAuthStatus = (typeof ACCOUNT_AUTH_STATUSES)[number];
 
 type Snapshot = AuthStatusSnapshot | null | undefined;

@@ -10,7 +10,7 @@ import { SettingRow } from "./SettingRow";
 const DEFAULT_PX = 14;
 
 /** The size to store for a typed text; nothing when it is no number. */
-export function typedFontSize(text: string): number | undefined {
+function typedFontSize(text: string): number | undefined {
   return text.trim() === "" ? undefined : clampFontSizePx(Number(text));
 }
 

@@ -129,14 +129,14 @@ export function SupportSection({ feedbackOpen, onFeedbackOpenChange, onOpenLogin
   );
 }
 
-export interface SupportLinkProps {
+interface SupportLinkProps {
   readonly label: string;
   readonly hint?: string;
   readonly url: string;
   readonly icon: ReactNode;
 }
 
-export function SupportLink({ label, hint, url, icon }: SupportLinkProps) {
+function SupportLink({ label, hint, url, icon }: SupportLinkProps) {
   const [hasFailed, setFailed] = useState(false);
   const open = async () => {
     setFailed(false);

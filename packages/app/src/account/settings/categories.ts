@@ -14,7 +14,7 @@ export const SETTINGS_CATEGORIES = [
 export type SettingsCategory = (typeof SETTINGS_CATEGORIES)[number]["id"];
 
 /** Texts by which the search also finds a category. */
-export const SETTINGS_SEARCH_KEYWORDS: Readonly<Record<SettingsCategory, readonly MessageKey[]>> = {
+const SETTINGS_SEARCH_KEYWORDS: Readonly<Record<SettingsCategory, readonly MessageKey[]>> = {
   general: ["settings.language", "settings.languageHint"],
   appearance: [
     "settings.theme",

@@ -4,8 +4,8 @@ import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { ApiResponseError, engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
 
 /** The whole text that is sent, with the versions at its end. */
-export const FEEDBACK_MAX_CHARS = 2000;
-export const FEEDBACK_TIMEOUT_MS = 15_000;
+const FEEDBACK_MAX_CHARS = 2000;
+const FEEDBACK_TIMEOUT_MS = 15_000;
 const VERSIONS_TIMEOUT_MS = 2000;
 
 export interface FeedbackVersions {
@@ -13,7 +13,7 @@ export interface FeedbackVersions {
   readonly engine?: string | undefined;
 }
 
-export class FeedbackValidationError extends Error {
+class FeedbackValidationError extends Error {
   override readonly name = "FeedbackValidationError";
   readonly reason: "empty" | "too_long";
   constructor(reason: "empty" | "too_long") {
@@ -22,12 +22,12 @@ export class FeedbackValidationError extends Error {
   }
 }
 
-export function normalizeVersionLabel(value: unknown): string | undefined {
+function normalizeVersionLabel(value: unknown): string | undefined {
   const label = typeof value === "string" ? value.trim() : "";
   return /^[A-Za-z0-9][A-Za-z0-9.+_-]{0,79}$/.test(label) ? label : undefined;
 }
 
-export function feedbackVersionFooter(versions: FeedbackVersions | undefined): string {
+function feedbackVersionFooter(versions: FeedbackVersions | undefined): string {
   if (!versions) return "";
   const { ostrel = "unknown", engine = "unknown" } = versions;
   return `\n\n---\nOstrel: ${ostrel}\nEngine: ${engine}`;

@@ -8,14 +8,14 @@ import { getDesktopBridge } from "../../util/bridge";
 type BetaMember = "getUpdateBetaState" | "setUpdateBetaEnabled" | "onUpdateBetaState";
 export type BetaUpdateBridge = { readonly [Key in BetaMember]-?: NonNullable<OstrelBridge[Key]> };
 
-export function getBetaUpdateBridge(bridge = getDesktopBridge()): BetaUpdateBridge | undefined {
+function getBetaUpdateBridge(bridge = getDesktopBridge()): BetaUpdateBridge | undefined {
   const { getUpdateBetaState, setUpdateBetaEnabled, onUpdateBetaState } = bridge ?? {};
   if (!getUpdateBetaState || !setUpdateBetaEnabled || !onUpdateBetaState) return undefined;
   return { getUpdateBetaState, setUpdateBetaEnabled, onUpdateBetaState };
 }
 
 /** A reply that is no record says nothing of the account. */
-export const normalizeBetaUpdateState = sanitizeBetaState;
+const normalizeBetaUpdateState = sanitizeBetaState;
 
 const UNKNOWN: BetaUpdateState = { enabled: false, eligible: false, status: "unknown" };
 

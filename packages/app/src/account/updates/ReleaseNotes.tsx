@@ -6,7 +6,7 @@ import "./ReleaseNotes.module.css";
 const lexer = new Marked({ gfm: true, breaks: true });
 
 /** The address of a web page; nothing for anything else. */
-export function safeReleaseNoteLink(target: string): string | undefined {
+function safeReleaseNoteLink(target: string): string | undefined {
   const url = URL.parse(target);
   return url?.protocol === "https:" || url?.protocol === "http:" ? url.href : undefined;
 }
@@ -17,7 +17,7 @@ export function ReleaseNotes({ text }: { readonly text: string }) {
   return <div className="release-notes">{renderReleaseNoteTokens(tokens)}</div>;
 }
 
-export function renderReleaseNoteTokens(tokens: readonly Token[] | undefined): ReactNode {
+function renderReleaseNoteTokens(tokens: readonly Token[] | undefined): ReactNode {
   return (tokens ?? []).map((token, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no identity and never move
     <Fragment key={index}>{isShownKind(token) ? renderToken(token) : token.raw}</Fragment>

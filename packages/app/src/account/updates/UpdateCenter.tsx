@@ -28,7 +28,7 @@ function nextRelease(
   return shown?.version === version && shown.releaseNotes === notes ? shown : { version, releaseNotes: notes };
 }
 
-export const UNKNOWN_VERSIONS = { ostrel: "未知", engine: "未知" } as const;
+const UNKNOWN_VERSIONS = { ostrel: "未知", engine: "未知" } as const;
 
 /** Looks after the application's updates in a window: the small control and the dialog. */
 export function UpdateCenter({ showEntry = true, renderEntry }: UpdateCenterProps) {
@@ -136,7 +136,7 @@ const INDICATED: ReadonlySet<UpdateControlModel["kind"]> = new Set([
   "cancelling",
 ]);
 
-export function updateLabel(model: UpdateControlModel): string {
+function updateLabel(model: UpdateControlModel): string {
   switch (model.kind) {
     case "available":
       return translate("update.available", { version: model.version });

@@ -43,7 +43,7 @@ export interface UpdateDialogProps {
 }
 
 /** "50.0 MB / 100.0 MB" while a download tells its size. */
-export function formatTransferredBytes(update: UpdateState): string | undefined {
+function formatTransferredBytes(update: UpdateState): string | undefined {
   if (update.status !== "downloading" && update.status !== "cancelling") return undefined;
   const { transferredBytes, totalBytes } = update;
   if (transferredBytes === undefined || totalBytes === undefined) return undefined;
@@ -51,7 +51,7 @@ export function formatTransferredBytes(update: UpdateState): string | undefined 
   return `${megabytes(transferredBytes)} / ${megabytes(totalBytes)}`;
 }
 
-export function formatDownloadSpeed(update: UpdateState): string | undefined {
+function formatDownloadSpeed(update: UpdateState): string | undefined {
   if (update.status !== "downloading" || update.bytesPerSecond === undefined) return undefined;
   const units = ["B", "KB", "MB", "GB"] as const;
   const step = update.bytesPerSecond < 1 ? 0 : Math.floor(Math.log(update.bytesPerSecond) / Math.log(1024));
@@ -129,7 +129,7 @@ function hintText(phase: Phase, { snapshot, restartGate }: UpdateDialogProps): s
 }
 
 /** Versions and the last error, to send to somebody who helps. */
-export function updateDiagnostics(version: Partial<VersionInfo> | undefined, update: UpdateState): string {
+function updateDiagnostics(version: Partial<VersionInfo> | undefined, update: UpdateState): string {
   const { ostrel = "unknown", engine = "unknown", engineOwned, platform, arch, shell } = version ?? {};
   const management = engineOwned === undefined ? "unknown" : engineOwned ? "ostrel-managed" : "external";
   const lines = [

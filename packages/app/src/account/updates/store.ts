@@ -10,7 +10,7 @@ import { createStore, type Store } from "../../util/store";
 /** The host's state; "browser" where there is no host that updates. */
 export type UpdateState = HostUpdateState | { readonly status: "unsupported"; readonly reason: "browser" };
 
-export type UpdateOperation = "check" | "download" | "cancel" | "install";
+type UpdateOperation = "check" | "download" | "cancel" | "install";
 
 export interface UpdateStoreSnapshot {
   readonly update: UpdateState;
@@ -29,7 +29,7 @@ export type UpdateBridge = OstrelBridge &
   Required<"getUpdateState" | "checkForUpdate" | "downloadUpdate" | "installUpdate" | "onUpdateState">;
 
 /** The host, if it can update the application. */
-export function getUpdateBridge(bridge: OstrelBridge | undefined = getDesktopBridge()): UpdateBridge | undefined {
+function getUpdateBridge(bridge: OstrelBridge | undefined = getDesktopBridge()): UpdateBridge | undefined {
   const isComplete = (each: OstrelBridge): each is UpdateBridge =>
     Boolean(
       each.getUpdateState && each.checkForUpdate && each.downloadUpdate && each.installUpdate && each.onUpdateState,
@@ -37,7 +37,7 @@ export function getUpdateBridge(bridge: OstrelBridge | undefined = getDesktopBri
   return bridge && isComplete(bridge) ? bridge : undefined;
 }
 
-export function normalizeUpdateState(value: unknown): UpdateState {
+function normalizeUpdateState(value: unknown): UpdateState {
   return isPlainRecord(value) ? sanitizeUpdateState(value) : { status: "unsupported", reason: "browser" };
 }
 

@@ -47,7 +47,7 @@ const STEPS: Readonly<Record<string, number>> = {
 };
 
 /** Where a key leads to from a day; the day itself when there is nothing. */
-export function nextHeatmapDay(days: readonly UsageDay[], index: number, key: string): number | undefined {
+function nextHeatmapDay(days: readonly UsageDay[], index: number, key: string): number | undefined {
   if (key === "Home") return days.findIndex(({ inRange }) => inRange);
   if (key === "End") return days.findLastIndex(({ inRange }) => inRange);
   const step = STEPS[key];
@@ -155,7 +155,7 @@ interface Size {
 }
 
 /** Above the day when there is room, and always inside the window. */
-export function placeDayTooltip(cell: Pick<DOMRect, "left" | "right" | "top" | "bottom">, tip: Size, viewport: Size) {
+function placeDayTooltip(cell: Pick<DOMRect, "left" | "right" | "top" | "bottom">, tip: Size, viewport: Size) {
   const width = Math.min(tip.width, Math.max(0, viewport.width - 2 * GAP));
   const centred = (cell.left + cell.right - width) / 2;
   const above = cell.top - GAP - tip.height;

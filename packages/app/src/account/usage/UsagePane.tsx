@@ -19,7 +19,7 @@ import { recentUsageRange, type UsageStats } from "./usageStats";
 const MODEL_ROWS = 4;
 
 /** "999", "1.0K", "12.3M". */
-export function formatCompactCount(value: number): string {
+function formatCompactCount(value: number): string {
   const [size, unit] =
     (
       [
@@ -32,7 +32,7 @@ export function formatCompactCount(value: number): string {
 }
 
 /** Why the figures are those of the loaded conversations. */
-export function usageFallbackReason(error: unknown): string {
+function usageFallbackReason(error: unknown): string {
   if (error instanceof EngineUsageUnavailableError) {
     const { reason, httpStatus } = error;
     if (reason === "missing") return translate("ws.usage.missing");

@@ -33,7 +33,7 @@ export function accountOwnerKey(directory: string, auth: AuthStatusSnapshot | nu
   return JSON.stringify([directory, auth?.status ?? null, orgId, id, accountId]);
 }
 
-export const supersededRead = () => new DOMException("Usage/quota read superseded", "AbortError");
+const supersededRead = () => new DOMException("Usage/quota read superseded", "AbortError");
 
 const scopes = new WeakMap<EngineRuntime, AccountReadScope>();
 

@@ -5,16 +5,16 @@ import { bindAccountReadOwner, createAccountCache } from "./accountReads";
 import { isDateText } from "./quota";
 import { recentUsageRange, type UsageRange, type UsageStats, usageGrid, usageRangeDayCount } from "./usageStats";
 
-export const ENGINE_USAGE_TIMEOUT_MS = 20_000;
+const ENGINE_USAGE_TIMEOUT_MS = 20_000;
 
-export interface UsageOfDay {
+interface UsageOfDay {
   readonly date: string;
   readonly tokens: number;
   readonly requests: number;
   readonly cost?: number;
 }
 
-export interface UsageOfModel {
+interface UsageOfModel {
   readonly id: string;
   readonly tokens: number;
   readonly requests: number;
@@ -22,7 +22,7 @@ export interface UsageOfModel {
 }
 
 /** What the engine reports of the account, checked. */
-export interface EngineUsageOverview extends UsageRange {
+interface EngineUsageOverview extends UsageRange {
   readonly source: "engine";
   readonly summary: {
     readonly totalCost: number;
@@ -36,7 +36,7 @@ export interface EngineUsageOverview extends UsageRange {
   readonly fetchedAt: number;
 }
 
-export class AdminUsageProtocolError extends Error {
+class AdminUsageProtocolError extends Error {
   override readonly name = "AdminUsageProtocolError";
 }
 
@@ -102,7 +102,7 @@ function readModels(value: unknown): readonly UsageOfModel[] {
   });
 }
 
-export function parseEngineUsageOverview(reply: unknown, requested?: UsageRange): EngineUsageOverview {
+function parseEngineUsageOverview(reply: unknown, requested?: UsageRange): EngineUsageOverview {
   if (!isPlainRecord(reply)) throw new AdminUsageProtocolError("Invalid Engine usage overview");
   const { status, reason, from, to, summary } = reply;
   if (status === "unavailable") {
@@ -139,7 +139,7 @@ export function parseEngineUsageOverview(reply: unknown, requested?: UsageRange)
   };
 }
 
-export function toUsageStats({ from, to, summary, heatmap, models }: EngineUsageOverview): UsageStats {
+function toUsageStats({ from, to, summary, heatmap, models }: EngineUsageOverview): UsageStats {
   const days = new Map<string, { tokens: number; requests: number; outputTokens: number }>();
   for (const { date, tokens, requests } of heatmap) {
     if (date < from || date > to) continue;
@@ -174,7 +174,7 @@ export interface UsageSource {
   getOverview(range?: UsageRange, signal?: AbortSignal): Promise<EngineUsageOverview>;
 }
 
-export function createEngineUsageClient(transport: RequestTransport, directory?: string): UsageSource {
+function createEngineUsageClient(transport: RequestTransport, directory?: string): UsageSource {
   return {
     async getOverview(range, signal) {
       if (range && usageRangeDayCount(range.from, range.to) === undefined) {

@@ -8,7 +8,7 @@ const DAY_OFFSET_MS = 8 * 60 * 60 * 1000;
 /** The models that cost most, in the order in which their groups are preferred. */
 const STRONG_GROUPS = ["strong-pro-canary", "strong"] as const;
 
-export const QUOTA_UNAVAILABLE_REASONS = [
+const QUOTA_UNAVAILABLE_REASONS = [
   "missing",
   "expired",
   "disabled",
@@ -19,8 +19,8 @@ export const QUOTA_UNAVAILABLE_REASONS = [
 ] as const;
 export type QuotaReason = (typeof QUOTA_UNAVAILABLE_REASONS)[number] | "not_synced" | "stale";
 
-export type QuotaViewStatus = "ready" | "unavailable" | "disabled" | "stale";
-export type QuotaRowState = QuotaViewStatus | "unknown" | "unlimited" | "dormant";
+type QuotaViewStatus = "ready" | "unavailable" | "disabled" | "stale";
+type QuotaRowState = QuotaViewStatus | "unknown" | "unlimited" | "dormant";
 
 export interface ModelQuotaRow {
   readonly id: "ordinary" | "strong";

@@ -12,7 +12,7 @@ import {
 
 const TIMEOUT_MS = 20_000;
 
-export interface QuotaRequest {
+interface QuotaRequest {
   /** Asks the account's service anew. */
   readonly sync?: boolean;
   readonly signal?: AbortSignal | undefined;
@@ -22,7 +22,7 @@ export interface ModelQuotaSource {
   getQuota(request?: QuotaRequest): Promise<ModelQuotaView>;
 }
 
-export function createModelQuotaClient(transport: RequestTransport, directory: string): ModelQuotaSource {
+function createModelQuotaClient(transport: RequestTransport, directory: string): ModelQuotaSource {
   return {
     async getQuota({ sync = false, signal } = {}) {
       const response = await engineRequest(transport, sync ? "/auth/maas/quota/sync" : "/auth/maas/quota", {

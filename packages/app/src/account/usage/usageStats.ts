@@ -2,7 +2,7 @@ import { localDayKey } from "../../util/day";
 import { isDateText } from "./quota";
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-export const MAX_USAGE_RANGE_DAYS = 365;
+const MAX_USAGE_RANGE_DAYS = 365;
 
 /** Two dates, both counted. */
 export interface UsageRange {
@@ -19,7 +19,7 @@ export interface UsageDay {
   readonly inRange: boolean;
 }
 
-export interface UsageModelRow {
+interface UsageModelRow {
   readonly id: string;
   readonly tokens: number;
   readonly requests: number;

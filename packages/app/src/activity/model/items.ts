@@ -88,10 +88,6 @@ export interface TurnClock {
   readonly end?: number | undefined;
 }
 
-export function isActiveTurn(turnID: string | undefined, activeTurnID: string | undefined): boolean {
-  return activeTurnID !== undefined && activeTurnID === turnID;
-}
-
 export function hasSettledClock(turn: {
   readonly active: boolean;
   readonly hasActivity: boolean;
@@ -144,18 +140,6 @@ export function splitPublicNarration(
   return { publicNarration, process };
 }
 
-/** `toolStep`: the message ended with tool calls, so its words are no answer yet. */
-export function separateFinalViews(
-  views: readonly ThreadPartItem[],
-  { toolStep = false }: { readonly toolStep?: boolean } = {},
-): { readonly final: readonly ThreadPartItem[]; readonly activity?: readonly ThreadPartItem[] } {
-  const isSpoken = (view: ThreadPartItem) =>
-    isFilledText(view) || view.type === "reasoning" || view.type === "terminal-activity";
-  if (!toolStep || !views.some(isSpoken)) return { final: views };
-  const isActivity = (view: ThreadPartItem) => isSpoken(view) || isWork(view);
-  return { final: views.filter((view) => !isActivity(view)), activity: views.filter(isActivity) };
-}
-
 /** By reply, a key that consecutive steps of one answer share: only their routine calls may fold together. */
 export function routineScopeByMessage(messages: readonly MessageInfo[]): ReadonlyMap<string, string> {
   const scopes = new Map<string, string>();
@@ -170,11 +154,6 @@ export function routineScopeByMessage(messages: readonly MessageInfo[]): Readonl
     if (error || finish !== "tool-calls") counter += 1;
   }
   return scopes;
-}
-
-/** The place where code mode may once treat its steps in a way of their own. */
-export function passThroughProcessViews(views: readonly ThreadPartItem[]): readonly ThreadPartItem[] {
-  return views;
 }
 
 // Tool calls of a view
@@ -211,7 +190,7 @@ export function collectMessageIDs(source: unknown): ReadonlySet<string> {
   return ids;
 }
 
-export function viewToolName(view: ThreadPartItem): string {
+function viewToolName(view: ThreadPartItem): string {
   if (view.type !== "tool") return "";
   return normalizeToolName(view.part.tool) || (view.view.kind === "tool" ? normalizeToolName(view.view.tool) : "");
 }

@@ -69,7 +69,7 @@ export function actionStatusText(status: string, action: string): string {
   return key ? translateDynamic(key, { action }) : action;
 }
 
-export function actionStatusTitle(status: string, action: string, target?: string): string {
+function actionStatusTitle(status: string, action: string, target?: string): string {
   const text = actionStatusText(status, action);
   return target ? `${text} ${target}` : text;
 }
@@ -132,7 +132,7 @@ export function combinedViewsStatus(views: readonly ThreadPartItem[], live: bool
 // Lines
 
 /** A field of a call's input, trimmed and without secrets. */
-export function toolInputText(part: ToolPart, ...keys: readonly string[]): string | undefined {
+function toolInputText(part: ToolPart, ...keys: readonly string[]): string | undefined {
   const { input } = toolFields(part);
   const text = firstFilledText(...keys.map((key) => input[key]));
   return text === undefined ? undefined : redactCommandSecrets(text);

@@ -16,7 +16,7 @@ const SEARCH_RATE_LIMIT_TOOLS: ReadonlySet<string> = new Set(["websearch", "web_
 const PUBLIC_LIMIT = /\bexa(?:['’]s)?\s+free MCP rate limit/i;
 
 /** The message inside "Search error (429): {…}"; else the text itself. */
-export function extractSearchErrorMessage(text: string): string {
+function extractSearchErrorMessage(text: string): string {
   const body = /^(?:Code search|Search) error \(\d+\):\s*(\{[\s\S]*\})$/.exec(text.trim())?.[1];
   if (body === undefined) return text;
   try {

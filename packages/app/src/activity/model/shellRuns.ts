@@ -12,7 +12,7 @@ export type ShellRunOutcome = "running" | "completed" | "failed" | "killed" | "t
 
 const FAILURE_OUTCOMES: ReadonlySet<ShellRunOutcome> = new Set(["failed", "killed", "timeout"]);
 
-export function shellRunOutcome({ status, termination, exitCode }: ShellRecord): ShellRunOutcome {
+function shellRunOutcome({ status, termination, exitCode }: ShellRecord): ShellRunOutcome {
   if (status === "running") return "running";
   if (status === "killed") {
     if (termination === "timeout") return "timeout";
@@ -47,12 +47,12 @@ const E2E_RUN = new RegExp(
 );
 const LEADING_PORTS = new RegExp(`^(?:env\\s+(?=[A-Za-z_]\\w*=))?(?:${PORT_ASSIGNMENT})*`);
 
-export function normalizeShellCommand(command: string, options: ShellRunOptions = {}): string {
+function normalizeShellCommand(command: string, options: ShellRunOptions = {}): string {
   const text = command.replace(/\r\n?/g, "\n").trim();
   return options.normalizeDynamicE2EPorts && E2E_RUN.test(text) ? text.replace(LEADING_PORTS, "") : text;
 }
 
-export function shellRunGroupKey(directory: string, shell: ShellRecord, options?: ShellRunOptions): string {
+function shellRunGroupKey(directory: string, shell: ShellRecord, options?: ShellRunOptions): string {
   const command = normalizeShellCommand(shell.command, options) || `shell:${shell.id}`;
   return [directory, shell.sessionID, shell.type, command].map((value) => `${value.length}:${value}`).join("|");
 }
@@ -75,7 +75,7 @@ export interface ShellRunGroup {
   readonly resolved: boolean;
 }
 
-export function compareShellAttempts(a: ShellRecord, b: ShellRecord): number {
+function compareShellAttempts(a: ShellRecord, b: ShellRecord): number {
   const byEnd = (a.exitedAt ?? Number.MAX_VALUE) - (b.exitedAt ?? Number.MAX_VALUE);
   return a.startedAt - b.startedAt || byEnd || compareText(a.id, b.id);
 }

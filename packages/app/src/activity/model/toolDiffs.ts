@@ -25,9 +25,9 @@ export interface ToolCallDiff {
   readonly files: readonly ToolCallDiffFile[];
 }
 
-export type DiffOperation = "add" | "delete" | "modify" | "move";
+type DiffOperation = "add" | "delete" | "modify" | "move";
 
-export interface ToolCallDiffFile {
+interface ToolCallDiffFile {
   readonly path: string;
   readonly operation: DiffOperation;
   readonly additions: number;
@@ -46,9 +46,9 @@ export interface ToolCallDiffContext {
 }
 
 export const MAX_DIFF_FILES = 100;
-export const MAX_PATCH_ENTRIES = 1000;
-export const MAX_DIFF_TEXT_BYTES = 256 * 1024;
-export const MAX_PATCH_TOTAL_BYTES = 1024 * 1024;
+const MAX_PATCH_ENTRIES = 1000;
+const MAX_DIFF_TEXT_BYTES = 256 * 1024;
+const MAX_PATCH_TOTAL_BYTES = 1024 * 1024;
 
 const encoder = new TextEncoder();
 

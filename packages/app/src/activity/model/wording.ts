@@ -30,7 +30,7 @@ export const EDIT_TOOLS: ReadonlySet<string> = new Set(["edit", "write", "patch"
 type SummaryFamily = "skill" | "read" | "search" | "commands" | "edit" | "web" | "browser" | "spec";
 
 /** Nothing for tools that no summary counts. */
-export function summaryToolFamily(name: string): SummaryFamily | undefined {
+function summaryToolFamily(name: string): SummaryFamily | undefined {
   const tool = normalizeToolName(name);
   if (isBrowserTool(tool)) return "browser";
   if (READ_TOOLS.has(tool)) return "read";
@@ -59,7 +59,7 @@ const ENGINE_TITLE_WORDING: readonly (readonly [pattern: RegExp, chinese: string
   [/\bruntime versions?\b/gi, "运行时版本"],
 ];
 
-export function localizeEngineTitle(title: string): string {
+function localizeEngineTitle(title: string): string {
   let text = redactCommandSecrets(title.trim().replace(/[.。]+$/, ""));
   if (getLocale() !== "en") {
     for (const [pattern, chinese] of ENGINE_TITLE_WORDING) text = text.replace(pattern, chinese);
@@ -215,7 +215,7 @@ export function connectionTargetOf(input: PlainRecord): string | undefined {
   return (user ? `${user}@` : "") + host + (Number.isFinite(port) ? `:${port}` : "");
 }
 
-export function toolActionTarget(name: string, part: ToolPart, view: ToolView | undefined): string | undefined {
+function toolActionTarget(name: string, part: ToolPart, view: ToolView | undefined): string | undefined {
   const tool = normalizeToolName(name);
   const { input, title } = toolFields(part);
   const browserAction = browserToolAction(tool);

@@ -26,9 +26,9 @@ import {
 } from "./diffRows";
 import "./InlineDiff.module.css";
 
-export type HunkHeaderMode = "raw" | "compact" | "hidden";
+type HunkHeaderMode = "raw" | "compact" | "hidden";
 
-export interface InlineDiffFile extends ToolFileDiff {
+interface InlineDiffFile extends ToolFileDiff {
   /** Lines of the new file: tells how many follow the last hunk. */
   readonly newLineCount?: number | undefined;
 }
@@ -141,14 +141,14 @@ function DiffFileBody({ file, hunkHeader, syntax, collapseUnchanged }: DiffFileB
   );
 }
 
-export interface DiffHunkRowsProps {
+interface DiffHunkRowsProps {
   readonly hunk: DiffHunk;
   readonly hunkHeader?: HunkHeaderMode | undefined;
   readonly language: string;
   readonly syntax: CodeHighlighter | null;
 }
 
-export const DiffHunkRows = memo(function DiffHunkRows(props: DiffHunkRowsProps) {
+const DiffHunkRows = memo(function DiffHunkRows(props: DiffHunkRowsProps) {
   const { hunk, hunkHeader = "raw", language, syntax } = props;
   const rows = useMemo(() => expandDiffHunk(stripNoNewlineMarkers(hunk)), [hunk]);
   const tokens = useMemo(
@@ -168,13 +168,13 @@ export const DiffHunkRows = memo(function DiffHunkRows(props: DiffHunkRowsProps)
 
 const SIGNS = { add: "+", del: "−", ctx: "" } as const;
 
-export interface DiffLineProps {
+interface DiffLineProps {
   readonly row: DiffRow;
   readonly hunkHeader?: HunkHeaderMode | undefined;
   readonly tokens?: readonly DiffToken[] | undefined;
 }
 
-export function DiffLine({ row, hunkHeader = "raw", tokens }: DiffLineProps) {
+function DiffLine({ row, hunkHeader = "raw", tokens }: DiffLineProps) {
   const { kind, text, oldLine, newLine } = row;
   if (kind === "hunk") {
     if (hunkHeader === "hidden") return null;
@@ -211,7 +211,7 @@ export function DiffLine({ row, hunkHeader = "raw", tokens }: DiffLineProps) {
   );
 }
 
-export function DiffContextGap({ gap: { count, start, end } }: { readonly gap: DiffGap }) {
+function DiffContextGap({ gap: { count, start, end } }: { readonly gap: DiffGap }) {
   const label = `${count} unmodified ${count === 1 ? "line" : "lines"}`;
   return (
     <div

@@ -97,7 +97,7 @@ export function ToolOutputDetails({ output }: { readonly output?: ToolOutputCove
   );
 }
 
-export function toolOutputText(output: unknown): string {
+function toolOutputText(output: unknown): string {
   if (typeof output === "string") return redactCommandSecrets(output);
   return output === undefined || output === null ? "" : JSON.stringify(redactToolInput(output), null, 2);
 }

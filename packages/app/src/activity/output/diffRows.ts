@@ -106,7 +106,7 @@ export interface LineHighlighter {
 }
 
 /** Beyond this a hunk stays plain: colouring it would hold up the page. */
-export const DIFF_HIGHLIGHT_CHAR_LIMIT = 180_000;
+const DIFF_HIGHLIGHT_CHAR_LIMIT = 180_000;
 
 export function diffFileLanguage(path: string): CodeLanguage {
   return normalizeCodeLanguage(/\.([a-z0-9]+)$/.exec(pathBaseName(path.replaceAll("\\", "/")).toLowerCase())?.[1]);
@@ -141,7 +141,7 @@ const READABLE_COLOURS: Readonly<Record<DiffTheme, Record<string, string>>> = {
   },
 };
 
-export function tokenizeLines(
+function tokenizeLines(
   highlighter: LineHighlighter,
   lines: readonly string[],
   language: string,

@@ -25,7 +25,7 @@ interface PeerCardTexts {
 }
 
 /** These texts stay Chinese in both languages, like the letters themselves. */
-export function peerCardTexts(view: PeerToolView, isWaiting: boolean): PeerCardTexts {
+function peerCardTexts(view: PeerToolView, isWaiting: boolean): PeerCardTexts {
   const { delivery, counts, subscribe, body, output } = view;
   const isListing = view.type === "list_agents";
   const isActive = delivery === "running" || delivery === "pending";

@@ -46,7 +46,7 @@ export function ActivityPayload({ children, error = false, className, role, ...r
   );
 }
 
-export interface SourceMarks {
+interface SourceMarks {
   readonly "data-source-message-id"?: string | undefined;
   readonly "data-source-message-ids"?: string | undefined;
 }

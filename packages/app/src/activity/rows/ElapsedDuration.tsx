@@ -4,7 +4,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { useSecondClock } from "../../ui/hooks";
 
 /** "1h 2m", "1 小时 2 分钟": seconds don't count once there are hours. */
-export function formatElapsedDuration(ms: number | undefined): string | undefined {
+function formatElapsedDuration(ms: number | undefined): string | undefined {
   if (ms === undefined || !Number.isFinite(ms) || ms < 0) return undefined;
   const total = Math.floor(ms / 1000);
   const isEnglish = getLocale() === "en";

@@ -18,7 +18,7 @@ export type RenderPart = (
 ) => ReactNode;
 
 /** One reply that the parent gave by itself when the task was done. */
-export interface ReminderTurn {
+interface ReminderTurn {
   readonly message: MessageInfo;
   readonly views: readonly ThreadPartItem[];
 }

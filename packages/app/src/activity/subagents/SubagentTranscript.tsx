@@ -49,7 +49,7 @@ export function SubagentTranscriptPresentation(props: SubagentTranscriptPresenta
   );
 }
 
-export function SubagentNarrationRow({ item, active }: { readonly item: ProcessTextItem; readonly active: boolean }) {
+function SubagentNarrationRow({ item, active }: { readonly item: ProcessTextItem; readonly active: boolean }) {
   return (
     <ActivityContentRow status={active ? "running" : "completed"} headerMode="delegated" testId="subagent-child-text">
       <div data-testid="msg-assistant" data-part-type="text">
@@ -59,7 +59,7 @@ export function SubagentNarrationRow({ item, active }: { readonly item: ProcessT
   );
 }
 
-export const SubagentToolRow = memo(function SubagentToolRow(props: {
+const SubagentToolRow = memo(function SubagentToolRow(props: {
   readonly item: ProcessToolItem;
   readonly rowKey?: string | undefined;
 }) {

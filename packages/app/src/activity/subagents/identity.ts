@@ -105,7 +105,3 @@ export function buildWorkflowChildTarget(
     status: node.status,
   };
 }
-
-export function workflowChildTabID({ runID, nodeID, attemptID }: WorkflowChildTarget): string {
-  return `workflow-child:${runID}:${nodeID}:${attemptID}`;
-}

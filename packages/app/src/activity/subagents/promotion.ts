@@ -22,10 +22,10 @@ export interface PromotionOptions {
   readonly timers?: Timers;
 }
 
-export const PROMOTE_TIMEOUT_MS = 30_000;
+const PROMOTE_TIMEOUT_MS = 30_000;
 const ERROR_BODY_CHARS = 400;
 
-export function promotionErrorDetail(body: string): string | undefined {
+function promotionErrorDetail(body: string): string | undefined {
   const text = body.slice(0, ERROR_BODY_CHARS).trim();
   if (text === "") return undefined;
   try {

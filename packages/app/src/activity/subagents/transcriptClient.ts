@@ -2,7 +2,7 @@ import { encodeDirectoryHeader } from "@ostrel/protocol/wire";
 import type { TranscriptEntry } from "../../thread/models/tasks/transcriptDigest";
 import type { RequestTransport } from "../../util/engineHttp";
 
-export const SUBAGENT_TRANSCRIPT_LIMIT = 100;
+const SUBAGENT_TRANSCRIPT_LIMIT = 100;
 
 function isTranscript(body: unknown): body is TranscriptEntry[] {
   return Array.isArray(body);

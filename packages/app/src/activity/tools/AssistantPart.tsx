@@ -75,7 +75,7 @@ const renderForeignPart: ToolPartViewProps["renderPart"] = (view, scope) => (
   <AssistantPartView key={view.id} view={view} active={false} streaming={false} embedded processSubagent {...scope} />
 );
 
-export function ReasoningCard({ text, streaming }: { readonly text: string; readonly streaming: boolean }) {
+function ReasoningCard({ text, streaming }: { readonly text: string; readonly streaming: boolean }) {
   if (text.trim() === "") return null;
   return (
     <div className="reasoning-card" data-testid="reasoning-card" data-streaming={streaming || undefined}>

@@ -80,7 +80,7 @@ export function BackgroundOutputDisclosure(props: BackgroundOutputDisclosureProp
   );
 }
 
-export function BackgroundOutputReadRow(props: {
+function BackgroundOutputReadRow(props: {
   readonly part: ToolPart;
   readonly index: number;
   readonly active?: boolean | undefined;
@@ -125,7 +125,7 @@ const TASK_STATUS_KEYS: Readonly<Record<string, MessageKey>> = {
   warning: "conversation.output.attention",
 };
 
-export function taskOutputStatusLabel(status: string): string {
+function taskOutputStatusLabel(status: string): string {
   const key = Object.hasOwn(TASK_STATUS_KEYS, status) ? TASK_STATUS_KEYS[status] : undefined;
   return translateDynamic(key ?? "conversation.unknown");
 }

@@ -35,12 +35,12 @@ import "./RoutineGroup.module.css";
 
 export type PreviewCallback = (request: WorkspacePreviewRequest) => void;
 
-export interface RoutineRowTitleProps {
+interface RoutineRowTitleProps {
   readonly presentation: RoutineRowPresentation;
   readonly onWorkspacePreview?: PreviewCallback | undefined;
 }
 
-export function RoutineRowTitle({ presentation, onWorkspacePreview }: RoutineRowTitleProps) {
+function RoutineRowTitle({ presentation, onWorkspacePreview }: RoutineRowTitleProps) {
   const { prefix, target, previewTarget, suffix } = presentation;
   return (
     <>

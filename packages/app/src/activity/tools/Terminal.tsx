@@ -37,7 +37,7 @@ import "./Terminal.module.css";
 
 // Titles
 
-export function terminalGroupTitle(group: TerminalActivityGroup, live = true): string {
+function terminalGroupTitle(group: TerminalActivityGroup, live = true): string {
   const n = group.items.length;
   const { failedCount } = group;
   const interruptions = terminalGroupInterruptionSummary(group);
@@ -208,7 +208,7 @@ function liveOutput(part: ToolPart): string | undefined {
   return (tail.length < output.length ? "…\n" : "") + stripAnsi(tail);
 }
 
-export function TerminalCommandDetail(props: {
+function TerminalCommandDetail(props: {
   readonly item: ToolItem;
   readonly status: ActivityStatus;
   readonly output: ToolOutputCoverage | undefined;

@@ -11,7 +11,7 @@ import { readSlots } from "../model/replies";
 import type { CloudServices } from "../model/services";
 import { rankChildGitReposForPrompt } from "./rankRepositories";
 
-export interface CloudPickerState {
+interface CloudPickerState {
   readonly text: string;
   readonly repositories: readonly ChildRepository[];
   readonly recommendedDirectory?: string | undefined;

@@ -32,7 +32,7 @@ export interface CloudGoal {
   readonly reason?: string;
 }
 
-export interface CloudUsage {
+interface CloudUsage {
   readonly requests: number;
   readonly input: number;
   readonly output: number;
@@ -169,7 +169,7 @@ export function isCloudResultPulledCurrent({ status, pulled, head, runs = 1, tim
   return !(runs > 1 && (time?.finished ?? 0) > pulled.time);
 }
 
-export function needsCloudAttention(task: CloudTaskRecord): boolean {
+function needsCloudAttention(task: CloudTaskRecord): boolean {
   const { status } = task;
   if (status === "waiting-question") return true;
   const hasResult = status === "ready" || (status === "failed" && cloudTaskHasChanges(task));

@@ -41,7 +41,7 @@ const secondsUntil = (time: number, now: number) => Math.max(0, Math.round((time
 /** With signals, theirs counts, even when they hold none. */
 const queueOf = (task: CloudTaskRecord, signals?: CloudSignals) => (signals ? signals.queue : task.queue);
 
-export function cloudQueueHeadline(task: CloudTaskRecord, signals?: CloudSignals): string {
+function cloudQueueHeadline(task: CloudTaskRecord, signals?: CloudSignals): string {
   const queue = queueOf(task, signals);
   if (!queue) return "排队中";
   const wait = queue.etaMs === undefined ? "" : ` · 预计 ${waitMinutes(queue.etaMs)} 分钟`;

@@ -2,16 +2,7 @@ import { type CloudToolCall, editedFilePaths, toolCallFamily } from "./toolCalls
 
 /** The record of a cloud task as a story: chapters of what its agent did. */
 
-export type CloudEntryKind =
-  | "user"
-  | "assistant"
-  | "reasoning"
-  | "tool"
-  | "goal"
-  | "question"
-  | "error"
-  | "todo"
-  | "status";
+type CloudEntryKind = "user" | "assistant" | "reasoning" | "tool" | "goal" | "question" | "error" | "todo" | "status";
 
 export interface CloudTraceEntry {
   readonly id: string;

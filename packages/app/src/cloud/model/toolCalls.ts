@@ -81,7 +81,7 @@ const TEST_COMMAND_PATTERN = new RegExp(
   "i",
 );
 
-export function cloudToolFamily(name: string, command: string): CloudToolFamily {
+function cloudToolFamily(name: string, command: string): CloudToolFamily {
   if (CLOUD_READ_TOOLS.has(name)) return "read";
   if (CLOUD_EDIT_TOOLS.has(name)) return "edit";
   if (name !== "bash") return "plan";
@@ -116,7 +116,7 @@ export function toolCallFamily({ name, input, title }: CloudToolCall): CloudTool
 }
 
 /** On one line, without the way up and without the folder of the task. */
-export function shortenToolText(text: string, root?: string): string {
+function shortenToolText(text: string, root?: string): string {
   const plain = text.replace(/(^|[\s,(])(?:\.\.\/)+/g, "$1");
   const folder = root?.replace(/\/$/, "");
   return (folder ? plain.replaceAll(`${folder}/`, "") : plain).replace(/\s+/g, " ").trim();
@@ -132,7 +132,7 @@ export function editedFilePaths({ title, input }: CloudToolCall): string[] {
 }
 
 /** What the call acted on. */
-export function toolCallTarget(call: CloudToolCall, root?: string): string {
+function toolCallTarget(call: CloudToolCall, root?: string): string {
   const { name, title } = call;
   const input = parseToolInput(call.input);
   const target = () => {
@@ -152,7 +152,7 @@ export function cloudToolLine(call: CloudToolCall, root?: string): string {
 }
 
 /** A step is a phase, or a tool with what it acts on. */
-export function splitStep(step = ""): { readonly tool: string; readonly rest: string } {
+function splitStep(step = ""): { readonly tool: string; readonly rest: string } {
   const colon = step.indexOf(":");
   return colon > 0 ? { tool: step.slice(0, colon), rest: step.slice(colon + 1).trim() } : { tool: step, rest: "" };
 }

@@ -10,7 +10,7 @@ import { type TaskActions, useLocalSessions } from "./useTaskActions";
 
 export type PanelDialog = "stop" | "retrieve" | "settings";
 
-export interface PanelDialogProps {
+interface PanelDialogProps {
   readonly task: CloudTaskRecord;
   readonly actions: TaskActions;
   readonly onClose: () => void;

@@ -109,7 +109,7 @@ function Breakdown({ usage }: { usage: ContextUsage }) {
   );
 }
 
-export interface ContextUsageBreakdownProps {
+interface ContextUsageBreakdownProps {
   readonly directory: string;
   readonly sessionID: string;
   readonly selectedModel: ModelRef | undefined;
@@ -118,7 +118,7 @@ export interface ContextUsageBreakdownProps {
 }
 
 /** The engine's own account of what fills the context; asked for while it is on show. */
-export function ContextUsageBreakdown(props: ContextUsageBreakdownProps) {
+function ContextUsageBreakdown(props: ContextUsageBreakdownProps) {
   const { directory, sessionID, selectedModel, modelStatus } = props;
   const { transport } = useRuntime();
   const { providerID, modelID } = selectedModel ?? {};

@@ -7,13 +7,13 @@ const INSET_PX = 14;
 const DRAG_PX = 3;
 
 /** Where an option stands on the track: spread over it, but a little in from the ends. */
-export function effortPosition(index: number, count: number): string {
+function effortPosition(index: number, count: number): string {
   if (count < 2) return "50%";
   const ratio = index / (count - 1);
   return `calc(${ratio * 100}% + ${INSET_PX * (1 - 2 * ratio)}px)`;
 }
 
-export function effortIndexAt(x: number, track: { readonly left: number; readonly width: number }, count: number) {
+function effortIndexAt(x: number, track: { readonly left: number; readonly width: number }, count: number) {
   const inset = Math.min(INSET_PX, track.width / 2);
   const ratio = (x - track.left - inset) / Math.max(1, track.width - 2 * inset);
   return Math.round(Math.min(1, Math.max(0, ratio)) * (count - 1));

@@ -6,7 +6,7 @@ import type { PermissionControl } from "./permissionControl";
 
 export const PAUSE_GOAL_FOR_SPEC = makeMessageDescriptor("composer.workflow.pauseGoalForSpec");
 
-export interface SwitchIntentOptions {
+interface SwitchIntentOptions {
   /** A conversation that is in spec mode already keeps the time when it entered. */
   readonly preserveEntry?: boolean;
   readonly focus?: boolean;

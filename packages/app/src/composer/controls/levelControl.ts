@@ -40,15 +40,13 @@ export interface PermissionView extends SyncRecord {
   readonly isSendBlocked: boolean;
 }
 
-export interface ChooseLevelOptions {
+interface ChooseLevelOptions {
   readonly persistGlobal?: boolean;
   readonly closeMenu?: boolean;
   readonly surfaceError?: boolean;
 }
 
-export type ChooseLevelResult =
-  | { readonly kind: "stale" | "success" }
-  | { readonly kind: "error"; readonly error: string };
+type ChooseLevelResult = { readonly kind: "stale" | "success" } | { readonly kind: "error"; readonly error: string };
 
 /**
  * Keeps the level that the composer shows in step with the engine. Nothing can be sent until the engine has confirmed

@@ -9,7 +9,7 @@ export interface PerimeterPath {
   readonly length: number;
 }
 
-export interface PerimeterSegment {
+interface PerimeterSegment {
   readonly from: number;
   readonly to: number;
   readonly colours: readonly [string, string];

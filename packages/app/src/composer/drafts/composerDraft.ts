@@ -106,7 +106,7 @@ export function isAttachmentList(value: unknown): value is readonly ComposerAtta
   return Array.isArray(value) && value.every(isAttachmentRecord);
 }
 
-export function parseComposerFillDetail(detail: unknown): ComposerFill | undefined {
+function parseComposerFillDetail(detail: unknown): ComposerFill | undefined {
   if (!isPlainRecord(detail)) return undefined;
   const { sessionID, text, directory, attachments } = detail;
   if (typeof sessionID !== "string" || sessionID === "" || typeof text !== "string") return undefined;
@@ -132,7 +132,7 @@ export function fillComposerDraft(
 }
 
 /** The same files in the same order, whatever their ids. */
-export function hasSameAttachments(a: readonly ComposerAttachment[], b: readonly ComposerAttachment[]): boolean {
+function hasSameAttachments(a: readonly ComposerAttachment[], b: readonly ComposerAttachment[]): boolean {
   const isSame = (one: ComposerAttachment, other: ComposerAttachment | undefined) =>
     one.name === other?.name &&
     one.mime === other.mime &&

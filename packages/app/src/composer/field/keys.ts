@@ -11,7 +11,7 @@ export interface EnterKey {
 }
 
 /** What Enter does. "native" leaves the key to the field; an input method's Enter is always its own. */
-export function composerEnterAction(event: EnterKey): "native" | "completion" | "newline" | "send" {
+function composerEnterAction(event: EnterKey): "native" | "completion" | "newline" | "send" {
   const { key, completionOpen, isComposing, shiftKey, altKey, ctrlKey, metaKey, apple } = event;
   if (key !== "Enter" || isComposing) return "native";
   if (completionOpen) return "completion";

@@ -18,7 +18,7 @@ const MAX_LINKS = 64;
 /** An instance of its own: the conversation's Markdown has extensions that don't belong here. */
 const markdown = new Marked({ gfm: true });
 
-export function classifyComposerLinkTarget(target: string): LinkKind | undefined {
+function classifyComposerLinkTarget(target: string): LinkKind | undefined {
   if (/[\u0000-\u001f\u007f]/.test(target)) return undefined;
   if (/^https?:\/\//i.test(target)) {
     const url = URL.canParse(target) ? new URL(target) : undefined;

@@ -23,11 +23,11 @@ const MESSAGE_KEYS: ReadonlyMap<string, MessageKey> = new Map([
   ["open-failed", "wb.attachment.openFailed"],
 ]);
 
-export function attachmentOpenMessage(code: string): string {
+function attachmentOpenMessage(code: string): string {
   return translate(MESSAGE_KEYS.get(code) ?? "wb.attachment.failed");
 }
 
-export function reportAttachmentOpenError(code: string): void {
+function reportAttachmentOpenError(code: string): void {
   sendPageEvent("ostrel:local-attachment-open-error", { message: attachmentOpenMessage(code) });
 }
 

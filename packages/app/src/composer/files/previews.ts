@@ -3,7 +3,7 @@ import { normalizeRelativeReference, readToolTargetPath } from "../../thread/mod
 import { pathBaseName, pathCompareKey, workspaceRelativePath } from "../../util/paths";
 
 /** The tool call through which the agent read the previewed file. */
-export interface ReadSource {
+interface ReadSource {
   readonly sessionID: string;
   readonly messageID: string;
   readonly callID: string;
@@ -17,7 +17,7 @@ export interface PreviewTarget {
   readonly readSource?: ReadSource | undefined;
 }
 
-export function previewTargetOfReadPart(part: MessagePart): PreviewTarget | undefined {
+function previewTargetOfReadPart(part: MessagePart): PreviewTarget | undefined {
   if (part.type !== "tool" || part.tool.trim().toLowerCase() !== "read") return undefined;
   const rawTarget = readToolTargetPath(part);
   if (!rawTarget) return undefined;

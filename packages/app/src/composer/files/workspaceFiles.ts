@@ -27,7 +27,7 @@ function cleanText(value: unknown, maxChars: number): string | undefined {
   return text !== "" && text.length <= maxChars && !text.includes("\0") ? text : undefined;
 }
 
-export function validateWorkspaceFileDragRecord(value: unknown): WorkspaceFileDragRecord | undefined {
+function validateWorkspaceFileDragRecord(value: unknown): WorkspaceFileDragRecord | undefined {
   if (!isPlainRecord(value)) return undefined;
   const path = cleanText(value["path"], Number.POSITIVE_INFINITY);
   const name = cleanText(value["name"], MAX_NAME_CHARS);
@@ -122,12 +122,12 @@ export interface BrowserAnnotation {
   readonly screenshot?: { readonly dataURL: string; readonly bytes: number } | undefined;
 }
 
-export interface BrowserAnnotationDraft {
+interface BrowserAnnotationDraft {
   readonly text: string;
   readonly attachment?: ComposerAttachment;
 }
 
-export function buildBrowserAnnotationDraft(annotation: BrowserAnnotation, note: string): BrowserAnnotationDraft {
+function buildBrowserAnnotationDraft(annotation: BrowserAnnotation, note: string): BrowserAnnotationDraft {
   const { url, title, selector, rect, viewport, screenshot } = annotation;
   const { width, height } = viewport;
   const position = [rect.x * width, rect.y * height, rect.width * width, rect.height * height].map(Math.round);

@@ -26,7 +26,7 @@ export class WorkspaceSendError extends Error {
 const MAX_DIRECTORY_CHARS = 8_192;
 
 /** The error of a failed reply. */
-export function toKnowledgeError(reply: Extract<KnowledgeServiceReply, { ok: false }>): Error {
+function toKnowledgeError(reply: Extract<KnowledgeServiceReply, { ok: false }>): Error {
   const { message, workspace } = reply;
   const directory = workspace?.directory ?? "";
   const isWorkspaceFailure = workspace && directory !== "" && directory.length <= MAX_DIRECTORY_CHARS;

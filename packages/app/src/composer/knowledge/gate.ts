@@ -22,7 +22,7 @@ export interface SessionKnowledgeStatus {
   readonly binding: SessionKnowledgeBinding | null;
 }
 
-export interface SessionKnowledgeBinding {
+interface SessionKnowledgeBinding {
   readonly endpoint: string;
   readonly projectId: string;
   readonly actorID: string;

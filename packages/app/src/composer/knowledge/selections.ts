@@ -12,7 +12,7 @@ export function knowledgeSelectionKey(sessionID: string | undefined): string {
 }
 
 /** The project that the next prompt of each conversation is to be answered with. It goes with the page. */
-export function createKnowledgeSelectionStore() {
+function createKnowledgeSelectionStore() {
   const selections = new Map<string, KnowledgeSelection>();
   const pending = new Set<string>();
   const changes = createEmitter();

@@ -27,7 +27,7 @@ function isContinuation(value: unknown): value is CloudContinuation {
   return isPlainRecord(value) && ["taskID", "title", "sessionID"].every((field) => typeof value[field] === "string");
 }
 
-export function loadCloudContinuations(): void {
+function loadCloudContinuations(): void {
   if (isLoaded) return;
   isLoaded = true;
   const stored = readStoredJson(STORAGE_KEY);

@@ -37,7 +37,7 @@ export function restartRecoveryVerdict(state: IdleWait & { readonly hydrated: bo
   return state.hydrated && hasBeenIdle(state) ? "retryable" : "wait";
 }
 
-export function hasCompletedReplyAfter(
+function hasCompletedReplyAfter(
   messages: readonly MessageInfo[],
   timestamp: number,
   parentID: string | undefined,

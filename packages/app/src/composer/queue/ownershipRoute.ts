@@ -38,7 +38,7 @@ export class OwnershipError extends Error {
   }
 }
 
-export function parseSessionOwnership(value: unknown, sessionID: string): SessionOwnership {
+function parseSessionOwnership(value: unknown, sessionID: string): SessionOwnership {
   const { owned, available, epoch, pid, mode, ...rest } = asPlainRecord(value) ?? {};
   const isCount = (number: unknown, least: number): number is number =>
     typeof number === "number" && Number.isSafeInteger(number) && number >= least;

@@ -2,9 +2,9 @@ import type { MessageInfo, ModelLimit, ModelRef, ProviderInventory } from "@ostr
 
 /** How full a model's context is, estimated from the tokens of the last answer. Asks the engine nothing. */
 
-export type PressureSeverity = "normal" | "warning" | "danger";
+type PressureSeverity = "normal" | "warning" | "danger";
 
-export interface PressureMeasure {
+interface PressureMeasure {
   readonly used: number;
   readonly limit: number;
   readonly ratio: number;
@@ -33,7 +33,7 @@ export interface ContextPressure {
 const WARNING_RATIO = 0.7;
 const DANGER_RATIO = 0.9;
 
-export function pressureSeverity(ratio: number): PressureSeverity {
+function pressureSeverity(ratio: number): PressureSeverity {
   if (ratio >= DANGER_RATIO) return "danger";
   return ratio >= WARNING_RATIO ? "warning" : "normal";
 }

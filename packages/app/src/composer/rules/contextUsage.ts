@@ -19,7 +19,7 @@ export interface ContextUsage {
   readonly compaction: { readonly auto: boolean; readonly count: number; readonly threshold: number };
 }
 
-export interface ContextCategory {
+interface ContextCategory {
   readonly id: ContextCategoryID;
   readonly tokens: number;
   readonly items: readonly { readonly name: string; readonly tokens: number }[];
@@ -35,9 +35,9 @@ export const CONTEXT_CATEGORY_LABELS = {
   subagents: "Subagent definitions",
   conversation: "Conversation",
 } as const;
-export type ContextCategoryID = keyof typeof CONTEXT_CATEGORY_LABELS;
+type ContextCategoryID = keyof typeof CONTEXT_CATEGORY_LABELS;
 
-export const CONTEXT_USAGE_TIMEOUT_MS = 15_000;
+const CONTEXT_USAGE_TIMEOUT_MS = 15_000;
 const MAX_CACHED = 100;
 
 function invalid(): never {

@@ -2,8 +2,8 @@ import type { ModelRef, ProviderInventory } from "@ostrel/protocol/engine";
 
 /** Providers name their effort levels as they like; the slider shows the levels that all of them mean. */
 
-export const EFFORT_LEVELS = ["none", "low", "medium", "high", "xhigh", "max", "ultra"] as const;
-export type EffortLevel = (typeof EFFORT_LEVELS)[number];
+const EFFORT_LEVELS = ["none", "low", "medium", "high", "xhigh", "max", "ultra"] as const;
+type EffortLevel = (typeof EFFORT_LEVELS)[number];
 
 const ALIASES: ReadonlyMap<string, EffortLevel> = new Map([
   ["none", "none"],
@@ -26,7 +26,7 @@ function plainName(variant: string): string {
     .replace(/[\s_-]/g, "");
 }
 
-export function effortLevelOf(variant: string | undefined): EffortLevel | undefined {
+function effortLevelOf(variant: string | undefined): EffortLevel | undefined {
   return variant === undefined ? undefined : ALIASES.get(plainName(variant));
 }
 

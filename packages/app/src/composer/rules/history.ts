@@ -8,11 +8,11 @@ import { type PartsByMessage, partsOf } from "../../thread/models/records";
 
 /** The prompts of a workspace, for recall with the arrow keys. All of its conversations and windows share them. */
 
-export const COMPOSER_HISTORY_MAX_ENTRIES = 100;
-export const COMPOSER_HISTORY_MAX_CHARS = 500_000;
+const COMPOSER_HISTORY_MAX_ENTRIES = 100;
+const COMPOSER_HISTORY_MAX_CHARS = 500_000;
 export const COMPOSER_HISTORY_ENTRY_MAX_CHARS = 100_000;
 /** A prompt noted while sending and its message in the conversation are one, if they lie this close. */
-export const COMPOSER_HISTORY_MATCH_MS = 120_000;
+const COMPOSER_HISTORY_MATCH_MS = 120_000;
 const WRITE_DELAY_MS = 250;
 const MAX_ID_CHARS = 180;
 
@@ -50,7 +50,7 @@ export function capHistory(entries: HistoryList): HistoryList {
   return ordered.slice(first);
 }
 
-export function mergeHistory(existing: HistoryList, incoming: HistoryList): HistoryList {
+function mergeHistory(existing: HistoryList, incoming: HistoryList): HistoryList {
   const merged = [...existing];
   const known = new Set(existing.map(({ id }) => id));
   for (const value of incoming) {

@@ -15,7 +15,7 @@ export interface LocalSlashCommand {
 export type SlashCommandEntry = Readonly<EngineCommand>;
 
 /** In the order of the menu. */
-export const LOCAL_SLASH_COMMANDS: readonly SlashCommandEntry[] = [
+const LOCAL_SLASH_COMMANDS: readonly SlashCommandEntry[] = [
   { name: "btw", description: "Ask a side question without changing the transcript" },
   { name: "timeline", description: "Browse the session timeline" },
   {
@@ -73,11 +73,4 @@ export function isCloudOmbrixAgent({ name }: { readonly name?: unknown }): boole
 export function parseSlashCommand(text: string): { readonly name: string; readonly argument: string } | undefined {
   const [, name, argument = ""] = /^\/(\S+)(?:\s+(.*))?$/s.exec(text.trim()) ?? [];
   return name === undefined ? undefined : { name, argument };
-}
-
-export async function runLocalCommand<T>(
-  command: LocalSlashCommand,
-  handler: (command: LocalSlashCommand) => T | PromiseLike<T>,
-): Promise<T> {
-  return handler(command);
 }

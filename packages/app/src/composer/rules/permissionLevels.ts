@@ -89,7 +89,7 @@ export function levelFromTrustState(trustActive: boolean, autoActive: boolean): 
 }
 
 /** Trust mode is a switch of its own. */
-export function autoModeForLevel(level: PermissionLevel): boolean | undefined {
+function autoModeForLevel(level: PermissionLevel): boolean | undefined {
   return level === "trust" ? undefined : level === "auto";
 }
 
@@ -166,7 +166,7 @@ function trustWriteError(error: unknown): unknown {
   return isUnsupported ? new TrustModeUnsupportedError({ status }) : new TrustModeResponseError(status, detail);
 }
 
-export async function setTrustModeForRoot(
+async function setTrustModeForRoot(
   runtime: TrustRuntime,
   directory: string,
   sessionID: string,

@@ -11,7 +11,7 @@ import { localPageStorage, pageStorage } from "../../util/storage";
  * whatever conversation, is the one that new conversations begin with.
  */
 
-export const EXECUTION_INTENTS = ["build", "plan", "spec"] as const;
+const EXECUTION_INTENTS = ["build", "plan", "spec"] as const;
 export type ExecutionIntent = (typeof EXECUTION_INTENTS)[number];
 
 export interface ComposerPrefs {
@@ -37,7 +37,7 @@ function isIntent(value: unknown): value is ExecutionIntent {
   return EXECUTION_INTENTS.some((intent) => intent === value);
 }
 
-export function isPermissionLevel(value: unknown): value is PermissionLevel {
+function isPermissionLevel(value: unknown): value is PermissionLevel {
   return value === "manual" || value === "auto" || value === "trust";
 }
 
@@ -60,7 +60,7 @@ export function parseComposerPrefs(key: string): ComposerPrefs {
   };
 }
 
-export function executionIntentOf(prefs: ComposerPrefs): ExecutionIntent {
+function executionIntentOf(prefs: ComposerPrefs): ExecutionIntent {
   if (prefs.executionIntent) return prefs.executionIntent;
   const agent = prefs.agent?.trim();
   return agent === "plan" || agent === "spec" ? agent : "build";
@@ -72,13 +72,13 @@ export function customAgentOf(agent: string | undefined): string | undefined {
   return isIntent(name) ? undefined : name;
 }
 
-export interface DefaultModel {
+interface DefaultModel {
   readonly model?: string;
   readonly variant?: string;
 }
 
 /** Model and effort from one source: the settings, else the record of new conversations. */
-export function readGlobalDefaultModel(): DefaultModel {
+function readGlobalDefaultModel(): DefaultModel {
   const { composerModel, composerVariant } = loadSettings();
   const own = trimmed(composerModel);
   const stored = own ? { model: own, variant: composerVariant } : parseComposerPrefs(GLOBAL_KEY);
@@ -111,13 +111,13 @@ function saveDefaultInSettings(model: string | undefined, variant: string | unde
   if (saveSettings(localPageStorage(), settings)) sendPageEvent("ostrel:settings-changed");
 }
 
-export function writeGlobalDefaultModel(model: string, variant?: string): void {
+function writeGlobalDefaultModel(model: string, variant?: string): void {
   saveDefaultInSettings(model, variant);
   writeStoredJson(GLOBAL_KEY, { ...parseComposerPrefs(GLOBAL_KEY), model, variant });
 }
 
 /** Sets the agent of a record that is about to be stored. Preferences that don't mention one leave it as it is. */
-export function applyAgentPreference(stored: ComposerPrefs, prefs: ComposerPrefs): ComposerPrefs {
+function applyAgentPreference(stored: ComposerPrefs, prefs: ComposerPrefs): ComposerPrefs {
   if (prefs.executionIntent === "spec") return { ...stored, agent: "spec" };
   return Object.hasOwn(prefs, "agent") ? { ...stored, agent: customAgentOf(prefs.agent) } : stored;
 }
@@ -173,10 +173,6 @@ export function isSameComposerPrefs(a: ComposerPrefs, b: ComposerPrefs): boolean
 export function intentForCommand(name: string): ExecutionIntent | undefined {
   if (name === "spec") return "spec";
   return name === "unspec" ? "build" : undefined;
-}
-
-export function customAgentLabel(fallback: string, agent: string | undefined): string {
-  return customAgentOf(agent) ?? fallback;
 }
 
 /** The current entry of the run-mode menu. */

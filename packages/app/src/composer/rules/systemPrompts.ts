@@ -18,7 +18,7 @@ export const PUBLIC_PROGRESS_POLICY_PROMPT = [
 ].join("\n");
 
 /** For people who work with documents, not with code. */
-export const DOC_MODE_POLICY_PROMPT = [
+const DOC_MODE_POLICY_PROMPT = [
   "You are working in Orvane Doc mode.",
   "Use the same tools and execution abilities normally available to you, but communicate for a non-technical office user.",
   "Describe progress in direct everyday Chinese. Do not mention shell commands, tool names, internal agents, MCP, runtime implementation, repository plumbing, or raw filesystem paths unless the user explicitly asks for technical details.",

@@ -4,7 +4,6 @@ import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
 import type { UltraSnapshot } from "../../runtime/session-clients/ultraStore";
 import { directorySessionKey } from "../../util/ids";
-import { isPageActive } from "../../util/visibility";
 
 /** Ultra mode as a view shows it. */
 export interface UltraModeState {
@@ -67,24 +66,4 @@ export async function applyUltraForSession(
   enabled: boolean,
 ): Promise<boolean> {
   return (await runtime.ultra.set(directory, sessionID, enabled)).enabled;
-}
-
-/** True while the user sees the window and works in it; always false when not enabled. */
-export function useWindowForeground(enabled: boolean): boolean {
-  const [isForeground, setForeground] = useState(false);
-  useEffect(() => {
-    if (!enabled) return;
-    const check = () => setForeground(isPageActive());
-    const leave = () => setForeground(false);
-    check();
-    window.addEventListener("focus", check);
-    window.addEventListener("blur", leave);
-    document.addEventListener("visibilitychange", check);
-    return () => {
-      window.removeEventListener("focus", check);
-      window.removeEventListener("blur", leave);
-      document.removeEventListener("visibilitychange", check);
-    };
-  }, [enabled]);
-  return enabled && isForeground;
 }

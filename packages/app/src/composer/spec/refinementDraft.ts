@@ -16,7 +16,7 @@ function refinementKey(directory: string, sessionID: string): string {
   return `ostrel.specRefinementDraft.v1.${encodeURIComponent(storedSessionKey(directory, sessionID))}`;
 }
 
-export function matchRefinementDraft(
+function matchRefinementDraft(
   directory: string,
   sessionID: string,
   text: string,

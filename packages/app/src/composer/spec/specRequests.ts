@@ -26,7 +26,7 @@ export type SpecSubmitResult =
   | { readonly status: "rejected"; readonly reason: "invalid" | SpecBlockReason };
 
 /** The detail of both events. The composer of that conversation writes its answer here. */
-export type SpecActionRequest<Result> = SpecAction & { result?: Result };
+type SpecActionRequest<Result> = SpecAction & { result?: Result };
 
 const UNAVAILABLE = { status: "rejected", reason: "unavailable" } as const;
 const INVALID = { status: "rejected", reason: "invalid" } as const;
@@ -87,7 +87,7 @@ export interface OpenSpecDetail {
   readonly changePath?: string;
 }
 
-export function isOpenSpecDetail(value: unknown): value is OpenSpecDetail {
+function isOpenSpecDetail(value: unknown): value is OpenSpecDetail {
   if (!isPlainRecord(value)) return false;
   const { directory, sessionID, changePath } = value;
   return (
@@ -97,12 +97,4 @@ export function isOpenSpecDetail(value: unknown): value is OpenSpecDetail {
 
 export function openSpec(detail: OpenSpecDetail): void {
   if (isOpenSpecDetail(detail)) sendPageEvent("ostrel:open-spec", detail);
-}
-
-let openSpecRequests = 0;
-
-/** So that asking twice for the same change opens it twice. */
-export function nextOpenSpecRequestID(): number {
-  openSpecRequests += 1;
-  return openSpecRequests;
 }

@@ -31,7 +31,7 @@ const ACTION_RULES = {
 } as const satisfies Record<SpecAction["action"], string>;
 
 /** Tells the agent exactly what was approved. */
-export function buildSpecActionReminder(value: SpecAction): string {
+function buildSpecActionReminder(value: SpecAction): string {
   const { action, changePath, revision } = assertSpecAction(value);
   return [
     "<system-reminder>",
@@ -90,7 +90,7 @@ export function buildSpecActionPromptBlock({ action, changePath, revision }: Spe
 }
 
 /** The block at the start of a text, if it stands there untouched. */
-export function matchLegacySpecActionPrompt(text: string): string | undefined {
+function matchLegacySpecActionPrompt(text: string): string | undefined {
   const head = /^\[Ostrel Spec action: (refine|implement|archive)\]\n变更路径：(.+)\n读取版本：(.+)\n/.exec(text);
   const end = text.indexOf(BLOCK_END) + BLOCK_END.length;
   if (!head || end < BLOCK_END.length) return undefined;

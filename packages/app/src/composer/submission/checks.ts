@@ -46,7 +46,7 @@ export interface Submission {
   readonly startsUltra: boolean;
 }
 
-export interface Refusal {
+interface Refusal {
   readonly error: ComposerNotice;
   readonly briefly?: boolean;
 }

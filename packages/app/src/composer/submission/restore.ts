@@ -24,7 +24,7 @@ export interface RestoreReason {
   readonly failure: WorkspaceSendFailure | undefined;
 }
 
-export interface RestoredSubmission {
+interface RestoredSubmission {
   readonly directory: string;
   readonly sessionID: string;
   readonly draft: string;

@@ -9,14 +9,14 @@ export interface Point {
   readonly y: number;
 }
 
-export interface AgentOverlayState {
+interface AgentOverlayState {
   readonly activity?: BrowserUseActivity | undefined;
   readonly pointer: Point & { readonly visible: boolean; readonly ripples: number };
   readonly trail: readonly Point[];
 }
 
-export const AGENT_POINTER_TRAVEL_MS = 260;
-export const AGENT_POINTER_HIDE_MS = 2400;
+const AGENT_POINTER_TRAVEL_MS = 260;
+const AGENT_POINTER_HIDE_MS = 2400;
 const STATUS_MS = { finish: 900, error: 1800 };
 const TRAIL_POINTS = 8;
 const TRAIL_DISTANCE_PX = 6;
@@ -38,7 +38,7 @@ export function agentPointerTarget(
   return { x: inside(x, stage?.width), y: inside(y, stage?.height) };
 }
 
-export function addTrailPoint(trail: readonly Point[], point: Point): readonly Point[] {
+function addTrailPoint(trail: readonly Point[], point: Point): readonly Point[] {
   const last = trail.at(-1);
   if (last && Math.hypot(point.x - last.x, point.y - last.y) < TRAIL_DISTANCE_PX) return trail;
   return [...trail, point].slice(-TRAIL_POINTS);

@@ -15,7 +15,7 @@ export interface BoundedDiffPreview {
 }
 
 const REASONS = ["source-limit", "preview-limit", "binary", "unsupported", "missing"] as const;
-export type DiffPreviewReason = (typeof REASONS)[number];
+type DiffPreviewReason = (typeof REASONS)[number];
 
 const MAX_HUNKS = 64;
 const MAX_HUNK_LINES = 20_000;

@@ -9,9 +9,9 @@ import { type BoundedDiffPreview, validateBoundedDiffPreview } from "./boundedPr
 import { createSlots } from "./slots";
 
 export const DIFF_PREVIEW_MAX_BYTES = 128 * 1024;
-export const DIFF_PREVIEW_CACHE_ENTRIES = 16;
-export const DIFF_PREVIEW_CACHE_BYTES = 2 * 1024 * 1024;
-export const DIFF_PREVIEW_CACHE_TTL_MS = 3000;
+const DIFF_PREVIEW_CACHE_ENTRIES = 16;
+const DIFF_PREVIEW_CACHE_BYTES = 2 * 1024 * 1024;
+const DIFF_PREVIEW_CACHE_TTL_MS = 3000;
 const MAX_ACTIVE_READS = 2;
 const MAX_WAITING_READS = 16;
 /** The wait in line counts too. */

@@ -5,9 +5,9 @@ export interface FeedWindow {
   readonly end: number;
 }
 
-export const FEED_FULL_RENDER_LIMIT = 30;
-export const FEED_WINDOW_SIZE = 20;
-export const FEED_OVERSCAN = 4;
+const FEED_FULL_RENDER_LIMIT = 30;
+const FEED_WINDOW_SIZE = 20;
+const FEED_OVERSCAN = 4;
 export const FEED_SECTION_HEIGHT_ESTIMATE = 220;
 
 function wholeCount(value: number): number {

@@ -3,7 +3,7 @@ import { feedScrollContainer, holdFeedWindow } from "./DiffFeed";
 
 const KEEP_ALIGNED_MS = 5000;
 /** Whoever presses one of these wants to be somewhere else. */
-export const REVIEW_ALIGNMENT_STOP_KEYS: ReadonlySet<string> = new Set([
+const REVIEW_ALIGNMENT_STOP_KEYS: ReadonlySet<string> = new Set([
   "ArrowUp",
   "ArrowDown",
   "PageUp",

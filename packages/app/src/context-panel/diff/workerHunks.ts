@@ -3,8 +3,8 @@ import { computeDiffHunks } from "../../thread/models/diffs";
 import type { DiffHunkJob, DiffHunkReply } from "./hunkJobs";
 import HunksWorker from "./hunks.worker?worker&inline";
 
-export const INLINE_DIFF_MAX_CHARS = 32_768;
-export const WORKER_DIFF_MAX_CHARS = 2_097_152;
+const INLINE_DIFF_MAX_CHARS = 32_768;
+const WORKER_DIFF_MAX_CHARS = 2_097_152;
 
 /** Where two texts are compared: small ones at once, large ones in the background, huge ones not at all. */
 export type DiffSizeKind = "inline" | "worker" | "too-large";
@@ -37,7 +37,7 @@ export interface DiffHunkWorker {
 
 type WorkerFactory = () => DiffHunkWorker | null;
 
-export function createDiffHunkWorker(): DiffHunkWorker | null {
+function createDiffHunkWorker(): DiffHunkWorker | null {
   if (typeof Worker === "undefined") return null;
   try {
     return new HunksWorker({ name: "review-diff-hunks" });

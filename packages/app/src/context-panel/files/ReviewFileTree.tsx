@@ -44,7 +44,7 @@ export interface ReviewFileTreeProps {
 const SPLIT_NAME_CHARS = 20;
 
 /** A long name loses its middle: its end tells the files apart. */
-export function MiddleTruncatedLabel({ name }: { readonly name: string }) {
+function MiddleTruncatedLabel({ name }: { readonly name: string }) {
   if (name.length < SPLIT_NAME_CHARS) {
     return (
       <span className="tree-name" title={name}>

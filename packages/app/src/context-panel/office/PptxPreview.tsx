@@ -125,7 +125,7 @@ export default function PptxPreview({ bytes, toolbar, onOpenWithSystem }: PptxPr
   );
 }
 
-export interface SlideThumbnailProps {
+interface SlideThumbnailProps {
   readonly viewer: PptxViewer;
   /** From 0. */
   readonly index: number;
@@ -133,7 +133,7 @@ export interface SlideThumbnailProps {
   readonly onOpen: () => void;
 }
 
-export function SlideThumbnail({ viewer, index, active, onOpen }: SlideThumbnailProps) {
+function SlideThumbnail({ viewer, index, active, onOpen }: SlideThumbnailProps) {
   const picture = useRef<HTMLSpanElement>(null);
   useEffect(() => {
     if (!picture.current) return undefined;

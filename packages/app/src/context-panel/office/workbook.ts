@@ -47,7 +47,7 @@ export interface SheetCell {
   readonly format: CellFormat;
 }
 
-export interface ConditionalRule {
+interface ConditionalRule {
   readonly type: string;
   readonly formula: string | undefined;
   readonly priority: number | undefined;

@@ -25,7 +25,7 @@ export class ChildPanelErrorBoundary extends Component<ChildPanelErrorBoundaryPr
   }
 }
 
-export function ChildPanelErrorCard({ onClose }: { readonly onClose: () => void }) {
+function ChildPanelErrorCard({ onClose }: { readonly onClose: () => void }) {
   return (
     <div className="panel-loading" role="alert">
       {translate("subagent.panel.loadFailed")}

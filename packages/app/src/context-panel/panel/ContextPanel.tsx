@@ -26,8 +26,6 @@ import { TabStrip } from "./TabStrip";
 import { hasAnyTab, type PanelTabs } from "./tabs";
 import "./panel.module.css";
 
-export const OPEN_FILES_EVENT = "ostrel:open-files";
-
 export interface ContextPanelProps {
   /** The panel can be seen. */
   readonly active: boolean;

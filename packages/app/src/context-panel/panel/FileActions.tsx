@@ -11,7 +11,7 @@ import type { PanelController, PanelState } from "./panelController";
 import { type FileTab, type PanelTabs, updateFileTab } from "./tabs";
 import "./panel.module.css";
 
-export function activeFileTab({ fileTabs, activeTab }: PanelTabs): FileTab | undefined {
+function activeFileTab({ fileTabs, activeTab }: PanelTabs): FileTab | undefined {
   return fileTabs.find(({ id }) => id === activeTab);
 }
 
@@ -22,7 +22,7 @@ export function isFileBrowserVisible(tabs: PanelTabs): boolean {
 }
 
 /** Only where other files can stand beside it: not for documents, pictures and what lies outside the workspace. */
-export function canShowFileBrowser(tabs: PanelTabs): boolean {
+function canShowFileBrowser(tabs: PanelTabs): boolean {
   if (tabs.activeTab === "diff") return true;
   const selection = activeFileTab(tabs)?.selection;
   const path = selection?.request.relativePath;

@@ -14,7 +14,7 @@ import { findPanelTool, type PanelTabs, shownTerminals, tabOrder } from "./tabs"
 import "./panel.module.css";
 
 /** What is going on in the tools that have a tab. */
-export interface RunningTools {
+interface RunningTools {
   readonly todos: boolean;
   readonly tasks: boolean;
   readonly activity: boolean;

@@ -42,7 +42,7 @@ export interface PanelState extends PanelPlace {
 }
 
 /** What the panel asks of the shell around it. */
-export interface PanelHost {
+interface PanelHost {
   readonly active: boolean;
   readonly workspacePreviewAttempt?: PreviewAttempt | undefined;
   readonly onBeginPreviewRequest: () => PreviewAttempt;
@@ -51,7 +51,7 @@ export interface PanelHost {
   readonly onSubagentRequestResolved: (requestID: number) => void;
 }
 
-export interface ChildPreviewRequest {
+interface ChildPreviewRequest {
   readonly directory: string;
   readonly rawTarget: string;
   readonly trustedArtifactPaths?: readonly string[] | undefined;

@@ -20,7 +20,7 @@ export interface PanelTool {
 }
 
 /** Tools with one tab each. Terminals, web pages and files get a tab for every one. */
-export const CONTEXT_PANEL_TOOLS: readonly PanelTool[] = [
+const CONTEXT_PANEL_TOOLS: readonly PanelTool[] = [
   { id: "files", labelKey: "conversation.panel.files" },
   { id: "todos", labelKey: "conversation.panel.plan" },
   { id: "tasks", labelKey: "conversation.panel.tasks" },
@@ -41,7 +41,7 @@ interface TabTitle {
   readonly titleKey?: MessageKey | undefined;
 }
 
-export interface ExternalFolder {
+interface ExternalFolder {
   readonly rootPath: string;
   readonly rootName: string;
   readonly sessionID?: string | undefined;
@@ -56,7 +56,7 @@ export interface FileTab extends TabTitle {
   readonly fileBrowserVisible?: boolean | undefined;
 }
 
-export interface BrowserNavigation {
+interface BrowserNavigation {
   readonly id: number;
   readonly url: string;
 }
@@ -71,7 +71,7 @@ export interface TerminalTab extends TabTitle {
   readonly ptyID: string;
 }
 
-export interface WorkflowChildTab extends TabTitle {
+interface WorkflowChildTab extends TabTitle {
   readonly target: WorkflowChildTarget;
 }
 
@@ -94,9 +94,9 @@ export interface PanelTabs {
   readonly fileBrowserVisible: boolean;
 }
 
-export const MAX_FILE_TABS = 10;
-export const MAX_BROWSER_TABS = 8;
-export const MAX_WORKFLOW_CHILD_TABS = 4;
+const MAX_FILE_TABS = 10;
+const MAX_BROWSER_TABS = 8;
+const MAX_WORKFLOW_CHILD_TABS = 4;
 
 export const EMPTY_TABS: PanelTabs = {
   activeTab: null,
@@ -135,13 +135,13 @@ export function tabOrder(tabs: PanelTabs): readonly string[] {
 }
 
 /** The tabs that can be closed. */
-export function closeOrder(tabs: PanelTabs): readonly string[] {
+function closeOrder(tabs: PanelTabs): readonly string[] {
   const order = tabOrder(tabs);
   return tabs.openedTools.includes("workflow") ? order : order.slice(0, -1);
 }
 
 /** The left neighbour, else the new first one. `undefined`: there is no such tab. */
-export function nextTabAfterClose(order: readonly string[], id: string): string | null | undefined {
+function nextTabAfterClose(order: readonly string[], id: string): string | null | undefined {
   const index = order.indexOf(id);
   if (index < 0) return undefined;
   const rest = order.filter((other) => other !== id);
@@ -275,7 +275,7 @@ export interface TerminalRecord {
   readonly title?: string | undefined;
 }
 
-export function terminalTabOf({ id: ptyID, title = "" }: TerminalRecord): TerminalTab {
+function terminalTabOf({ id: ptyID, title = "" }: TerminalRecord): TerminalTab {
   const id = `terminal:${ptyID}`;
   const name = title.trim();
   return name ? { id, ptyID, title: name } : { id, ptyID, title: "终端", titleKey: "conversation.panel.terminal" };

@@ -116,13 +116,13 @@ function useTerminate(directory: string, shellID: string) {
 
 const FEEDBACK = { accepted: "tasks.killAccepted", failed: "tasks.killFailed", unknown: "tasks.killUnknown" } as const;
 
-export interface SideTaskItemProps {
+interface SideTaskItemProps {
   readonly group: ShellRunGroup;
   readonly expanded: boolean;
   readonly onToggle: () => void;
 }
 
-export function SideTaskItem({ group, expanded, onToggle }: SideTaskItemProps) {
+function SideTaskItem({ group, expanded, onToggle }: SideTaskItemProps) {
   const { display, displayOutcome, description, attemptCount, resolved } = group;
   const { id, status, type, startedAt, exitedAt } = display;
   const isRunning = status === "running";

@@ -29,9 +29,9 @@ export interface ActivityTraceInput {
   readonly goal: SessionGoal | null | undefined;
 }
 
-export const MAX_ACTIVITY_TRACE_ITEMS = 60;
+const MAX_ACTIVITY_TRACE_ITEMS = 60;
 /** One item of each kind has its place, however many others there are. */
-export const ACTIVITY_TRACE_KIND_PRIORITY = ["goal", "tool", "permission", "shell", "todo"] as const;
+const ACTIVITY_TRACE_KIND_PRIORITY = ["goal", "tool", "permission", "shell", "todo"] as const;
 
 const TODO_STATES: Readonly<Record<string, ActivityTraceItem["state"]>> = {
   in_progress: "running",

@@ -76,7 +76,7 @@ export function FilePreviewBody(props: FilePreviewBodyProps) {
   );
 }
 
-export function PreviewLoading() {
+function PreviewLoading() {
   return (
     <p className="preview-notice" role="status">
       <Spinner /> {translate("preview.loading")}

@@ -55,7 +55,7 @@ const TEXT_TYPES: ReadonlySet<string> = new Set(
 );
 
 /** Without a type a file counts as text. */
-export function isTextualMime(mime: string): boolean {
+function isTextualMime(mime: string): boolean {
   const type = plainMimeType(mime);
   return type === "" || type.startsWith("text/") || type.endsWith("+json") || TEXT_TYPES.has(type);
 }

@@ -39,7 +39,7 @@ const INITIAL_REVIEW: ReviewState = {
 };
 
 /** Each request counts, also one for what is shown already: it leads back to the file. */
-export function applyReviewRequest(state: ReviewState, request: OpenChangesRequest): ReviewState {
+function applyReviewRequest(state: ReviewState, request: OpenChangesRequest): ReviewState {
   if (request.scope === "toolCall") {
     return { ...state, scope: "toolCall", toolCall: { revision: state.toolCall.revision + 1, request } };
   }

@@ -86,7 +86,7 @@ export function LastTurnChangesView(props: LastTurnChangesViewProps) {
   );
 }
 
-export interface TurnChangeSectionProps {
+interface TurnChangeSectionProps {
   readonly path: string;
   readonly file: FileChangeEntry;
   readonly fileDiff: TurnFileDiff | undefined;
@@ -95,7 +95,7 @@ export interface TurnChangeSectionProps {
   readonly onWorkspacePreview: (path: string) => void;
 }
 
-export function TurnChangeSection(props: TurnChangeSectionProps) {
+function TurnChangeSection(props: TurnChangeSectionProps) {
   const { path, file, fileDiff, active, sectionRef, onWorkspacePreview } = props;
   return (
     <DeferredDiffSection

@@ -19,7 +19,7 @@ export default function TerminalPanel(props: TerminalPanelProps) {
   );
 }
 
-export function TerminalView({ directory, ptyID, active }: TerminalPanelProps) {
+function TerminalView({ directory, ptyID, active }: TerminalPanelProps) {
   const runtime = useRuntime();
   const host = useRef<HTMLDivElement>(null);
   const [session, setSession] = useState<TerminalSession>();

@@ -1,7 +1,7 @@
 import { translate } from "../../i18n/translate";
 
-export const TERMINAL_OUTPUT_CAPACITY = 2 * 1024 * 1024;
-export const TERMINAL_DRAIN_BYTES = 64 * 1024;
+const TERMINAL_OUTPUT_CAPACITY = 2 * 1024 * 1024;
+const TERMINAL_DRAIN_BYTES = 64 * 1024;
 const LINE_FEED = 10;
 
 export interface AppendResult {

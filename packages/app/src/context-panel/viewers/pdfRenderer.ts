@@ -1,8 +1,6 @@
 import { getDocument, type PDFDocumentProxy, PDFWorker } from "pdfjs-dist";
 import RendererWorker from "pdfjs-dist/build/pdf.worker.min.mjs?worker&inline";
 
-export { RenderingCancelledException } from "pdfjs-dist";
-
 /**
  * Character maps, fonts and decoders that some documents need. The renderer's worker can't load files by itself, so the
  * page hands them over, each when it is asked for.

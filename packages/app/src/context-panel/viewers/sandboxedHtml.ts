@@ -1,7 +1,7 @@
 /** No access to the application, no forms, windows or downloads: only the page's own scripts. */
 export const HTML_PREVIEW_SANDBOX = "allow-scripts";
 
-export const HTML_PREVIEW_CONTENT_POLICY =
+const HTML_PREVIEW_CONTENT_POLICY =
   "default-src 'none'; style-src 'unsafe-inline'; script-src 'unsafe-inline'; img-src data: blob:; font-src data:; media-src data: blob:; connect-src 'none'; frame-src 'none'; form-action 'none'; base-uri 'none';";
 
 const BODY_STYLE = "body{margin:12px;font:14px/1.6 system-ui,sans-serif}";
@@ -12,7 +12,7 @@ export function buildSandboxedDocument(html: string): string {
 }
 
 /** What a page names of the network. Each looks only inside one tag or one rule, so that long texts stay cheap. */
-export const EXTERNAL_HTML_RESOURCE_PATTERNS: readonly RegExp[] = [
+const EXTERNAL_HTML_RESOURCE_PATTERNS: readonly RegExp[] = [
   /<[a-z][a-z0-9-]*\s(?:[^>]*\s)?src\s*=\s*["']?\s*(?:https?:)?\/\//i,
   /<link\s(?:[^>]*\s)?href\s*=\s*["']?\s*(?:https?:)?\/\//i,
   /url\(\s*["']?\s*(?:https?:)?\/\//i,

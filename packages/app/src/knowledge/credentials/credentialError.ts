@@ -3,7 +3,7 @@ import { KNOWLEDGE_REPLY_CODES, type KnowledgeReplyCode } from "@ostrel/protocol
 /** What a notice about credentials may say; everything else reads as "request_failed". */
 export type KnowledgeCredentialCode = KnowledgeReplyCode | "invalid_target" | "network_error";
 
-export const KNOWLEDGE_CREDENTIAL_CODES: readonly KnowledgeCredentialCode[] = [
+const KNOWLEDGE_CREDENTIAL_CODES: readonly KnowledgeCredentialCode[] = [
   ...KNOWLEDGE_REPLY_CODES,
   "invalid_target",
   "network_error",

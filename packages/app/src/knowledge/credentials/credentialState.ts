@@ -3,7 +3,7 @@ import type { KnowledgeCredentialSnapshot } from "./credentialClient";
 import type { KnowledgeCredentialCode } from "./credentialError";
 
 export type KnowledgeCredentialOperation = "status" | "test" | "save" | "remove" | "authorize";
-export type KnowledgeCredentialSuccess =
+type KnowledgeCredentialSuccess =
   | "test"
   | "save"
   | "remove"

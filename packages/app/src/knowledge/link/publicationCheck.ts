@@ -11,7 +11,7 @@ export interface PublicationTarget {
   readonly accountVersion: number;
 }
 
-export interface PublicationCheckState {
+interface PublicationCheckState {
   readonly record?: KnowledgePublicationRecord | undefined;
   readonly error?: string | undefined;
   readonly busy: boolean;

@@ -14,7 +14,7 @@ import { readAccountSummary } from "./accountStatus";
 import { readProjectList } from "./projects";
 
 /** A refusal of the knowledge service, with its own reason. */
-export class KnowledgeServiceReplyError extends KnowledgeCredentialError {
+class KnowledgeServiceReplyError extends KnowledgeCredentialError {
   override name = "KnowledgeServiceReplyError";
   readonly reason: string;
 
@@ -39,7 +39,7 @@ const NEEDS_TOKEN: readonly string[] = [
 ];
 
 /** What went wrong, and what to do about it. */
-export function knowledgeWorkspaceFailure(error: unknown): string {
+function knowledgeWorkspaceFailure(error: unknown): string {
   if (!(error instanceof KnowledgeCredentialError)) return "暂时无法读取知识库连接。";
   const { code, uncertain } = error;
   if (uncertain) return "连接结果尚未确认，请刷新当前工作区状态后再操作。";

@@ -22,10 +22,10 @@ export function normalizeSkillEntry(value: unknown, index: number): SkillEntry {
   };
 }
 
-export const SKILL_GROUP_ORDER = ["mine", "orvane", "claude", "marketplace", "builtin"] as const;
+const SKILL_GROUP_ORDER = ["mine", "orvane", "claude", "marketplace", "builtin"] as const;
 export type SkillSourceKind = (typeof SKILL_GROUP_ORDER)[number];
 
-export function classifySkillSource(location: unknown): SkillSourceKind {
+function classifySkillSource(location: unknown): SkillSourceKind {
   const path = stringOrEmpty(location).replaceAll("\\", "/").toLowerCase();
   if (path.includes("/.config/orvane/")) return "mine";
   if (path.includes("/.claude/")) return "claude";

@@ -171,7 +171,7 @@ export function createKnowledgeBrowser(timers: Timers = systemTimers) {
   };
 }
 
-export type KnowledgeBrowser = ReturnType<typeof createKnowledgeBrowser>;
+type KnowledgeBrowser = ReturnType<typeof createKnowledgeBrowser>;
 
 /** What each section of the panel gets. */
 export interface KnowledgeSectionProps {

@@ -5,7 +5,7 @@ import { engineRequest } from "../../util/engineHttp";
 
 /** What the engine remembers of earlier conversations, and its switch. Every answer is checked before it is shown. */
 
-export const MEMORY_REQUEST_TIMEOUT_MS = 8_000;
+const MEMORY_REQUEST_TIMEOUT_MS = 8_000;
 export const MEMORY_SOURCE_PAGE_LINES = 120;
 const MAX_QUERY_CHARS = 500;
 
@@ -117,7 +117,7 @@ export async function readPersonalMemory(request: Request): Promise<PersonalMemo
   };
 }
 
-export class MemorySourceError extends Error {
+class MemorySourceError extends Error {
   override readonly name = "MemorySourceError";
   readonly kind: "unsupported" | "disabled" | "unavailable" | "invalid";
 
@@ -158,7 +158,7 @@ export interface MemorySource {
 
 const FOLDER = "rollout_summaries/";
 
-export function isMemorySourceFilename(value: unknown): value is string {
+function isMemorySourceFilename(value: unknown): value is string {
   return (
     typeof value === "string" &&
     value.length <= 200 &&

@@ -31,7 +31,7 @@ export interface SpecChangeRef {
   readonly archived: boolean;
 }
 
-export interface SpecDocuments {
+interface SpecDocuments {
   readonly proposal: string | null;
   readonly design: string | null;
   readonly tasks: string | null;
@@ -73,7 +73,7 @@ export function parseSpecChangeRef(path: unknown): SpecChangeRef {
   return { id: normal, path: normal, slug: isArchived ? archivedName : name, archived: isArchived };
 }
 
-export function validateSpecChangeRef(value: unknown): SpecChangeRef {
+function validateSpecChangeRef(value: unknown): SpecChangeRef {
   if (!isPlainRecord(value)) throw new SpecReadError("invalid-path", "Invalid Spec change reference");
   const ref = parseSpecChangeRef(value["path"]);
   const isSame =

@@ -13,7 +13,7 @@ import {
   type SpecKind,
 } from "./document";
 
-export type SpecIssueCode =
+type SpecIssueCode =
   | "missing-proposal"
   | "missing-why"
   | "missing-what-changes"
@@ -51,10 +51,10 @@ export interface SpecChangeInput {
   readonly nextText: (step: SpecNextStep) => string;
 }
 
-export type SpecPhase = "propose" | "apply" | "ready-to-archive";
+type SpecPhase = "propose" | "apply" | "ready-to-archive";
 export type SpecNextStep = "write-deltas" | "fix-errors" | "implement-tasks" | "archive";
 
-export const SPEC_NEXT_STEP_KEYS = {
+const SPEC_NEXT_STEP_KEYS = {
   "write-deltas": "brief.next.writeDeltas",
   "fix-errors": "brief.next.fixErrors",
   "implement-tasks": "brief.next.implementTasks",
@@ -137,7 +137,7 @@ const PROPOSAL_SECTIONS = [
 ] as const;
 
 /** What is wrong with the documents. Whatever stands in them, this never fails. */
-export function validateSpecChange({ proposal, tasks, deltas }: SpecChangeInput): SpecIssue[] {
+function validateSpecChange({ proposal, tasks, deltas }: SpecChangeInput): SpecIssue[] {
   const issues: SpecIssue[] = [];
   if (proposal === null) {
     issues.push(issue("error", "missing-proposal", "proposal.md", () => translate("wb.spec.missingProposal")));

@@ -29,7 +29,7 @@ export interface SpecPanelRequest {
   readonly id: number;
 }
 
-export interface SpecConfirmation {
+interface SpecConfirmation {
   readonly kind: "implement" | "archive";
   /** As the user saw it. */
   readonly detail: SpecChangeDetail;
@@ -205,5 +205,3 @@ export function createSpecPanel(parts: {
     },
   };
 }
-
-export type SpecPanelModel = ReturnType<typeof createSpecPanel>;

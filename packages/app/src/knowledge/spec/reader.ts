@@ -28,7 +28,7 @@ export const SPEC_READ_LIMITS = {
   timeoutMs: 15_000,
 } as const;
 
-export function isSpecPathSegment(text: unknown): text is string {
+function isSpecPathSegment(text: unknown): text is string {
   return (
     typeof text === "string" &&
     text.length > 0 &&

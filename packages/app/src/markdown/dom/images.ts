@@ -5,7 +5,7 @@ import { decodeReferenceText, joinWorkspacePath, workspaceRelativePath } from ".
 
 /** Images in rendered text. Those of a workspace file come through a loader, since the page can't fetch them. */
 
-export interface WorkspaceImage {
+interface WorkspaceImage {
   readonly mime: string;
   readonly base64: string;
 }
@@ -25,7 +25,7 @@ function decodeRelativeSource(source: string): string | undefined {
   return /^(?:[/\\]|[A-Za-z][A-Za-z\d+.-]*:)/.test(decoded) ? undefined : decoded;
 }
 
-export function isSafeRelativeImageSource(source: string): boolean {
+function isSafeRelativeImageSource(source: string): boolean {
   return decodeRelativeSource(source) !== undefined;
 }
 

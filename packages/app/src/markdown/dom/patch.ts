@@ -50,7 +50,7 @@ export function applyHtmlPatch(
   return keepTemplate ? { html, template: next } : { html };
 }
 
-export function patchNode(
+function patchNode(
   live: Node,
   previous: Node,
   next: Node,
@@ -97,7 +97,7 @@ function patchAttributes(live: Element, next: Element): void {
 }
 
 /** `skipped`: how many first children the templates leave out, here and on the way down through each first child. */
-export function patchChildren(
+function patchChildren(
   live: Node,
   previous: Node,
   next: Node,

@@ -3,7 +3,7 @@ import { dispatchOpenDetail } from "../../state/paneRequests";
 
 /** The frame of a code block on the live page: language, copy, wrap, preview and, for long code, expand. */
 
-export interface CodeBlockState {
+interface CodeBlockState {
   readonly wrap: boolean;
   readonly expanded: boolean;
 }
@@ -12,7 +12,7 @@ export interface CodeBlockState {
 export type CodeBlockStates = Map<number, CodeBlockState>;
 
 const INITIAL: CodeBlockState = { wrap: false, expanded: false };
-export const CODE_BLOCK_COLLAPSE_LINES = 28;
+const CODE_BLOCK_COLLAPSE_LINES = 28;
 const COPIED_MS = 1500;
 
 const LABELS: Readonly<Record<string, string>> = {
@@ -37,7 +37,7 @@ const labelByName = new Map(
   Object.entries(LABELS).flatMap(([label, names]) => names.split(" ").map((name) => [name, label] as const)),
 );
 
-export function codeBlockLanguageLabel(language: string | undefined): string {
+function codeBlockLanguageLabel(language: string | undefined): string {
   const name =
     language
       ?.trim()
@@ -46,7 +46,7 @@ export function codeBlockLanguageLabel(language: string | undefined): string {
   return labelByName.get(name) ?? "";
 }
 
-export function codeLineCount(code: string): number {
+function codeLineCount(code: string): number {
   const text = code.endsWith("\n") ? code.slice(0, -1) : code;
   return text === "" ? 0 : text.split("\n").length;
 }

@@ -51,7 +51,7 @@ const TEXT_COMMAND =
 const MAX_NESTED_TEXTS = 4;
 
 /** Commands, and no prose between them. */
-export function looksLikeTex(body: string): boolean {
+function looksLikeTex(body: string): boolean {
   const commands = body.match(/\\[A-Za-z]+/g)?.length ?? 0;
   if (commands === 0) return false;
   let rest = body;

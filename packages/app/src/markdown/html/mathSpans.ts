@@ -14,7 +14,7 @@ interface Resume {
   readonly resumeAt: number;
 }
 
-export function isEscaped(text: string, position: number): boolean {
+function isEscaped(text: string, position: number): boolean {
   let backslashes = 0;
   while (text.charAt(position - 1 - backslashes) === "\\") backslashes += 1;
   return backslashes % 2 === 1;

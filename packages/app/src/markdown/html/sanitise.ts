@@ -32,7 +32,7 @@ const INTERACTIVE: Config = {
   ADD_TAGS: ["semantics", "annotation"],
 };
 
-export function isWindowsWorkspaceHref(href: string): boolean {
+function isWindowsWorkspaceHref(href: string): boolean {
   const path = parseAbsoluteFileReference(href)?.absolutePath;
   return path !== undefined && /^[A-Za-z]:[/\\]/.test(path);
 }

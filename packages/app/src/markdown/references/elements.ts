@@ -43,7 +43,7 @@ const OTHER_ICON_KINDS: ReadonlySet<DocumentFileKind> = new Set([
   "file",
 ]);
 
-export function createInlineFileIcon(kind: DocumentFileKind): HTMLElement {
+function createInlineFileIcon(kind: DocumentFileKind): HTMLElement {
   const icon = document.createElement("span");
   icon.className = `document-file-icon document-file-icon-${kind} document-file-icon-inline workspace-path-link-icon`;
   icon.dataset["fileKind"] = kind;

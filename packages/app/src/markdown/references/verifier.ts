@@ -21,7 +21,7 @@ export interface VerifierContinuity {
 }
 
 /** What tells several files of one name apart. */
-export interface MentionContext {
+interface MentionContext {
   readonly owner: string;
   /** Files that the turn has touched. */
   readonly paths: readonly string[];

@@ -21,7 +21,7 @@ export function isBlank(line: string): boolean {
   return line.trim() === "";
 }
 
-export function indentWidth(line: string, from = 0): number {
+function indentWidth(line: string, from = 0): number {
   let width = 0;
   for (let at = from; at < line.length; at += 1) {
     const code = line.charCodeAt(at);
@@ -49,7 +49,7 @@ export function closesFence(line: string, fence: Fence): boolean {
 const LIST_ITEM = /^([ \t]{0,3})([-+*]|\d+[.)])([ \t]+)/;
 
 /** The column at which a list item's own text begins; nothing for any other line. */
-export function listContentIndent(line: string): number | undefined {
+function listContentIndent(line: string): number | undefined {
   const match = LIST_ITEM.exec(line);
   if (!match) return undefined;
   const [, lead = "", marker = "", gap = ""] = match;
@@ -61,7 +61,7 @@ export function mayBecomeListItem(line: string): boolean {
   return /^[ \t]{0,3}(?:[-+*]|\d+[.)]?)$/.test(line);
 }
 
-export function isQuoteLine(line: string): boolean {
+function isQuoteLine(line: string): boolean {
   return /^[ \t]{0,3}>/.test(line);
 }
 

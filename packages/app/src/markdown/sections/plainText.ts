@@ -10,7 +10,7 @@ const PATH_START = /(?:^|[\s(])(?:\.{0,2}[/\\]|[A-Za-z]:[/\\])/m;
 const FILE_NAME =
   /[\p{L}\p{N}_@+-]\.(?:pdf|docx|xlsx|pptx|md|markdown|mdown|mdx|mkd|txt|tex|json|jsonc|yaml|yml|toml|csv|ts|tsx|js|jsx|mjs|cjs|py|rs|go|java|c|cc|cpp|h|hpp|css|scss|html|xml|svg|png|jpg|jpeg|gif|webp|avif|log|sh|zsh|bash|fish|sql|ipynb|zip|tar|tgz|gz|7z|rar)(?![\p{L}\p{N}_])/iu;
 
-export function isPlainMarkdownText(text: string): boolean {
+function isPlainMarkdownText(text: string): boolean {
   if (text === "" || MARKDOWN_CHARACTER.test(text) || WEB_ADDRESS.test(text) || BLOCK_LINE.test(text)) return false;
   if (text.includes("@") && MAIL_ADDRESS.test(text)) return false;
   if (text.includes("/") && PATH_START.test(text)) return false;

@@ -52,7 +52,7 @@ function matchingBracket(line: string, open: number): number | undefined {
   return undefined;
 }
 
-export function referencedLabels(text: string): ReadonlySet<string> {
+function referencedLabels(text: string): ReadonlySet<string> {
   const labels = new Set<string>();
   for (const line of linesOutsideFences(text)) if (line.includes("[")) addLabels(line, labels);
   return labels;

@@ -3,8 +3,8 @@ import { systemTimers, type Timers } from "@ostrel/protocol/async";
 /** Spreads the cost of making text rich: one piece of work per frame in the whole page. */
 
 /** The largest step of `advanceMarkdownRichCount`. */
-export const MARKDOWN_RICH_CHUNKS_PER_FRAME = 8;
-export const MARKDOWN_RICH_STREAMING_TAIL_INTERVAL_MS = 0;
+const MARKDOWN_RICH_CHUNKS_PER_FRAME = 8;
+const MARKDOWN_RICH_STREAMING_TAIL_INTERVAL_MS = 0;
 const LONG_TAIL_CHARS = 24_576;
 const LONG_TAIL_INTERVAL_MS = 64;
 const FRAME_FALLBACK_MS = 16;

@@ -29,7 +29,7 @@ export interface MarkdownSections {
 }
 
 /** Where the scan of a growing tail stands; all offsets count from the tail's start. */
-export interface TailScannerState {
+interface TailScannerState {
   readonly offset: number;
   /** The characters of the line that isn't complete yet. */
   readonly lineBuffer: string;
@@ -53,7 +53,7 @@ function lineAt(text: string, start: number): { readonly line: string; readonly 
 }
 
 /** Offsets, all at line ends, after which a section may begin. */
-export function blockBoundaries(text: string): number[] {
+function blockBoundaries(text: string): number[] {
   const boundaries: number[] = [];
   let fence: Fence | undefined;
   let html: HtmlBlock | undefined;
@@ -94,7 +94,7 @@ export function blockBoundaries(text: string): number[] {
 }
 
 /** The same rules for a text that grows: one complete line at a time, without a look ahead. */
-export function scanTail(state: TailScannerState, text: string): { boundaries: number[]; state: TailScannerState } {
+function scanTail(state: TailScannerState, text: string): { boundaries: number[]; state: TailScannerState } {
   const boundaries: number[] = [];
   let { lineBuffer, fence, html, blockFirstLine, pendingBlankEnd } = state;
 
@@ -143,7 +143,7 @@ export function scanTail(state: TailScannerState, text: string): { boundaries: n
   };
 }
 
-export function startTailScan(text: string): TailScannerState {
+function startTailScan(text: string): TailScannerState {
   return scanTail({ offset: 0, lineBuffer: "" }, text).state;
 }
 
@@ -157,7 +157,7 @@ function isCompleteFencedBlock(block: string): boolean {
 }
 
 /** Gathers whole blocks into chunks. Unless `final`, the last, unfinished chunk comes back as the remainder. */
-export function assembleSectionChunks(
+function assembleSectionChunks(
   text: string,
   maxChars: number,
   final: boolean,

@@ -8,7 +8,7 @@ import { Dialog } from "../../ui/Dialog";
 import { TextField } from "../../ui/Field";
 
 /** The new title, or nothing when it wouldn't change anything. */
-export function sessionRenameValue(current: string, input: string): string | undefined {
+function sessionRenameValue(current: string, input: string): string | undefined {
   const value = input.trim();
   return value !== "" && value !== current.trim() ? value : undefined;
 }

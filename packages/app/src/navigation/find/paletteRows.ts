@@ -4,9 +4,9 @@ import { fuzzyFilter } from "../../util/fuzzy";
 import { compareText } from "../../util/text";
 import { relativeTimeLabel } from "../row/relativeTime";
 
-export const PALETTE_MAX_ROWS = 18;
+const PALETTE_MAX_ROWS = 18;
 /** Of each kind, read and unread, while nothing is typed. */
-export const PALETTE_IDLE_SESSIONS = 4;
+const PALETTE_IDLE_SESSIONS = 4;
 
 const WEEK_MS = 7 * 24 * 60 * 60_000;
 

@@ -13,7 +13,7 @@ const IMAGE_TYPE = /^image\/(?:png|jpeg|gif|webp|avif|bmp)$/i;
 const isImageSize = (size: unknown) =>
   typeof size === "number" && Number.isInteger(size) && size > 0 && size <= MAX_BYTES;
 
-export function thumbnailDataUrl(reply: Partial<PreviewFile>): string | undefined {
+function thumbnailDataUrl(reply: Partial<PreviewFile>): string | undefined {
   const { mime = "", size, base64 = "" } = reply;
   const isImage = IMAGE_TYPE.test(mime) && isImageSize(size) && base64.length <= MAX_BASE64_CHARS;
   return isImage && /^[A-Za-z0-9+/]+={0,2}$/.test(base64) ? `data:${mime.toLowerCase()};base64,${base64}` : undefined;

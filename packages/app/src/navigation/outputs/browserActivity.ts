@@ -55,12 +55,7 @@ function screenshotDetail({ width, height, bytes }: Readonly<Record<string, unkn
   return facts.length > 0 ? facts.join(" · ") : undefined;
 }
 
-export function toBrowserActivityItem({
-  request,
-  phase,
-  result,
-  error,
-}: BrowserUseActivity): BrowserActivityItem | undefined {
+function toBrowserActivityItem({ request, phase, result, error }: BrowserUseActivity): BrowserActivityItem | undefined {
   const { browserID, action } = request;
   const reply = isPlainRecord(result) ? result : {};
   const url = textOf(action === "navigate" ? request.url : reply["url"]);

@@ -83,7 +83,7 @@ const createdTime = ({ session }: RecentSessionRow) => session.time.created;
 const rowUsageTime = (row: RecentSessionRow) => row.interactionTime ?? createdTime(row);
 const rowRecency = ({ interactionTime = 0, settledAt = 0 }: RecentSessionRow) => Math.max(interactionTime, settledAt);
 
-export function compareRecentRows(a: RecentSessionRow, b: RecentSessionRow): number {
+function compareRecentRows(a: RecentSessionRow, b: RecentSessionRow): number {
   return (
     rowUsageTime(b) - rowUsageTime(a) ||
     createdTime(b) - createdTime(a) ||

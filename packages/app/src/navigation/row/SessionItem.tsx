@@ -58,7 +58,7 @@ export function listedState(lifecycle: ListedLifecycle, unread: boolean, fallbac
   return lifecycle === "unknown" ? lifecycle : displayedLifecycle(lifecycle, unread, fallback);
 }
 
-export function sessionMark(state: DisplayedState, unread: boolean): MarkState {
+function sessionMark(state: DisplayedState, unread: boolean): MarkState {
   return state === "new" && unread ? "done" : (MARKS[state] ?? "idle");
 }
 

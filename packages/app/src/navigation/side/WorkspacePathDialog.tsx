@@ -10,7 +10,7 @@ import { TextField } from "../../ui/Field";
 const ABSOLUTE_PATH = /^(?:\/|[A-Za-z]:[\\/]|\\\\[^\\]+\\[^\\]+)/;
 
 /** The typed path without blanks around it, or nothing when it can't be a workspace. */
-export function workspaceDirectoryInput(text: string): string | undefined {
+function workspaceDirectoryInput(text: string): string | undefined {
   const path = text.trim();
   return ABSOLUTE_PATH.test(path) && !/[\u0000-\u001f]/.test(path) ? path : undefined;
 }

@@ -3,7 +3,7 @@ import type { TimelineItem, TimelinePage } from "../../session/actions/capabilit
 import { createStore, type Store } from "../../util/store";
 import { compareText } from "../../util/text";
 
-export const TIMELINE_PAGE_TIMEOUT_MS = 20_000;
+const TIMELINE_PAGE_TIMEOUT_MS = 20_000;
 
 export interface TimelineQuery {
   readonly cursor?: string;

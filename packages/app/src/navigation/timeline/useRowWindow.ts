@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 
-export const TIMELINE_ROW_HEIGHT = 68;
+const TIMELINE_ROW_HEIGHT = 68;
 const SHOWN_ROWS = 50;
 const ROWS_BEFORE = 4;
 const LIST_PADDING = 10;

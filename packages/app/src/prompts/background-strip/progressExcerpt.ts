@@ -19,7 +19,7 @@ export interface BackgroundProgressExcerpt extends Omit<BackgroundProgressMessag
 }
 
 /** The rows of a conversation as far as they matter here. */
-export interface ProgressTimeline {
+interface ProgressTimeline {
   readonly rows: readonly (
     | {
         readonly kind: "message";
@@ -75,8 +75,8 @@ export function findBackgroundProgressMessage(search: ProgressSearch): Backgroun
   return latest;
 }
 
-export const BACKGROUND_PROGRESS_SOURCE_LIMIT = 8000;
-export const BACKGROUND_PROGRESS_EXCERPT_LIMIT = 1800;
+const BACKGROUND_PROGRESS_SOURCE_LIMIT = 8000;
+const BACKGROUND_PROGRESS_EXCERPT_LIMIT = 1800;
 
 export function buildBackgroundProgressExcerpt(
   found: BackgroundProgressMessage | undefined,
@@ -105,7 +105,7 @@ type MarkdownToken = Pick<Token, "type"> & {
 };
 type MarkdownCell = { readonly tokens?: readonly MarkdownToken[] | undefined };
 
-export function markdownTokenText(token: MarkdownToken): string {
+function markdownTokenText(token: MarkdownToken): string {
   const { type, tokens, items = [], header = [], rows = [], text = "" } = token;
   const textOf = (cell: MarkdownCell) => (cell.tokens ?? []).map(markdownTokenText).join("");
   if (type === "html" || type === "image") return "";

@@ -1,5 +1,5 @@
 /** What work outside the visible turn does, the most important first. */
-export const BACKGROUND_ACTIVITY_STATE_ORDER = [
+const BACKGROUND_ACTIVITY_STATE_ORDER = [
   "needs-action",
   "running",
   "pausing",

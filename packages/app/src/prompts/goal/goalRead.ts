@@ -15,7 +15,7 @@ import { engineRequest, type RequestTransport } from "../../util/engineHttp";
 
 export type GoalReadPhase = "loading" | "ready" | "empty" | "error";
 
-export const GOAL_READ_TIMEOUT_MS = 10_000;
+const GOAL_READ_TIMEOUT_MS = 10_000;
 
 const GOAL_STATUSES = ["active", "paused", "done"];
 
@@ -36,12 +36,12 @@ function isSessionGoal(value: unknown, sessionID: string): value is SessionGoal 
   );
 }
 
-export function validateGoalResponse(body: unknown, sessionID: string): SessionGoal | null {
+function validateGoalResponse(body: unknown, sessionID: string): SessionGoal | null {
   if (body === null || isSessionGoal(body, sessionID)) return body;
   throw new Error("Invalid goal response");
 }
 
-export async function readSessionGoal(
+async function readSessionGoal(
   transport: RequestTransport,
   directory: string,
   sessionID: string,

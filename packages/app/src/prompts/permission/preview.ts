@@ -21,7 +21,7 @@ export interface SshPreview {
   readonly sshSessionId?: string;
 }
 
-export interface DiffPreviewLine {
+interface DiffPreviewLine {
   readonly kind: "meta" | "add" | "del" | "context";
   readonly text: string;
 }
@@ -38,10 +38,10 @@ export interface DiffPreview {
 
 export type PermissionPreview = SshPreview | DiffPreview;
 
-export const PERMISSION_PREVIEW_MAX_LINES = 20;
+const PERMISSION_PREVIEW_MAX_LINES = 20;
 const SSH_PERMISSIONS: ReadonlySet<string> = new Set(["ssh_connect", "ssh_exec", "ssh_disconnect"]);
 
-export function isSshPermission(kind: string): boolean {
+function isSshPermission(kind: string): boolean {
   return SSH_PERMISSIONS.has(kind);
 }
 
@@ -124,7 +124,7 @@ function sshTarget(metadata: PlainRecord, read: (key: string) => string | undefi
 
 const HEADER_LINES = 5;
 
-export function buildDiffPreview(diff: string, file: string): DiffPreview {
+function buildDiffPreview(diff: string, file: string): DiffPreview {
   const lines = diff.replace(/\n$/, "").split("\n");
   const firstHunk = lines.findIndex((line) => line.startsWith("@@"));
   // A removed line that begins with dashes looks like a file header: only what stands above the changes may be dropped.

@@ -5,7 +5,7 @@ import { perOwner } from "../../util/store";
  * What the user is doing with a permission request. It outlives the card: the conversation unmounts cards that scroll
  * away, and neither a note nor a reply under way may be lost with them.
  */
-export interface PermissionReplyState {
+interface PermissionReplyState {
   /** The note that goes with a rejection. */
   readonly message: string;
   readonly editing: boolean;
@@ -13,7 +13,7 @@ export interface PermissionReplyState {
   readonly pending: boolean;
 }
 
-export const EMPTY_REPLY_STATE: PermissionReplyState = Object.freeze({
+const EMPTY_REPLY_STATE: PermissionReplyState = Object.freeze({
   message: "",
   editing: false,
   error: "",

@@ -137,13 +137,13 @@ const STEP_LABELS: Readonly<Record<PlanStep["status"], MessageKey>> = {
   cancelled: "planReview.cancelled",
 };
 
-export interface PlanReviewStepProps {
+interface PlanReviewStepProps {
   readonly step: PlanStep;
   readonly index: number;
   readonly idBase: string;
 }
 
-export function PlanReviewStep({ step, index, idBase }: PlanReviewStepProps) {
+function PlanReviewStep({ step, index, idBase }: PlanReviewStepProps) {
   const { status, detail } = step;
   const isCurrent = status === "in-progress";
   const [shown, setShown] = useState({ status, open: isCurrent });

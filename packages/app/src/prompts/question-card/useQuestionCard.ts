@@ -17,7 +17,7 @@ import type { PermissionLevel } from "../../util/autoTheme";
 import { findErrorMessage } from "../../util/engineHttp";
 import { answersToSend, type CardAnswers, canSubmit, hasAnswer, NO_ANSWERS, toggleLabel } from "./answers";
 
-export type CardFace = "memory" | "plan" | "ordinary";
+type CardFace = "memory" | "plan" | "ordinary";
 
 interface CardErrors {
   readonly plan: string;

@@ -20,12 +20,12 @@ import "./QuestionDock.module.css";
 /** By message, the row of the conversation that shows it. */
 export const MessageRowOwnersContext = createContext<ReadonlyMap<string, string>>(new Map());
 
-export interface HistoricalQuestionListProps extends HistoricalPlace {
+interface HistoricalQuestionListProps extends HistoricalPlace {
   readonly directory: string;
 }
 
 /** Questions that the conversation has passed by stay answerable where they were asked. */
-export function HistoricalQuestionList(props: HistoricalQuestionListProps) {
+function HistoricalQuestionList(props: HistoricalQuestionListProps) {
   const { directory, sessionID, messageID, rowID, deferUnloaded, owners } = props;
   const runtime = useRuntime();
   const drafts = getQuestionDraftStore(runtime);
@@ -67,7 +67,7 @@ export function HistoricalQuestionGate({ readOnly = false, ...place }: Historica
   return readOnly || isForeign ? null : <HistoricalQuestionList {...place} owners={owners} />;
 }
 
-export interface HistoricalQuestionProps {
+interface HistoricalQuestionProps {
   readonly directory: string;
   readonly request: QuestionRecord;
   readonly source?: string | undefined;
@@ -75,7 +75,7 @@ export interface HistoricalQuestionProps {
 
 const STATE_CHANGED = "问题状态已变化，请核对后重试";
 
-export function HistoricalQuestion({ directory, request, source }: HistoricalQuestionProps) {
+function HistoricalQuestion({ directory, request, source }: HistoricalQuestionProps) {
   useLocale();
   const runtime = useRuntime();
   const drafts = getQuestionDraftStore(runtime);

@@ -320,7 +320,7 @@ function PanelActions(
   );
 }
 
-export function QuestionCountdown({ request }: { readonly request: QuestionRecord }) {
+function QuestionCountdown({ request }: { readonly request: QuestionRecord }) {
   useLocale();
   const now = useSecondClock(hasAnswerDeadline(request) && request.status !== "timed-out");
   const text = questionStatusText(request, now);

@@ -95,7 +95,7 @@ export function watchQuestionDeadline(
 
 // Signs of life
 
-export const QUESTION_ACTIVITY_INTERVAL_MS = 10_000;
+const QUESTION_ACTIVITY_INTERVAL_MS = 10_000;
 const MAX_REPORTED_QUESTIONS = 256;
 
 export interface QuestionActivityReporter {
@@ -113,7 +113,7 @@ interface ReportState {
 
 const FINAL_RESULTS: ReadonlySet<unknown> = new Set(["settled", "not-found", "ineligible"]);
 
-export function createQuestionActivityReporter(
+function createQuestionActivityReporter(
   transport: RequestTransport,
   { now, createID }: { readonly now: () => number; readonly createID: () => string } = {
     now: Date.now,

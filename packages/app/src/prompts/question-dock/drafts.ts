@@ -22,7 +22,7 @@ export interface QuestionDraft {
   readonly error: string | MessageDescriptor;
 }
 
-export function initialQuestionDraft({ questions }: QuestionRecord): QuestionDraft {
+function initialQuestionDraft({ questions }: QuestionRecord): QuestionDraft {
   return {
     index: 0,
     selected: questions.map(() => []),
@@ -81,7 +81,7 @@ export function commitQuestionAnswer(draft: QuestionDraft, skip = false): Questi
   return { ...cleared, answered, index: next === -1 ? index : next, error: "" };
 }
 
-export function questionDraftAnswers(draft: QuestionDraft, request: QuestionRecord): string[][] {
+function questionDraftAnswers(draft: QuestionDraft, request: QuestionRecord): string[][] {
   return request.questions.map((question, index) => {
     const typed = draft.custom[index] ?? "";
     const text = question.secret ? readSecretAnswer(request, index) || typed : typed.trim();
@@ -131,7 +131,7 @@ export interface QuestionDraftStore {
 
 const MAX_ENTRIES = 128;
 
-export function questionDraftKey(directory: string, { sessionID, id }: QuestionRecord): string {
+function questionDraftKey(directory: string, { sessionID, id }: QuestionRecord): string {
   return JSON.stringify([directory, sessionID, id]);
 }
 

@@ -90,7 +90,7 @@ export function hasDisplayableUserContent(parts: readonly MessagePart[]): boolea
 // What a prompt holds
 
 /** The prompt's parts as the engine will store them. */
-export function pendingMessageAttachments(item: SendQueueEntry): readonly MessagePart[] {
+function pendingMessageAttachments(item: SendQueueEntry): readonly MessagePart[] {
   return item.request.parts.flatMap((part: unknown, index): MessagePart[] => {
     if (!isPlainRecord(part)) return [];
     const base = {

@@ -15,7 +15,7 @@ import {
 } from "./floatingPlanModel";
 import "./FloatingPlan.module.css";
 
-export const FLOATING_PLAN_HIDE_DELAY_MS = 1200;
+const FLOATING_PLAN_HIDE_DELAY_MS = 1200;
 
 export interface FloatingPlanProps {
   readonly todos: readonly TodoItem[];
@@ -163,7 +163,7 @@ function PlanRow({ item, active }: { readonly item: TodoItem; readonly active: b
   );
 }
 
-export function FloatingPlanProgressRing({ current, total }: { readonly current: number; readonly total: number }) {
+function FloatingPlanProgressRing({ current, total }: { readonly current: number; readonly total: number }) {
   const circle = { cx: 9, cy: 9, r: 6.5, pathLength: 1 };
   return (
     <svg className="floating-plan-ring" viewBox="0 0 18 18" width="16" height="16" aria-hidden="true">

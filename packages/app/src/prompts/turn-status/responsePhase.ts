@@ -42,7 +42,7 @@ export interface ResponsePhaseInput {
   readonly parts: PartsByMessage;
 }
 
-export function resolveResponsePhase(input: ResponsePhaseInput): ResponsePhase {
+function resolveResponsePhase(input: ResponsePhaseInput): ResponsePhase {
   const { busy, outcome } = input;
   if (input.stopping) return "stopping";
   if (input.question) return "question";

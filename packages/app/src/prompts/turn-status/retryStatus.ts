@@ -15,7 +15,7 @@ export type RetryStatusInfo =
     }
   | { readonly kind: "upstream-slow"; readonly waitedMs: number; readonly phase: string };
 
-export const UPSTREAM_SLOW_THRESHOLD_MS = 60_000;
+const UPSTREAM_SLOW_THRESHOLD_MS = 60_000;
 const WATCHED_PHASES: ReadonlySet<string> = new Set(["thinking", "working", "retrying"]);
 
 export function resolveRetryStatus(activity: SessionActivity, now: number = Date.now()): RetryStatusInfo | undefined {

@@ -78,7 +78,7 @@ export function WorkflowActivityGroup({ group, groups = group ? [group] : [], ..
   );
 }
 
-export const WORKFLOW_ACTIVITY_PAGE_SIZE = 30;
+const WORKFLOW_ACTIVITY_PAGE_SIZE = 30;
 
 const OUTCOME_KEYS = {
   attention: "wb.incomplete",
@@ -87,7 +87,7 @@ const OUTCOME_KEYS = {
   pending: "wb.activity.pending",
 } as const;
 
-export function WorkflowActivityBody({ group, groups = group ? [group] : [], ...parts }: WorkflowActivityGroupProps) {
+function WorkflowActivityBody({ group, groups = group ? [group] : [], ...parts }: WorkflowActivityGroupProps) {
   const beforeToggle = useContext(DisclosureBeforeToggleContext);
   const [limit, setLimit] = useState(WORKFLOW_ACTIVITY_PAGE_SIZE);
   const ordered = orderWorkflowActivityEntries(groups);

@@ -152,7 +152,7 @@ function toolPartTargetsRun(part: ToolPart, runID: string): boolean {
 }
 
 /** The newest revision among the messages that a status call has read. */
-export function workflowStatusToolRevision(
+function workflowStatusToolRevision(
   part: ToolPart,
   run: Pick<WorkflowRun, "id" | "planVersion">,
   output: PlainRecord,
@@ -170,7 +170,7 @@ export function workflowStatusToolRevision(
 }
 
 /** The agent has read that the run is over, exactly as the page knows it. */
-export function confirmsTerminalRunStatus(
+function confirmsTerminalRunStatus(
   part: ToolPart,
   run: Pick<WorkflowRun, "id" | "status" | "sessionID" | "directory">,
   knownRevision: number,

@@ -23,11 +23,11 @@ export class LoginHttpError extends ApiResponseError {
   }
 }
 
-export type LoginAttempt =
+type LoginAttempt =
   | { readonly ok: true; readonly attemptId: string; readonly url: string }
   | { readonly ok: false; readonly error: string };
 
-export type EmployeeVerification =
+type EmployeeVerification =
   | { readonly status: "verified" }
   | { readonly status: "failed"; readonly code: string; readonly retryAfterMs?: number };
 
@@ -187,7 +187,7 @@ function readExchange(reply: PlainRecord, headerDelayMs: number | undefined): Lo
 }
 
 /** Seconds or a date, as milliseconds from now. */
-export function parseRetryAfter(headers: Headers, now: number): number | undefined {
+function parseRetryAfter(headers: Headers, now: number): number | undefined {
   const text = headers.get("retry-after")?.trim();
   if (!text) return undefined;
   const seconds = Number(text);

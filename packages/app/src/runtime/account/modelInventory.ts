@@ -20,7 +20,7 @@ const SWEEP_WORKERS = 2;
 
 type LoadInventory = () => Promise<ProviderInventory>;
 
-export interface ProviderRefreshOptions {
+interface ProviderRefreshOptions {
   /** Takes the models out of use until they are loaded. */
   readonly invalidate?: boolean;
   /** Reads the sign-in status too. */

@@ -175,7 +175,7 @@ export function createResync(parts: ResyncParts): Resync {
   };
 }
 
-/** Asks whether a session still runs, when its events don't tell. */
+/** Asks whether a session still runs, when its events don't tell. @public */
 export async function refreshSessionDiagnostic(
   runtime: { readonly actions: Partial<EngineActions> },
   directory: string,

@@ -15,7 +15,7 @@ import {
   type WindowDeferredRecord,
 } from "./historyWindows";
 
-export const HISTORY_MEMORY_BUDGET_BYTES = 16 * 1024 * 1024;
+const HISTORY_MEMORY_BUDGET_BYTES = 16 * 1024 * 1024;
 const STEP_TIMEOUT_MS = 20_000;
 
 export function deferredRecordKey(record: WindowDeferredRecord): string {

@@ -62,7 +62,7 @@ async function hasSession(client: EngineClient, directory: string, sessionID: st
   }
 }
 
-export async function fetchLegacySessionMessages(
+async function fetchLegacySessionMessages(
   transport: EngineTransport,
   directory: string,
   sessionID: string,

@@ -70,7 +70,7 @@ export function updateHistoryWindowState(
   return state;
 }
 
-export function subscribeHistoryWindow(directory: string, sessionID: string, listener: () => void): () => void {
+function subscribeHistoryWindow(directory: string, sessionID: string, listener: () => void): () => void {
   const key = directorySessionKey(directory, sessionID);
   const emitter = changes.get(key) ?? createEmitter();
   changes.set(key, emitter);

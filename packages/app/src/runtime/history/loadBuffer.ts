@@ -173,7 +173,7 @@ const TOOL_STATUS_RANK: ReadonlyMap<unknown, number> = new Map([
 ]);
 
 /** True when the candidate is a later snapshot of the same tool call. */
-export function supersedesToolSnapshot(candidate: unknown, other: unknown): boolean {
+function supersedesToolSnapshot(candidate: unknown, other: unknown): boolean {
   if (!isPlainRecord(candidate) || !isPlainRecord(other)) return false;
   if (candidate["type"] !== "tool" || other["type"] !== "tool") return false;
   const isSameCall = ["id", "sessionID", "messageID", "callID", "tool"].every((key) => candidate[key] === other[key]);

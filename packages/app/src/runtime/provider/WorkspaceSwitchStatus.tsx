@@ -14,11 +14,11 @@ import { NoticeAction, WorkspaceNotice } from "./WorkspaceNotice";
 const SHOW_AFTER_MS = 180;
 
 /** The folder's name. */
-export function workspaceSwitchTargetLabel(directory: string | undefined): string {
+function workspaceSwitchTargetLabel(directory: string | undefined): string {
   return directory ? pathBaseName(directory) : translate("ws.switch.target");
 }
 
-export function workspaceSwitchFailureText(
+function workspaceSwitchFailureText(
   failure: WorkspaceFailure | undefined,
   authentication: SignedOutStatus | undefined,
 ): string {

@@ -59,7 +59,7 @@ export function useWorkspaceSwitch(): {
 
 const idleSwitchSnapshot = () => IDLE_SWITCH_SNAPSHOT;
 
-/** Renders again on every update of the store. Most views want `useRuntimeSelector`. */
+/** Renders again on every update of the store. Most views want `useRuntimeSelector`. @public */
 export function useRuntimeStore<T>(selector: (state: EngineState) => T): T {
   const { store } = useRuntime();
   useSyncExternalStore(store.subscribe, () => store.version);
@@ -151,6 +151,7 @@ export function useSseState(): EngineStreamState {
   return sseState.get().state;
 }
 
+/** @public */
 export function useBackgroundTaskRegistry(): {
   readonly version: number;
   readonly getVersion: () => number;
@@ -179,7 +180,7 @@ export function useBackgroundTask(taskId: string | undefined, directory?: string
   return find();
 }
 
-export function useBackgroundTaskFingerprint(taskIds: readonly string[], directory?: string): string {
+function useBackgroundTaskFingerprint(taskIds: readonly string[], directory?: string): string {
   const registry = useContext(BackgroundTaskRegistryContext);
   const read = () =>
     JSON.stringify([...new Set(taskIds)].sort().map((id) => backgroundTaskFingerprint(registry?.get(id, directory))));

@@ -31,7 +31,7 @@ export interface SessionRetry {
   readonly phase: "backoff" | "awaiting-response";
 }
 
-export const INACTIVE_SESSION_ACTIVITY: SessionActivity = Object.freeze({ active: false });
+const INACTIVE_SESSION_ACTIVITY: SessionActivity = Object.freeze({ active: false });
 
 type FindMessage = (sessionID: string, messageID: string) => MessageInfo | undefined;
 
@@ -48,7 +48,7 @@ export function getSessionActivity(directory: string, sessionID: string): Sessio
   return activities.get(directorySessionKey(directory, sessionID)) ?? INACTIVE_SESSION_ACTIVITY;
 }
 
-export function subscribeSessionActivity(directory: string, sessionID: string, listener: () => void): () => void {
+function subscribeSessionActivity(directory: string, sessionID: string, listener: () => void): () => void {
   const key = directorySessionKey(directory, sessionID);
   const emitter = changes.get(key) ?? createEmitter();
   changes.set(key, emitter);

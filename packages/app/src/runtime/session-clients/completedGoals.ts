@@ -31,7 +31,7 @@ const isTime = (value: unknown): value is number => typeof value === "number" &&
 const isCount = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 0;
 
 /** The goal as a record of its own, if it is done and sound. */
-export function validateCompletedGoal(goal: unknown): CompletedGoal | undefined {
+function validateCompletedGoal(goal: unknown): CompletedGoal | undefined {
   if (!isPlainRecord(goal) || goal["status"] !== "done") return undefined;
   const { sessionID, objective, turns, maxTurns, lastJudgedMessageID, reason } = goal;
   const { created, updated, completed } = asPlainRecord(goal["time"]) ?? {};
@@ -53,7 +53,7 @@ export function validateCompletedGoal(goal: unknown): CompletedGoal | undefined 
 }
 
 /** Each goal of the session once, the newest version of it, in the order in which they were done. */
-export function normalizeCompletedGoals(goals: readonly unknown[], sessionID: string): readonly CompletedGoal[] {
+function normalizeCompletedGoals(goals: readonly unknown[], sessionID: string): readonly CompletedGoal[] {
   const byTimes = new Map<string, CompletedGoal>();
   for (const each of goals) {
     const goal = validateCompletedGoal(each);

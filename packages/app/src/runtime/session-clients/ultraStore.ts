@@ -31,7 +31,7 @@ export interface UltraSnapshot {
   readonly error?: UltraError;
 }
 
-export interface UltraError {
+interface UltraError {
   readonly kind: "http" | "unsupported" | "protocol" | "timeout" | "network";
   readonly status?: number;
   readonly message: string;

@@ -270,10 +270,7 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
 }
 
 /** Takes the engine at its word: what breaks its promise fails where it is read. Unknown types fit no case. */
-export function isKnownEvent(payload: {
-  readonly type: string;
-  readonly properties?: object;
-}): payload is KnownEngineEvent {
+function isKnownEvent(payload: { readonly type: string; readonly properties?: object }): payload is KnownEngineEvent {
   return typeof payload.type === "string" && isPlainRecord(payload.properties);
 }
 

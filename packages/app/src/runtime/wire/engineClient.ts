@@ -33,20 +33,20 @@ import type { EngineTransport } from "./transport";
 const LIST_PERMISSIONS_TIMEOUT_MS = 15_000;
 const REPLY_PERMISSION_TIMEOUT_MS = 30_000;
 
-export interface EngineHealth {
+interface EngineHealth {
   healthy: boolean;
   version: string;
   capabilities?: { delegationPreferences?: { schemaVersion?: number } };
 }
 
-export interface PageRequest {
+interface PageRequest {
   readonly limit: number;
   readonly cursor?: string | undefined;
 }
 
 export type GoalCommand = { readonly objective: string } | { readonly action: "status" | "pause" | "resume" | "clear" };
 
-export interface MarketplaceItem {
+interface MarketplaceItem {
   name: string;
   source?: string;
   description?: string;

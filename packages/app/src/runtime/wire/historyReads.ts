@@ -24,7 +24,7 @@ const TEXT_MAX_FIELDS = 24;
 const PATH_MAX_ELEMENTS = 32;
 const PATH_MAX_NAME_LENGTH = 512;
 
-export interface HistoryContentOptions {
+interface HistoryContentOptions {
   readonly mode?: "text" | "raw" | undefined;
   readonly offset?: number | undefined;
   readonly fieldsOffset?: number | undefined;
@@ -130,7 +130,7 @@ export function createHistoryReads(transport: EngineTransport): HistoryReads {
   };
 }
 
-export function isDeferredHistoryRecord(value: unknown): value is DeferredHistoryRecord {
+function isDeferredHistoryRecord(value: unknown): value is DeferredHistoryRecord {
   return (
     isPlainRecord(value) &&
     (value["kind"] === "message" || value["kind"] === "parts" || (value["kind"] === "part" && isId(value["partID"]))) &&

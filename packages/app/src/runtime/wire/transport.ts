@@ -1,4 +1,4 @@
-export interface QueryEntries {
+interface QueryEntries {
   readonly [key: string]: unknown;
 }
 
@@ -36,7 +36,7 @@ export function createEngineTransport(baseUrl: string, password?: string): Engin
 }
 
 /** Adds the entries that are texts, in their order. */
-export function appendQueryString(path: string, entries: QueryEntries): string {
+function appendQueryString(path: string, entries: QueryEntries): string {
   const query = Object.entries(entries)
     .filter((entry): entry is [string, string] => typeof entry[1] === "string")
     .map(([key, value]) => `${key}=${encodeURIComponent(value)}`)

@@ -62,7 +62,7 @@ const caches = new WeakMap<EngineRuntime, ReadinessCache>();
 const instanceOf = (runtime: EngineRuntime, directory: string) => runtime.store.get().instances[directory];
 
 /** The models belong to this account, and at least one can be used. */
-export function hasUsableModels(runtime: EngineRuntime, directory: string): boolean {
+function hasUsableModels(runtime: EngineRuntime, directory: string): boolean {
   const inventory = instanceOf(runtime, directory)?.providers;
   return isModelInventoryTrusted(directory) && listModelOptions(inventory).length > 0;
 }
@@ -129,7 +129,7 @@ export function getVerifiedWorkspaceReadiness(
   return undefined;
 }
 
-export function dropWorkspaceReadiness(runtime: EngineRuntime): void {
+function dropWorkspaceReadiness(runtime: EngineRuntime): void {
   caches.get(runtime)?.stop();
   caches.delete(runtime);
 }

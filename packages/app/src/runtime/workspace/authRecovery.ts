@@ -2,7 +2,7 @@ import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import { isSignedOut } from "../account/signInStatuses";
 import type { WorkspaceSwitchController } from "./switchController";
 
-export const AUTH_RECOVERY_DELAYS_MS: readonly number[] = [1000, 3000, 10_000];
+const AUTH_RECOVERY_DELAYS_MS: readonly number[] = [1000, 3000, 10_000];
 
 export interface AuthRecoveryOptions {
   readonly controller: WorkspaceSwitchController;

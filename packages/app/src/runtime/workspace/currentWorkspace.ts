@@ -18,7 +18,7 @@ export const DEV_ENGINE_CONNECTION: EngineConnection = import.meta.env.DEV
     })
   : developmentConnection({});
 
-export function developmentConnection(settings: {
+function developmentConnection(settings: {
   readonly url?: string | undefined;
   readonly password?: string | undefined;
   readonly directory?: string | undefined;
@@ -31,6 +31,7 @@ export function developmentConnection(settings: {
   };
 }
 
+/** @public */
 export const hasDesktopBridge: boolean = getDesktopBridge() !== undefined;
 
 /**

@@ -11,7 +11,7 @@ const MAX_AUTOMATIC_RETRIES = 3;
 export type WorkspaceFailure = "auth" | "models" | "timeout" | "superseded" | "commit";
 
 /** Whether work can be done in a workspace: signed in, with models. */
-export interface WorkspaceReadinessState {
+interface WorkspaceReadinessState {
   readonly directory: string;
   readonly phase: "pending" | "ready" | "failed";
   readonly failure?: WorkspaceFailure;

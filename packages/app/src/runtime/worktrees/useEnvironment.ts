@@ -15,7 +15,7 @@ export type ListChildRepositories = (
 ) => Promise<readonly ChildRepository[]>;
 
 /** Asks the shell to move the window. */
-export function selectEnvironment(directory: string): void {
+function selectEnvironment(directory: string): void {
   sendPageEvent("ostrel:select-environment", { directory });
 }
 

@@ -10,14 +10,14 @@ const SHOWN = "1";
 
 const SCOPE_REASONS = ["root", "home", "desktop", "temp", "mount"] as const;
 
-export interface WorkspaceScope {
+interface WorkspaceScope {
   readonly directory: string;
   readonly oversized: boolean;
   readonly reason?: (typeof SCOPE_REASONS)[number];
 }
 
 /** What the engine says of this very directory. */
-export function readWorkspaceScope(project: unknown, directory: string): WorkspaceScope | undefined {
+function readWorkspaceScope(project: unknown, directory: string): WorkspaceScope | undefined {
   const scope = isPlainRecord(project) ? project["workspaceScope"] : undefined;
   if (!isPlainRecord(scope)) return undefined;
   const { oversized, reason } = scope;
@@ -27,7 +27,7 @@ export function readWorkspaceScope(project: unknown, directory: string): Workspa
   return { directory, oversized, ...(known && { reason: known }) };
 }
 
-export function engineOriginKey(baseUrl: string): string | undefined {
+function engineOriginKey(baseUrl: string): string | undefined {
   if (!URL.canParse(baseUrl)) return undefined;
   const { protocol, origin, pathname } = new URL(baseUrl);
   return protocol === "http:" || protocol === "https:" ? origin + pathname.replace(/\/+$/, "") : undefined;

@@ -10,7 +10,7 @@ export interface CreatedWorktree {
   readonly directory: string;
 }
 
-export async function requestWorktrees(
+async function requestWorktrees(
   transport: EngineTransport,
   directory: string,
   method: "GET" | "POST",

@@ -10,17 +10,17 @@ import { isEquivalentPath } from "../../util/paths";
 const DETAIL_MAX_CHARS = 400;
 const TIMELINE_PAGE_SIZE = 100;
 
-export const FORK_ERROR_CODES = {
+const FORK_ERROR_CODES = {
   fork_unresolved_tools: "fork.historyUnresolvedTools",
   fork_no_boundary: "fork.noBoundary",
   fork_busy: "fork.busy",
 } as const satisfies Record<string, MessageKey>;
-export type ForkErrorCode = keyof typeof FORK_ERROR_CODES;
+type ForkErrorCode = keyof typeof FORK_ERROR_CODES;
 
 /** Only this client knows it, so that nobody else's text passes for one that is safe to show. */
 const CLIENT_TOKEN = Symbol("session capability client");
 
-export class SessionCapabilityHttpError extends Error {
+class SessionCapabilityHttpError extends Error {
   override readonly name = "SessionCapabilityHttpError";
   readonly #isOwn = true;
   readonly status: number;
@@ -38,7 +38,7 @@ export class SessionCapabilityHttpError extends Error {
   }
 }
 
-export function isSessionCapabilityHttpError(error: unknown): error is SessionCapabilityHttpError {
+function isSessionCapabilityHttpError(error: unknown): error is SessionCapabilityHttpError {
   return SessionCapabilityHttpError.isOwn(error);
 }
 
@@ -63,7 +63,7 @@ const REDACTIONS: readonly (readonly [pattern: RegExp, replacement: string])[] =
   [/\b[A-Za-z0-9][A-Za-z0-9._~+/=-]{31,}\b/g, REDACTED],
 ];
 
-export function redactCapabilityErrorText(text: string): string {
+function redactCapabilityErrorText(text: string): string {
   return REDACTIONS.reduce((redacted, [pattern, replacement]) => redacted.replace(pattern, replacement), text);
 }
 
@@ -359,7 +359,7 @@ export async function fetchSessionIfPresent(
 
 // Titles of forks
 
-export function splitTitleOrdinal(title: string): { readonly base: string; readonly ordinal: number } {
+function splitTitleOrdinal(title: string): { readonly base: string; readonly ordinal: number } {
   let base = title.trim() || "New session";
   let ordinal = 0;
   for (;;) {

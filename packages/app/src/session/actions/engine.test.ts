@@ -68,6 +68,6 @@ test("what one can do with a conversation", async () => {
   const { goal } = await submitGoalCommand(runtime, directory, id, { objective: "Ship it" });
   expect(goal).toMatchObject({ objective: "Ship it", status: "active" });
   await submitGoalCommand(runtime, directory, id, { action: "clear" });
-  expect(runtime.store.get().instances[directory]?.goals[id] ?? null).toBeNull();
+  await expect.poll(() => runtime.store.get().instances[directory]?.goals[id] ?? null).toBeNull();
   expect(await summarizeSession(transport, directory, id, { providerID: "scripted", modelID: "default" })).toBe(true);
 });

@@ -13,7 +13,7 @@ import { directorySessionKey } from "../../util/ids";
 
 const OBJECTIVE_MAX_CHARS = 20_000;
 
-export const GOAL_EVENT_TYPES: ReadonlySet<string> = new Set([
+const GOAL_EVENT_TYPES: ReadonlySet<string> = new Set([
   "session.goal.updated",
   "session.goal.continued",
   "session.goal.judging",
@@ -49,7 +49,7 @@ const mutations = createGoalCounter();
 
 export const currentGoalRequestToken: (directory: string, sessionID: string) => GoalToken = requests.token;
 /** Makes older commands of the session stale. */
-export const beginGoalRequest: (directory: string, sessionID: string) => GoalToken = requests.advance;
+const beginGoalRequest: (directory: string, sessionID: string) => GoalToken = requests.advance;
 export const isGoalRequestCurrent: (token: GoalToken) => boolean = requests.isCurrent;
 export const goalMutationToken: (directory: string, sessionID: string) => GoalToken = mutations.token;
 export const isGoalMutationCurrent: (token: GoalToken) => boolean = mutations.isCurrent;
@@ -70,7 +70,7 @@ export function isGoalUnchangedSince(goal: MaybeGoal, fingerprint: string): bool
 }
 
 /** Whether the answer of a command is newer than what the store has. */
-export function shouldApplyGoalAnswer(
+function shouldApplyGoalAnswer(
   stored: MaybeGoal,
   answered: MaybeGoal,
   startedAt: number,
@@ -80,7 +80,7 @@ export function shouldApplyGoalAnswer(
   return !answered || hasObjective;
 }
 
-export function isRequestedActiveGoal(goal: MaybeGoal, sessionID: string, objective: string): boolean {
+function isRequestedActiveGoal(goal: MaybeGoal, sessionID: string, objective: string): boolean {
   return (
     goal?.sessionID === sessionID &&
     goal.objective === objective &&

@@ -54,7 +54,7 @@ export async function preflightForkFromEngine(
   return { session, target, expected: canonicalForkCopy(copied) };
 }
 
-export function hasUnresolvedToolParts(entries: readonly MessageEntry[]): boolean {
+function hasUnresolvedToolParts(entries: readonly MessageEntry[]): boolean {
   const isUnresolved = (part: MessagePart) =>
     part.type === "tool" && part.state.status !== "completed" && part.state.status !== "error";
   return entries.some(({ parts }) => parts.some(isUnresolved));

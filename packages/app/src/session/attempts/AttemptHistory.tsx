@@ -21,7 +21,7 @@ export interface AttemptLoader {
 
 const NO_LOADER: AttemptLoader = Object.freeze({ load: () => {} });
 
-export function useAttemptTraceLoader(target: FailedAttemptTarget | undefined): AttemptLoader {
+function useAttemptTraceLoader(target: FailedAttemptTarget | undefined): AttemptLoader {
   const runtime = useRuntime();
   const { directory = "", childSessionID: sessionID = "" } = target ?? {};
   const { loading } = useHistoryWindowState(directory, sessionID);

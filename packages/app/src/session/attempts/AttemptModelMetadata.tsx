@@ -11,14 +11,14 @@ import {
   REQUEST_STATUS_LABELS,
 } from "./modelMetadata";
 
-export interface AttemptModelProps {
+interface AttemptModelProps {
   readonly directory: string;
   readonly childSessionID?: string | undefined;
   readonly attemptID?: string | undefined;
   readonly started?: boolean | undefined;
 }
 
-export function useAttemptModelMetadata({ directory, childSessionID, attemptID, started }: AttemptModelProps): {
+function useAttemptModelMetadata({ directory, childSessionID, attemptID, started }: AttemptModelProps): {
   readonly metadata: AttemptModelMetadata;
   readonly load: () => void;
 } {
@@ -53,7 +53,7 @@ export function useAttemptModelMetadata({ directory, childSessionID, attemptID, 
   return { metadata, load };
 }
 
-export function AttemptModelMetadataView({
+function AttemptModelMetadataView({
   metadata,
   className,
   onLoad,
@@ -121,7 +121,7 @@ export function LoadingAttemptModelMetadata({ className, showLoadButton = true, 
 }
 
 /** Without a runtime: says only what the attempt itself tells. */
-export function StaticAttemptModelMetadata({ className, attemptID, childSessionID, started }: AttemptModelViewProps) {
+function StaticAttemptModelMetadata({ className, attemptID, childSessionID, started }: AttemptModelViewProps) {
   const metadata = buildAttemptModelMetadata({ attemptID, childSessionID, started });
   return <AttemptModelMetadataView metadata={metadata} className={className} />;
 }

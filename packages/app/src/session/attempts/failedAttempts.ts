@@ -20,7 +20,7 @@ export interface FailedAttemptTarget {
   readonly finishedAt: number;
 }
 
-export function isWorkflowIdText(value: unknown): value is string {
+function isWorkflowIdText(value: unknown): value is string {
   return (
     typeof value === "string" &&
     value !== "" &&
@@ -30,7 +30,7 @@ export function isWorkflowIdText(value: unknown): value is string {
   );
 }
 
-export function isWorkflowTime(value: unknown): value is number {
+function isWorkflowTime(value: unknown): value is number {
   return typeof value === "number" && value >= 0 && value <= Number.MAX_SAFE_INTEGER;
 }
 

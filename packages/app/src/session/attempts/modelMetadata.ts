@@ -28,7 +28,7 @@ export type AttemptModelStatus =
   | "recorded"
   | "multiple-models";
 
-export interface RecordedModel {
+interface RecordedModel {
   readonly providerID: string;
   readonly modelID: string;
   readonly assistantIDs: readonly string[];

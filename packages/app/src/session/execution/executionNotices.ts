@@ -5,7 +5,7 @@ import { noticeTitle } from "../titles/autoTitle";
 import type { ExecutionCandidate, ExecutionLedger } from "./executionLedger";
 import { extractExecutionFinalReply } from "./executionTracker";
 
-export interface CompletionPreferences extends Pick<NotificationPreferences, "taskCompletion"> {
+interface CompletionPreferences extends Pick<NotificationPreferences, "taskCompletion"> {
   readonly enabled: boolean;
 }
 
@@ -19,7 +19,7 @@ export interface ExecutionNotifierOptions {
   readonly onHandled?: (candidate: ExecutionCandidate) => void;
 }
 
-export async function executionCompletionId({ key, record }: ExecutionCandidate): Promise<string> {
+async function executionCompletionId({ key, record }: ExecutionCandidate): Promise<string> {
   const text = JSON.stringify([key, record.turnID, record.completionID]);
   const digest = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text));
   return `e6_${Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, "0")).join("")}`;

@@ -15,7 +15,7 @@ export const MAX_EXECUTION_IDS = 16;
 export const MAX_EXECUTION_RESPONSE_BYTES = 524_288;
 const MAX_WORK = 256;
 
-export const EXECUTION_SOURCES = [
+const EXECUTION_SOURCES = [
   "user",
   "question-recovery",
   "question-answer",
@@ -23,7 +23,7 @@ export const EXECUTION_SOURCES = [
   "compaction",
 ] as const satisfies readonly ExecutionSource[];
 
-export const EXECUTION_PHASES = [
+const EXECUTION_PHASES = [
   "checking",
   "preparing",
   "executing",
@@ -141,7 +141,7 @@ function isResult(value: unknown): boolean {
   );
 }
 
-export function isExecutionRecord(value: unknown, scope: ExecutionScope): value is ExecutionRecord {
+function isExecutionRecord(value: unknown, scope: ExecutionScope): value is ExecutionRecord {
   if (!isPlainRecord(value)) return false;
   const { projectID, directory, sessionID, outcome, result } = value;
   return (

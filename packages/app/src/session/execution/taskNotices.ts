@@ -18,7 +18,7 @@ export type TaskNoticeGenerator = (
 ) => readonly NotificationRecord[];
 
 /** Turns that have finished or failed, as entries of the notification centre. */
-export function createTaskNoticeGenerator(now: () => number = Date.now): TaskNoticeGenerator {
+function createTaskNoticeGenerator(now: () => number = Date.now): TaskNoticeGenerator {
   const tracker = createCompletionTracker({ includeFailures: true });
   return (runtime, event) => {
     if (isStreamingDeltaEvent(event)) return [];

@@ -23,7 +23,7 @@ import { currentRuntimeEvent } from "../revision/revisionTracker";
 import { isStreamingDeltaEvent } from "../revision/streamingEvents";
 import { getTaskNoticeGenerator } from "./taskNotices";
 
-export interface NotificationCenterSnapshot {
+interface NotificationCenterSnapshot {
   /** Newest first. */
   readonly notifications: readonly NotificationRecord[];
   readonly unreadCount: number;

@@ -27,7 +27,7 @@ export interface SessionAttentionStore {
 }
 
 /** A failure that was read once stays read when more come along. */
-export function outcomeReceiptKeys(outcomeID: string): readonly string[] {
+function outcomeReceiptKeys(outcomeID: string): readonly string[] {
   try {
     const [kind, failures]: unknown[] = JSON.parse(outcomeID);
     const isText = (id: unknown) => typeof id === "string" && id !== "";
@@ -61,7 +61,7 @@ function parseReceipts(text: string): Receipts {
   return receipts;
 }
 
-export function readLegacyUnreadSessions(storage: KeyValueStorage): ReadonlySet<string> {
+function readLegacyUnreadSessions(storage: KeyValueStorage): ReadonlySet<string> {
   try {
     const document: unknown = JSON.parse(storage.getItem(LEGACY_KEY) ?? "null");
     const unread = isPlainRecord(document) && document["version"] === 1 ? document["unread"] : undefined;

@@ -21,17 +21,17 @@ const SECOND_READ_MS = 1_000;
 const MAX_RECOVERIES = 3;
 const RECOVERY_MS = 5_000;
 
-export function isLiveBackgroundTask(task: BackgroundTaskRecord): boolean {
+function isLiveBackgroundTask(task: BackgroundTaskRecord): boolean {
   return task.mode !== "foreground" && !isWorkflowBackgroundTask(task) && !isTerminalTaskStatus(task.status);
 }
 
 /** It has ended, or nobody knows, and its result hasn't come. */
-export function isUndeliveredBackgroundTask({ status, delivery }: BackgroundTaskRecord): boolean {
+function isUndeliveredBackgroundTask({ status, delivery }: BackgroundTaskRecord): boolean {
   if (status === "unknown") return true;
   return isTerminalTaskStatus(status) && (delivery === undefined || delivery === "pending");
 }
 
-export function backgroundTaskExecutionFingerprint(task: BackgroundTaskRecord): string {
+function backgroundTaskExecutionFingerprint(task: BackgroundTaskRecord): string {
   return JSON.stringify([
     task.parentSessionId,
     task.sessionId,

@@ -60,6 +60,6 @@ export function deriveSessionOutcome(context: SessionContext): SessionOutcome {
 }
 
 /** A new plan or attempt makes another one. */
-export function workflowRunAttemptFingerprint({ id, planVersion, nodes }: WorkflowRun): string {
+function workflowRunAttemptFingerprint({ id, planVersion, nodes }: WorkflowRun): string {
   return JSON.stringify([id, planVersion, nodes.flatMap(({ attempts }) => attempts.map((each) => each.id)).sort()]);
 }

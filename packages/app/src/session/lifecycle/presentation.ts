@@ -43,7 +43,7 @@ const TEXT_FIELDS = [
   "parentCallID",
 ] as const;
 
-export function isBackgroundTaskPresentationMarker(value: unknown): value is PresentationMarker {
+function isBackgroundTaskPresentationMarker(value: unknown): value is PresentationMarker {
   if (!isPlainRecord(value)) return false;
   const { startedAt, attempt } = value;
   return (
@@ -59,7 +59,7 @@ export function isBackgroundTaskPresentationMarker(value: unknown): value is Pre
 }
 
 /** Only a task in the background, with all that names its start, can be marked. */
-export function presentationMarkerOf(task: BackgroundTaskRecord): PresentationMarker | undefined {
+function presentationMarkerOf(task: BackgroundTaskRecord): PresentationMarker | undefined {
   if (task.mode !== "background" || isWorkflowBackgroundTask(task)) return undefined;
   const marker = {
     directory: task.directory,
@@ -79,7 +79,7 @@ function isSameMarker(a: PresentationMarker, b: PresentationMarker): boolean {
   return TEXT_FIELDS.every((key) => a[key] === b[key]) && a.startedAt === b.startedAt && a.attempt === b.attempt;
 }
 
-export function isMarkerOfTask(marker: PresentationMarker, task: BackgroundTaskRecord): boolean {
+function isMarkerOfTask(marker: PresentationMarker, task: BackgroundTaskRecord): boolean {
   const own = presentationMarkerOf(task);
   return own !== undefined && isSameMarker(marker, own);
 }

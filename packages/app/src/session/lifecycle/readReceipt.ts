@@ -23,7 +23,7 @@ export function renderedOutcomeMarker(
   return kind && JSON.stringify([kind, message.id, completed, contentRevision]);
 }
 
-export function isRenderedOutcomeMarker(marker: unknown, expected: string | undefined): boolean {
+function isRenderedOutcomeMarker(marker: unknown, expected: string | undefined): boolean {
   return expected !== undefined && marker === expected;
 }
 

@@ -57,7 +57,7 @@ export interface WorkspaceSessionSummaries extends RuntimeSummaries {
   readonly stats: { readonly refreshes: number; readonly builds: number; readonly sorts: number };
 }
 
-export const WORKSPACE_SUMMARY_EVENT_TYPES: ReadonlySet<string> = new Set([
+const WORKSPACE_SUMMARY_EVENT_TYPES: ReadonlySet<string> = new Set([
   "session.created",
   "session.updated",
   "session.deleted",
@@ -264,7 +264,7 @@ function orderSignature(rows: readonly SessionSummary[]): string {
   return JSON.stringify(rows.map(({ directory, id, activity, created }) => [directory, id, activity, created]));
 }
 
-export function isSameWorkspaceSessionRow(a: SessionSummary, b: SessionSummary): boolean {
+function isSameWorkspaceSessionRow(a: SessionSummary, b: SessionSummary): boolean {
   return (
     a.id === b.id &&
     a.title === b.title &&

@@ -54,9 +54,9 @@ const EMPTY_CATALOG: SessionCatalogSnapshot = Object.freeze({
 });
 
 const MAX_LOADS = 2;
-export const SESSION_LIST_LOAD_TIMEOUT_MS = 30_000;
+const SESSION_LIST_LOAD_TIMEOUT_MS = 30_000;
 
-export type SessionEventType = "session.created" | "session.updated" | "session.deleted";
+type SessionEventType = "session.created" | "session.updated" | "session.deleted";
 
 export interface SessionCatalogLoader {
   getSnapshot(): SessionCatalogSnapshot;

@@ -24,7 +24,7 @@ export interface SessionMetadataIndex extends Omit<SessionTimes, "reconcile"> {
 
 const LIST_EVENTS: ReadonlySet<string> = new Set(["session.created", "session.updated", "session.deleted"]);
 
-export function createSessionMetadataIndex(directory: string): SessionMetadataIndex {
+function createSessionMetadataIndex(directory: string): SessionMetadataIndex {
   const rows = createSessionRows();
   const times = createSessionTimes(directory);
   let lifecycle = 0;

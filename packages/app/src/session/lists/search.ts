@@ -7,7 +7,7 @@ import type { CatalogRow, SessionFilter } from "./catalogue";
 const MAX_QUERIES = 12;
 const DEFAULT_LIMIT = 40;
 
-export interface SessionSource {
+interface SessionSource {
   readonly directory: string;
   readonly sessions: readonly SessionInfo[];
 }

@@ -23,7 +23,7 @@ const KEPT_FIELDS = [
   "cloud",
 ] as const satisfies readonly (keyof SessionInfo)[];
 
-export function isSameSessionMetadata(a: SessionInfo, b: SessionInfo): boolean {
+function isSameSessionMetadata(a: SessionInfo, b: SessionInfo): boolean {
   return KEPT_FIELDS.every((key) => isSameValue(a[key], b[key]));
 }
 
@@ -39,7 +39,7 @@ function isSameValue(a: unknown, b: unknown): boolean {
   );
 }
 
-export function snapshotSessionMetadata(record: SessionInfo): SessionMetadata {
+function snapshotSessionMetadata(record: SessionInfo): SessionMetadata {
   const copy = structuredClone({ ...record });
   for (const key of Object.keys(copy)) {
     if (!KEPT_FIELDS.some((kept) => kept === key)) Reflect.deleteProperty(copy, key);

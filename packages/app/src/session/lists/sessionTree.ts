@@ -26,7 +26,7 @@ function indexRefs(sessions: readonly unknown[]): ReadonlyMap<string, SessionRef
 }
 
 /** `valid` is false when a parent is missing or the parents run in a circle. */
-export function resolveSessionRoot(
+function resolveSessionRoot(
   sessions: readonly unknown[],
   sessionID: string,
 ): { readonly rootID: string; readonly valid: boolean } {

@@ -17,7 +17,7 @@ const MAX_BYTES = 16 * 1024 * 1024;
 const MAX_LOADS = 16;
 
 /** One read, past the cache. */
-export async function fetchDirectorySessions(
+async function fetchDirectorySessions(
   transport: EngineTransport,
   directory: string,
   signal?: AbortSignal,

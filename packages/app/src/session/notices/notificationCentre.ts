@@ -36,8 +36,8 @@ export interface NotificationRecord {
 }
 
 export const QUESTION_SUMMARY = chineseText("shell.questionNeeded");
-export const QUESTION_TIMEOUT_SUMMARY = chineseText("shell.notice.questionTimeout");
-export const APPROVAL_SUMMARY = chineseText("shell.notice.permission");
+const QUESTION_TIMEOUT_SUMMARY = chineseText("shell.notice.questionTimeout");
+const APPROVAL_SUMMARY = chineseText("shell.notice.permission");
 
 export function notificationId(kind: string, directory: string, sessionID: string, sourceID: string): string {
   return [kind, directory, sessionID, sourceID].map((text) => `${text.length}:${text}`).join("|");

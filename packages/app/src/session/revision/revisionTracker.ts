@@ -21,11 +21,6 @@ export function currentRuntimeEvent(runtime: EngineRuntime): EngineEvent | undef
   return findRevisionTracker(runtime)?.currentEvent();
 }
 
-/** The store changes because older messages were loaded, not because something happened. */
-export function isHistoryReadInProgress(runtime: EngineRuntime): boolean {
-  return findRevisionTracker(runtime)?.historyReadInProgress() ?? false;
-}
-
 type Counter = "outputs" | "thread" | "structure" | "workflowActivity" | "questions";
 
 interface PartMemory {

@@ -1,7 +1,7 @@
 import { createLruCache } from "@ostrel/protocol/collections";
 import { fnv1a32 } from "../../util/hash";
 
-export const TEXT_DIGEST_CACHE_BUDGET = 1024 * 1024;
+const TEXT_DIGEST_CACHE_BUDGET = 1024 * 1024;
 const MAX_ENTRIES = 256;
 
 /** Stands for a long text wherever only a change matters: its length and two hashes of it. */

@@ -7,7 +7,7 @@ import { findSession } from "../lists/metadataIndex";
 
 /** A conversation that nobody has named is named after its first prompt, once that is answered. */
 
-export const AUTO_TITLE_MAX_CHARS = 48;
+const AUTO_TITLE_MAX_CHARS = 48;
 
 const TIMED_TITLE = /^New session - \d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}\.\d{3}Z$/;
 

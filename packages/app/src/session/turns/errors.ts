@@ -57,7 +57,7 @@ function isReferenceID(value: unknown): value is string {
 type ErrorHistoryStore = ReadonlyMap<string, readonly SessionErrorEntry[]>;
 
 /** All sessions' errors, oldest first. What can't be read counts as none. */
-export function readErrorHistoryStore(storage: KeyValueStorage | undefined = localPageStorage()): ErrorHistoryStore {
+function readErrorHistoryStore(storage: KeyValueStorage | undefined = localPageStorage()): ErrorHistoryStore {
   const store = new Map<string, readonly SessionErrorEntry[]>();
   try {
     const document = asPlainRecord(JSON.parse(storage?.getItem(STORAGE_KEY) ?? "{}")) ?? {};

@@ -1,5 +1,5 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
-import { type TurnDisposition, turnDiagnosticStateText } from "../../thread/models/errorPresentation";
+import type { TurnDisposition } from "../../thread/models/errorPresentation";
 import {
   isCompactionSummaryMessage,
   isMessageAbortedError,
@@ -81,8 +81,4 @@ function isPlainAnswer(message: MessageInfo | undefined, parts: PartsByMessage):
     own.every(({ type }) => type !== "tool" && type !== "compaction") &&
     own.some((part) => isVisibleTextPart(part) && isOwnPart(part, message) && part.text.trim() !== "")
   );
-}
-
-export function turnOutcomeNotice(outcome: TurnOutcome["outcome"]): string {
-  return turnDiagnosticStateText(outcome === "retrying" || outcome === "continuing" ? outcome : "confirming");
 }

@@ -114,7 +114,7 @@ function isAutomaticCompaction(part: MessagePart): boolean {
 }
 
 /** The turn that the engine names for a message of its own. */
-export function declaredTurnOwner(
+function declaredTurnOwner(
   message: Pick<MessageInfo, "sessionID" | "turnOwner">,
   turns: ReadonlyMap<string, string>,
 ): string | undefined {

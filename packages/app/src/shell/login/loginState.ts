@@ -1,6 +1,6 @@
 import type { AuthStatusSnapshot } from "@ostrel/protocol/engine";
 
-export type LoginPhase =
+type LoginPhase =
   | "idle"
   | "checking"
   | "starting"

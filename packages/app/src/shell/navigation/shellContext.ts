@@ -14,7 +14,7 @@ import { createStore, type WritableStore } from "../../util/store";
 import type { ShellPage } from "./shellPage";
 
 /** What a shell shows. A change of the workspace ends it together with its shell. */
-export interface ShellState {
+interface ShellState {
   readonly view: ShellView;
   /** The page of the home view. */
   readonly homeNav: string;

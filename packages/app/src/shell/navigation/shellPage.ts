@@ -5,7 +5,7 @@ import { createNavigationIntents, type NavigationIntents, type SessionNavigation
 import { createShellMemory, type ShellMemory } from "./shellMemory";
 
 /** Preferences of the sidebar that outlive a shell. */
-export interface ShellFrame {
+interface ShellFrame {
   readonly leftOpen: boolean;
   /** The sidebar lists the recent sessions of all workspaces. */
   readonly recentCatalogOpen: boolean;
@@ -14,7 +14,7 @@ export interface ShellFrame {
 }
 
 /** What one shell may ask of the shell that is on show. */
-export interface MountedShell {
+interface MountedShell {
   navigateToSession(directory: string, sessionID: string, generation?: number, mode?: WorkspaceMode): Promise<boolean>;
   follow(navigation: SessionNavigationRecord): void;
 }

@@ -4,14 +4,14 @@ import type { MarketTab } from "../../knowledge/market/Marketplace";
 import type { WorkspaceMenuState } from "../../navigation/side/WorkspaceContextMenu";
 import { createStore, type Store } from "../../util/store";
 
-export interface SessionRename {
+interface SessionRename {
   readonly directory: string;
   readonly session: Pick<SessionInfo, "id" | "title">;
   readonly returnFocus: HTMLElement | null;
 }
 
 /** Once opened it stays with its conversation, hidden or not. */
-export interface SideQuestions {
+interface SideQuestions {
   readonly sessionID: string;
   readonly visible: boolean;
   readonly command: { readonly id: number; readonly question: string };

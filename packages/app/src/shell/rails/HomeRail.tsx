@@ -18,7 +18,7 @@ import "../../ui/List.module.css";
 import "./rails.module.css";
 
 /** The conversation that was used last, in whichever project. */
-export interface ResumeSession {
+interface ResumeSession {
   readonly directory: string;
   readonly id: string;
   readonly title: string;

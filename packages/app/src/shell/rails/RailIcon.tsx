@@ -1,6 +1,6 @@
 import { Bell, Clock, CodeXml, FileText, LayoutTemplate, type LucideIcon, Network } from "lucide-react";
 
-export type RailIconName = "graph" | "recent" | "notif" | "template" | "code" | "doc";
+type RailIconName = "graph" | "recent" | "notif" | "template" | "code" | "doc";
 
 const OUTLINES: Readonly<Record<RailIconName, LucideIcon>> = {
   graph: Network,

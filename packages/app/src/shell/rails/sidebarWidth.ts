@@ -30,7 +30,7 @@ export interface SidebarOptions {
   readonly platform: string | undefined;
 }
 
-export interface SidebarWidthSnapshot {
+interface SidebarWidthSnapshot {
   readonly preferredWidth: number | null;
   readonly bounds: { readonly min: number; readonly max: number };
   /** 0 while the column is closed. */
@@ -70,7 +70,7 @@ function parseWidth(text: string | null): number | null {
   }
 }
 
-export function readSidebarWidth(storage: KeyValueStorage | undefined, key: string): number | null {
+function readSidebarWidth(storage: KeyValueStorage | undefined, key: string): number | null {
   try {
     return parseWidth(storage?.getItem(key) ?? null);
   } catch {
@@ -78,7 +78,7 @@ export function readSidebarWidth(storage: KeyValueStorage | undefined, key: stri
   }
 }
 
-export function writeSidebarWidth(storage: KeyValueStorage | undefined, width: number | null, key: string): void {
+function writeSidebarWidth(storage: KeyValueStorage | undefined, width: number | null, key: string): void {
   try {
     if (width === null) storage?.removeItem(key);
     else storage?.setItem(key, JSON.stringify({ version: 1, width }));
@@ -107,7 +107,7 @@ interface Drag {
 }
 
 /** The width of a column that the user drags. It is shared by all windows; a drag shows in its own window first. */
-export function createSidebarWidthStore(
+function createSidebarWidthStore(
   first: SidebarOptions,
   environment: { readonly window: Window; readonly storage: KeyValueStorage | undefined },
 ): SidebarWidthStore {

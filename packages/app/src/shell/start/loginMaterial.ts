@@ -142,7 +142,7 @@ export function createLoginMaterialBridge(
 
 let pageMaterial: LoginMaterialBridge | undefined;
 
-export function acquireLoginWindowMaterial(): () => void {
+function acquireLoginWindowMaterial(): () => void {
   if (typeof document === "undefined") return () => {};
   pageMaterial ??= createLoginMaterialBridge(document.documentElement, getDesktopBridge());
   return pageMaterial.acquire();

@@ -12,7 +12,7 @@ import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
 import { BriefView, Composer, ThreadView } from "../lazyViews";
 import "./workbench.module.css";
 
-export function ThreadViewLoading() {
+function ThreadViewLoading() {
   return (
     <div className="thread-loading" role="status" aria-live="polite">
       <BrandMark size={48} busy />

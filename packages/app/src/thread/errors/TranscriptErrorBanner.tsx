@@ -17,7 +17,7 @@ import {
 import { TraceDiagnostic } from "./TraceDiagnostic";
 import "./TranscriptErrorBanner.module.css";
 
-export interface ErrorBannerAction {
+interface ErrorBannerAction {
   readonly label: string;
   readonly onClick: () => void;
   readonly disabled?: boolean | undefined;

@@ -6,7 +6,7 @@ import { TranscriptErrorBanner } from "./TranscriptErrorBanner";
 import "./TranscriptErrorList.module.css";
 
 /** An error in its place in the conversation. */
-export interface TranscriptError {
+interface TranscriptError {
   readonly id: string;
   readonly message: string;
   readonly turnID?: string | undefined;

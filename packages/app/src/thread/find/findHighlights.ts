@@ -34,7 +34,7 @@ function listTextSources(element: Element): Element[] {
   return [...element.querySelectorAll('[data-conversation-find-text="compaction"]')];
 }
 
-export function collectFindText(element: Element): { readonly text: string; readonly segments: TextSegment[] } {
+function collectFindText(element: Element): { readonly text: string; readonly segments: TextSegment[] } {
   const segments: TextSegment[] = [];
   let text = "";
   for (const [index, source] of listTextSources(element).entries()) {

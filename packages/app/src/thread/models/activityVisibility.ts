@@ -59,7 +59,7 @@ function isTechnicalTool(item: ToolItem): boolean {
   return KNOWN_STATUSES.has(status) && ROUTINE_TOOL_NAMES.has(tool);
 }
 
-export function isRoutineExploredGroup(group: ExploredGroup): boolean {
+function isRoutineExploredGroup(group: ExploredGroup): boolean {
   return (
     !group.failed &&
     group.parts.length > 0 &&

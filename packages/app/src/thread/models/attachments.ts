@@ -82,7 +82,7 @@ function localAttachmentPart(metadata: LocalAttachmentMetadata, lines: readonly 
 }
 
 /** The type, when name, real path and type don't contradict each other. */
-export function verifiedAttachmentMime(name: string, path: string, mime: string): string | undefined {
+function verifiedAttachmentMime(name: string, path: string, mime: string): string | undefined {
   if (fileExtension(name) !== fileExtension(path)) return undefined;
   const plain = plainMimeType(mime);
   if (!/^[a-z0-9][a-z0-9!#$&^_.+-]*\/[a-z0-9][a-z0-9!#$&^_.+-]*$/.test(plain)) return undefined;
@@ -232,7 +232,7 @@ export function findAttachmentByReference(
 // What belongs to the user's request
 
 /** A part by which the composer remembers that a prompt began a goal or a spec action. */
-export function isComposerMarkerPart(part: MessagePart): boolean {
+function isComposerMarkerPart(part: MessagePart): boolean {
   if (part.type !== "text" || part.synthetic !== true) return false;
   const metadata = asPlainRecord(part.metadata);
   switch (metadata?.["kind"]) {
@@ -272,7 +272,7 @@ function pathIdentity(path: string): string {
   return /^[A-Za-z]:\//.test(text) ? text.toLowerCase() : text;
 }
 
-export function attachmentIdentity({ path, mime, name, size = 0, url }: ComposerAttachment): string {
+function attachmentIdentity({ path, mime, name, size = 0, url }: ComposerAttachment): string {
   if (path) return `path:${pathIdentity(path)}`;
   return `inline:${[mime, name, size, url.length, url.slice(-96)].join("\0")}`;
 }

@@ -264,7 +264,7 @@ interface CachedTextTokens extends DiffTextTokens {
 const textTokens = new WeakMap<TurnFileDiff, CachedTextTokens>();
 
 /** Length and hash of both texts of a diff. */
-export function diffTextTokens(diff: TurnFileDiff): DiffTextTokens {
+function diffTextTokens(diff: TurnFileDiff): DiffTextTokens {
   const known = textTokens.get(diff);
   if (known && known.texts[0] === diff.before && known.texts[1] === diff.after) return known;
   const tokens = {

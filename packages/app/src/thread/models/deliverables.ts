@@ -27,7 +27,7 @@ const DOCUMENT_ENDING =
   "\\.(?:docx?|xlsx?|pptx?|pdf|md|markdown|mdown|mdx|mkd|txt|rtf|csv|tsv|odt|ods|odp|html?|xhtml|png|jpe?g|gif|webp|avif)";
 const DOCUMENT_PATH = new RegExp(`${DOCUMENT_ENDING}$`, "i");
 
-export function isDocumentPath(path: string): boolean {
+function isDocumentPath(path: string): boolean {
   return DOCUMENT_PATH.test(path.trim());
 }
 

@@ -109,5 +109,5 @@ function estimateBytes({ inputs, diffs }: CachedDiffs, key: string): number {
 }
 
 /** The page's own. */
-export const SHARED_DIFF_CACHE = createDiffCache();
+const SHARED_DIFF_CACHE = createDiffCache();
 export const { inline: cachedToolPartFileDiffs, hunks: cachedFileDiffHunks } = SHARED_DIFF_CACHE;

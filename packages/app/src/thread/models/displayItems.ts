@@ -34,15 +34,15 @@ interface PartItem<Type extends string, Part> {
 }
 
 /** Reasoning that was taken out of an answer may lack its time. */
-export type ShownReasoningPart = Omit<ReasoningPart, "time"> & { readonly time?: ReasoningPart["time"] };
+type ShownReasoningPart = Omit<ReasoningPart, "time"> & { readonly time?: ReasoningPart["time"] };
 
 export type TextItem = PartItem<"text", TextPart>;
-export type ReasoningItem = PartItem<"reasoning", ShownReasoningPart>;
-export type StepFinishItem = PartItem<"step-finish", MessagePart>;
+type ReasoningItem = PartItem<"reasoning", ShownReasoningPart>;
+type StepFinishItem = PartItem<"step-finish", MessagePart>;
 export type PatchItem = PartItem<"patch", PatchPart>;
 export type FileItem = PartItem<"file", FilePart>;
 /** A part of a kind that has no view of its own. */
-export type GenericItem = PartItem<"generic", MessagePart>;
+type GenericItem = PartItem<"generic", MessagePart>;
 
 export interface ToolItem extends PartItem<"tool", ToolPart> {
   readonly view: ToolView;
@@ -119,10 +119,11 @@ function itemOfPart(part: MessagePart, directory: string | undefined): ThreadPar
 
 // Shell commands
 
-export function isBashToolItem(item: ThreadPartItem): item is ToolItem {
+function isBashToolItem(item: ThreadPartItem): item is ToolItem {
   return item.type === "tool" && item.view.kind === "tool" && item.part.tool === "bash";
 }
 
+/** @public */
 export function isTerminalActivityItem(item: ThreadPartItem): item is TerminalActivityGroup {
   return item.type === "terminal-activity";
 }
@@ -166,17 +167,17 @@ function terminalGroup(id: string, items: readonly ToolItem[]): TerminalActivity
 
 const STATUS_RANK = ["running", "pending", "error", "interrupted"] as const satisfies readonly ShownToolStatus[];
 
-export function combinedTerminalStatus(items: readonly ToolItem[]): ShownToolStatus {
+function combinedTerminalStatus(items: readonly ToolItem[]): ShownToolStatus {
   const statuses = new Set(items.map(effectiveToolStatus));
   return STATUS_RANK.find((status) => statuses.has(status)) ?? "completed";
 }
 
-export function countFailedToolItems(items: readonly ToolItem[]): number {
+function countFailedToolItems(items: readonly ToolItem[]): number {
   return items.filter((item) => effectiveToolStatus(item) === "error").length;
 }
 
 /** From the first start to the last end, once all have ended. */
-export function terminalGroupDurationMs(items: readonly ToolItem[]): number | undefined {
+function terminalGroupDurationMs(items: readonly ToolItem[]): number | undefined {
   let start = Number.POSITIVE_INFINITY;
   let end = Number.NEGATIVE_INFINITY;
   for (const { part } of items) {

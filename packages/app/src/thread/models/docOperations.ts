@@ -80,11 +80,11 @@ const FAMILIES: Readonly<Record<DocFamily, FamilyTexts>> = {
 };
 const FAMILY_ORDER = ["write", "research", "read", "organize"] as const satisfies readonly DocFamily[];
 
-export function docToolFamily(tools: readonly string[]): DocFamily {
+function docToolFamily(tools: readonly string[]): DocFamily {
   return FAMILY_ORDER.find((family) => tools.some((tool) => FAMILIES[family].tools?.test(tool))) ?? "general";
 }
 
-export function docActionText(family: DocFamily, target?: string): string {
+function docActionText(family: DocFamily, target?: string): string {
   return target ? translate(FAMILIES[family].target, { target }) : translate(FAMILIES[family].action);
 }
 
@@ -125,7 +125,7 @@ const ACTION_KEYS = {
   "waiting-approval": "conversation.docActionApproval",
 } as const satisfies Record<DocOperationStatus, MessageKey>;
 
-/** While the turn runs. */
+/** While the turn runs. @public */
 export function docProgressLabel(
   operations: readonly DocToolOperation[],
   { retrying }: { readonly retrying: boolean },

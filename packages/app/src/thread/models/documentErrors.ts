@@ -15,7 +15,7 @@ export interface DocumentErrorClassification {
   readonly truncated: boolean;
 }
 
-export const DOCUMENT_ERROR_DETAIL_LIMIT = 2000;
+const DOCUMENT_ERROR_DETAIL_LIMIT = 2000;
 const DOCUMENT_ERROR_SCAN_LIMIT = 32_768;
 
 const TEXT_KEYS: Readonly<Record<DocumentErrorKind, readonly [summary: MessageKey, action: MessageKey]>> = {

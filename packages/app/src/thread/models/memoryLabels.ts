@@ -29,7 +29,7 @@ export function memoryToolActivityLabel(part: ToolPart, status: string): string 
   );
 }
 
-export function memoryToolResultLabel(part: ToolPart): string | undefined {
+function memoryToolResultLabel(part: ToolPart): string | undefined {
   const { tool } = part;
   if (!MEMORY_TOOL_NAMES.has(tool) && tool !== "memories_note") return undefined;
   const { output, input, metadata } = toolFields(part);

@@ -57,7 +57,7 @@ export interface OfficePreviewCheck extends OfficeCheckBase {
   readonly revision: string;
 }
 
-export interface OfficeExportCheck extends OfficeCheckBase {
+interface OfficeExportCheck extends OfficeCheckBase {
   readonly kind: "export";
   readonly artifactPath: string;
   readonly relativePath: string;
@@ -80,7 +80,7 @@ interface IssueCounts {
 }
 
 /** Nothing when a single issue isn't understood: a count that leaves some out would be wrong. */
-export function countArtifactIssues(issues: unknown): IssueCounts | undefined {
+function countArtifactIssues(issues: unknown): IssueCounts | undefined {
   if (!Array.isArray(issues) || issues.length > MAX_ISSUES) return undefined;
   const counts = { errors: 0, warnings: 0, blockers: 0 };
   for (const issue of issues) {

@@ -7,7 +7,7 @@ import { toolFields } from "./records";
 /** Letters between conversations, and what the engine reports of them to the sender. */
 export type PeerMessageView = PeerMessage | PeerNotice;
 
-export interface PeerMessage {
+interface PeerMessage {
   readonly kind: "message";
   readonly title: string;
   readonly body: string;
@@ -20,7 +20,7 @@ export interface PeerMessage {
   readonly messageID?: string;
 }
 
-export interface PeerNotice {
+interface PeerNotice {
   readonly kind: "notice";
   readonly title: string;
   readonly body: string;

@@ -12,7 +12,7 @@ export interface QuestionAnswerMessage {
   readonly items: readonly QuestionAnswerItem[];
 }
 
-export interface QuestionAnswerItem {
+interface QuestionAnswerItem {
   readonly question: string;
   readonly answers: readonly string[];
   /** Only of late answers: what was assumed before. */

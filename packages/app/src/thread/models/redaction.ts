@@ -52,7 +52,7 @@ export function isSensitiveKeyName(name: string): boolean {
 }
 
 /** Whether the value of such an assignment would be hidden. */
-export function isRedactedKeyName(key: string): boolean {
+function isRedactedKeyName(key: string): boolean {
   return redactKeyValueSecrets(`${key}=value`).includes(REDACTED);
 }
 
@@ -148,7 +148,7 @@ function hideParameters(parameters: URLSearchParams, secretNames: ReadonlySet<st
 const QUOTED_ASSIGNMENT = new RegExp(`((?<![\\w.-])(["']?)(${KEY})\\2\\s*[:=]\\s*|--(${KEY})\\s+)(["'])`, "g");
 
 /** Values in quotes, up to their real end: an escaped quote doesn't end them. */
-export function redactQuotedSecretValues(text: string): string {
+function redactQuotedSecretValues(text: string): string {
   let result = "";
   let copied = 0;
   QUOTED_ASSIGNMENT.lastIndex = 0;
@@ -286,7 +286,7 @@ function copyField(record: object, key: string, path: Set<object>, budget: Redac
   return redactStructuredValue(value, path, budget, depth + 1);
 }
 
-export function redactBudgetedString(text: string, budget: RedactionBudget): string {
+function redactBudgetedString(text: string, budget: RedactionBudget): string {
   const remaining = MAX_CHARACTERS - budget.characters;
   if (remaining <= 0) return "[Character budget exceeded]";
   const head = text.slice(0, Math.min(MAX_STRING_CHARACTERS, remaining));

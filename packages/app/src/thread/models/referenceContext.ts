@@ -4,22 +4,18 @@ import { isOwnPart, type PartsByMessage, partsOf } from "./records";
 import { normalizeRelativeReference, parseFileReference, readToolTargetPath, toolWorkdir } from "./references";
 
 /** The files that a turn has touched: they tell which one of several a bare name means. */
-export interface ReferenceContext {
+interface ReferenceContext {
   readonly turnID: string;
   /** Relative to the workspace. */
   readonly paths: readonly string[];
 }
 
-export interface ToolReferenceEntry {
+interface ToolReferenceEntry {
   readonly readTarget: string | undefined;
   readonly workdir: string | undefined;
 }
 
-export function contextPathsForReference(
-  directory: string,
-  entries: readonly ToolReferenceEntry[],
-  text?: string,
-): string[] {
+function contextPathsForReference(directory: string, entries: readonly ToolReferenceEntry[], text?: string): string[] {
   const path = text === undefined ? undefined : parseFileReference(text)?.path;
   const target = path !== undefined && !absolutePathFlavor(path) ? normalizeRelativeReference(path) : undefined;
   const paths = new Set<string>();

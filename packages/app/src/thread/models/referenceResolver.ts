@@ -44,7 +44,7 @@ export interface ResolvedFile {
   readonly column?: number;
 }
 
-export interface ResolvedDirectory {
+interface ResolvedDirectory {
   readonly requestID: number;
   readonly absolutePath: string;
   readonly relativePath: string;

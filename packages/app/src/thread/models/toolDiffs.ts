@@ -54,7 +54,7 @@ function reportedCounts(report: PlainRecord | undefined): Pick<ToolFileDiff, "ad
 }
 
 /** What a patch call reports: a diff for each file, or one for all. */
-export function patchMetadataFileDiffs(part: ToolPart): ToolFileDiff[] {
+function patchMetadataFileDiffs(part: ToolPart): ToolFileDiff[] {
   const { metadata, title } = toolFields(part);
   const diffs = reportedPatchFiles(metadata).map(
     (file): ToolFileDiff => ({

@@ -104,7 +104,7 @@ export function activityFamilyOfTool(name: unknown): ActivityFamily {
   return FAMILY_BY_TOOL.get(normalizeToolName(name)) ?? "other";
 }
 
-export function activityFamilyOfEntry(entry: ThreadPartItem): ActivityFamily {
+function activityFamilyOfEntry(entry: ThreadPartItem): ActivityFamily {
   if (entry.type === "terminal-activity") return "terminal";
   return entry.type === "tool" ? activityFamilyOfTool(entry.part.tool) : "other";
 }

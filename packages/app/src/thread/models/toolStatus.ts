@@ -10,7 +10,7 @@ import { type PartsByMessage, partsOf, type ToolFields, textField, toolFields } 
  */
 export type ShownToolStatus = "running" | "pending" | "completed" | "error" | "interrupted";
 
-export function normalizeToolStatus(status: unknown, live = true): ShownToolStatus | undefined {
+function normalizeToolStatus(status: unknown, live = true): ShownToolStatus | undefined {
   switch (status) {
     case "running":
     case "pending":
@@ -111,7 +111,7 @@ function interruption(
   };
 }
 
-export const DEFAULT_TOOL_INTERRUPTION = interruption("unknown", "interrupted", "工具调用中断，无法确认执行结果");
+const DEFAULT_TOOL_INTERRUPTION = interruption("unknown", "interrupted", "工具调用中断，无法确认执行结果");
 const MEMORY_CANCELLED = interruption("unknown", "interrupted", "记忆操作已取消");
 const COMMAND_FAILED = interruption("failed", "error", "命令执行失败");
 const RESULT_RETURNED = interruption("completed", "completed", "工具已返回结果，后续处理中断");

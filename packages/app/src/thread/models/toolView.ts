@@ -23,7 +23,7 @@ export interface TaskToolView {
   readonly model?: ModelRef;
 }
 
-export interface TodoToolView {
+interface TodoToolView {
   readonly kind: "todo";
   readonly todos: readonly { readonly content: string; readonly status: string }[];
 }
@@ -44,9 +44,9 @@ export interface PlainToolView {
 }
 
 /** Exact names of the tools whose title is a path, shown relative to the workspace. */
-export const PATH_TITLE_TOOL_NAMES: ReadonlySet<string> = new Set(["edit", "write", "read", "apply_patch"]);
+const PATH_TITLE_TOOL_NAMES: ReadonlySet<string> = new Set(["edit", "write", "read", "apply_patch"]);
 /** Exact names of the tools that only look around; several in a row fold into one line. */
-export const EXPLORE_TOOL_NAMES: ReadonlySet<string> = new Set(["read", "glob", "grep"]);
+const EXPLORE_TOOL_NAMES: ReadonlySet<string> = new Set(["read", "glob", "grep"]);
 
 export function isExploreToolPart(part: MessagePart): part is ToolPart {
   return part.type === "tool" && EXPLORE_TOOL_NAMES.has(part.tool);

@@ -16,7 +16,7 @@ export interface FirstPassMessage {
   readonly parts: readonly MessagePart[];
 }
 
-export interface FirstPassActivity {
+interface FirstPassActivity {
   readonly kind: "activity";
   readonly id: string;
   readonly turnID: string;

@@ -25,7 +25,7 @@ export interface TimelineInput {
 }
 
 /** What one turn's replies have brought, between two letters from other conversations. */
-export interface TurnFacts {
+interface TurnFacts {
   readonly finalID?: string;
   readonly verifiedFinalID?: string;
   /** The last reply that has something to say. */

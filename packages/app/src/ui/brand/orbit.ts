@@ -1,7 +1,7 @@
 import { BRAND_RING_GEOMETRY, type GradientStop, TAU } from "./ringGeometry";
 import { IDENTITY_POSE, type OrbitPose } from "./ringPaths";
 
-export type OrbitState = "idle" | "entering" | "orbiting" | "returning" | "leaving";
+type OrbitState = "idle" | "entering" | "orbiting" | "returning" | "leaving";
 
 export interface OrbitFrame {
   readonly state: OrbitState;
@@ -19,7 +19,7 @@ const IDLE_FRAME: OrbitFrame = Object.freeze({ state: "idle", pose: IDENTITY_POS
 const clamp = (value: number): number => Math.min(1, Math.max(0, value));
 const smoothstep = (value: number): number => value * value * (3 - 2 * value);
 
-export function orbitPoseAt(elapsedMs: number): OrbitPose {
+function orbitPoseAt(elapsedMs: number): OrbitPose {
   if (!Number.isFinite(elapsedMs)) throw new RangeError("Orbit elapsed time must be finite");
   return { spin: (Math.max(0, elapsedMs) / ORBIT_PERIOD_MS) * TAU, tilt: 0, bank: 0 };
 }

@@ -147,7 +147,7 @@ function median(values: number[]): number {
 }
 
 /** How wide the ribbon is in front and behind, and where it is open. */
-export function measureRingPerspective(samples: readonly RingSample[], carrier: RingCarrier): RingPerspective {
+function measureRingPerspective(samples: readonly RingSample[], carrier: RingCarrier): RingPerspective {
   const { basis, center, inverseBasis } = carrier;
   const depthExtent = Math.hypot(basis[1], basis[3]);
   let last = Number.NEGATIVE_INFINITY;

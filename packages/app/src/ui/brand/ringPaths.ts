@@ -38,7 +38,7 @@ const depthAt = (angle: number): number => dot(DEPTH_AXIS, onCircle(angle));
 const carrierPoint = (angle: number): Point =>
   add(RING_CARRIER.projectedCenter, apply(RING_CARRIER.projectedBasis, onCircle(angle)));
 
-export function perspectiveWidthAt(angle: number): number {
+function perspectiveWidthAt(angle: number): number {
   const u = clamp((depthAt(angle) + 1) / 2);
   return farWidth + (nearWidth - farWidth) * u ** 3 * (u * (6 * u - 15) + 10);
 }
@@ -130,7 +130,7 @@ function buildOpeningBand(): string {
 }
 
 /** The part of the picture where the ring is nearer than its centre. */
-export function projectRingPlane(pose: OrbitPose): string {
+function projectRingPlane(pose: OrbitPose): string {
   if (![pose.spin, pose.tilt, pose.bank].every(Number.isFinite)) throw new Error("Orbit pose angles must be finite");
   const inclination = Math.acos(projectionRatio) + pose.tilt;
   const turn = toRadians(restTilt) + pose.bank;

@@ -12,13 +12,13 @@ import {
   type WeatherSceneControllerOptions,
 } from "./sceneController";
 
-export interface BackdropView {
+interface BackdropView {
   readonly shown: WeatherCandidate | undefined;
   /** Drawn invisibly, until its pictures are ready. */
   readonly pending: WeatherCandidate | undefined;
 }
 
-export interface BackdropWish {
+interface BackdropWish {
   readonly input: WeatherSceneInput;
   readonly isActive: boolean;
 }

@@ -41,12 +41,12 @@ export function openWeatherImage(url: string): Promise<OpenImage> {
 /** The address for an image element, once the picture is open. */
 export const weatherImageSource = (url: string): string | undefined => sources.get(url);
 
-export const superseded = () => new DOMException("Superseded weather", "AbortError");
+const superseded = () => new DOMException("Superseded weather", "AbortError");
 
-export const imageUnavailable = () => new Error("Weather fallback image unavailable");
+const imageUnavailable = () => new Error("Weather fallback image unavailable");
 
 /** Loads and decodes a picture, and holds on to the last ones, so that a scene comes back at once. */
-export async function preloadWeatherImage(url: string, signal: AbortSignal): Promise<void> {
+async function preloadWeatherImage(url: string, signal: AbortSignal): Promise<void> {
   if (signal.aborted) throw superseded();
   const known = decoded.get(url);
   const image = known ?? new Image();

@@ -17,7 +17,7 @@ import { openWeatherImage } from "./images";
 const RESIZE_SETTLE_MS = 120;
 const DISPOSE_GRACE_MS = 500;
 
-export interface RendererStateInfo {
+interface RendererStateInfo {
   readonly sceneId: string | null;
   readonly inputKey: string | null;
   readonly transitioning: boolean;

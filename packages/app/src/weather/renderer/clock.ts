@@ -20,5 +20,3 @@ export function createFrameClock(startMs = 0, longestStepMs = Number.POSITIVE_IN
     },
   };
 }
-
-export type FrameClock = ReturnType<typeof createFrameClock>;

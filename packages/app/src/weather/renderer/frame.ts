@@ -39,7 +39,7 @@ export function drawableLayers(scene: WeatherScene, moving: boolean): readonly W
 }
 
 /** The pixels that a part of the view covers, and two around, from the lower left. */
-export function weatherScissorBox([x, y, w, h]: Box, width: number, height: number, margin: Pair = [0, 0]): Box {
+function weatherScissorBox([x, y, w, h]: Box, width: number, height: number, margin: Pair = [0, 0]): Box {
   const left = Math.max(0, Math.floor((x - margin[0]) * width) - 2);
   const right = Math.min(width, Math.ceil((x + w + margin[0]) * width) + 2);
   const top = Math.max(0, Math.floor((y - margin[1]) * height) - 2);

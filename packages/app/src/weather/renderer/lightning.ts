@@ -88,7 +88,7 @@ export const BOLT_PATHS: readonly (readonly (readonly [number, number, number, n
 ];
 
 /** From 0 to 1, the same as in the shaders. */
-export const hashUnit = (value: number): number => (mix32(value) & 0xffffff) / 16777216;
+const hashUnit = (value: number): number => (mix32(value) & 0xffffff) / 16777216;
 
 export function lightningEventStart(
   index: number,

@@ -2,7 +2,7 @@ import { clamp } from "../scene/sampling";
 import type { QualityLevel } from "../scene/types";
 import type { QualityControlStats } from "./protocol";
 
-export const QUALITY_LEVELS: readonly QualityLevel[] = ["full", "balanced", "compact"];
+const QUALITY_LEVELS: readonly QualityLevel[] = ["full", "balanced", "compact"];
 /** After a change of the scene, its size or its quality, frames say nothing for so long. */
 export const SETTLING_MS = 600;
 export const LARGEST_TEXTURE = 8192;
@@ -47,7 +47,7 @@ export function computeWeatherRenderSize(
   return { width: backing(viewWidth), height: backing(viewHeight), scale, quality, nativeScale, resolutionFactor };
 }
 
-export function percentile(values: readonly number[], share: number): number {
+function percentile(values: readonly number[], share: number): number {
   const sorted = values.toSorted((a, b) => a - b);
   return sorted[Math.max(0, Math.ceil(sorted.length * share) - 1)] ?? 0;
 }

@@ -41,7 +41,7 @@ export interface WeatherRendererOptions {
 }
 
 /** The worker adds its own phase. */
-export type RendererStats = Omit<WeatherRendererStats, "phase" | "observedAt">;
+type RendererStats = Omit<WeatherRendererStats, "phase" | "observedAt">;
 
 export interface WeatherRenderer {
   readonly update: (input: WeatherSceneInput, immediate?: boolean) => void;

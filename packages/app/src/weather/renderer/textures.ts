@@ -12,7 +12,7 @@ export interface TextureRecord {
 }
 
 /** An RGBA image with all its smaller copies, down to a single pixel. */
-export function mipChainBytes(width: number, height: number): number {
+function mipChainBytes(width: number, height: number): number {
   let bytes = width * height * 4;
   while (width > 1 || height > 1) {
     width = Math.max(1, width >> 1);

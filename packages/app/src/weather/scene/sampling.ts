@@ -10,7 +10,7 @@ export interface CropTransform {
 }
 
 /** A flowing image is the first point's value times `weight`, and the second's times the rest. */
-export interface FlowSample {
+interface FlowSample {
   readonly first: Pair;
   readonly second: Pair;
   readonly weight: number;
@@ -41,7 +41,7 @@ export function coverCropTransform(
   return { scaleX, scaleY: boxHeight / (imageHeight * scale), offsetX: (1 - scaleX) / 2, offsetY: 0 };
 }
 
-export function composeSourceCrop(transform: CropTransform, crop?: Box): CropTransform {
+function composeSourceCrop(transform: CropTransform, crop?: Box): CropTransform {
   if (!crop) return transform;
   const [x, y, width, height] = crop;
   return {
@@ -126,7 +126,7 @@ export function blendTexels(
   return (upper * (1 - shareY) + lower * shareY) / 255;
 }
 
-export function sampleFlowField(field: MotionField, u: number, v: number, periodicX: boolean): Pair {
+function sampleFlowField(field: MotionField, u: number, v: number, periodicX: boolean): Pair {
   const texels = texelsAt(field.width, field.height, u, v, periodicX);
   const strength = blendTexels(field.values, texels, 4, 2);
   const direction = (channel: number) => (blendTexels(field.values, texels, 4, channel) * 2 - 1) * strength;
@@ -166,18 +166,6 @@ function createCoverage(layer: WeatherSceneLayer, viewWidth: number, viewHeight:
     const { first, second, weight } = flow(...source);
     return (alpha(first) * weight + alpha(second) * (1 - weight)) * opacity;
   };
-}
-
-/** How much a layer covers at a point of the view, from 0 to 1. */
-export function layerCoverage(
-  layer: WeatherSceneLayer,
-  x: number,
-  y: number,
-  viewWidth: number,
-  viewHeight: number,
-  timeMs: number,
-): number {
-  return createCoverage(layer, viewWidth, viewHeight, timeMs)(x, y);
 }
 
 /** The share of the sun that the clouds let through, probed at its centre and at eight points around. */

@@ -3,7 +3,7 @@ import type { Box, WeatherSceneOptions } from "./types";
 
 /** The part of a panorama that the backdrop shows. */
 export const WEATHER_SOURCE_CROP: Box = [0.27, 0.025, 0.46, 0.95];
-export const PANORAMA_ASPECT = 16 / 3;
+const PANORAMA_ASPECT = 16 / 3;
 
 export interface TextureNeed {
   readonly layerHeight: number;

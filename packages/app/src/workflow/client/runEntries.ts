@@ -41,7 +41,7 @@ export interface RunEntry {
   command: { readonly capture: WorkflowCommandCapture; readonly promise: Promise<WorkflowRun> } | undefined;
 }
 
-export type RunStateChange = { readonly [K in keyof WorkflowRunState]?: WorkflowRunState[K] | undefined };
+type RunStateChange = { readonly [K in keyof WorkflowRunState]?: WorkflowRunState[K] | undefined };
 
 export interface RunEntries {
   find(directory: string, sessionID: string, runID: string): RunEntry | undefined;

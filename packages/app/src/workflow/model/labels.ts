@@ -42,11 +42,11 @@ function agentSpecOf({ spec }: Pick<WorkflowNode, "spec">) {
   return spec.kind === "agent" ? spec : spec.template;
 }
 
-export function workflowNodeProfile(node: Pick<WorkflowNode, "spec">): WorkflowProfile {
+function workflowNodeProfile(node: Pick<WorkflowNode, "spec">): WorkflowProfile {
   return agentSpecOf(node).profile ?? "research";
 }
 
-export function workflowProfileLabel(profile: WorkflowProfile): string {
+function workflowProfileLabel(profile: WorkflowProfile): string {
   return translate(PROFILE_LABELS[profile]);
 }
 

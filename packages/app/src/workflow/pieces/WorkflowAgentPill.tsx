@@ -22,7 +22,7 @@ const OPEN_EYES = "M5.5 6v3M10.5 6v3";
 const CLOSED_EYES = "M4.7 8.2h1.6M9.7 8.2h1.6";
 
 /** Sleeps while its agent has nothing to do. */
-export function WorkflowAgentFace({ status }: { readonly status: string }) {
+function WorkflowAgentFace({ status }: { readonly status: string }) {
   const isQuiet = QUIET.has(status);
   return (
     <svg

@@ -164,7 +164,7 @@ function workflowObservedAt({ updatedAt, nodes }: WorkflowRun): Date | undefined
   return Number.isNaN(date.getTime()) ? undefined : date;
 }
 
-export function WorkflowRecordedUsage({ usage }: { readonly usage: WorkflowUsage | undefined }) {
+function WorkflowRecordedUsage({ usage }: { readonly usage: WorkflowUsage | undefined }) {
   if (!usage) return null;
   const { input, output } = usage.tokens;
   return (

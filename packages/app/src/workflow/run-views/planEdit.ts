@@ -60,7 +60,7 @@ export function canAppendWorkflowRequirements({ status, nodes, plan }: WorkflowR
   );
 }
 
-export function newFollowupNodeId({ nodes }: Pick<WorkflowRun, "nodes">, now: number): string {
+function newFollowupNodeId({ nodes }: Pick<WorkflowRun, "nodes">, now: number): string {
   const base = `ostrel_followup_${now.toString(36)}`;
   const known = new Set(nodes.map(({ id }) => id));
   let id = base;

@@ -2,7 +2,6 @@ import {
   type WorkflowArtifact,
   WorkflowClientError,
   type WorkflowCommand,
-  type WorkflowErrorKind,
   type WorkflowRun,
 } from "@ostrel/protocol/workflow";
 import type { WorkflowController } from "../../runtime/core/workflowController";
@@ -10,14 +9,6 @@ import type { Store } from "../../util/store";
 import { refreshSessionOnNewerActivity } from "./newerActivity";
 import { sameWorkflowCommand } from "./sameCommand";
 import { createSessionSnapshotReader, EMPTY_SESSION_SNAPSHOT, type SessionWorkflowSnapshot } from "./snapshot";
-
-/** What a view gets when something hasn't worked. */
-export interface WorkflowViewError extends Error {
-  readonly status?: number | undefined;
-  readonly kind?: WorkflowErrorKind;
-  /** Whether the command was carried out is open: it may be sent again, and no other before it. */
-  readonly commandUnknown?: boolean;
-}
 
 export interface SessionWorkflowActions {
   refresh(): Promise<void>;

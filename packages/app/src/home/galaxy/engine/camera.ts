@@ -242,7 +242,7 @@ export function zoomCameraAt(camera: GalaxyCamera, fitScale: number, point: Poin
 }
 
 /** The wheel's way in pixels, whatever unit the browser gives it in. */
-export function normalizeWheelDelta(delta: number, deltaMode: number, pageHeight: number): number {
+function normalizeWheelDelta(delta: number, deltaMode: number, pageHeight: number): number {
   const page = Number.isFinite(pageHeight) && pageHeight > 0 ? pageHeight : 0;
   const unit = [1, 16, page][deltaMode] ?? 0;
   return Number.isFinite(delta) ? clamp(delta * unit, -600, 600) : 0;

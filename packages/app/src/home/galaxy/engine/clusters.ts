@@ -123,7 +123,7 @@ const CLUSTER_RX = [94, 96, 194, 214, 214] as const;
 const CLUSTER_MIN_RY = 68;
 const BELOW_PLANET = PLANET_LABEL_GAP + DEFAULT_LABEL_HEIGHT;
 
-export function overviewClusterShape(seed: ClusterSeed, cap: number, planetRadius: number): ClusterShape {
+function overviewClusterShape(seed: ClusterSeed, cap: number, planetRadius: number): ClusterShape {
   const visibleIds = seed.projectIds.slice(0, cap);
   const count = visibleIds.length;
   const collapsedCount = seed.projectIds.length - count;
@@ -209,7 +209,7 @@ export function createGridPacker(width: number, height: number) {
 // Lines from the hub
 
 /** A line that bends a little to its left. */
-export function bulgedCurvePath(a: Point, b: Point, bulge: number): string {
+function bulgedCurvePath(a: Point, b: Point, bulge: number): string {
   const vx = b.x - a.x;
   const vy = b.y - a.y;
   const length = Math.hypot(vx, vy) || 1;
@@ -227,7 +227,7 @@ export function bulgedCurvePath(a: Point, b: Point, bulge: number): string {
 
 const roundPoint = ({ x, y }: Point): Point => ({ x: roundHundredths(x), y: roundHundredths(y) });
 
-export function backboneEdge(
+function backboneEdge(
   hub: Point,
   cluster: Pick<GalaxyCluster, "id" | "x" | "y" | "rx" | "ry">,
   node?: Pick<GalaxyNode, "id">,

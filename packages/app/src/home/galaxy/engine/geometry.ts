@@ -70,7 +70,7 @@ export function clusterBoundary({ boundary, rx, ry }: GalaxyCluster): ClusterBou
   return boundary ?? { cx: 0, cy: 0, rx, ry, tilt: 0 };
 }
 
-export function clusterBoundaryShape(cluster: GalaxyCluster): GalaxyShape {
+function clusterBoundaryShape(cluster: GalaxyCluster): GalaxyShape {
   const { cx, cy, rx, ry, tilt } = clusterBoundary(cluster);
   return { x: cluster.x + cx, y: cluster.y + cy, rx, ry, angle: (tilt * Math.PI) / 180 };
 }

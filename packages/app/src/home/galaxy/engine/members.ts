@@ -47,10 +47,10 @@ export function projectPlanetRadius(
   return { r: clamp(19 + 13 / (1 + days / 14), 19, 32), ...opened };
 }
 
-export const overviewPlanetRadius = (projectCount: number): number => 30 + 4 * clamp((projectCount - 3) / 5, 0, 1);
+const overviewPlanetRadius = (projectCount: number): number => 30 + 4 * clamp((projectCount - 3) / 5, 0, 1);
 
 /** 0 for points on a line, 1 for points spread alike to all sides. */
-export function spreadRoundness(points: readonly Point[]): number {
+function spreadRoundness(points: readonly Point[]): number {
   if (points.length < 3) return 0;
   const mean = (read: (point: Point) => number) => points.reduce((sum, each) => sum + read(each), 0) / points.length;
   const centre = { x: mean(({ x }) => x), y: mean(({ y }) => y) };
@@ -96,12 +96,7 @@ export function hexRingOffsets(count: number, width: number, height: number): re
   return points.map(({ x, y }) => ({ x: x * width * factor, y: y * height * factor }));
 }
 
-export function classicRingOffsets(
-  count: number,
-  width: number,
-  height: number,
-  withCentre: boolean,
-): readonly Point[] {
+function classicRingOffsets(count: number, width: number, height: number, withCentre: boolean): readonly Point[] {
   const points = ringPoints(count, withCentre || count === 1);
   const factor = spreadFactor(points, width, height, Math.max(width, height));
   return points.map(({ x, y }) => ({ x: x * factor, y: y * factor }));

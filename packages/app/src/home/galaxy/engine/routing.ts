@@ -12,7 +12,7 @@ import {
 
 /** Lines from the hub that lead around planets and titles. */
 
-export interface RouteBox {
+interface RouteBox {
   readonly left: number;
   readonly right: number;
   readonly top: number;
@@ -44,7 +44,7 @@ const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
 
 /** Whether a straight line goes through the inside of a box. */
-export function segmentCrossesBox(p: Point, q: Point, { left, right, top, bottom }: RouteBox): boolean {
+function segmentCrossesBox(p: Point, q: Point, { left, right, top, bottom }: RouteBox): boolean {
   let enter = 0;
   let leave = 1;
   for (const [from, to, low, high] of [
@@ -64,7 +64,7 @@ export function segmentCrossesBox(p: Point, q: Point, { left, right, top, bottom
 }
 
 /** Whether a quadratic curve touches no box. */
-export function curveClearOfBoxes(p0: Point, p1: Point, p2: Point, boxes: readonly RouteBox[], depth = 0): boolean {
+function curveClearOfBoxes(p0: Point, p1: Point, p2: Point, boxes: readonly RouteBox[], depth = 0): boolean {
   const [left, right] = [Math.min(p0.x, p1.x, p2.x), Math.max(p0.x, p1.x, p2.x)];
   const [top, bottom] = [Math.min(p0.y, p1.y, p2.y), Math.max(p0.y, p1.y, p2.y)];
   const near = boxes.filter((box) => box.left < right && box.right > left && box.top < bottom && box.bottom > top);
@@ -77,7 +77,7 @@ export function curveClearOfBoxes(p0: Point, p1: Point, p2: Point, boxes: readon
 }
 
 /** Where the ray from inside a box leaves it. */
-export function boxExitPoint(from: Point, towards: Point, box: RouteBox): Point {
+function boxExitPoint(from: Point, towards: Point, box: RouteBox): Point {
   const dx = towards.x - from.x;
   const dy = towards.y - from.y;
   if (dx === 0 && dy === 0) return { x: box.right, y: from.y };
@@ -88,7 +88,7 @@ export function boxExitPoint(from: Point, towards: Point, box: RouteBox): Point 
 }
 
 /** Points on the four sides of a box that no obstacle covers. */
-export function boxSidePoints(box: RouteBox, boxes: readonly RouteBox[]): readonly Point[] {
+function boxSidePoints(box: RouteBox, boxes: readonly RouteBox[]): readonly Point[] {
   const along = (from: number, to: number, sides: readonly number[]) => {
     const stops = [...new Set([from, to, ...sides.filter((side) => side > from && side < to)])].sort((a, b) => a - b);
     return stops.flatMap((stop, index) => {

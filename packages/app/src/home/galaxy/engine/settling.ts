@@ -35,7 +35,7 @@ const moveShape = (shape: GalaxyShape, dx: number, dy: number): GalaxyShape => (
 });
 
 /** The shortest way out of one obstacle that is accepted, in whole steps. */
-export function separationOffset(
+function separationOffset(
   obstacle: GalaxyShape,
   shape: GalaxyShape,
   accept: (offset: Point) => boolean,

@@ -175,7 +175,7 @@ function createPairCache(earlier: StageCandidate, next: readonly StageCandidate[
 }
 
 /** The picture with one more cluster; the lower the score, the better it sits on the stage. */
-export function scoreStageChoice(
+function scoreStageChoice(
   { stats, choices }: StagePartial,
   candidate: StageCandidate,
   pairs: readonly PairCache[],

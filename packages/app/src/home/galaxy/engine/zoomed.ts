@@ -39,7 +39,7 @@ interface LabelConstraint {
 }
 
 /** Moves planets up and down until their labels, which have grown, keep the room that they had. */
-export function separateClusterLabels(
+function separateClusterLabels(
   nodes: readonly GalaxyNode[],
   heights: LabelMetrics,
   neutralHeights: LabelMetrics,
@@ -87,7 +87,7 @@ export function separateClusterLabels(
 }
 
 /** The smallest ellipse around the moved planets that isn't smaller than it was. */
-export function refitClusterBoundary(
+function refitClusterBoundary(
   cluster: GalaxyCluster,
   nodes: readonly GalaxyNode[],
   heights: LabelMetrics,
@@ -139,7 +139,7 @@ interface DisplayBasis {
 
 const bases = new WeakMap<GalaxyLayout, DisplayBasis>();
 
-export function prepareDisplayBasis(layout: GalaxyLayout, metrics: LabelMetrics): DisplayBasis {
+function prepareDisplayBasis(layout: GalaxyLayout, metrics: LabelMetrics): DisplayBasis {
   const digest = labelMetricsDigest(metrics);
   const known = bases.get(layout);
   if (known?.digest === digest) return known;

@@ -35,7 +35,7 @@ function readStored(key: string): Readonly<Record<string, unknown>> | undefined 
   }
 }
 
-export function loadGalaxyAppearance(): GalaxyAppearance {
+function loadGalaxyAppearance(): GalaxyAppearance {
   const stored = readStored(APPEARANCE_KEY);
   if (!stored) return DEFAULTS;
   return {
@@ -89,7 +89,7 @@ export interface PaletteLedger {
 
 const EMPTY_LEDGER: PaletteLedger = Object.freeze({ indices: new Map<string, number>() });
 
-export function loadPaletteLedger(key: string, familyCount: number): PaletteLedger {
+function loadPaletteLedger(key: string, familyCount: number): PaletteLedger {
   const stored = readStored(key);
   const entries = stored?.["entries"];
   if (stored?.["familyCount"] !== familyCount || !Array.isArray(entries)) return EMPTY_LEDGER;

@@ -5,7 +5,7 @@ import { type ClusterPlace, type GalaxyAnchors, type GalaxyTopology, rootOfClust
 /** The stored placements as text and back. What is invalid is left out, entry by entry. */
 
 export const MAX_SCENES = 8;
-export const MAX_ENTRIES = 1024;
+const MAX_ENTRIES = 1024;
 
 export interface GalaxyPlacements {
   /** By scene key, the one that was saved last at the end. */
@@ -13,7 +13,7 @@ export interface GalaxyPlacements {
   readonly topology: GalaxyTopology;
 }
 
-export const NO_PLACEMENTS: GalaxyPlacements = Object.freeze({ scenes: new Map(), topology: new Map() });
+const NO_PLACEMENTS: GalaxyPlacements = Object.freeze({ scenes: new Map(), topology: new Map() });
 
 const isFinitePositive = (value: unknown): value is number =>
   typeof value === "number" && Number.isFinite(value) && value > 0;
@@ -33,7 +33,7 @@ function readEllipse(value: unknown): ClusterBoundary | undefined {
 }
 
 /** Older documents hold rings, of which the outermost is the boundary. */
-export function normalizeClusterShape(value: unknown): ClusterPlace | undefined {
+function normalizeClusterShape(value: unknown): ClusterPlace | undefined {
   if (!isPlainRecord(value)) return undefined;
   const { rx, ry, rings } = value;
   if (!isFinitePositive(rx) || !isFinitePositive(ry)) return undefined;

@@ -13,7 +13,7 @@ export interface ClusterPlace {
   readonly boundary: ClusterBoundary;
 }
 
-export interface NodePlace extends Point {
+interface NodePlace extends Point {
   readonly clusterId: string;
 }
 

@@ -7,7 +7,7 @@ import { type GalaxyPlan, planGroupMove, planGroupPlacement, planStarMove } from
 import { isGalaxyPoint, type PlacementResult, placementFailure, sceneStyle } from "./scenes";
 import { galaxyPlacements, usePlacementRevision } from "./store";
 
-export interface GalaxyView {
+interface GalaxyView {
   readonly camera: GalaxyCamera;
   readonly fitScale: number;
 }

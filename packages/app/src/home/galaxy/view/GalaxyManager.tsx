@@ -280,7 +280,7 @@ interface GalaxyGroupRowProps {
   readonly onManage: (id: string) => void;
 }
 
-export function GalaxyGroupRow({ group, galaxy, memberCount, onRename, onDissolve, onManage }: GalaxyGroupRowProps) {
+function GalaxyGroupRow({ group, galaxy, memberCount, onRename, onDissolve, onManage }: GalaxyGroupRowProps) {
   const { id, name } = group;
   const inputRef = useRef<HTMLInputElement>(null);
   const dissolveRef = useRef<HTMLButtonElement>(null);

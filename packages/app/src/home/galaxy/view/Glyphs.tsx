@@ -16,7 +16,7 @@ const PLANET_FAMILIES = [
   { name: "teal", hue: 192, saturation: 38, light: 58 },
 ] as const;
 
-export const HALO_PALETTE = [
+const HALO_PALETTE = [
   { name: "blue", colour: "#5B8DCC" },
   { name: "iris", colour: "#8A79BD" },
   { name: "teal", colour: "#4A9F98" },

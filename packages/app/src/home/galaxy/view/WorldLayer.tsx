@@ -255,7 +255,7 @@ function ClusterRegion({ cluster, titleSize, ...props }: ClusterRegionProps) {
   );
 }
 
-export function ClusterSignGlyph() {
+function ClusterSignGlyph() {
   return (
     <svg className="galaxy-cluster-sign" viewBox="0 0 18 14" width="18" height="14" aria-hidden="true">
       <path d="M2 10 9 3 16 10" />

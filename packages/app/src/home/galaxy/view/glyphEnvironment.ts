@@ -58,7 +58,7 @@ function watch(): () => void {
 }
 
 /** One watcher serves all planets; it stops with the last one. */
-export function subscribeGlyphEnvironment(listener: () => void): () => void {
+function subscribeGlyphEnvironment(listener: () => void): () => void {
   const stop = environment.subscribe(listener);
   watchers += 1;
   if (watchers === 1) stopWatching = watch();

@@ -78,7 +78,7 @@ function livenessOf({ activeSessionIDs, activeTurnParentID, backgroundTaskVersio
 }
 
 /** Changes whenever the projection may. */
-export function sessionOutputsFingerprint(input: SessionOutputsInput): string {
+function sessionOutputsFingerprint(input: SessionOutputsInput): string {
   const { sessionID, directory, messages, parts, sessionDiff, shells } = input;
   const signatures = messages
     .filter((message) => message.sessionID === sessionID)

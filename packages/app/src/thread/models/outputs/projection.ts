@@ -63,14 +63,14 @@ export interface SessionOutputsProjection {
   readonly keys: readonly string[];
 }
 
-export interface SubagentOutputs extends Readonly<Record<SubagentItemStatus, number>> {
+interface SubagentOutputs extends Readonly<Record<SubagentItemStatus, number>> {
   readonly total: number;
   /** The latest ones, those at work first. */
   readonly items: readonly SubagentOutputItem[];
 }
 
 /** A background command that the engine doesn't list any more. */
-export interface HistoricalProcess {
+interface HistoricalProcess {
   readonly id: string;
   readonly sessionID: string;
   readonly messageID: string;

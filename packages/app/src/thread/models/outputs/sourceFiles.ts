@@ -90,7 +90,7 @@ const EXTENSION_BY_MIME: ReadonlyMap<string, string> = new Map([
   ["image/svg+xml", "svg"],
 ]);
 
-export function screenshotDisplayName(image: ImageName): string {
+function screenshotDisplayName(image: ImageName): string {
   return nameImage(image, translate("wb.screenshot"));
 }
 

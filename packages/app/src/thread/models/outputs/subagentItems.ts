@@ -106,7 +106,7 @@ function isParentActive(part: ToolPart, message: MessageInfo, liveness: SessionL
 const LIVE_PHASES: ReadonlySet<string> = new Set(["working", "editing", "exploring", "committing"]);
 
 /** From the task's record when there is one to show, else from what the call says. */
-export function subagentItemStatus(
+function subagentItemStatus(
   part: ToolPart,
   metadata: PlainRecord,
   active: boolean,

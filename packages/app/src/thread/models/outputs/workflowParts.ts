@@ -27,19 +27,19 @@ export function messagePartKey(part: Pick<MessagePart, "messageID" | "id">): str
 }
 
 /** Length and hash of a text, or of a value's JSON text. */
-export function valueFingerprint(value: unknown): string {
+function valueFingerprint(value: unknown): string {
   const text = typeof value === "string" ? value : (JSON.stringify(value) ?? "");
   return `${text.length}:${fnv1a32(text)}`;
 }
 
 const INVISIBLE = /[\p{Cc}\p{Cf}]/u;
 
-export function boundedIdentifier(value: unknown): string | undefined {
+function boundedIdentifier(value: unknown): string | undefined {
   return isNonBlankText(value) && value.length <= 256 && !INVISIBLE.test(value) ? value : undefined;
 }
 
 /** A name from the engine that may stand in a line. */
-export function displayLabel(value: unknown): string | undefined {
+function displayLabel(value: unknown): string | undefined {
   if (!isNonBlankText(value) || value.length > 2000 || INVISIBLE.test(value)) return undefined;
   return redactCommandSecrets(value).trim().slice(0, 160);
 }
@@ -68,7 +68,7 @@ export function workflowRunOfToolPart(part: MessagePart): WorkflowRunReference |
 }
 
 /** A run as far as the conversation reads it. */
-export interface ConversationRun {
+interface ConversationRun {
   readonly id: string;
   readonly directory: string;
   readonly sessionID: string;
@@ -77,7 +77,7 @@ export interface ConversationRun {
   readonly title?: string;
 }
 
-export interface WorkflowRunOwner {
+interface WorkflowRunOwner {
   readonly runID: string;
   /** The answer that started the run. */
   readonly messageID: string;
@@ -143,7 +143,7 @@ function* answerParts({ sessionID, messages, parts }: WorkflowConversation) {
 
 // What a call does, in words
 
-export interface WorkflowActivityPresentation {
+interface WorkflowActivityPresentation {
   readonly kind: "operation" | "artifact" | "inbox" | "node" | "requirement" | "status";
   readonly title: string;
   readonly detail?: string;
@@ -163,7 +163,7 @@ const CONTROL_KEYS: ReadonlyMap<unknown, MessageKey> = new Map([
   ["continue", "wb.activity.continue"],
 ]);
 
-export function describeWorkflowToolCall(part: ToolPart, output: PlainRecord): WorkflowActivityPresentation {
+function describeWorkflowToolCall(part: ToolPart, output: PlainRecord): WorkflowActivityPresentation {
   const { input } = toolFields(part);
   const operation = (key: MessageKey): WorkflowActivityPresentation => ({ kind: "operation", title: translate(key) });
   switch (part.tool) {
@@ -259,7 +259,7 @@ function findNodeName(output: PlainRecord, nodeID: unknown): string | undefined 
 
 // Entries and rows
 
-export type WorkflowActivityOutcome = "attention" | "done" | "running" | "pending";
+type WorkflowActivityOutcome = "attention" | "done" | "running" | "pending";
 
 export interface WorkflowActivityEntry {
   readonly key: string;
@@ -383,7 +383,7 @@ export interface RowWorkflowActivity {
   readonly fingerprint: string;
 }
 
-export interface WorkflowActivityInput extends WorkflowConversation {
+interface WorkflowActivityInput extends WorkflowConversation {
   readonly owners: WorkflowRunAssociation;
   /** The row that shows each message. */
   readonly rowByMessageID: ReadonlyMap<string, string>;
@@ -403,7 +403,7 @@ interface OpenRow {
 }
 
 /** A run that goes on in later turns stays in the row where it began. */
-export function groupWorkflowActivityByRow(input: WorkflowActivityInput): ReadonlyMap<string, RowWorkflowActivity> {
+function groupWorkflowActivityByRow(input: WorkflowActivityInput): ReadonlyMap<string, RowWorkflowActivity> {
   const { directory, sessionID, messages, parts, owners, rowByMessageID, entryForPart = workflowActivityEntry } = input;
   const ownRuns = input.runs.filter((run) => run.directory === directory && run.sessionID === sessionID);
   const runs = new Map(ownRuns.map((run) => [run.id, run]));

@@ -48,7 +48,7 @@ export interface TaskReminderIndex {
   readonly byTaskID: ReadonlyMap<string, TaskReminder>;
 }
 
-export interface TaskReminder {
+interface TaskReminder {
   readonly taskID: string;
   readonly reminderMessageID: string;
   /** What the agent has answered. */
@@ -235,7 +235,7 @@ function redactedSnippet(value: unknown, limit?: number): string | undefined {
   return text === "" ? undefined : redactAndTruncateText(text, limit).text;
 }
 
-export function parseTaskStatusItem(value: unknown, fallbackTaskId?: string): TaskStatusItem | undefined {
+function parseTaskStatusItem(value: unknown, fallbackTaskId?: string): TaskStatusItem | undefined {
   const item = asPlainRecord(value);
   if (!item) return undefined;
   const taskId = redactedSnippet(item["id"] ?? item["taskId"] ?? item["taskID"], ID_MAX_CHARS) ?? fallbackTaskId;
@@ -307,7 +307,7 @@ export function mergeTaskStatusSummaries(results: readonly TaskStatusResult[]): 
   };
 }
 
-export function countItemsWithStatus(result: TaskStatusResult, status: ItemStatus): number {
+function countItemsWithStatus(result: TaskStatusResult, status: ItemStatus): number {
   return result.items.filter((item) => item.status === status).length;
 }
 

@@ -27,7 +27,7 @@ const AGENT_MAX_CHARS = 599;
 const LABEL_MAX_CHARS = 600;
 const MODEL_MAX_CHARS = 256;
 
-export interface SubagentTaskView {
+interface SubagentTaskView {
   readonly agent: string;
   readonly label: string;
   readonly status: string;
@@ -37,7 +37,7 @@ export interface SubagentTaskView {
 }
 
 /** The call as reported, with its secrets. */
-export function readSubagentTaskView(part: ToolPart, directory?: string): SubagentTaskView | undefined {
+function readSubagentTaskView(part: ToolPart, directory?: string): SubagentTaskView | undefined {
   const tool = normalizeToolName(part.tool);
   if (!SUBAGENT_TOOL_NAMES.has(tool)) return undefined;
   if (tool === "task") {
@@ -81,7 +81,7 @@ export function describeSubagentTask(part: ToolPart, directory?: string): Subage
   };
 }
 
-export function taskModelRef(metadata: PlainRecord): ModelRef | undefined {
+function taskModelRef(metadata: PlainRecord): ModelRef | undefined {
   const model = asPlainRecord(metadata["model"]);
   const read = (value: unknown) =>
     isNonBlankText(value)
@@ -187,7 +187,7 @@ export interface SubagentTargetRequest {
   readonly messageID?: string;
 }
 
-export interface ResolvedSubagentTarget extends Omit<SubagentTaskDescriptor, "part" | "launch"> {
+interface ResolvedSubagentTarget extends Omit<SubagentTaskDescriptor, "part" | "launch"> {
   readonly kind: "subagent";
   readonly requestID: number;
   readonly partID: string;

@@ -27,7 +27,7 @@ export interface TaskLineage {
 }
 
 /** The node of a workflow whose run owns the task. */
-export interface WorkflowTaskRef {
+interface WorkflowTaskRef {
   readonly runID: string;
   readonly nodeID: string;
   readonly attemptID: string;

@@ -27,15 +27,15 @@ const ITEM_STATUSES = [
   "interrupted",
   "waiting-approval",
 ] as const;
-export type ProcessItemStatus = (typeof ITEM_STATUSES)[number];
+type ProcessItemStatus = (typeof ITEM_STATUSES)[number];
 
-export interface ResultExcerpt {
+interface ResultExcerpt {
   readonly resultKind: "output" | "error" | "pending";
   readonly resultText?: string;
   readonly resultTruncated: boolean;
 }
 
-export type ProcessItem = ProcessTextItem | ProcessToolItem;
+type ProcessItem = ProcessTextItem | ProcessToolItem;
 
 export interface ProcessTextItem {
   readonly kind: "text";
@@ -57,12 +57,12 @@ export interface ProcessToolItem extends ResultExcerpt {
   readonly inputTruncated: boolean;
 }
 
-export function normalizeProcessItemStatus(status: unknown): ProcessItemStatus {
+function normalizeProcessItemStatus(status: unknown): ProcessItemStatus {
   return status === "failed" ? "error" : (ITEM_STATUSES.find((known) => known === status) ?? "pending");
 }
 
 /** `live`: the session is still at work. */
-export function resolveProcessItemStatus(
+function resolveProcessItemStatus(
   status: ProcessItemStatus,
   awaitingApproval: boolean,
   live: boolean,
@@ -78,7 +78,7 @@ const MAX_VISITS = 4096;
 const MAX_ITEMS = 40;
 const NO_APPROVALS: ReadonlySet<string> = new Set();
 
-export interface CollectedItem {
+interface CollectedItem {
   readonly item: ProcessItem;
   readonly messageIndex: number;
   readonly partIndex: number;
@@ -93,7 +93,7 @@ interface Position {
 }
 
 /** The last steps, of one turn if it is given. `approvalKeys` name the calls that wait for the user. */
-export function collectProcessItems(
+function collectProcessItems(
   entries: readonly TranscriptEntry[],
   approvalKeys: ReadonlySet<string>,
   live: boolean,
@@ -163,7 +163,7 @@ function toolItem(
   };
 }
 
-export function toolDurationMs(status: ProcessItemStatus, part: ToolPart): number | undefined {
+function toolDurationMs(status: ProcessItemStatus, part: ToolPart): number | undefined {
   const { durationMs } = toolFields(part);
   const hasEnded = status === "completed" || status === "error" || status === "killed";
   return hasEnded && durationMs !== undefined && Number.isFinite(durationMs) && durationMs >= 0
@@ -171,22 +171,19 @@ export function toolDurationMs(status: ProcessItemStatus, part: ToolPart): numbe
     : undefined;
 }
 
-export function toolResultExcerpt(status: ProcessItemStatus, part: ToolPart): ResultExcerpt {
+function toolResultExcerpt(status: ProcessItemStatus, part: ToolPart): ResultExcerpt {
   const { error, output } = toolFields(part);
   if (status === "error") return resultExcerpt("error", error ?? "");
   if (status === "completed") return resultExcerpt("output", typeof output === "string" ? output : "");
   return { resultKind: "pending", resultTruncated: false };
 }
 
-export function resultExcerpt(
-  resultKind: ResultExcerpt["resultKind"],
-  text: string,
-  wasTruncated = false,
-): ResultExcerpt {
+function resultExcerpt(resultKind: ResultExcerpt["resultKind"], text: string, wasTruncated = false): ResultExcerpt {
   const excerpt = redactAndTruncateText(text);
   return { resultKind, resultText: excerpt.text, resultTruncated: wasTruncated || excerpt.truncated };
 }
 
+/** @public */
 export function listProcessItems(
   entries: readonly TranscriptEntry[],
   approvalKeys: ReadonlySet<string> = NO_APPROVALS,
@@ -232,7 +229,7 @@ function findLatestTurn(entries: readonly TranscriptEntry[]): string | undefined
   return userID || entries.findLast(({ info }) => info.role === "assistant" && info.summary !== true)?.info.parentID;
 }
 
-export function findAnswerMessageIndex(
+function findAnswerMessageIndex(
   entries: readonly TranscriptEntry[],
   items: readonly CollectedItem[],
 ): number | undefined {

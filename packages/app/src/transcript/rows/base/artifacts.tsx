@@ -133,7 +133,7 @@ function WorkspaceImage(props: { readonly path: string; readonly mime: string; r
   return <LoadedToolImage url={loaded.url} name={path} />;
 }
 
-export function readImage({ content, encoding, mimeType }: FileContent, fallbackMime: string): LoadedImage {
+function readImage({ content, encoding, mimeType }: FileContent, fallbackMime: string): LoadedImage {
   const mime = plainMimeType(mimeType ?? fallbackMime);
   if (encoding !== "base64" || typeof content !== "string") return { reason: "load-failed" };
   if (content.length > MAX_IMAGE_PREVIEW_BASE64_CHARS) return { reason: "too-large" };

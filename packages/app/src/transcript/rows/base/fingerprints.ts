@@ -79,7 +79,7 @@ function cachedStringHash(owner: object, label: string, value: unknown): string 
   return hash;
 }
 
-export type PayloadHasher = (value: unknown) => string;
+type PayloadHasher = (value: unknown) => string;
 
 /** A field that may hold a record or a list. */
 function objectFieldToken(owner: object | undefined, label: string, value: unknown, hasher: PayloadHasher): string {

@@ -241,7 +241,7 @@ export function pickViewportAnchor<Row>(
 
 // Where the reader was
 
-export interface PolicyChoice {
+interface PolicyChoice {
   readonly key: string;
   readonly policy: DisclosurePolicy;
 }

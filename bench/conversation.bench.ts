@@ -1,14 +1,8 @@
-/** The built application with the stand-in: its start, and a long conversation beside a short one. */
-import { once } from "node:events";
-import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
+/** A long conversation must open and stream like a short one. In the built application, with the stand-in. */
 import type { Page } from "playwright-core";
-import { WebSocket } from "ws";
-import { type Application, newUser, sendPrompt, type User } from "../e2e/application";
-import { openStaticPage } from "./bare-window";
+import { type Application, newUser, openFirstProject, sendPrompt } from "../e2e/application";
 import { type BenchRow, median, row } from "./rows";
 
-const LAUNCHES = 7;
 const OPENINGS = 7;
 const STREAMS = 3;
 const LONG_MESSAGES = 2_000;
@@ -16,99 +10,19 @@ const PIECES = 2_000;
 const PIECES_PER_SECOND = 200;
 /** As long as one piece of the stand-in's. */
 const PIECE = "and ";
-const POLL_MS = 50;
 const REST_MS = 1_500;
 
 export async function run(): Promise<BenchRow[]> {
   const user = newUser();
+  const app = await user.start();
   try {
     const project = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
-    const app = await user.start();
-    const rows: BenchRow[] = [];
-    try {
-      const page = await app.window();
-      await app.run.shell.answer([project]);
-      await page.getByTestId("workspace-empty-add").click();
-      await page.getByTestId("galaxy-project").click();
-      await page.getByTestId("composer-input").waitFor();
-      rows.push(...(await measureOpening(app, page, project)), ...(await measureStreaming(app, page, project)));
-    } finally {
-      await app.stop();
-    }
-    return [...(await measureLaunch(user)), ...rows];
+    const page = await openFirstProject(app, project);
+    return [...(await measureOpening(app, page, project)), ...(await measureStreaming(app, page, project))];
   } finally {
+    await app.stop();
     user.remove();
   }
-}
-
-/** Runs in the page: waits until each can be used, presses it, and tells when that was. */
-const WALK = `(async () => {
-  const times = [];
-  for (const selector of ["[data-testid=home-resume]", "[data-testid=composer-input][contenteditable=true]"]) {
-    let element;
-    while (!element || element.closest("[inert]")) {
-      await new Promise(requestAnimationFrame);
-      element = document.querySelector(selector);
-    }
-    times.push(Date.now());
-    element.click();
-  }
-  return times;
-})()`;
-
-/** Over a bare connection: a test driver's watching of requests and scripts would slow the start that it measures. */
-async function walkToComposer(address: string): Promise<number[]> {
-  const list = `http://${new URL(address).host}/json/list`;
-  let page: { url: string; webSocketDebuggerUrl: string } | undefined;
-  while (!page) {
-    await sleep(POLL_MS);
-    const targets = (await (await fetch(list)).json()) as NonNullable<typeof page>[];
-    page = targets.find(({ url }) => url.startsWith("file:"));
-  }
-  const socket = new WebSocket(page.webSocketDebuggerUrl);
-  try {
-    await once(socket, "open");
-    for (let id = 1; ; id += 1) {
-      const params = { expression: WALK, awaitPromise: true, returnByValue: true };
-      socket.send(JSON.stringify({ id, method: "Runtime.evaluate", params }));
-      const [reply] = await once(socket, "message");
-      const times: number[] | undefined = JSON.parse(String(reply)).result?.result?.value;
-      if (times) return times; // else it ran in the blank page before the application's
-      await sleep(POLL_MS);
-    }
-  } finally {
-    socket.close();
-  }
-}
-
-/** A launch lands on the home view: the way to the composer leads through its "resume", pressed as soon as it shows. */
-async function measureLaunch(user: User): Promise<BenchRow[]> {
-  const staticPage = await openStaticPage(user.folder);
-  const times = { bare: [] as number[], home: [] as number[], composer: [] as number[] };
-  try {
-    const profile = join(user.folder, "bare");
-    await staticPage.timeBareWindow(profile); // the application's profile isn't new either
-    for (let round = 0; round < LAUNCHES; round += 1) {
-      times.bare.push(await staticPage.timeBareWindow(profile));
-      const started = Date.now();
-      const launched = user.launch();
-      try {
-        const [home = Number.NaN, composer = Number.NaN] = await walkToComposer(await launched.address());
-        times.home.push(home - started);
-        times.composer.push(composer - started);
-      } finally {
-        await launched.stop();
-      }
-    }
-  } finally {
-    staticPage.close();
-  }
-  return [
-    row("a bare Chromium window, launch to its static page", median(times.bare), "ms"),
-    row("launch to the home view", median(times.home), "ms"),
-    row("launch to the composer of the last conversation", median(times.composer), "ms"),
-    row("launch to the composer, times the bare window", median(times.composer) / median(times.bare), "×", 2.5),
-  ];
 }
 
 /** Makes a conversation that the page has never seen, and opens it. */
@@ -152,8 +66,9 @@ async function measureOpening(app: Application, page: Page, directory: string): 
 async function stream(app: Application, page: Page, directory: string, messages: number) {
   const { id } = await openSeeded(app, page, directory, messages);
   // A conversation opens with its latest page only. Searching it brings in all the rest.
+  await page.getByTestId("composer-input").blur();
   await page.keyboard.press("ControlOrMeta+f");
-  await page.keyboard.type("Question 0");
+  await page.locator(".conversation-find-place input").fill("Question 0");
   await page.getByTestId("msg-user").getByText("Question 0", { exact: true }).waitFor({ timeout: 120_000 });
   await page.keyboard.press("Escape");
   const jump = page.getByTestId("jump-latest");
