@@ -139,20 +139,19 @@ export async function sendPrompt(page: Page, text: string): Promise<void> {
   await page.keyboard.insertText(text);
   const draft = field.filter({ hasText: text });
   await draft.waitFor();
-  await repeatUntil(
-    () => page.keyboard.press("Enter"),
-    (timeout) => draft.waitFor({ state: "detached", timeout }),
-  );
+  for (let attempt = 1; ; attempt += 1) {
+    await page.keyboard.press("Enter");
+    try {
+      return await draft.waitFor({ state: "detached", timeout: ATTEMPT_MS });
+    } catch (error) {
+      if (attempt === ATTEMPTS) throw error;
+    }
+  }
 }
 
-/** From the home view. A planet that has just been added may still move away under the pointer. */
+/** From the home view. */
 export async function openProject(page: Page, name: string): Promise<void> {
-  const planet = page.getByTestId("galaxy-project").filter({ hasText: name });
-  await planet.waitFor();
-  await repeatUntil(
-    () => planet.click(),
-    (timeout) => planet.waitFor({ state: "detached", timeout }),
-  );
+  await page.getByTestId("graph-project-open").filter({ hasText: name }).click();
   await page.getByTestId("composer-input").waitFor();
 }
 
@@ -163,15 +162,4 @@ export async function openFirstProject(app: Application, directory: string): Pro
   await page.getByTestId("workspace-empty-add").click();
   await openProject(page, basename(directory));
   return page;
-}
-
-async function repeatUntil(act: () => Promise<void>, done: (timeoutMs: number) => Promise<void>): Promise<void> {
-  for (let attempt = 1; ; attempt += 1) {
-    await act();
-    try {
-      return await done(ATTEMPT_MS);
-    } catch (error) {
-      if (attempt === ATTEMPTS) throw error;
-    }
-  }
 }

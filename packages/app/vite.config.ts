@@ -31,7 +31,13 @@ export default defineConfig({
   // The host serves the pages from a folder of its own choice.
   base: "./",
   plugins: [react(), bootScripts(), keepStyles, fontLicences],
-  build: { license: { fileName: "licences/packages.md" }, chunkSizeWarningLimit: 2_000 },
+  build: {
+    license: { fileName: "licences/packages.md" },
+    chunkSizeWarningLimit: 2_000,
+    // One style sheet, one file of icons: the host looks at every file that a page reads, and dozens of small ones hold up the start.
+    cssCodeSplit: false,
+    rolldownOptions: { output: { codeSplitting: { groups: [{ name: "icons", test: /lucide-react/ }] } } },
+  },
   worker: { format: "es" },
   // Other code reads many class names, so they stay as written.
   css: { modules: { generateScopedName: "[local]" } },

@@ -1,3 +1,4 @@
+import { withTimeout } from "@ostrel/protocol/async";
 import type { ToolAttachment } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord, type PlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 import type { Tool, ToolCall, Tools } from "./tools";
@@ -25,7 +26,11 @@ export function readBrowserServer(text: string | undefined): BrowserServer | und
   return undefined;
 }
 
-async function ask(server: BrowserServer, signal: AbortSignal, method: string, params: object): Promise<PlainRecord> {
+function ask(server: BrowserServer, signal: AbortSignal, method: string, params: object): Promise<PlainRecord> {
+  return withTimeout((limited) => post(server, limited, method, params), { signal, timeoutMs: TIME_LIMIT_MS });
+}
+
+async function post(server: BrowserServer, signal: AbortSignal, method: string, params: object): Promise<PlainRecord> {
   const response = await fetch(server.url, {
     method: "POST",
     headers: {
@@ -34,7 +39,7 @@ async function ask(server: BrowserServer, signal: AbortSignal, method: string, p
       accept: "application/json",
     },
     body: JSON.stringify({ jsonrpc: "2.0", id: 1, method, params }),
-    signal: AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)]),
+    signal,
   });
   const reply = asPlainRecord(await response.json()) ?? {};
   const error = asPlainRecord(reply.error);

@@ -5,11 +5,19 @@ import { RuntimeProvider } from "../runtime/provider/RuntimeProvider";
 import { AppAttemptHistoryLoader, AttemptHistoryLoaderContext } from "../session/attempts/AttemptHistory";
 import { AttemptModelViewContext, LoadingAttemptModelMetadata } from "../session/attempts/AttemptModelMetadata";
 import { unmarkWorkspaceClosed } from "../state/viewMemory";
-import { LoginGate } from "./lazyViews";
+import { LoginGate, preloadFirstViews } from "./lazyViews";
 import { createShellPage, type ShellPage } from "./navigation/shellPage";
 import { RUNTIME_SERVICES } from "./services";
 import { StartupPlaceholder } from "./start/StartupOverlay";
 import { WorkspaceShell } from "./WorkspaceShell";
+
+async function loadStartCode() {
+  const [runtime] = await Promise.all([
+    import("../runtime/core/createOstrelRuntime"),
+    preloadFirstViews(location.hash),
+  ]);
+  return runtime;
+}
 
 /** Every committed change of the workspace starts the shell anew. */
 function BootKeyedWorkspaceShell({ page }: { readonly page: ShellPage }) {
@@ -22,6 +30,7 @@ export function AppRoot() {
   return (
     <RuntimeProvider
       StartupScreen={StartupPlaceholder}
+      loadFactory={loadStartCode}
       services={RUNTIME_SERVICES}
       onDirectoryActivated={unmarkWorkspaceClosed}
     >

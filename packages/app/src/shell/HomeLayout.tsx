@@ -1,11 +1,11 @@
-import { Suspense, useCallback, useEffect, useMemo } from "react";
+import { Suspense, useCallback, useMemo } from "react";
 import type { HomeApprovals } from "../home/HomeView";
 import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
 import type { NotificationRecord } from "../session/notices/notificationCentre";
 import { notificationSummaryText } from "../session/notices/summaryText";
 import { homeProjectViewOf, loadSettings } from "../state/settings";
 import type { LayoutProps } from "./layoutProps";
-import { HomeView, preloadConversation } from "./lazyViews";
+import { HomeView } from "./lazyViews";
 import { AccountRail } from "./rails/AccountRail";
 import { HomeRail } from "./rails/HomeRail";
 import { ShellNotices } from "./ShellNotices";
@@ -54,11 +54,6 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
     [entries],
   );
   const approvals = useMemo(() => approvalsOf(centre.notifications), [centre.notifications]);
-  // Nearly every way from here leads to a conversation.
-  useEffect(() => {
-    const idle = requestIdleCallback(preloadConversation);
-    return () => cancelIdleCallback(idle);
-  }, []);
   return (
     <>
       <AccountRail shell={shell} showModeSwitcher={!workspaceAvailable} homeExpanded={layout.isLeftOpen}>

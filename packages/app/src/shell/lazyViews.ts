@@ -1,5 +1,5 @@
 /** The large views, each with code of its own that is loaded when it is first needed. */
-import { lazyView } from "../ui/lazyView";
+import { type LazyView, lazyView } from "../ui/lazyView";
 import { routeViewOf } from "../util/route";
 
 export const LoginGate = lazyView(async () => (await import("./login/LoginGate")).LoginGate);
@@ -47,17 +47,25 @@ export const WorkspaceKnowledgeDialog = lazyView(
 );
 export const BriefView = lazyView(async () => (await import("../knowledge/brief/BriefView")).BriefView);
 
+const preloadAll = (...views: readonly Pick<LazyView<never>, "preload">[]) =>
+  Promise.allSettled(views.map((view) => view.preload()));
+
+const preloadConversationViews = () => preloadAll(ThreadView, ProjectRail, Composer, OutputPopover);
+
 export function preloadConversation(): void {
-  for (const view of [ThreadView, ProjectRail, Composer]) void view.preload();
+  void preloadConversationViews();
   import("../markdown/html/mathRenderer")
     .then(({ preloadMarkdownPresentation }) => preloadMarkdownPresentation())
     .catch(() => {}); // the answer that needs it tries again
 }
 
-/** While the engine starts the page has nothing to do: it gets the views that its route will show. */
-export function preloadFirstViews(hash: string): void {
-  void LoginGate.preload();
-  const view = routeViewOf(hash) ?? "home";
-  if (view === "home") void HomeView.preload();
-  else preloadConversation();
+/**
+ * Loads the views that a window with this route shows first; a failure shows in the view. The start waits for them: one
+ * that came a moment late would keep its placeholder up for 300 ms.
+ */
+export async function preloadFirstViews(hash: string): Promise<void> {
+  const isHome = (routeViewOf(hash) ?? "home") === "home";
+  await Promise.all([preloadAll(LoginGate), isHome ? preloadAll(HomeView) : preloadConversationViews()]);
+  // Nearly every way from the home view leads to a conversation.
+  if (isHome) void preloadConversationViews();
 }

@@ -6,7 +6,6 @@ import { FeatureErrorBoundary } from "../ui/FeatureErrorBoundary";
 import { Tooltips } from "../ui/Tooltip";
 import { installRendererDiagnostics, reportClientError } from "../util/diagnostics";
 import { AppRoot } from "./AppRoot";
-import { preloadFirstViews } from "./lazyViews";
 import { EntryBootMarker } from "./start/EntryBootMarker";
 import { StartupOverlay } from "./start/StartupOverlay";
 import { ThemeApplier } from "./start/ThemeApplier";
@@ -27,7 +26,6 @@ try {
       </FeatureErrorBoundary>
     </StrictMode>,
   );
-  preloadFirstViews(location.hash);
 } catch (error) {
   console.error("[Ostrel] renderer entry failed before the interface mounted", error);
   reportClientError("client.startup");

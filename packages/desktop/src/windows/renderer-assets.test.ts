@@ -16,11 +16,13 @@ function build(folder: string, files: Record<string, string>): string {
 describe("pinRendererAssets", () => {
   it("keeps its copy while the build changes, and removes it once", async () => {
     using folder = freshFolder();
-    const source = build(folder.path, { "index.html": "old", "assets/a.js": "a" });
+    const large = "abc".repeat(1_500_000);
+    const source = build(folder.path, { "index.html": "old", "assets/a.js": large });
     mkdirSync(path.join(source, "empty"));
     const snapshot = await pinRendererAssets(source, { tempRoot: folder.path });
     writeFileSync(path.join(source, "index.html"), "new");
-    expect(snapshot).toMatchObject({ files: 2, bytes: 4 });
+    expect(snapshot).toMatchObject({ files: 2, bytes: large.length + 3 });
+    expect(readFileSync(path.join(snapshot.directory, "assets/a.js"), "utf8") === large).toBe(true);
     const copy = path.join(snapshot.directory, "index.html");
     expect(readFileSync(copy, "utf8")).toBe("old");
     expect([statSync(copy).mode & 0o777, statSync(path.dirname(snapshot.directory)).mode & 0o777]).toEqual([

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { lstatSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, lstatSync, openSync, readSync, rmSync, writeFileSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -9,6 +9,9 @@ const MAX_TOTAL_BYTES = 268_435_456;
 /** The document that every window loads. */
 export const ENTRY_DOCUMENT = "index.html";
 
+const FIRST_BUFFER_BYTES = 2_097_152;
+
+const OVER_LIMIT = "Renderer assets exceed the snapshot limit";
 const CHANGED = "Renderer assets changed during startup";
 
 export interface RendererAssetSnapshot {
@@ -35,9 +38,10 @@ export async function pinRendererAssets(
   try {
     await chmod(root, 0o700);
     const directory = path.join(root, "renderer");
-    const { digests, bytes } = await copyAssets(source, directory);
+    const read = createFileReader();
+    const { digests, bytes } = await copyAssets(source, directory, read);
     if (!digests.has(ENTRY_DOCUMENT)) throw new Error("Renderer entry is missing");
-    await verifyAssets(source, digests);
+    await verifyAssets(source, digests, read);
     let disposed = false;
     return {
       directory,
@@ -59,7 +63,29 @@ export async function pinRendererAssets(
   }
 }
 
-async function copyAssets(source: string, target: string) {
+/** What it gives holds until its next call. */
+type FileReader = (file: string) => Uint8Array;
+
+/** Reads every file into the same memory: fresh memory for each would cost more than the reading. */
+function createFileReader(): FileReader {
+  let memory = Buffer.allocUnsafe(FIRST_BUFFER_BYTES);
+  return (file) => {
+    const descriptor = openSync(file, "r");
+    try {
+      for (let length = 0; ; ) {
+        if (length > MAX_TOTAL_BYTES) throw new Error(OVER_LIMIT);
+        if (length === memory.length) memory = Buffer.concat([memory], 2 * length);
+        const count = readSync(descriptor, memory, length, memory.length - length, null);
+        if (count === 0) return memory.subarray(0, length);
+        length += count;
+      }
+    } finally {
+      closeSync(descriptor);
+    }
+  };
+}
+
+async function copyAssets(source: string, target: string, read: FileReader) {
   const digests = new Map<string, string>();
   let bytes = 0;
 
@@ -73,10 +99,10 @@ async function copyAssets(source: string, target: string) {
         continue;
       }
       if (!entry.isFile()) throw new Error("Unsupported renderer asset");
-      const content = readFileSync(path.join(source, relative));
+      const content = read(path.join(source, relative));
       bytes += content.length;
       if (digests.size >= MAX_FILES || bytes > MAX_TOTAL_BYTES) {
-        throw new Error("Renderer assets exceed the snapshot limit");
+        throw new Error(OVER_LIMIT);
       }
       digests.set(relative, digestOf(content));
       writeFileSync(path.join(target, relative), content, { flag: "wx", mode: 0o600 });
@@ -87,7 +113,7 @@ async function copyAssets(source: string, target: string) {
   return { digests, bytes };
 }
 
-async function verifyAssets(source: string, digests: ReadonlyMap<string, string>): Promise<void> {
+async function verifyAssets(source: string, digests: ReadonlyMap<string, string>, read: FileReader): Promise<void> {
   let count = 0;
 
   async function verifyFolder(folder: string): Promise<void> {
@@ -96,7 +122,7 @@ async function verifyAssets(source: string, digests: ReadonlyMap<string, string>
       if (entry.isDirectory()) {
         await verifyFolder(relative);
       } else {
-        if (!isUnchanged(path.join(source, relative), digests.get(relative))) {
+        if (!isUnchanged(path.join(source, relative), digests.get(relative), read)) {
           throw new Error(`${CHANGED}; restart Ostrel after the update completes`);
         }
         count += 1;
@@ -108,9 +134,9 @@ async function verifyAssets(source: string, digests: ReadonlyMap<string, string>
   if (count !== digests.size) throw new Error(CHANGED);
 }
 
-function isUnchanged(file: string, digest: string | undefined): boolean {
+function isUnchanged(file: string, digest: string | undefined, read: FileReader): boolean {
   if (digest === undefined || !lstatSync(file).isFile()) return false;
-  return digestOf(readFileSync(file)) === digest;
+  return digestOf(read(file)) === digest;
 }
 
 function digestOf(content: Uint8Array): string {

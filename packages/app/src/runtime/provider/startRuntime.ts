@@ -55,6 +55,9 @@ export class ResourceLoadError extends Error {
 /** Finds the engine and the window's workspace, and connects them. Rejects with the signal's reason once it aborts. */
 export async function startRuntime(options: StartOptions): Promise<StartedRuntime> {
   const { bridge, storage, services, signal } = options;
+  // The code loads while the engine starts.
+  const loading = options.loadFactory();
+  loading.catch(() => {}); // told below, unless the start fails earlier
   const server = await resolveEngineServer({
     bridge,
     fallback: DEV_ENGINE_CONNECTION,
@@ -66,7 +69,7 @@ export async function startRuntime(options: StartOptions): Promise<StartedRuntim
   const versions = await bridge?.getVersion?.().catch(() => undefined);
   signal.throwIfAborted();
   await settleWorkspace(server, bridge, storage, signal);
-  const factory = await options.loadFactory().catch((cause: unknown) => {
+  const factory = await loading.catch((cause: unknown) => {
     throw new ResourceLoadError("The runtime could not be loaded", { cause });
   });
   signal.throwIfAborted();

@@ -124,6 +124,7 @@ export function forkableMessageIds(runtime: EngineRuntime, directory: string, se
   const isSettled = (message: MessageInfo) =>
     (message.role === "user" || message.time.completed !== undefined || message.error !== undefined) &&
     partsOf(instance.parts, message.id).every((part) => isOwnPart(part, message) && isSettledPart(part, message));
+  const lastReplies = new Map(ordered.map((message) => [message.parentID, message]));
   for (const { prompt, replies, next } of splitTurns(ordered, revertID)) {
     // Work that goes on makes all that comes after it uncertain.
     if (![prompt, ...replies].every(isSettled)) break;
@@ -132,7 +133,7 @@ export function forkableMessageIds(runtime: EngineRuntime, directory: string, se
       last !== undefined &&
       endsTurn(last) &&
       replies.every((reply) => reply.time.completed !== undefined && !reply.error && reply.parentID === prompt.id) &&
-      ordered.findLast(({ parentID }) => parentID === prompt.id) === last;
+      lastReplies.get(prompt.id) === last;
     if (next && isComplete) for (const { id } of [prompt, ...replies]) forkable.add(id);
   }
   return forkable;

@@ -39,6 +39,7 @@ import {
   messagesThroughRevertPoint,
   visibleMessagesAtRevert,
 } from "../../thread/models/revertPoint";
+import { bumpPerformanceAuditCount } from "../../util/audit";
 import { directorySessionKey, sessionToolCallKey } from "../../util/ids";
 import { useStickyTurnError } from "../timeline/errors";
 import { compactConversationMessages } from "../timeline/messages";
@@ -132,6 +133,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
 
   const messagesKey = [structureKey, sessionMessages, revertMessageID, retractedMessageID, fallbackUserPrompt];
   const conversation = useKeyed(messagesKey, () => {
+    bumpPerformanceAuditCount("threadMetadataBuilds", sessionID);
     const visibleMessages = visibleMessagesAtRevert(sessionMessages, revertMessageID, retractedMessageID);
     const compact = compactConversationMessages({
       sessionID,
