@@ -3,6 +3,7 @@ import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
 import { ImageLightbox } from "../ui/ImageLightbox";
 import { useLatest } from "../ui/layers";
+import { layOutGrowingTables } from "./dom/growingTables";
 import { loadWorkspaceImages, markProseImages } from "./dom/images";
 import { applyHtmlPatch, type PatchRecord } from "./dom/patch";
 import { preserveSelectionDuring } from "./dom/selection";
@@ -98,6 +99,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
       if (!inert) markProseImages(element);
       markTasks(element);
     });
+    layOutGrowingTables(element, streaming);
   }, [html, streaming, decorationKey, inert, locale]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
