@@ -26,32 +26,11 @@ const fontLicences: Plugin = {
   },
 };
 
-const FIRST_CHUNKS = new Set(["createOstrelRuntime", "LoginGate", "HomeView", "ThreadView", "ProjectRail"]);
-
-/** What nearly every start needs is fetched and compiled beside the entry, not after it. It still runs on demand. */
-const firstChunks: Plugin = {
-  name: "first-chunks",
-  apply: "build",
-  transformIndexHtml(html, { bundle = {} }) {
-    const chunks = Object.values(bundle).filter((file) => file.type === "chunk");
-    const files = chunks
-      .filter(({ name }) => FIRST_CHUNKS.has(name))
-      .flatMap(({ fileName, imports }) => [fileName, ...imports]);
-    return [...new Set(files)]
-      .filter((file) => !html.includes(file))
-      .map((file) => ({
-        tag: "link",
-        attrs: { rel: "modulepreload", crossorigin: true, href: `./${file}` },
-        injectTo: "head",
-      }));
-  },
-};
-
 export default defineConfig({
   root: import.meta.dirname,
   // The host serves the pages from a folder of its own choice.
   base: "./",
-  plugins: [react(), bootScripts(), keepStyles, fontLicences, firstChunks],
+  plugins: [react(), bootScripts(), keepStyles, fontLicences],
   build: {
     license: { fileName: "licences/packages.md" },
     chunkSizeWarningLimit: 2_000,

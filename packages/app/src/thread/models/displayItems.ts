@@ -255,14 +255,11 @@ type OrderedMessage = Pick<MessageInfo, "id"> & { readonly time?: { readonly cre
 
 /** By time, then id, as the store keeps them. Gives the same list when it is in order, or when a time is missing. */
 export function orderMessagesByCreated<T extends OrderedMessage>(messages: readonly T[]): readonly T[] {
-  // One pass: every derived state asks this of the whole conversation.
-  let isOrdered = true;
-  let before: T | undefined;
-  for (const message of messages) {
-    if (!Number.isFinite(message.time?.created)) return messages;
-    if (isOrdered && before && compareMessages(before, message) > 0) isOrdered = false;
-    before = message;
-  }
+  if (!messages.every((message) => Number.isFinite(message.time?.created))) return messages;
+  const isOrdered = messages.every((message, index) => {
+    const before = messages[index - 1];
+    return before === undefined || compareMessages(before, message) <= 0;
+  });
   return isOrdered ? messages : [...messages].sort(compareMessages);
 }
 
