@@ -101,6 +101,7 @@ test("skills come and go, and memory can be read and switched off", async () => 
 });
 
 test("a change is proposed, implemented and archived from its panel", async () => {
+  await page.getByTestId("composer-input").clear(); // the quotation still stands there
   await send("/spec write gauge.txt: smooth");
   await page.getByTestId("spec-card").click();
   await press("确认并实施");

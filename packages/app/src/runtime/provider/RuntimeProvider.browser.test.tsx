@@ -113,10 +113,7 @@ test("a failed start says what failed, and starts over", async () => {
     .fn<() => Promise<typeof server>>()
     .mockRejectedValueOnce(new Error("no"))
     .mockRejectedValueOnce(new Error("no"));
-  const loadFactory = vi
-    .fn<NonNullable<RuntimeProviderProps["loadFactory"]>>()
-    .mockRejectedValueOnce(new Error("offline"))
-    .mockImplementation(loadAtOnce);
+  const loadFactory = vi.fn<NonNullable<RuntimeProviderProps["loadFactory"]>>().mockRejectedValue(new Error("offline"));
   getServer.mockResolvedValue(server);
   await show({ getServer }, { loadFactory });
   await advance(0);
@@ -124,6 +121,7 @@ test("a failed start says what failed, and starts over", async () => {
   find("startup")?.click();
   await advance(0);
   expect(find("startup")?.textContent).toBe("resource");
+  loadFactory.mockImplementation(loadAtOnce);
   find("startup")?.click();
   await advance(0);
   await expect.poll(() => find("application")).not.toBeNull();
