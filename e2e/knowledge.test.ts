@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Application, newUser, openFirstProject, sendPrompt, type User } from "./application";
+import { type Application, newUser, openFirstProject, type User } from "./application";
 
 let user: User;
 let app: Application;
@@ -23,7 +23,20 @@ afterAll(async () => {
 const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 const see = (text: string | RegExp) => page.getByText(text).first().waitFor();
 
-const send = (text: string) => sendPrompt(page, text);
+/** In place of whatever stands in the field, such as a quotation. */
+async function send(text: string): Promise<void> {
+  await page.getByTestId("composer-input").fill(text);
+  await page.getByTestId("composer-send").click();
+}
+
+/** The end of a turn makes the panel read its change again, which withdraws a confirmation that is open. */
+async function turnIsOver(turnsWithChanges: number): Promise<void> {
+  await page
+    .getByTestId("turn-change-summary")
+    .nth(turnsWithChanges - 1)
+    .waitFor();
+  await page.getByTestId("composer-stop").waitFor({ state: "detached" });
+}
 
 async function openMarket(): Promise<void> {
   await page.getByTestId("composer-input").blur(); // a text field keeps the keys
@@ -101,14 +114,14 @@ test("skills come and go, and memory can be read and switched off", async () => 
 });
 
 test("a change is proposed, implemented and archived from its panel", async () => {
-  await page.getByTestId("composer-input").clear(); // the quotation still stands there
   await send("/spec write gauge.txt: smooth");
+  await turnIsOver(1);
   await page.getByTestId("spec-card").click();
   await press("确认并实施");
   expect(existsSync(join(directory, "gauge.txt"))).toBe(false);
   await press("确认并开始");
   await page.getByTestId("approval-card").getByRole("button").first().click();
-  await page.getByTestId("composer-stop").waitFor({ state: "detached" });
+  await turnIsOver(2);
   await press("确认并归档");
   expect(readFileSync(join(directory, "gauge.txt"), "utf8")).toContain("smooth");
   await press("确认归档");

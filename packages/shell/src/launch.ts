@@ -34,6 +34,10 @@ export function launch(file: string, args: readonly string[]): void {
     process.exitCode = 1;
     return;
   }
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  if (process.platform === "linux" && runner === process.execPath && !DISPLAY && !WAYLAND_DISPLAY) {
+    console.log("There is no display: Ostrel runs headless.");
+  }
   const host = spawn(runner, [entry, ...args], { stdio: "inherit" });
   // The host ends in its own order; this process waits for it. A terminal sends its Ctrl+C to both.
   process.on("SIGINT", () => {});

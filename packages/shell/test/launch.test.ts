@@ -27,8 +27,9 @@ function launch(env: NodeJS.ProcessEnv): Promise<{ status: unknown; output: stri
 
 test("the host runs with its arguments wherever there is a browser, and gives its status", async () => {
   const ran = { status: 7, output: "host --flag a b\n" };
-  expect(await launch({ PATH: join(folder, "bin") })).toEqual(ran);
-  expect(await launch({ OSTREL_BROWSER: browser })).toEqual(ran);
+  expect(await launch({ PATH: join(folder, "bin"), DISPLAY: ":0" })).toEqual(ran);
+  const notice = process.platform === "linux" ? "There is no display: Ostrel runs headless.\n" : "";
+  expect(await launch({ OSTREL_BROWSER: browser })).toEqual({ ...ran, output: notice + ran.output });
 });
 
 test.runIf(process.platform === "linux")("without a shell it says what to install", async () => {

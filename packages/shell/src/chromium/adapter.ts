@@ -27,7 +27,6 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
   const display = process.platform !== "linux" || Boolean(env["DISPLAY"] || env["WAYLAND_DISPLAY"]);
   const testRun = isTestRun(env);
   const found = findBrowser(env);
-  if (found && !display && !testRun) console.log("There is no display: Ostrel runs headless.");
   const machine: Machine = {
     program: found ?? "",
     headless: !display,

@@ -121,11 +121,12 @@ test("what is queued when the user stops a turn waits until it is resumed", asyn
   await engine.steps([{ wait: 60_000 }], sessionID);
   send(sessionID, "long work");
   await isEmpty(queue);
+  const status = () => runtime.store.get().instances[directory]?.statuses[sessionID]?.type ?? "idle";
+  await expect.poll(status, PATIENCE).toBe("busy");
   send(sessionID, "later");
   await expect.poll(() => queue.getSnapshot()[0]?.releaseAfterParentID, PATIENCE).toBeDefined();
   const release = queue.pauseForOperation(directory, sessionID);
   await runtime.actions.stop(directory, sessionID);
-  const status = () => runtime.store.get().instances[directory]?.statuses[sessionID]?.type ?? "idle";
   await expect.poll(status, PATIENCE).toBe("idle");
   await new Promise((resolve) => setTimeout(resolve, 2_000));
   expect(queue.getSnapshot()).toMatchObject([{ text: "later", state: "queued" }]);
