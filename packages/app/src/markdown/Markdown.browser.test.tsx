@@ -1,3 +1,5 @@
+import "../ui/tokens.css";
+import "../ui/base.css";
 import { Lexer } from "marked";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
@@ -53,7 +55,7 @@ test("text that is written letter by letter ends as bold, and a selection above 
 });
 
 test("a selection in plain text stays when that part becomes rich", async () => {
-  show({ text: `${"Plain words. ".repeat(100)}\n\n**b**`, streaming: true, streamingKey: "part" });
+  show({ text: `${"Plain words. ".repeat(400)}\n\n**b**`, streaming: true, streamingKey: "part" });
   const plain = find(".prose-plain").firstChild;
   getSelection()?.setBaseAndExtent(plain as Node, 6, plain as Node, 11);
   await expect.poll(() => host.querySelector(".prose-plain")).toBeNull();
@@ -145,6 +147,65 @@ test("code is coloured when it has ended, in the page's theme, unless its sectio
   document.documentElement.dataset["theme"] = "mono";
   await expect.poll(keyword).toBe("rgb(255, 142, 153)");
   delete document.documentElement.dataset["theme"];
+});
+
+const ANSWER = `Plain words first, then **bold** ones.
+
+## A heading
+
+| Language | Files |
+|:--|--:|
+| TypeScript | 128 |
+| CSS | 21 |
+
+\`\`\`ts
+function greet(name) {
+  return name;
+}
+\`\`\`
+
+1. A list
+   - with a list inside
+2. and a second entry
+
+~~~~
+more code
+~~~~
+
+- one
+- two
+
+> A quotation.
+
+\`\`\`
+a
+\`\`\`
+
+Plain words again.
+
+And *more*:
+
+\`\`\`
+b
+\`\`\`
+`;
+
+// A conversation that follows its end moves back whenever the text gets shorter.
+test.each([1, 7, 40, 90, 200])("an answer that comes in pieces of %i characters never gets shorter", (size) => {
+  const shrunkAt: string[] = [];
+  let height = 0;
+  const measure = (end: number) => {
+    if (host.offsetHeight < height - 1) shrunkAt.push(ANSWER.slice(Math.max(0, end - 20), end));
+    height = host.offsetHeight;
+  };
+  for (let end = size; end < ANSWER.length + size; end += size) {
+    show({ text: ANSWER.slice(0, end), streaming: true, streamingKey: "part" });
+    measure(end);
+    expect(host.querySelector(".prose-plain")?.textContent ?? "").not.toContain("```");
+  }
+  show({ text: ANSWER, streamingKey: "part" });
+  measure(ANSWER.length);
+  expect(shrunkAt).toEqual([]);
 });
 
 test("what was rich never shows as source again, and a task that grows stays a task", () => {

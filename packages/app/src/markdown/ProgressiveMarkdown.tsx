@@ -14,6 +14,7 @@ import { useUpgrades } from "./sections/useUpgrades";
 
 const HISTORY_CHUNK_CHARS = 2048;
 const SMALL_TEXT_CHARS = 4096;
+const EMPTY_LINE = /(?:^|\n)\r?\n/;
 
 export interface ProgressiveMarkdownProps extends MarkdownProps {
   readonly streaming: boolean;
@@ -31,6 +32,17 @@ interface MarkdownSection {
   readonly definitions: string | undefined;
 }
 
+/** What the last render put on the page; all numbers are offsets in the text. */
+interface DrawnText {
+  readonly richKeys: ReadonlySet<number>;
+  readonly tailKey: number;
+  /** The end of the tail when that was rich, else its start. */
+  readonly richEnd: number;
+  readonly length: number;
+}
+
+const NOTHING_DRAWN: DrawnText = { richKeys: new Set(), tailKey: 0, richEnd: 0, length: 0 };
+
 /** Shows a text section by section: each plain at first, then rich, one section per frame in the whole page. */
 export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
   const { text, streaming, preserveStructure, className } = props;
@@ -40,7 +52,7 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
   // These only spare work: whatever a discarded render has left in them is noticed and replaced.
   const renderState = useRef<MarkdownRenderState>(undefined);
   const tailClass = useRef<PlainClassifierState>(undefined);
-  const wasRich = useRef<(key: number) => boolean>(() => false);
+  const drawn = useRef(NOTHING_DRAWN);
   const { chunks, tail } = useMemo(() => {
     renderState.current = updateMarkdownRenderState(renderState.current, text, streaming, maxChars).state;
     return renderState.current;
@@ -58,26 +70,30 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
 
   const classified = updatePlainMarkdownClassifier(tailClass.current, tail, streaming);
   tailClass.current = classified.state;
-  const isTailRich = streaming && tail !== "" && !classified.plain;
+  // An empty line is higher than the gap between paragraphs: the answer would shrink when that tail turned rich.
+  const isTailRich = streaming && tail !== "" && (!classified.plain || EMPTY_LINE.test(tail));
   const isThrottled = isTailRich && markdownRichStreamingTailIntervalMs(tail.length) > 0;
   const shownTail = useThrottledStreamingTail(tail, streaming, isThrottled);
 
   const hasTail = tail !== "" || streaming;
   const sections = useMemo(() => {
+    const { richKeys, tailKey, richEnd, length } = drawn.current;
+    // A tail may become several chunks, and one piece may bring a whole code block: none may flash up as source.
+    const added = chunks.reduce((sum, chunk) => sum + chunk.length, 0) - length;
+    const liveEnd = preserveStructure && added <= SMALL_TEXT_CHARS ? length + SMALL_TEXT_CHARS : richEnd;
     let key = 0;
     return chunks.map((chunk, index): MarkdownSection => {
-      const section = { key, text: chunk, isRich: index < richUntil || wasRich.current(key) };
+      const isRich = index < richUntil || richKeys.has(key) || (key >= tailKey && key < liveEnd);
+      const section = { key, text: chunk, isRich };
       key += chunk.length;
       return { ...section, definitions: definitions?.[index] };
     });
-  }, [chunks, richUntil, definitions]);
+  }, [chunks, richUntil, definitions, preserveStructure]);
   const tailKey = text.length - tail.length;
   const richKeys = useMemo(() => new Set(sections.flatMap(({ key, isRich }) => (isRich ? [key] : []))), [sections]);
-  const richTailEnd = isTailRich ? text.length : tailKey;
   useLayoutEffect(() => {
-    // A tail may become several chunks, a code block and the text above it: none of them may flash up as source.
-    wasRich.current = (key) => richKeys.has(key) || (key >= tailKey && key < richTailEnd);
-  }, [richKeys, tailKey, richTailEnd]);
+    drawn.current = { richKeys, tailKey, richEnd: isTailRich ? text.length : tailKey, length: text.length };
+  });
 
   const common = useCommonProps(props);
   const chunkViews = useMemo(

@@ -3,7 +3,7 @@ import { createRoot } from "react-dom/client";
 import { expect, test } from "vitest";
 import { renderMarkdown } from "./html/render";
 import { sanitizeMarkdownHtml } from "./html/sanitise";
-import { buildSectionHtml } from "./html/sectionHtml";
+import { buildSectionHtml, withoutOpenMarks } from "./html/sectionHtml";
 import { Markdown } from "./Markdown";
 import { RichMarkdownSection } from "./RichSection";
 import { markdownReferenceDefinitions } from "./sections/references";
@@ -171,7 +171,7 @@ test.each([
     end = Math.min(text.length, end + 1 + Math.floor(random() * 300));
     const view = { text: text.slice(0, end), streaming: end < text.length, inert: false, preserveStructure: true };
     flushSync(() => root.render(<RichMarkdownSection {...view} />));
-    expected.innerHTML = renderMarkdown(view.text);
+    expected.innerHTML = renderMarkdown(view.streaming ? withoutOpenMarks(view.text) : text);
     expect(outline(host), `at ${end}`).toEqual(outline(expected));
   }
   root.unmount();

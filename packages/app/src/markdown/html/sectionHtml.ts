@@ -30,9 +30,10 @@ export function buildSectionHtml(source: SectionSource, renderer: MathRenderer |
   const { text, referenceDefinitions, streaming, inert } = source;
   const whole = referenceDefinitions ? `${text}\n\n${referenceDefinitions}` : text;
   if (streaming) {
-    const segments = splitBareDisplayMathBlocks(whole);
+    const decided = withoutOpenMarks(whole);
+    const segments = splitBareDisplayMathBlocks(decided);
     const isPlain = !inert && segments.length === 1 && segments[0]?.kind === "text";
-    const html = isPlain ? renderStreamingHtml(whole) : renderSectionsHtml(segments, undefined, inert);
+    const html = isPlain ? renderStreamingHtml(decided) : renderSectionsHtml(segments, undefined, inert);
     return { html, length: whole.length, lacksMath: false };
   }
   const normalised = normalizeBlockquoteDisplayMath(whole);
@@ -45,4 +46,13 @@ export function buildSectionHtml(source: SectionSource, renderer: MathRenderer |
   const html = renderSectionsHtml(segments, needsMath ? renderer : undefined, inert);
   if (normalised.length <= MAX_COLOURED_CHARS && !lacksMath) cache.set(normalised, html);
   return { html, length: normalised.length, lacksMath };
+}
+
+/**
+ * Half a closing fence is a line of code, half a table's rule a line of text, and a lone dash makes a heading of the line
+ * above. Drawn, they would make the answer jump when they are complete: so a last line of marks alone waits.
+ */
+export function withoutOpenMarks(text: string): string {
+  const lineStart = text.lastIndexOf("\n") + 1;
+  return /^[-=|:`~ \t]+$/.test(text.slice(lineStart)) ? text.slice(0, lineStart) : text;
 }
