@@ -208,6 +208,19 @@ test.each([1, 7, 40, 90, 200])("an answer that comes in pieces of %i characters 
   expect(shrunkAt).toEqual([]);
 });
 
+test("the sections of a long answer keep their room while they are out of sight", async () => {
+  const text = `${"Some **words**.\n\n```\ncode\n```\n\n".repeat(40)}End`;
+  host.style.marginTop = "10000px";
+  show({ text, streaming: true, streamingKey: "part" });
+  const isSkipped = (code: Element) => !code.checkVisibility({ contentVisibilityAuto: true });
+  await expect.poll(() => [...host.querySelectorAll("pre")].filter(isSkipped).length).toBe(24);
+  await expect.poll(() => host.querySelectorAll("pre").length).toBe(40);
+  const height = host.offsetHeight;
+  show({ text, streamingKey: "part" });
+  expect([...host.querySelectorAll("pre")].filter(isSkipped)).toEqual([]);
+  expect(host.offsetHeight).toBe(height);
+});
+
 test("what was rich never shows as source again, and a task that grows stays a task", () => {
   const text = "- [x] a task\n\nThe **code**:\n\n```ts\nconst a = 1;\n```\n";
   for (let end = "- [x] a".length; end <= text.length; end += 1) {

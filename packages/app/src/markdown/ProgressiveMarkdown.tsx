@@ -14,6 +14,8 @@ import { useUpgrades } from "./sections/useUpgrades";
 
 const HISTORY_CHUNK_CHARS = 2048;
 const SMALL_TEXT_CHARS = 4096;
+/** Chunks turn rich one per frame: so many later, the browser has seen a chunk's height. */
+const SETTLING_FRAMES = 3;
 const EMPTY_LINE = /(?:^|\n)\r?\n/;
 
 export interface ProgressiveMarkdownProps extends MarkdownProps {
@@ -115,7 +117,9 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
       }),
     [sections, common, hasTail, preserveStructure],
   );
-  const grouped = useMemo(() => groupSections(chunkViews), [chunkViews]);
+  // Only while it streams: a group out of sight keeps its height when the window gets another width.
+  const settled = streaming ? richUntil - SETTLING_FRAMES : 0;
+  const grouped = useMemo(() => groupSections(chunkViews, settled), [chunkViews, settled]);
 
   const [onlyChunk] = chunks;
   if (isSmall && chunks.length === 1 && !hasTail && !preserveStructure && onlyChunk !== undefined) {

@@ -42,20 +42,21 @@ function measureNewRows(
   known: Measured | "irregular" | undefined,
 ): Measured | "irregular" | undefined {
   if (known === "irregular") return known;
-  const [head, body, other] = table.children;
+  const [head, ...bodies] = table.children;
   const header = head?.firstElementChild;
-  if (!body || !header || head.localName !== "thead" || other || table.hasAttributes()) return undefined;
+  if (!header || head.localName !== "thead" || table.hasAttributes()) return undefined;
+  if (bodies.some(({ localName }) => localName !== "tbody")) return undefined;
+  const allRows = bodies.reduce((sum, body) => sum + body.childElementCount, 0);
   // A row in the making is often wider than it will be: "**bold" still shows its stars.
-  const rows = body.childElementCount - (frame.nextElementSibling ? 0 : 1);
+  const rows = allRows - (frame.nextElementSibling ? 0 : 1);
   if (rows < LONG_ROWS) return undefined;
   if (rows === known?.rows) return known;
 
   const earlier = known && known.rows < rows ? known : undefined;
   const sample = document.createElement("table");
-  sample.append(header.cloneNode(true));
-  for (let index = earlier?.rows ?? 0; index < rows; index += 1) {
-    sample.append(body.children[index]?.cloneNode(true) ?? "");
-  }
+  if (!earlier) sample.append(header.cloneNode(true));
+  const newRows = lastRows(bodies, allRows - (earlier?.rows ?? 0)).slice(0, rows - (earlier?.rows ?? 0));
+  for (const row of newRows) sample.append(row.cloneNode(true));
   const isRagged = [...sample.rows].some(({ cells }) => cells.length !== header.childElementCount);
   if (isRagged || sample.querySelector(IRREGULAR)) return "irregular";
   const columns = measureColumns(frame, sample).map(({ min, max }, index) => ({
@@ -64,6 +65,14 @@ function measureNewRows(
   }));
   // Nothing has a width in a hidden part of the page.
   return columns.some(({ max }) => max > 0) ? { rows, columns } : undefined;
+}
+
+function lastRows(bodies: readonly Element[], count: number): Element[] {
+  const rows: Element[] = [];
+  for (const body of bodies.toReversed()) {
+    for (let row = body.lastElementChild; row && rows.length < count; row = row.previousElementSibling) rows.push(row);
+  }
+  return rows.reverse();
 }
 
 function measureColumns(frame: Element, sample: HTMLTableElement): ColumnRange[] {

@@ -73,7 +73,8 @@ function settledBlocks(tokens: readonly Token[]) {
     const rows: unknown[] = last["rows"].slice(0, -OPEN_ROWS);
     const lines = last.raw.split("\n").map((line) => `${line}\n`);
     const table = { ...last, rows, raw: lines.slice(0, 2 + rows.length).join("") };
-    return { blocks: [...before, table], head: lines.slice(0, 2).join(""), reopening: "<tbody>", closing: "</tbody>" };
+    // The rest gets a body of its own: the browser leaves the earlier ones alone.
+    return { blocks: [...before, table], head: lines.slice(0, 2).join(""), reopening: "</thead>", closing: "</table>" };
   }
   const blocks = tokens.slice(0, -OPEN_ROWS);
   return blocks.length > 0 ? { blocks, head: "", reopening: "", closing: "" } : undefined;

@@ -6,21 +6,27 @@ const GROUP_SECTIONS = 16;
  * An append makes React and the browser visit all siblings of the tail. So the sections of a long text, after the
  * first few, stand in groups, and only the last group is visited. The returned function adds the tail: to the list
  * in which it will stand as a chunk, or it would lose its element then.
+ *
+ * The first `settled` chunks have been laid out as they will stay. Their groups aren't painted while out of sight.
  */
-export function groupSections(chunks: readonly ReactElement[]): (tail: ReactElement | undefined) => ReactElement[] {
+export function groupSections(
+  chunks: readonly ReactElement[],
+  settled: number,
+): (tail: ReactElement | undefined) => ReactElement[] {
   const openStart = chunks.length - (chunks.length % GROUP_SECTIONS);
   const closed: ReactElement[] = [];
   for (let start = 0; start < openStart; start += GROUP_SECTIONS) {
-    closed.push(...place(start, chunks.slice(start, start + GROUP_SECTIONS)));
+    const end = start + GROUP_SECTIONS;
+    closed.push(...place(start, chunks.slice(start, end), end <= settled));
   }
   const open = chunks.slice(openStart);
   return (tail) => [...closed, ...place(openStart, tail ? [...open, tail] : open)];
 }
 
-function place(start: number, sections: ReactElement[]): ReactElement[] {
+function place(start: number, sections: ReactElement[], isSettled = false): ReactElement[] {
   if (start === 0 || sections.length === 0) return sections;
   return [
-    <div key={`from-${start}`} className="markdown-progressive-group">
+    <div key={`from-${start}`} className="markdown-progressive-group" data-markdown-settled={isSettled || undefined}>
       {sections}
     </div>,
   ];
