@@ -26,17 +26,49 @@ const fontLicences: Plugin = {
   },
 };
 
+const FIRST_CHUNKS = new Set(["createOstrelRuntime", "LoginGate", "HomeView"]);
+
+/** What nearly every start needs is fetched and compiled beside the entry, not after it. It still runs on demand. */
+const firstChunks: Plugin = {
+  name: "first-chunks",
+  apply: "build",
+  transformIndexHtml(html, { bundle = {} }) {
+    const chunks = Object.values(bundle).filter((file) => file.type === "chunk");
+    const files = chunks
+      .filter(({ name }) => FIRST_CHUNKS.has(name))
+      .flatMap(({ fileName, imports }) => [fileName, ...imports]);
+    return [...new Set(files)]
+      .filter((file) => !html.includes(file))
+      .map((file) => ({
+        tag: "link",
+        attrs: { rel: "modulepreload", crossorigin: true, href: `./${file}` },
+        injectTo: "head",
+      }));
+  },
+};
+
+/**
+ * The host looks at every file that a page reads, so dozens of small ones hold up the start; a single large one would be
+ * parsed by one thread. What the entry needs comes in a few files of similar size, with one style sheet.
+ */
+const CHUNK_GROUPS = [
+  { name: "icons", test: /lucide-react/ },
+  { name: "react", test: /node_modules[\\/](?:react|react-dom|scheduler)[\\/]/ },
+  { name: "texts", test: /src[\\/]i18n[\\/]/, tags: ["$initial" as const] },
+  { name: "models", test: /src[\\/](?:thread|session|runtime)[\\/]/, tags: ["$initial" as const] },
+  { name: "start", tags: ["$initial" as const] },
+];
+
 export default defineConfig({
   root: import.meta.dirname,
   // The host serves the pages from a folder of its own choice.
   base: "./",
-  plugins: [react(), bootScripts(), keepStyles, fontLicences],
+  plugins: [react(), bootScripts(), keepStyles, fontLicences, firstChunks],
   build: {
     license: { fileName: "licences/packages.md" },
     chunkSizeWarningLimit: 2_000,
-    // One style sheet, one file of icons: the host looks at every file that a page reads, and dozens of small ones hold up the start.
     cssCodeSplit: false,
-    rolldownOptions: { output: { codeSplitting: { groups: [{ name: "icons", test: /lucide-react/ }] } } },
+    rolldownOptions: { output: { codeSplitting: { groups: CHUNK_GROUPS } } },
   },
   worker: { format: "es" },
   // Other code reads many class names, so they stay as written.

@@ -30,6 +30,8 @@ const ACCEPTED: readonly (readonly [rule: string, selector: string])[] = [
   ["nested-interactive", '[role="tab"]'],
   // These say in full what they show in short: the whole path, what the folder's name leads to, what "+3 −2" counts.
   ["label-content-name-mismatch", '[data-testid="project-tab"], .files-root, [data-testid="composer-working-changes"]'],
+  // Once the weather is drawn these take their colour from the picture, which axe doesn't see.
+  ["color-contrast", ".gallery-weather > .samples > *"],
 ];
 
 /** What axe finds serious: low contrast of texts, missing names, wrong roles. */

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { closeSync, lstatSync, openSync, readSync, rmSync, writeFileSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -39,13 +38,13 @@ export async function pinRendererAssets(
     await chmod(root, 0o700);
     const directory = path.join(root, "renderer");
     const read = createFileReader();
-    const { digests, bytes } = await copyAssets(source, directory, read);
-    if (!digests.has(ENTRY_DOCUMENT)) throw new Error("Renderer entry is missing");
-    await verifyAssets(source, digests, read);
+    const { files, bytes } = await copyAssets(source, directory, read);
+    if (!files.has(ENTRY_DOCUMENT)) throw new Error("Renderer entry is missing");
+    await verifyAssets(source, directory, files, read);
     let disposed = false;
     return {
       directory,
-      files: digests.size,
+      files: files.size,
       bytes,
       dispose() {
         if (disposed) return;
@@ -86,7 +85,7 @@ function createFileReader(): FileReader {
 }
 
 async function copyAssets(source: string, target: string, read: FileReader) {
-  const digests = new Map<string, string>();
+  const files = new Set<string>();
   let bytes = 0;
 
   async function copyFolder(folder: string): Promise<void> {
@@ -101,20 +100,28 @@ async function copyAssets(source: string, target: string, read: FileReader) {
       if (!entry.isFile()) throw new Error("Unsupported renderer asset");
       const content = read(path.join(source, relative));
       bytes += content.length;
-      if (digests.size >= MAX_FILES || bytes > MAX_TOTAL_BYTES) {
+      if (files.size >= MAX_FILES || bytes > MAX_TOTAL_BYTES) {
         throw new Error(OVER_LIMIT);
       }
-      digests.set(relative, digestOf(content));
+      files.add(relative);
       writeFileSync(path.join(target, relative), content, { flag: "wx", mode: 0o600 });
     }
   }
 
   await copyFolder("");
-  return { digests, bytes };
+  return { files, bytes };
 }
 
-async function verifyAssets(source: string, digests: ReadonlyMap<string, string>, read: FileReader): Promise<void> {
+/** Compares each file with its copy, byte for byte: that is quicker than two digests of it. */
+async function verifyAssets(source: string, copy: string, files: ReadonlySet<string>, read: FileReader): Promise<void> {
+  const readCopy = createFileReader();
   let count = 0;
+
+  function isUnchanged(relative: string): boolean {
+    const file = path.join(source, relative);
+    if (!files.has(relative) || !lstatSync(file).isFile()) return false;
+    return Buffer.compare(read(file), readCopy(path.join(copy, relative))) === 0;
+  }
 
   async function verifyFolder(folder: string): Promise<void> {
     for (const entry of await readdir(path.join(source, folder), { withFileTypes: true })) {
@@ -122,7 +129,7 @@ async function verifyAssets(source: string, digests: ReadonlyMap<string, string>
       if (entry.isDirectory()) {
         await verifyFolder(relative);
       } else {
-        if (!isUnchanged(path.join(source, relative), digests.get(relative), read)) {
+        if (!isUnchanged(relative)) {
           throw new Error(`${CHANGED}; restart Ostrel after the update completes`);
         }
         count += 1;
@@ -131,14 +138,5 @@ async function verifyAssets(source: string, digests: ReadonlyMap<string, string>
   }
 
   await verifyFolder("");
-  if (count !== digests.size) throw new Error(CHANGED);
-}
-
-function isUnchanged(file: string, digest: string | undefined, read: FileReader): boolean {
-  if (digest === undefined || !lstatSync(file).isFile()) return false;
-  return digestOf(read(file)) === digest;
-}
-
-function digestOf(content: Uint8Array): string {
-  return createHash("sha256").update(content).digest("hex");
+  if (count !== files.size) throw new Error(CHANGED);
 }
