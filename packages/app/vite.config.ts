@@ -26,30 +26,10 @@ const fontLicences: Plugin = {
   },
 };
 
-const FIRST_CHUNKS = new Set(["createOstrelRuntime", "LoginGate", "HomeView"]);
-
-/** What nearly every start needs is fetched and compiled beside the entry, not after it. It still runs on demand. */
-const firstChunks: Plugin = {
-  name: "first-chunks",
-  apply: "build",
-  transformIndexHtml(html, { bundle = {} }) {
-    const chunks = Object.values(bundle).filter((file) => file.type === "chunk");
-    const files = chunks
-      .filter(({ name }) => FIRST_CHUNKS.has(name))
-      .flatMap(({ fileName, imports }) => [fileName, ...imports]);
-    return [...new Set(files)]
-      .filter((file) => !html.includes(file))
-      .map((file) => ({
-        tag: "link",
-        attrs: { rel: "modulepreload", crossorigin: true, href: `./${file}` },
-        injectTo: "head",
-      }));
-  },
-};
-
 /**
  * The host looks at every file that a page reads, so dozens of small ones hold up the start; a single large one would be
- * parsed by one thread. What the entry needs comes in a few files of similar size, with one style sheet.
+ * parsed by one thread. So the way to a conversation comes in a few files, with one style sheet. Each group takes along
+ * what its modules import, unless an earlier group has it.
  */
 const CHUNK_GROUPS = [
   { name: "icons", test: /lucide-react/ },
@@ -57,13 +37,29 @@ const CHUNK_GROUPS = [
   { name: "texts", test: /src[\\/]i18n[\\/]/, tags: ["$initial" as const] },
   { name: "models", test: /src[\\/](?:thread|session|runtime)[\\/]/, tags: ["$initial" as const] },
   { name: "start", tags: ["$initial" as const] },
+  { name: "landing", test: /[\\/](?:createOstrelRuntime\.ts|LoginGate\.tsx|HomeView\.tsx)$/ },
+  { name: "conversation", test: /[\\/](?:ThreadView|LinkedComposer|ProjectRail|OutputPopover)\.tsx$/ },
 ];
+
+/** What every start needs is fetched and compiled beside the entry, not after it. It still runs on demand. */
+const preloadLanding: Plugin = {
+  name: "preload-landing",
+  apply: "build",
+  transformIndexHtml: (_html, { bundle = {} }) =>
+    Object.values(bundle)
+      .filter((file) => file.type === "chunk" && file.name === "landing")
+      .map(({ fileName }) => ({
+        tag: "link",
+        attrs: { rel: "modulepreload", crossorigin: true, href: `./${fileName}` },
+        injectTo: "head",
+      })),
+};
 
 export default defineConfig({
   root: import.meta.dirname,
   // The host serves the pages from a folder of its own choice.
   base: "./",
-  plugins: [react(), bootScripts(), keepStyles, fontLicences, firstChunks],
+  plugins: [react(), bootScripts(), keepStyles, fontLicences, preloadLanding],
   build: {
     license: { fileName: "licences/packages.md" },
     chunkSizeWarningLimit: 2_000,
