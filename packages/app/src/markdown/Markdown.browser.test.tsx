@@ -217,7 +217,7 @@ test("the sections of a long answer keep their room while they are out of sight"
   await expect.poll(() => host.querySelectorAll("pre").length).toBe(40);
   const height = host.offsetHeight;
   show({ text, streamingKey: "part" });
-  expect([...host.querySelectorAll("pre")].filter(isSkipped)).toEqual([]);
+  await expect.poll(() => [...host.querySelectorAll("pre")].filter(isSkipped)).toEqual([]);
   expect(host.offsetHeight).toBe(height);
 });
 

@@ -4,7 +4,7 @@ import type { MarkdownProps } from "./markdownProps";
 import { PlainMarkdownView } from "./PlainMarkdownView";
 import { RichMarkdownSection } from "./RichSection";
 import { createWorkspaceDecorationState } from "./references/decorationState";
-import { groupSections } from "./sections/groups";
+import { groupSections, useSettledCount } from "./sections/groups";
 import { type PlainClassifierState, updatePlainMarkdownClassifier } from "./sections/plainText";
 import { definitionsUsedBy, referenceDefinitionLines } from "./sections/references";
 import { markdownRichStreamingTailIntervalMs } from "./sections/scheduler";
@@ -14,8 +14,6 @@ import { useUpgrades } from "./sections/useUpgrades";
 
 const HISTORY_CHUNK_CHARS = 2048;
 const SMALL_TEXT_CHARS = 4096;
-/** Chunks turn rich one per frame: so many later, the browser has seen a chunk's height. */
-const SETTLING_FRAMES = 3;
 const EMPTY_LINE = /(?:^|\n)\r?\n/;
 
 export interface ProgressiveMarkdownProps extends MarkdownProps {
@@ -117,8 +115,7 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
       }),
     [sections, common, hasTail, preserveStructure],
   );
-  // Only while it streams: a group out of sight keeps its height when the window gets another width.
-  const settled = streaming ? richUntil - SETTLING_FRAMES : 0;
+  const settled = useSettledCount(streaming, richUntil);
   const grouped = useMemo(() => groupSections(chunkViews, settled), [chunkViews, settled]);
 
   const [onlyChunk] = chunks;

@@ -1,6 +1,9 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect, useState } from "react";
+import { markdownFrameScheduler } from "./scheduler";
 
 const GROUP_SECTIONS = 16;
+/** Chunks turn rich one per frame: so many later, the browser has seen a chunk's height. */
+const SETTLING_FRAMES = 3;
 
 /**
  * An append makes React and the browser visit all siblings of the tail. So the sections of a long text, after the
@@ -30,4 +33,19 @@ function place(start: number, sections: ReactElement[], isSettled = false): Reac
       {sections}
     </div>,
   ];
+}
+
+/**
+ * How many chunks count as settled. Only a stream has any, since a group out of sight keeps its height when the window
+ * gets another width. Afterwards the groups come back one per frame: all at once would be a long task.
+ */
+export function useSettledCount(streaming: boolean, richCount: number): number {
+  const [groups, setGroups] = useState(0);
+  const ready = Math.max(0, Math.floor((richCount - SETTLING_FRAMES) / GROUP_SECTIONS));
+  if (streaming && groups !== ready) setGroups(ready);
+  useEffect(() => {
+    if (streaming || groups === 0) return undefined;
+    return markdownFrameScheduler.enqueue(() => setGroups(groups - 1));
+  }, [streaming, groups]);
+  return groups * GROUP_SECTIONS;
 }
