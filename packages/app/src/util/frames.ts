@@ -67,6 +67,16 @@ export function createFrameCoalescer(
   };
 }
 
+/** Subscribes, and tells the listener at most once for each frame. Returns the function that ends it. */
+export function subscribePerFrame(subscribe: (listener: () => void) => () => void, listener: () => void): () => void {
+  const frames = createFrameCoalescer(listener);
+  const stop = subscribe(frames.request);
+  return () => {
+    stop();
+    frames.dispose();
+  };
+}
+
 /** Runs a step in each of the next frames, with the frame's number from 0. Returns a function that ends it early. */
 export function runForFrames(
   frames: number,

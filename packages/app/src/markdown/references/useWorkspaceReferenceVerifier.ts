@@ -1,5 +1,6 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from "react";
 import { useRuntime, useSseState } from "../../runtime/provider/hooks";
+import { subscribePerFrame } from "../../util/frames";
 import { createReferenceInvalidation } from "./invalidation";
 import { createConcurrencyLimiter } from "./limiter";
 import { createReferenceListingCache } from "./listingCache";
@@ -42,7 +43,12 @@ export function useWorkspaceReferenceVerifier(
     () => createReferenceInvalidation(runtime, directory, family.listings),
     [runtime, directory, family],
   );
-  const version = useSyncExternalStore(invalidation.subscribe, invalidation.getSnapshot);
+  // The old verifier is stale at once. The new one comes with the frame that shows the change, not in a render of its own.
+  const subscribe = useCallback(
+    (listener: () => void) => subscribePerFrame(invalidation.subscribe, listener),
+    [invalidation],
+  );
+  const version = useSyncExternalStore(subscribe, invalidation.getSnapshot);
 
   const latest = useRef<object>(undefined);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new generation needs a new verifier

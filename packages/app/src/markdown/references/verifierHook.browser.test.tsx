@@ -65,12 +65,12 @@ test("a change of files brings a new verifier that asks again; answers of the ol
   expect(verifiers.length).toBe(1);
   expect(listings()).toBe(1);
 
-  flushSync(() => runtime.store.update(() => {}));
+  runtime.store.update(() => {});
+  await expect(first?.(["a.md"])).rejects.toThrow("stale");
+  await expect.poll(() => verifiers.length).toBe(2);
   const second = verifiers.at(-1);
-  expect(second).not.toBe(first);
   expect(second?.continuity?.owner).toBe(first?.continuity?.owner);
   expect(second?.continuity?.key(["a.md"])).toBe(first?.continuity?.key(["a.md"]));
-  await expect(first?.(["a.md"])).rejects.toThrow("stale");
   await second?.(["a.md"]);
   expect(listings()).toBe(2);
 });

@@ -5,6 +5,7 @@ import { useCallback, useSyncExternalStore } from "react";
 import { normalizeRecoveryAction } from "../../thread/models/errorPresentation";
 import { isCompactionSummaryMessage } from "../../thread/models/records";
 import { isRecoveryContinuing } from "../../util/engineHttp";
+import { subscribePerFrame } from "../../util/frames";
 import { directorySessionKey } from "../../util/ids";
 
 const REMEMBERED_SESSIONS = 200;
@@ -62,7 +63,9 @@ function subscribeSessionActivity(directory: string, sessionID: string, listener
 export function useSessionActivity(directory: string, sessionID: string): SessionActivity {
   return useSyncExternalStore(
     useCallback(
-      (listener: () => void) => subscribeSessionActivity(directory, sessionID, listener),
+      // With the frame that tells of the store's change: told at once, a conversation would be drawn twice.
+      (listener: () => void) =>
+        subscribePerFrame((tell) => subscribeSessionActivity(directory, sessionID, tell), listener),
       [directory, sessionID],
     ),
     () => getSessionActivity(directory, sessionID),

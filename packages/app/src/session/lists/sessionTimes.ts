@@ -112,7 +112,7 @@ export function createSessionTimes(directory: string): SessionTimes {
     const info = asPlainRecord(event?.payload.properties?.["info"]);
     if (type !== "message.updated" || messageID === undefined || !info) return;
     const created = asPlainRecord(info["time"])?.["created"];
-    if (info["role"] === "assistant") observedResponses.set(JSON.stringify([sessionID, messageID]), true);
+    if (info["role"] === "assistant") observedResponses.set(responseKey(sessionID, messageID), true);
     else if (typeof created === "number" && Number.isFinite(created)) observedUsers.set(messageID, created);
   }
 
@@ -149,7 +149,7 @@ export function createSessionTimes(directory: string): SessionTimes {
     const messages = instance.messages[sessionID] ?? [];
     if (type === "message.removed") {
       book.responses.delete(messageID);
-      observedResponses.delete(JSON.stringify([sessionID, messageID]));
+      observedResponses.delete(responseKey(sessionID, messageID));
     }
     const lostPart = type === "message.part.removed" ? messageID : undefined;
     for (const message of isListed ? messages : []) {
@@ -160,10 +160,12 @@ export function createSessionTimes(directory: string): SessionTimes {
         continue;
       }
       if (!instance.parts[id] && id !== lostPart) continue;
-      const isKnown = book.responses.has(id) || observedResponses.has(JSON.stringify([sessionID, id]));
-      if (!partsOf(instance.parts, id).some(saysSomething)) book.responses.delete(id);
+      const isKnown = book.responses.has(id) || observedResponses.has(responseKey(sessionID, id));
       // What ended while nobody watched is no news.
-      else if (isKnown) book.responses.set(id, [id, time.created, time.completed ?? 0]);
+      if (!isKnown) continue;
+      if (partsOf(instance.parts, id).some(saysSomething))
+        book.responses.set(id, [id, time.created, time.completed ?? 0]);
+      else book.responses.delete(id);
     }
     if (lostPart !== undefined && !messages.some(({ id }) => id === lostPart)) book.responses.delete(lostPart);
   }
@@ -223,6 +225,8 @@ export function createSessionTimes(directory: string): SessionTimes {
     },
   };
 }
+
+const responseKey = (sessionID: string | undefined, messageID: string) => `${sessionID}\0${messageID}`;
 
 const text = (value: unknown) => (typeof value === "string" ? value : undefined);
 

@@ -90,4 +90,10 @@ test("messages stay as they are when they are in order, and equal times go by id
   expect(orderMessagesByCreated(ordered.toReversed())).toEqual(ordered);
   const broken = [userMessage("c", 2), userMessage("a", Number.NaN)];
   expect(orderMessagesByCreated(broken)).toBe(broken);
+
+  // The store changes its lists in place.
+  const held = [userMessage("a", 1), userMessage("b", 2), userMessage("c", 3)];
+  expect(orderMessagesByCreated(held)).toBe(held);
+  held[2] = userMessage("c", 1);
+  expect(orderMessagesByCreated(held).map(({ id }) => id)).toEqual(["a", "c", "b"]);
 });

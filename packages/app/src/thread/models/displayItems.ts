@@ -253,14 +253,25 @@ function splitTextItem(item: TextItem): ThreadPartItem[] {
 
 type OrderedMessage = Pick<MessageInfo, "id"> & { readonly time?: { readonly created?: number } };
 
+/** What each list held when it was last found in order. Lists are changed in place, their messages are replaced. */
+const lastInOrder = new WeakMap<readonly OrderedMessage[], readonly OrderedMessage[]>();
+
 /** By time, then id, as the store keeps them. Gives the same list when it is in order, or when a time is missing. */
 export function orderMessagesByCreated<T extends OrderedMessage>(messages: readonly T[]): readonly T[] {
-  if (!messages.every((message) => Number.isFinite(message.time?.created))) return messages;
-  const isOrdered = messages.every((message, index) => {
-    const before = messages[index - 1];
+  // Each event asks this many times, of every loaded conversation: only what has changed since is looked at.
+  const known = lastInOrder.get(messages) ?? [];
+  let same = 0;
+  while (same < messages.length && messages[same] === known[same]) same += 1;
+  if (same === messages.length) return messages;
+  const rest = messages.slice(Math.max(0, same - 1));
+  if (!rest.every((message) => Number.isFinite(message.time?.created))) return messages;
+  const isOrdered = rest.every((message, index) => {
+    const before = rest[index - 1];
     return before === undefined || compareMessages(before, message) <= 0;
   });
-  return isOrdered ? messages : [...messages].sort(compareMessages);
+  if (!isOrdered) return [...messages].sort(compareMessages);
+  lastInOrder.set(messages, [...messages]);
+  return messages;
 }
 
 function compareMessages(a: OrderedMessage, b: OrderedMessage): number {

@@ -15,14 +15,18 @@ export function placeTimelineErrors(
 ): ErrorPlacement {
   const { rows, ownership, messages, history, liveError, activeDiagnostic, activeTurnID, ...rest } = input;
   const ownerOf = (id: string): string => ownership.turnIDByUserID.get(id) ?? id;
-  const withOwner = (message: MessageInfo): MessageInfo =>
-    message.role === "assistant" && message.parentID !== undefined
-      ? { ...message, parentID: ownerOf(message.parentID) }
-      : message;
+  const withOwner = (message: MessageInfo): MessageInfo => {
+    if (message.role !== "assistant" || message.parentID === undefined) return message;
+    const parentID = ownerOf(message.parentID);
+    return parentID === message.parentID ? message : { ...message, parentID };
+  };
   const withTurn = (error: SessionErrorEntry): SessionErrorEntry =>
     error.turnID === undefined ? error : { ...error, turnID: ownerOf(error.turnID) };
   // A later row of the same turn takes the error, and its work tells more of it than its words.
-  const ordered = [...rows].sort((a, b) => Number(a.kind === "activity-turn") - Number(b.kind === "activity-turn"));
+  const ordered = [
+    ...rows.filter(({ kind }) => kind !== "activity-turn"),
+    ...rows.filter(({ kind }) => kind === "activity-turn"),
+  ];
   return placeSessionErrors({
     ...rest,
     messages: messages.map(withOwner),
