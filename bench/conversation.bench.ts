@@ -63,9 +63,8 @@ async function measureOpening(app: Application, page: Page, directory: string): 
   ];
 }
 
-async function stream(app: Application, page: Page, directory: string, messages: number) {
-  const { id } = await openSeeded(app, page, directory, messages);
-  // A conversation opens with its latest page only. Searching it brings in all the rest.
+/** A conversation opens with its latest page only. Searching it brings in all the rest. */
+async function loadWhole(page: Page): Promise<void> {
   await page.getByTestId("composer-input").blur();
   await page.keyboard.press("ControlOrMeta+f");
   await page.locator(".conversation-find-place input").fill("Question 0");
@@ -73,6 +72,11 @@ async function stream(app: Application, page: Page, directory: string, messages:
   await page.keyboard.press("Escape");
   const jump = page.getByTestId("jump-latest");
   if (await jump.isVisible()) await jump.click();
+}
+
+async function stream(app: Application, page: Page, directory: string, messages: number, isWhole = false) {
+  const { id } = await openSeeded(app, page, directory, messages);
+  if (isWhole) await loadWhole(page);
   const say = Array.from({ length: PIECES }, (_, index) => (index % 60 === 59 ? "a.\n\n" : PIECE)).join("");
   const steps = [{ wait: REST_MS }, { say, cps: PIECES_PER_SECOND * PIECE.length }];
   await app.engine("POST", "/test/steps", { body: { steps, sessionID: id } });
@@ -107,9 +111,11 @@ async function measureStreaming(app: Application, page: Page, directory: string)
   type Stream = Awaited<ReturnType<typeof stream>>;
   const short: Stream[] = [];
   const long: Stream[] = [];
+  const whole: Stream[] = [];
   for (let round = 0; round < STREAMS; round += 1) {
     short.push(await stream(app, page, directory, 50));
     long.push(await stream(app, page, directory, LONG_MESSAGES));
+    whole.push(await stream(app, page, directory, LONG_MESSAGES, true));
   }
   const usual = (streams: Stream[], figure: keyof Stream) => median(streams.map((one) => one[figure]));
   return [
@@ -118,5 +124,7 @@ async function measureStreaming(app: Application, page: Page, directory: string)
     row("streaming into the long one, times the short one", usual(long, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
     row("renders of the view for each frame", usual(long, "rendersPerFrame"), "", 1),
     row("longest task of a stream into the long one (0: none reached 50)", usual(long, "longestTaskMs"), "ms", 50),
+    row("with all its pages loaded, times the short one", usual(whole, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
+    row("the longest task then, where the turn starts or ends", usual(whole, "longestTaskMs"), "ms"),
   ];
 }
