@@ -30,6 +30,8 @@ const ACCEPTED: readonly (readonly [rule: string, selector: string])[] = [
   ["nested-interactive", '[role="tab"]'],
   // These say in full what they show in short: the whole path, what the folder's name leads to, what "+3 −2" counts.
   ["label-content-name-mismatch", '[data-testid="project-tab"], .files-root, [data-testid="composer-working-changes"]'],
+  // A spec's card is named after what it opens; its phase and counts stand beside that.
+  ["label-content-name-mismatch", '[data-testid="spec-card"]'],
   // Once the weather is drawn these take their colour from the picture, which axe doesn't see.
   ["color-contrast", ".gallery-weather > .samples > *"],
 ];
@@ -54,11 +56,25 @@ async function seriousFindings(isFirstTheme: boolean): Promise<string[]> {
     );
 }
 
+const QUIET_FRAMES = 15;
+
+/** Some views come only when their data or code has. */
+async function untilComplete(): Promise<void> {
+  let most = 0;
+  for (let quiet = 0; quiet < QUIET_FRAMES; quiet += 1) {
+    await new Promise(requestAnimationFrame);
+    const count = host.querySelectorAll("*").length;
+    if (count > most) quiet = 0;
+    most = Math.max(most, count);
+  }
+}
+
 test.each([...PAGES.keys()])("%s can be read in every theme", async (name) => {
   const { default: View } = (await PAGES.get(name)?.()) ?? {};
   if (!View) throw new Error(`no page ${name}`);
   root.render(<View />);
   await expect.poll(() => host.childElementCount).toBeGreaterThan(0);
+  await untilComplete();
   await document.fonts.ready;
   for (const theme of THEMES) {
     document.documentElement.dataset["theme"] = theme;
