@@ -156,18 +156,28 @@ function particleCount({ viewport }: PreparedFrame, density: number, fewest: num
   return clamp(Math.round(viewport.width * viewport.height * density), fewest, most);
 }
 
-function drawRain({ gl, programs }: DrawTools, frame: PreparedFrame, rain: Precipitation, seconds: number) {
-  const program = programs.get("rain");
-  if (!program) return;
+/** What rain and snow have in common. */
+function beginFalling(
+  program: WeatherProgram,
+  frame: PreparedFrame,
+  fall: Precipitation | Snowfall,
+  seconds: number,
+): void {
   const { width, height } = frame.viewport;
   program.use();
   program.set("uSize", width, height);
   program.set("uTime", seconds);
   program.setSeed("uSeed", frame.input.seed ?? PARTICLE_SEED);
-  program.set("uSpeed", rain.fallSpeed[0] * height, rain.fallSpeed[1] * height);
+  program.set("uSpeed", fall.fallSpeed[0] * height, fall.fallSpeed[1] * height);
+  program.set("uDrift", fall.driftRatio);
+}
+
+function drawRain({ gl, programs }: DrawTools, frame: PreparedFrame, rain: Precipitation, seconds: number) {
+  const program = programs.get("rain");
+  if (!program) return;
+  beginFalling(program, frame, rain, seconds);
   program.set("uLength", ...rain.streakLength);
   program.set("uDensity", frame.scene.atmosphere.rain * (frame.input.part === "night" ? 0.75 : 1));
-  program.set("uDrift", rain.driftRatio);
   program.set("uDetail", rain.detail ? 1 : 0);
   gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, particleCount(frame, rain.density, 70, 2200));
 }
@@ -175,14 +185,8 @@ function drawRain({ gl, programs }: DrawTools, frame: PreparedFrame, rain: Preci
 function drawSnow({ gl, programs }: DrawTools, frame: PreparedFrame, snow: Snowfall, seconds: number) {
   const program = programs.get("snow");
   if (!program) return;
-  const { width, height } = frame.viewport;
-  program.use();
-  program.set("uSize", width, height);
-  program.set("uTime", seconds);
-  program.setSeed("uSeed", frame.input.seed ?? PARTICLE_SEED);
-  program.set("uSpeed", snow.fallSpeed[0] * height, snow.fallSpeed[1] * height);
+  beginFalling(program, frame, snow, seconds);
   program.set("uRadius", ...snow.radius);
-  program.set("uDrift", snow.driftRatio);
   gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, particleCount(frame, snow.density, 60, 1800));
 }
 
