@@ -40,6 +40,13 @@ const tool = (status: string, fields: object = {}) => ({
 });
 const running = (output: string, start = 1) => tool("running", { metadata: { output }, time: { start } });
 
+function expectOutcome(event: EngineEvent, entry: object, outcome: string): void {
+  const page: MessageEntry[] = JSON.parse(JSON.stringify([entry]));
+  const reconcile = () => reconcileLoadedHistory([event], page);
+  if (outcome === "conflict") expect(reconcile).toThrow("Conflicting transcript snapshots");
+  else expect(reconcile()).toEqual(outcome === "kept" ? [event] : []);
+}
+
 describe("what a page and an event make together", () => {
   test.each([
     ["the beginning of the page's text", { type: "text", text: "Hello" }, { type: "text", text: "Hel" }, "dropped"],
@@ -52,11 +59,25 @@ describe("what a page and an event make together", () => {
     ["more output of another run", running("a"), running("ab", 2), "conflict"],
   ])("%s", (_name, known, update, outcome) => {
     const info = { id: "msg_1", sessionID: "ses_1", role: "assistant", time: { created: 1 } } as const;
-    const page: MessageEntry[] = JSON.parse(JSON.stringify([{ info, parts: [{ ...ids, ...known }] }]));
-    const event = partEvent(update, "x");
-    const reconcile = () => reconcileLoadedHistory([event], page);
-    if (outcome === "conflict") expect(reconcile).toThrow("Conflicting transcript snapshots");
-    else expect(reconcile()).toEqual(outcome === "kept" ? [event] : []);
+    expectOutcome(partEvent(update, "x"), { info, parts: [{ ...ids, ...known }] }, outcome);
+  });
+
+  const begun = { time: { created: 1 }, cost: 0, tokens: { input: 0, output: 0 } };
+  const counted = { ...begun, cost: 0.1, tokens: { input: 9, output: 4 } };
+  const ended = { ...counted, time: { created: 1, completed: 2 }, finish: "stop" };
+
+  test.each([
+    ["a reply that has ended meanwhile", begun, ended, "kept"],
+    ["the beginning of a reply that has ended", ended, begun, "dropped"],
+    ["a reply that was counted anew", begun, counted, "kept"],
+    ["two different ends of a reply", ended, { ...ended, finish: "length" }, "conflict"],
+  ])("%s", (_name, known, update, outcome) => {
+    const info = { id: "msg_1", sessionID: "ses_1", role: "assistant" };
+    const event = {
+      directory: "/w",
+      payload: { type: "message.updated", properties: { info: { ...info, ...update } } },
+    };
+    expectOutcome(event, { info: { ...info, ...known }, parts: [] }, outcome);
   });
 
   test("a message that was removed may come back as a new one", () => {

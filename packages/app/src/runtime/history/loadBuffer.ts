@@ -113,12 +113,13 @@ export function reconcileLoadedHistory(events: readonly EngineEvent[], page: rea
         return true;
       case "message.updated": {
         const info = asPlainRecord(properties["info"]) ?? {};
-        return takeNewer(known, String(info["id"]), info);
+        return takeNewer(known, String(info["id"]), info, ageOfMessage);
       }
       case "message.part.updated": {
         const part = asPlainRecord(properties["part"]) ?? {};
         const isDelta = typeof properties["delta"] === "string";
-        return takeNewer(known, partKey(String(part["messageID"]), String(part["id"])), part, isDelta);
+        const key = partKey(String(part["messageID"]), String(part["id"]));
+        return takeNewer(known, key, part, (update, stored) => ageOfPart(update, stored, isDelta));
       }
       default:
         return true;
@@ -128,24 +129,43 @@ export function reconcileLoadedHistory(events: readonly EngineEvent[], page: rea
 
 const partKey = (messageID: string, partID: string) => `${messageID}\0${partID}`;
 
+/** How an update stands to the record that is known. */
+type Age = "newer" | "older" | "conflicting";
+
 /** True when the update is newer than what is known; false when it adds nothing. */
-function takeNewer(known: Map<string, unknown>, key: string, update: PlainRecord, isDelta?: boolean): boolean {
+function takeNewer(
+  known: Map<string, unknown>,
+  key: string,
+  update: PlainRecord,
+  ageOf: (update: PlainRecord, stored: unknown) => Age,
+): boolean {
   const stored = known.get(key);
-  const take = () => {
-    known.set(key, update);
-    return true;
-  };
-  if (stored === undefined) return take();
   if (containsFields(stored, update)) return false;
-  if (containsFields(update, stored)) return take();
-  // Only parts say whether their text grows.
-  if (isDelta !== undefined) {
-    if (supersedesToolSnapshot(stored, update)) return false;
-    if (supersedesToolSnapshot(update, stored)) return take();
-    if (isDelta && continuesText(stored, update)) return false;
-    if (isDelta && continuesText(update, stored)) return take();
+  const age = stored === undefined || containsFields(update, stored) ? "newer" : ageOf(update, stored);
+  if (age === "conflicting") {
+    throw new Error("Conflicting transcript snapshots while loading; retry loading the conversation");
   }
-  throw new Error("Conflicting transcript snapshots while loading; retry loading the conversation");
+  if (age === "newer") known.set(key, update);
+  return age === "newer";
+}
+
+/** A reply's cost and tokens are counted anew as it goes on: other figures there don't make another history. */
+function ageOfMessage(update: PlainRecord, stored: unknown): Age {
+  // Where only the figures differ the event wins: if the page is later, so is an event that is still to come.
+  if (containsFields(update, withoutUsage(stored))) return "newer";
+  return containsFields(stored, withoutUsage(update)) ? "older" : "conflicting";
+}
+
+function withoutUsage(info: unknown): PlainRecord {
+  const { cost: _cost, tokens: _tokens, ...rest } = asPlainRecord(info) ?? {};
+  return rest;
+}
+
+function ageOfPart(update: PlainRecord, stored: unknown, isDelta: boolean): Age {
+  const follows = (later: unknown, earlier: unknown) =>
+    supersedesToolSnapshot(later, earlier) || (isDelta && continuesText(later, earlier));
+  if (follows(stored, update)) return "older";
+  return follows(update, stored) ? "newer" : "conflicting";
 }
 
 /** The later text begins with the earlier one, and nothing else speaks against it. */
