@@ -8,7 +8,7 @@ import { type Browser, chromium, type Page } from "playwright-core";
 
 const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "packages", "desktop", "main.mjs");
-const ENGINE = join(ROOT, "packages", "engine", "dist", "orvane-engine.mjs");
+export const ENGINE = join(ROOT, "packages", "engine", "dist", "orvane-engine.mjs");
 const WINDOW_WAIT_MS = 30_000;
 const ATTEMPTS = 5;
 const ATTEMPT_MS = 3_000;

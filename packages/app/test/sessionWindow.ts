@@ -26,6 +26,7 @@ export function openTestWindow(
   const onEvent = (event: EngineEvent) => {
     registry.dispatch(event);
     services.catalogue.routeSessionCatalogEvent(runtime, event);
+    parts.onEvent?.(event);
   };
   const runtime = createOstrelRuntime({
     baseUrl: engine.url,
@@ -33,11 +34,11 @@ export function openTestWindow(
     localEngine: true,
     workspaceEnabled: () => true,
     isWorkspaceActive: () => true,
-    onEvent,
     onState: () => {},
     storage: localPageStorage(),
     services,
     ...parts,
+    onEvent,
   });
   const summaries = getWorkspaceSessionSummaries(runtime);
   const stopWork = services.work.installSessionWorkSnapshots(runtime, registry, () => summaries.refreshAll());

@@ -2,10 +2,11 @@
 import { mkdtemp } from "node:fs/promises";
 import { join } from "node:path";
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
-import type { SessionInfo } from "@ostrel/protocol/engine";
+import type { EngineEvent, MessageEntry, SessionInfo } from "@ostrel/protocol/engine";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { Step } from "../../../../engine/src/steps";
 import { testClock } from "../../../test/clock";
-import { openEngineLine } from "../../../test/engineLine";
+import { openEngineLine, STREAM_REQUEST } from "../../../test/engineLine";
 import { openTestWindow, startTestWorkspace } from "../../../test/sessionWindow";
 import { createMessageID } from "../../util/ids";
 import { getAuthSnapshot, refreshAuthStatus, resetAuthStatus } from "../account/authStatus";
@@ -20,6 +21,8 @@ import { selectSchedulerDirectory } from "../wrappers/metadataScheduler";
 const REAL_TIME_UP_TO_MS = 16;
 const SHORTEST_TIMEOUT_MS = 8000;
 const NEVER_MS = 600_000;
+const LARGEST_FRAME_BYTES = 33_554_432;
+const PAGE_REQUEST = /^GET \S+\/message\/page/;
 
 const { engine, directory } = await startTestWorkspace();
 const otherDirectory = await mkdtemp(join(engine.home, "other-"));
@@ -50,13 +53,19 @@ async function connect() {
     },
   };
   const logStart = (await engine.log()).length;
-  const { runtime } = openTestWindow({ url: line.url, password: engine.password }, { timers });
+  // Copies, since the store goes on changing the records that it takes.
+  const applied: EngineEvent["payload"][] = [];
+  const { runtime } = openTestWindow(
+    { url: line.url, password: engine.password },
+    { timers, onEvent: ({ payload }) => applied.push(structuredClone(payload)) },
+  );
   return {
     ...runtime,
     runtime,
     line,
     clock,
     waits,
+    applied: (type: string) => applied.filter((payload) => payload.type === type).map(({ properties }) => properties),
     instance: runtime.actions.ensureInstance(directory),
     reaches: (state: string) => expect.poll(() => runtime.sseState.get().state).toBe(state),
     asked: async (path: RegExp) => (await engine.log()).slice(logStart).filter((entry) => path.test(entry.path)),
@@ -76,6 +85,20 @@ const prompt = (sessionID: string, text: string) =>
     directory,
     body: { parts: [{ type: "text", text }] },
   });
+
+const createSession = async () => (await engine.request<SessionInfo>("POST", "/session", { directory, body: {} })).id;
+
+async function play(sessionID: string, steps: Step[]): Promise<void> {
+  await engine.steps(steps, sessionID);
+  await prompt(sessionID, "go");
+}
+
+/** A session of one question and its answer. */
+async function seedAnswer() {
+  const { id } = await engine.seed(directory, 2);
+  const [, answer] = await engine.request<MessageEntry[]>("GET", `/session/${id}/message`, { directory });
+  return { id, answerID: answer?.info.id ?? "", part: answer?.parts[0] };
+}
 
 test("from the sign-in status to an answer of 200 pieces, which shows whole", async () => {
   const { actions, api, instance, id } = await openSession();
@@ -110,10 +133,73 @@ test("three refusals, then a connection that delivers and drops", async () => {
   await expect.poll(() => waits[4]).toBe(250);
 });
 
+test("a frame cut between its two line feeds arrives once", async () => {
+  const { line, applied, id } = await openSession();
+  const stream = line.hold(STREAM_REQUEST);
+  const names = ["whole", "cut", "last"];
+  await play(
+    id,
+    names.map((name) => ({ emit: "probe", properties: { name } })),
+  );
+  await expect.poll(() => stream.waiting).toContain('"last"');
+
+  stream.pass(stream.waiting.indexOf("\n\n", stream.waiting.indexOf('"cut"')) + 1);
+  await expect.poll(() => applied("probe")).toEqual([{ name: "whole" }]);
+  stream.release();
+  await expect.poll(() => applied("probe")).toEqual(names.map((name) => ({ name })));
+});
+
+test("a frame one byte above the limit is skipped, and the same connection delivers the next", async () => {
+  const { line, applied, id, asked } = await openSession();
+  const frame = (name: string, padding: string) =>
+    `data: ${JSON.stringify({ directory, payload: { type: "probe", properties: { name }, padding } })}`;
+  for (const [name, bytes] of [
+    ["largest", LARGEST_FRAME_BYTES],
+    ["too large", LARGEST_FRAME_BYTES + 1],
+  ] as const) {
+    line.inject(`${frame(name, "x".repeat(bytes - Buffer.byteLength(frame(name, ""))))}\n\n`);
+  }
+  await play(id, [{ emit: "probe", properties: { name: "next" } }]);
+  await expect.poll(() => applied("probe")).toEqual([{ name: "largest" }, { name: "next" }]);
+  expect(console.warn).toHaveBeenCalledWith("[sse] skipped one 32.0 MB event frame above the 32 MB limit");
+  expect(await asked(/^\/global\/event$/)).toHaveLength(1);
+});
+
+test("three pieces of one part, one of another and one more of the first apply as three events", async () => {
+  const { id, answerID } = await seedAnswer();
+  const { actions, line, instance, applied, reaches } = await connect();
+  await reaches("connected");
+  await actions.hydrateSession(directory, id);
+  const stream = line.hold(STREAM_REQUEST);
+  const piece = (partID: string, text: string) => ({
+    part: { id: partID, sessionID: id, messageID: answerID, type: "text", text },
+    delta: text.slice(-1),
+  });
+  const pieces = [
+    piece("prt_a", "a"),
+    piece("prt_a", "ab"),
+    piece("prt_a", "abc"),
+    piece("prt_b", "x"),
+    piece("prt_a", "abcd"),
+  ];
+  await play(
+    await createSession(),
+    pieces.map((properties) => ({ emit: "message.part.updated", properties })),
+  );
+  await expect.poll(() => stream.waiting).toContain('"abcd"');
+  stream.release();
+
+  await expect.poll(() => applied("message.part.updated")).toEqual(pieces.slice(2));
+  expect(instance.parts[answerID]?.filter((part) => /^prt_[ab]$/.test(part.id))).toEqual([
+    pieces[4]?.part,
+    pieces[3]?.part,
+  ]);
+});
+
 test("a session opened while its answer streams has its text without gap or repeat at every moment", async () => {
   const { actions, store, instance, reaches } = await connect();
   await reaches("connected");
-  const { id } = await engine.request<SessionInfo>("POST", "/session", { directory, body: {} });
+  const id = await createSession();
   const text = Array.from({ length: 600 }, (_each, index) => `${index}`.padEnd(4)).join("");
   const events = await engine.events();
   onTestFinished(events.close);
@@ -130,6 +216,47 @@ test("a session opened while its answer streams has its text without gap or repe
   await actions.hydrateSession(directory, id);
   await expect.poll(() => seen.at(-1)).toBe(text);
   expect(seen.filter((each) => !text.startsWith(each))).toEqual([]);
+});
+
+test("a reply that ends while the page is under way shows as ended", async () => {
+  const { actions, line, instance, applied, reaches } = await connect();
+  await reaches("connected");
+  const id = await createSession();
+  await prompt(id, "run echo one");
+  const request = await vi.waitUntil(() => instance.permissions[id]?.[0], 15_000);
+  const page = line.hold(PAGE_REQUEST);
+  const load = actions.hydrateSession(directory, id);
+  await expect.poll(() => page.waiting).toContain("echo one");
+  await actions.replyPermission(directory, id, request, "once");
+  await expect.poll(() => applied("session.idle")).toContainEqual({ sessionID: id });
+  page.release();
+  await load;
+  const fresh = await engine.request<MessageEntry[]>("GET", `/session/${id}/message`, { directory });
+  expect(instance.messages[id]?.map((info) => ({ info, parts: instance.parts[info.id] }))).toEqual(fresh);
+});
+
+test("an event that contradicts the page under way fails the load, and a retry shows the engine's own", async () => {
+  const { id, answerID, part } = await seedAnswer();
+  const { actions, line, instance, applied, reaches } = await connect();
+  await reaches("connected");
+  const page = line.hold(PAGE_REQUEST);
+  const conflict = "Conflicting transcript snapshots while loading; retry loading the conversation";
+  const load = expect(actions.hydrateSession(directory, id)).rejects.toThrow(conflict);
+  await expect.poll(() => page.waiting).toContain("Answer 1");
+  await play(await createSession(), [
+    { emit: "message.part.updated", properties: { part: { ...part, text: "Something else" }, delta: "else" } },
+    { emit: "probe", properties: {} },
+  ]);
+  await expect.poll(() => applied("probe")).toHaveLength(1);
+  page.release();
+  await load;
+  expect(instance.messages[id] ?? []).toEqual([]);
+  expect(instance.hydrationErrors[id]?.message).toBe(conflict);
+  expect(getHistoryWindowState(directory, id)).toMatchObject({ error: conflict, failedRequest: "latest" });
+
+  await actions.hydrateSession(directory, id);
+  expect(instance.parts[answerID]).toEqual([part]);
+  expect([instance.hydrationErrors[id], getHistoryWindowState(directory, id).error]).toEqual([undefined, undefined]);
 });
 
 test("a request and a message that came while the stream was down are there afterwards", async () => {

@@ -1,0 +1,108 @@
+/** What the user sees when engine or host are late, or a conversation can't be loaded. */
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { MessageEntry, SessionInfo } from "@ostrel/protocol/engine";
+import type { Page, Route } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type Application, ENGINE, newUser, openFirstProject, openProject, sendPrompt, type User } from "./application";
+
+const README = { "README.md": "# Read me\n" };
+/** The page's clock can only be stopped at a time that is still to come. */
+const PAUSE_AHEAD_MS = 60_000;
+
+let user: User;
+let app: Application;
+
+beforeEach(() => {
+  user = newUser();
+});
+afterEach(async () => {
+  app.run.process.kill("SIGCONT");
+  await app.stop();
+  user.remove();
+});
+
+const tab = (page: Page, directory: string) => page.locator(`[role="tab"][data-dir="${directory}"]`);
+
+test("an engine that takes 40 s: the offer to reconnect at 30 s, and then the application all the same", async () => {
+  const [launcher, gate] = [join(user.folder, "late-engine"), join(user.folder, "gate")];
+  const script = `#!/bin/sh\nuntil [ -e "$GATE" ]; do sleep 0.05; done\nexec "$ENGINE" "$@"\n`;
+  writeFileSync(launcher, script, { mode: 0o755 });
+  app = await user.start({ OSTREL_ENGINE_BINARY: launcher, GATE: gate, ENGINE });
+  const page = await app.window();
+  await page.clock.pauseAt(Date.now() + PAUSE_AHEAD_MS);
+  await page.reload();
+  await page.getByTestId("startup-screen").waitFor();
+
+  const reconnect = page.getByRole("button", { name: "重新连接" });
+  await page.clock.runFor(29_900);
+  expect(await reconnect.count()).toBe(0);
+  await page.clock.runFor(100);
+  await reconnect.waitFor();
+  await page.clock.runFor(10_000);
+  writeFileSync(gate, "");
+  await page.clock.resume();
+  await page.getByTestId("workspace-empty-add").waitFor();
+  await reconnect.waitFor({ state: "detached" });
+});
+
+test("a host that binds a folder after 12 s: the repair dialog at 10 s, then the old folder again", async () => {
+  const [tidewatch, harbor] = [user.project("tidewatch", README), user.project("harbor-map", README)];
+  app = await user.start();
+  const page = await openFirstProject(app, harbor);
+  await page.getByTestId("tb-home").click();
+  await app.run.shell.answer([tidewatch]);
+  await page.getByTestId("galaxy-add-project").click();
+  await openProject(page, "tidewatch");
+  await page.clock.pauseAt(Date.now() + PAUSE_AHEAD_MS);
+
+  app.run.process.kill("SIGSTOP");
+  await tab(page, harbor).click();
+  await page.locator(".boot-root[inert]").waitFor({ state: "attached" });
+  const dialog = page.getByTestId("workspace-switch-recovery");
+  await page.clock.runFor(9_900);
+  expect(await dialog.count()).toBe(0);
+  await page.clock.runFor(100);
+  await dialog.waitFor();
+  await page.clock.runFor(2_000);
+  app.run.process.kill("SIGCONT");
+  await dialog.waitFor({ state: "detached" });
+
+  await page.clock.resume();
+  expect(await page.evaluate("ostrel.getServer()")).toMatchObject({ directory: tidewatch });
+  expect(await tab(page, tidewatch).getAttribute("aria-selected")).toBe("true");
+  await sendPrompt(page, "read README.md");
+  await page.getByText("That is").first().waitFor();
+});
+
+test("a conversation whose page an event contradicts says so, and shows after a retry", async () => {
+  const directory = user.project("tidewatch", README);
+  app = await user.start();
+  const { id } = (await app.engine("POST", "/test/seed", { body: { directory, messages: 2 } })) as SessionInfo;
+  const [, answer] = (await app.engine("GET", `/session/${id}/message`, { directory })) as MessageEntry[];
+  const page = await openFirstProject(app, directory);
+  const asked = new Promise<Route>(
+    (resolve) => void page.route(`**/session/${id}/message/page*`, resolve, { times: 1 }),
+  );
+  await page.getByTestId("session-item").filter({ hasText: "Seeded session" }).last().click();
+  const request = await asked;
+
+  // The new title comes behind the contradiction, and tells that the window has both.
+  const other = (await app.engine("POST", "/session", { directory, body: {} })) as SessionInfo;
+  const steps = [
+    { emit: "message.part.updated", properties: { part: { ...answer?.parts[0], text: "Else" }, delta: "Else" } },
+    { emit: "session.updated", properties: { info: { ...other, title: "Contradicted" } } },
+    { wait: 60_000 },
+  ];
+  await app.engine("POST", "/test/steps", { body: { steps } });
+  const body = { parts: [{ type: "text", text: "go" }] };
+  await app.engine("POST", `/session/${other.id}/prompt_async`, { directory, body });
+  await page.getByTestId("session-item").filter({ hasText: "Contradicted" }).first().waitFor();
+  await request.continue();
+
+  await page.getByTestId("session-load-error").filter({ hasText: "无法加载会话内容" }).waitFor();
+  expect(await page.getByTestId("msg-assistant").count()).toBe(0);
+  await page.getByTestId("session-load-retry").click();
+  await page.getByTestId("msg-assistant").filter({ hasText: "Answer 1" }).waitFor();
+  expect(await page.getByTestId("session-load-error").count()).toBe(0);
+});
