@@ -7,8 +7,6 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Application, ENGINE, newUser, openFirstProject, openProject, sendPrompt, type User } from "./application";
 
 const README = { "README.md": "# Read me\n" };
-/** The page's clock can only be stopped at a time that is still to come. */
-const PAUSE_AHEAD_MS = 60_000;
 
 let user: User;
 let app: Application;
@@ -24,13 +22,24 @@ afterEach(async () => {
 
 const tab = (page: Page, directory: string) => page.locator(`[role="tab"][data-dir="${directory}"]`);
 
+/** Pausing alone jumps ahead to the given time, which would end the requests under way by their time-outs. */
+async function stopClock({ clock }: Page): Promise<void> {
+  const now = Date.now();
+  await clock.setFixedTime(now);
+  await clock.pauseAt(now);
+  await clock.setSystemTime(now);
+}
+
 test("an engine that takes 40 s: the offer to reconnect at 30 s, and then the application all the same", async () => {
   const [launcher, gate] = [join(user.folder, "late-engine"), join(user.folder, "gate")];
   const script = `#!/bin/sh\nuntil [ -e "$GATE" ]; do sleep 0.05; done\nexec "$ENGINE" "$@"\n`;
   writeFileSync(launcher, script, { mode: 0o755 });
   app = await user.start({ OSTREL_ENGINE_BINARY: launcher, GATE: gate, ENGINE });
   const page = await app.window();
-  await page.clock.pauseAt(Date.now() + PAUSE_AHEAD_MS);
+  // The host takes a reload during the first load for a failure of that load.
+  await page.waitForLoadState();
+  await page.getByTestId("startup-screen").waitFor();
+  await stopClock(page);
   await page.reload();
   await page.getByTestId("startup-screen").waitFor();
 
@@ -54,7 +63,7 @@ test("a host that binds a folder after 12 s: the repair dialog at 10 s, then the
   await app.run.shell.answer([tidewatch]);
   await page.getByTestId("galaxy-add-project").click();
   await openProject(page, "tidewatch");
-  await page.clock.pauseAt(Date.now() + PAUSE_AHEAD_MS);
+  await stopClock(page);
 
   app.run.process.kill("SIGSTOP");
   await tab(page, harbor).click();
