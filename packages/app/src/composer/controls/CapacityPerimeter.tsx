@@ -1,4 +1,4 @@
-import { useId, useLayoutEffect, useRef, useState } from "react";
+import { memo, useDeferredValue, useId, useLayoutEffect, useRef, useState } from "react";
 import "./CapacityPerimeter.module.css";
 import { type PerimeterPath, perimeterSegments } from "./perimeter";
 
@@ -30,8 +30,18 @@ function pointAt({ points, length }: Measured, distance: number): Point {
   return { x: near.x + (far.x - near.x) * share, y: near.y + (far.y - near.y) * share };
 }
 
+interface PerimeterProps {
+  /** In percent. */
+  readonly used: number | undefined;
+}
+
 /** The outline of the model pill: it fills with the context used, from the upper left corner on. */
-export function ModelCapacityPerimeter({ used }: { readonly used: number | undefined }) {
+export function ModelCapacityPerimeter({ used }: PerimeterProps) {
+  // The figure changes with each step of a turn, in a frame that has the step's new rows to draw already.
+  return <Perimeter used={useDeferredValue(used)} />;
+}
+
+const Perimeter = memo(function Perimeter({ used }: PerimeterProps) {
   const svgRef = useRef<SVGSVGElement>(null);
   const outlineRef = useRef<SVGRectElement>(null);
   const [measured, setMeasured] = useState<Measured>();
@@ -75,7 +85,8 @@ export function ModelCapacityPerimeter({ used }: { readonly used: number | undef
             const b = pointAt(measured, to);
             const gradient = `${id}-${index}`;
             return (
-              <g key={from}>
+              // biome-ignore lint/suspicious/noArrayIndexKey: every stroke moves a little with the figure, and its elements stay
+              <g key={index}>
                 <linearGradient id={gradient} gradientUnits="userSpaceOnUse" x1={a.x} y1={a.y} x2={b.x} y2={b.y}>
                   <stop offset="0" stopColor={colours[0]} stopOpacity={opacities[0]} />
                   <stop offset="1" stopColor={colours[1]} stopOpacity={opacities[1]} />
@@ -88,4 +99,4 @@ export function ModelCapacityPerimeter({ used }: { readonly used: number | undef
       )}
     </svg>
   );
-}
+});
