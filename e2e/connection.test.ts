@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Application, ENGINE, newUser, openFirstProject, openProject, sendPrompt, type User } from "./application";
 
 const README = { "README.md": "# Read me\n" };
+const FRAME_MS = 16;
 
 let user: User;
 let app: Application;
@@ -90,9 +91,8 @@ test("a conversation whose page an event contradicts says so, and shows after a 
   const { id } = (await app.engine("POST", "/test/seed", { body: { directory, messages: 2 } })) as SessionInfo;
   const [, answer] = (await app.engine("GET", `/session/${id}/message`, { directory })) as MessageEntry[];
   const page = await openFirstProject(app, directory);
-  const asked = new Promise<Route>(
-    (resolve) => void page.route(`**/session/${id}/message/page*`, resolve, { times: 1 }),
-  );
+  const pageAddress = `**/session/${id}/message/page*`;
+  const asked = new Promise<Route>((resolve) => void page.route(pageAddress, resolve, { times: 1 }));
   await page.getByTestId("session-item").filter({ hasText: "Seeded session" }).last().click();
   const request = await asked;
 
@@ -107,11 +107,15 @@ test("a conversation whose page an event contradicts says so, and shows after a 
   const body = { parts: [{ type: "text", text: "go" }] };
   await app.engine("POST", `/session/${other.id}/prompt_async`, { directory, body });
   await page.getByTestId("session-item").filter({ hasText: "Contradicted" }).first().waitFor();
+  // Left alone, the view would try again by itself after a few seconds.
+  await stopClock(page);
   await request.continue();
 
-  await page.getByTestId("session-load-error").filter({ hasText: "无法加载会话内容" }).waitFor();
+  const error = page.getByTestId("session-load-error").filter({ hasText: "无法加载会话内容" });
+  await expect.poll(() => page.clock.runFor(FRAME_MS).then(() => error.count())).toBe(1);
   expect(await page.getByTestId("msg-assistant").count()).toBe(0);
-  await page.getByTestId("session-load-retry").click();
+  await Promise.all([page.waitForRequest(pageAddress), page.getByTestId("session-load-retry").click()]);
+  await page.clock.resume();
   await page.getByTestId("msg-assistant").filter({ hasText: "Answer 1" }).waitFor();
-  expect(await page.getByTestId("session-load-error").count()).toBe(0);
+  expect(await error.count()).toBe(0);
 });

@@ -1,3 +1,4 @@
+import type { RuntimeParts } from "../src/runtime/core/createOstrelRuntime";
 import type { RuntimeServices, SessionRevisionTracker, WorkspaceSessionSummaries } from "../src/runtime/core/services";
 import {
   EMPTY_RUN_STATE,
@@ -169,4 +170,15 @@ export const IDLE_SERVICES: RuntimeServices = {
   },
   goals: { readGoalEvent: () => null, bumpGoalMutation: nothing, applyGoalEvent: () => false },
   workflows: { createWorkflowController: createIdleWorkflowController },
+};
+
+/** All that a runtime needs besides its engine's address, for a test in which nothing follows it. */
+export const IDLE_RUNTIME_PARTS: Omit<RuntimeParts, "baseUrl"> = {
+  localEngine: true,
+  workspaceEnabled: () => true,
+  isWorkspaceActive: () => true,
+  onEvent: nothing,
+  onState: nothing,
+  storage: undefined,
+  services: IDLE_SERVICES,
 };

@@ -6,7 +6,7 @@ import { resetModelInventoryTrust } from "../src/runtime/account/modelTrust";
 import { createOstrelRuntime, type RuntimeParts } from "../src/runtime/core/createOstrelRuntime";
 import type { EngineRuntime } from "../src/runtime/core/engineRuntime";
 import { type EngineAnswer, testStream } from "./engine";
-import { IDLE_SERVICES } from "./idleServices";
+import { IDLE_RUNTIME_PARTS } from "./idleServices";
 import { type TestPage, testPage } from "./page";
 
 export const DIRECTORY = "/work";
@@ -73,15 +73,10 @@ export function testRuntime(answers: readonly EngineAnswer[] = [], parts: Partia
   const page = testPage({ engine: [...answers, { get: "/global/event", stream }, ...EMPTY_ENGINE] });
   vi.stubGlobal("fetch", page.engine.fetch);
   const runtime = createOstrelRuntime({
+    ...IDLE_RUNTIME_PARTS,
     baseUrl: page.engine.baseUrl,
-    localEngine: true,
-    workspaceEnabled: () => true,
-    isWorkspaceActive: () => true,
-    onEvent: () => {},
-    onState: () => {},
     storage: page.storage,
     timers: page.clock,
-    services: IDLE_SERVICES,
     ...parts,
   });
   onTestFinished(() => {

@@ -11,6 +11,7 @@ import { getWorkspaceSessionSummaries } from "../src/session/lifecycle/summaries
 import { RUNTIME_SERVICES } from "../src/shell/services";
 import { type BackgroundTaskRegistry, createBackgroundTaskRegistry } from "../src/thread/models/tasks/registry";
 import { localPageStorage } from "../src/util/storage";
+import { IDLE_RUNTIME_PARTS } from "./idleServices";
 
 export interface TestWindow {
   readonly runtime: EngineRuntime;
@@ -29,12 +30,9 @@ export function openTestWindow(
     parts.onEvent?.(event);
   };
   const runtime = createOstrelRuntime({
+    ...IDLE_RUNTIME_PARTS,
     baseUrl: engine.url,
     password: engine.password,
-    localEngine: true,
-    workspaceEnabled: () => true,
-    isWorkspaceActive: () => true,
-    onState: () => {},
     storage: localPageStorage(),
     services,
     ...parts,

@@ -16,7 +16,7 @@ import { registerQuestionOwnershipResolver } from "../src/session/questions/owne
 import { createQuestionOwnershipResolver } from "../src/session/questions/resolver";
 import { createSessionRevisionTracker } from "../src/session/revision/revisionTracker";
 import { type EngineAnswer, testEngine, testStream } from "./engine";
-import { IDLE_SERVICES } from "./idleServices";
+import { IDLE_RUNTIME_PARTS, IDLE_SERVICES } from "./idleServices";
 
 export const DIRECTORY = "/work";
 export const SESSION = "ses_test";
@@ -85,13 +85,8 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
     return url.startsWith(engine.baseUrl) ? engine.fetch(url, init) : realFetch(input, init);
   };
   const runtime = createOstrelRuntime({
+    ...IDLE_RUNTIME_PARTS,
     baseUrl: engine.baseUrl,
-    localEngine: true,
-    workspaceEnabled: () => true,
-    isWorkspaceActive: () => true,
-    onEvent: () => {},
-    onState: () => {},
-    storage: undefined,
     services: {
       ...IDLE_SERVICES,
       revisions: { createSessionRevisionTracker },

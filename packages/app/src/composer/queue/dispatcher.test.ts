@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { type StandIn, startEngine } from "../../../../engine/test/standin";
-import { IDLE_SERVICES } from "../../../test/idleServices";
+import { IDLE_RUNTIME_PARTS } from "../../../test/idleServices";
 import { testStorage } from "../../../test/storage";
 import { createOstrelRuntime } from "../../runtime/core/createOstrelRuntime";
 import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
@@ -29,15 +29,9 @@ afterAll(async () => {
 /** A page: its own runtime, queue and dispatcher. */
 async function openPage(queue: SendQueueStore = createSendQueueStore(), server = engine) {
   const runtime = createOstrelRuntime({
+    ...IDLE_RUNTIME_PARTS,
     baseUrl: server.url,
     password: server.password,
-    localEngine: true,
-    workspaceEnabled: () => true,
-    isWorkspaceActive: () => true,
-    onEvent: () => {},
-    onState: () => {},
-    storage: undefined,
-    services: IDLE_SERVICES,
   });
   const stop = createSendQueueDispatcher({ runtime, queue });
   let isOpen = true;

@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testEngine, testStream } from "../../../test/engine";
-import { IDLE_SERVICES } from "../../../test/idleServices";
+import { IDLE_RUNTIME_PARTS } from "../../../test/idleServices";
 import { createOstrelRuntime } from "../../runtime/core/createOstrelRuntime";
 import { RuntimeContext } from "../../runtime/provider/hooks";
 import { useWorkspaceReferenceVerifier } from "./useWorkspaceReferenceVerifier";
@@ -29,14 +29,10 @@ test("a change of files brings a new verifier that asks again; answers of the ol
   );
   vi.stubGlobal("fetch", engine.fetch);
   const runtime = createOstrelRuntime({
+    ...IDLE_RUNTIME_PARTS,
     baseUrl: engine.baseUrl,
-    localEngine: true,
     workspaceEnabled: () => false,
     isWorkspaceActive: () => false,
-    onEvent: () => {},
-    onState: () => {},
-    storage: undefined,
-    services: IDLE_SERVICES,
   });
   const root = createRoot(document.createElement("div"));
   onTestFinished(() => {

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { type TestClock, testClock } from "../../../test/clock";
 import { testEngine, testStream } from "../../../test/engine";
-import { IDLE_SERVICES } from "../../../test/idleServices";
+import { IDLE_RUNTIME_PARTS } from "../../../test/idleServices";
 import { onPageEvent } from "../../util/pageEvents";
 import { createOstrelRuntime } from "../core/createOstrelRuntime";
 import { RuntimeContext } from "../provider/hooks";
@@ -29,15 +29,11 @@ async function openMenu(): Promise<{ clock: TestClock; chosen: unknown[] }> {
   );
   vi.stubGlobal("fetch", engine.fetch);
   const runtime = createOstrelRuntime({
+    ...IDLE_RUNTIME_PARTS,
     baseUrl: engine.baseUrl,
-    localEngine: true,
     workspaceEnabled: () => false,
     isWorkspaceActive: () => false,
-    onEvent: () => {},
-    onState: () => {},
-    storage: undefined,
     timers: clock,
-    services: IDLE_SERVICES,
   });
   runtime.actions.ensureInstance("/repo").project = { id: "p", worktree: "/repo", vcs: "git", sandboxes: [] };
   const chosen: unknown[] = [];

@@ -3,7 +3,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testClock } from "../../../test/clock";
 import { type TestEngine, testEngine, testStream } from "../../../test/engine";
-import { IDLE_SERVICES } from "../../../test/idleServices";
+import { IDLE_RUNTIME_PARTS } from "../../../test/idleServices";
 import { answerMessage, textPart, userMessage } from "../../../test/records";
 import { EMPTY_ENGINE } from "../../../test/runtime";
 import { createOstrelRuntime } from "../../runtime/core/createOstrelRuntime";
@@ -29,15 +29,10 @@ beforeEach(() => {
   engine = testEngine([{ get: "/global/event", stream: testStream() }, ...EMPTY_ENGINE], testClock());
   vi.stubGlobal("fetch", engine.fetch);
   runtime = createOstrelRuntime({
+    ...IDLE_RUNTIME_PARTS,
     baseUrl: engine.baseUrl,
-    localEngine: true,
-    workspaceEnabled: () => true,
-    isWorkspaceActive: () => true,
-    onEvent: () => {},
-    onState: () => {},
     storage: localStorage,
     timers: engine.timers,
-    services: IDLE_SERVICES,
   });
   host = document.createElement("div");
   document.body.append(host);
