@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { MessageEntry, SessionInfo } from "@ostrel/protocol/engine";
 import type { Page, Route } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import type { LoggedRequest } from "../packages/engine/src/control";
 import { type Application, ENGINE, newUser, openFirstProject, openProject, sendPrompt, type User } from "./application";
 
 const README = { "README.md": "# Read me\n" };
@@ -118,4 +119,23 @@ test("a conversation whose page an event contradicts says so, and shows after a 
   await page.clock.resume();
   await page.getByTestId("msg-assistant").filter({ hasText: "Answer 1" }).waitFor();
   expect(await error.count()).toBe(0);
+});
+
+test("a read that hangs for one workspace doesn't hold up the same read for the one that is opened", async () => {
+  const [tidewatch, harbor] = [user.project("tidewatch", README), user.project("harbor-map", README)];
+  app = await user.start();
+  const page = await app.window();
+  await page.getByTestId("workspace-empty-add").waitFor();
+  const agentReads = async (directory: string) =>
+    ((await app.engine("GET", "/test/log")) as LoggedRequest[]).filter(
+      (entry) => entry.method === "GET" && entry.path === "/agent" && entry.directory === directory,
+    );
+  await app.engine("POST", "/test/rules", { body: [{ route: "GET /agent", delayMs: 600_000 }] });
+  await openFirstProject(app, tidewatch);
+  await expect.poll(() => agentReads(tidewatch)).not.toEqual([]);
+  await page.getByTestId("tb-home").click();
+  await app.run.shell.answer([harbor]);
+  await page.getByTestId("galaxy-add-project").click();
+  await openProject(page, "harbor-map");
+  await expect.poll(() => agentReads(harbor)).not.toEqual([]);
 });

@@ -25,10 +25,10 @@ export function createEngineTransport(baseUrl: string, password?: string): Engin
     baseUrl: base,
     ...(password === undefined ? {} : { password }),
     fetch(input, init) {
-      if (authorization === undefined) return fetch(input, init);
       const headers = new Headers(init?.headers);
-      headers.set("authorization", authorization);
-      return fetch(input, { ...init, headers });
+      if (authorization !== undefined) headers.set("authorization", authorization);
+      // The browser's cache lets reads of one address wait for each other, and only a header tells workspaces apart.
+      return fetch(input, { ...init, headers, cache: "no-store" });
     },
     wsUrl: (path, query) => base.replace(/^http/, "ws") + appendQueryString(path, { ...query, password }),
     authedUrl: (path, query) => base + appendQueryString(path, { ...query, password }),
