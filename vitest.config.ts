@@ -21,7 +21,6 @@ export default defineConfig({
       },
       {
         plugins: [react()],
-        css: { modules: { generateScopedName: "[local]" } },
         // Found during a run, they would reload the page in the middle of a test.
         optimizeDeps: {
           include: [

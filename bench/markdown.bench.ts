@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import react from "@vitejs/plugin-react";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { build, type Plugin, preview } from "vite";
+import { build, preview } from "vite";
 import { findBrowser } from "../scripts/browser.mjs";
 import type { MarkdownBench, Stretch, ViewName } from "./markdown/page";
 import { appendEnds, HARD_TEXTS, mixedText, mixedTextWithEnding } from "./markdown/texts";
@@ -36,13 +36,6 @@ const GROWTH_LIMIT = 1.5;
 const quantile = (values: readonly number[], part: number) =>
   values.toSorted((a, b) => a - b)[Math.min(values.length - 1, Math.floor(values.length * part))] ?? 0;
 
-/** Views import their styles for the effect alone; a build would drop them as unused. */
-const keepStyles: Plugin = {
-  name: "keep-styles",
-  enforce: "post",
-  transform: (code, id) => (id.endsWith(".module.css") ? { code, map: null, moduleSideEffects: "no-treeshake" } : null),
-};
-
 /** Each use gets a page of its own: no view inherits the garbage or the caches of another. */
 type WithPage = <T>(use: (page: Page, browser: Browser) => Promise<T>) => Promise<T>;
 
@@ -52,8 +45,7 @@ async function withBrowser(use: (withPage: WithPage) => Promise<void>): Promise<
     configFile: false as const,
     root: join(import.meta.dirname, "markdown"),
     logLevel: "error" as const,
-    plugins: [react(), keepStyles],
-    css: { modules: { generateScopedName: "[local]" } },
+    plugins: [react()],
     build: { outDir, emptyOutDir: true, chunkSizeWarningLimit: 10_000 },
   };
   await build(config);

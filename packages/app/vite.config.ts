@@ -4,15 +4,6 @@ import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vite";
 import { bootScripts } from "./scripts/boot-scripts.mjs";
 
-/** Views import their styles for the effect alone. Without this a build would drop them as unused. */
-const keepStyles: Plugin = {
-  name: "keep-styles",
-  enforce: "post",
-  transform(code, id) {
-    return id.endsWith(".module.css") ? { code, map: null, moduleSideEffects: "no-treeshake" } : null;
-  },
-};
-
 /** The licences of the fonts, which no script imports: they ship beside those of the bundled packages. */
 const fontLicences: Plugin = {
   name: "font-licences",
@@ -59,7 +50,7 @@ export default defineConfig({
   root: import.meta.dirname,
   // The host serves the pages from a folder of its own choice.
   base: "./",
-  plugins: [react(), bootScripts(), keepStyles, fontLicences, preloadLanding],
+  plugins: [react(), bootScripts(), fontLicences, preloadLanding],
   build: {
     license: { fileName: "licences/packages.md" },
     chunkSizeWarningLimit: 2_000,
@@ -67,7 +58,5 @@ export default defineConfig({
     rolldownOptions: { output: { codeSplitting: { groups: CHUNK_GROUPS } } },
   },
   worker: { format: "es" },
-  // Other code reads many class names, so they stay as written.
-  css: { modules: { generateScopedName: "[local]" } },
   server: { host: "127.0.0.1" },
 });

@@ -29,7 +29,7 @@ import { StepList } from "../../src/ui/StepList";
 import { Tab, TabList } from "../../src/ui/Tabs";
 import { Toast } from "../../src/ui/Toast";
 import { useSay } from "../useSay";
-import "../../src/ui/Dialog.module.css";
+import "../../src/ui/Dialog.css";
 import "./kit.css";
 
 export const title = "Primitives and their states";

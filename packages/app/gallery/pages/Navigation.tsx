@@ -4,7 +4,7 @@ import { RuntimeContext } from "../../src/runtime/provider/hooks";
 import type { SessionCatalogSnapshot } from "../../src/session/lists/catalogue";
 import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";
-import "../../src/shell/shell.module.css";
+import "../../src/shell/shell.css";
 
 export const title = "Sidebar: recent conversations, one project";
 

@@ -17,7 +17,7 @@ import type { ResponsePhase } from "../../src/prompts/turn-status/responsePhase"
 import { RuntimeContext } from "../../src/runtime/provider/hooks";
 import { setCurrentWorkspace } from "../../src/runtime/workspace/currentWorkspace";
 import type { SendQueueEntry } from "../../src/state/sendQueueDocument";
-import "../../src/transcript/rows/message/UserBubble.module.css";
+import "../../src/transcript/rows/message/UserBubble.css";
 import { toolPart } from "../../test/records";
 import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";

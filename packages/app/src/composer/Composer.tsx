@@ -8,7 +8,7 @@ import { getDesktopBridge } from "../util/bridge";
 import { directorySessionKey } from "../util/ids";
 import { sendPageEvent } from "../util/pageEvents";
 import { ComposerInput } from "./ComposerInput";
-import "./Composer.module.css";
+import "./Composer.css";
 import { ComposerNotices } from "./ComposerNotices";
 import { ComposerToolbar } from "./ComposerToolbar";
 import { nextHint } from "./composerModel";

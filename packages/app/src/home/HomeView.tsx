@@ -15,7 +15,7 @@ import { HomeClock } from "./clock/HomeClock";
 import { useHomeClock } from "./clock/useHomeClock";
 import { useHomeWeather } from "./clock/useHomeWeather";
 import { GalaxyView } from "./galaxy/view/GalaxyView";
-import "./HomeView.module.css";
+import "./HomeView.css";
 import { NotificationPage } from "./pages/NotificationPage";
 import { PageHead } from "./pages/PageHead";
 import { ProjectBoard } from "./pages/ProjectBoard";

@@ -1,7 +1,7 @@
 import { memo, useRef } from "react";
 import { useStreamingFade } from "./dom/useStreamingFade";
 import { proseClasses } from "./proseClasses";
-import "./Markdown.module.css";
+import "./Markdown.css";
 
 export interface PlainMarkdownViewProps {
   readonly text: string;

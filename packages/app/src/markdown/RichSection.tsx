@@ -17,7 +17,7 @@ import { guardHeldLinks, holdLinksBack, type LinkStash } from "./references/hold
 import { useReferenceDecoration } from "./references/useReferenceDecoration";
 import { useReferenceVerification } from "./references/useReferenceVerification";
 import { routeSectionClick, routeSectionContextMenu, type SectionActions, type ShownImage } from "./sectionClicks";
-import "./Markdown.module.css";
+import "./Markdown.css";
 
 export interface RichMarkdownSectionProps extends MarkdownProps {
   readonly streaming: boolean;

@@ -20,7 +20,7 @@ import { useFrameLayout } from "./useFrameLayout";
 import { useShell } from "./useShell";
 import { useStoreValue } from "./useStoreValue";
 import { WorkLayout } from "./WorkLayout";
-import "./shell.module.css";
+import "./shell.css";
 
 const FILTER_FIELDS = ["date", "sort", "direction"] as const;
 

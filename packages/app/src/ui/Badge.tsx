@@ -1,5 +1,5 @@
 import type { ComponentPropsWithRef } from "react";
-import "./Badge.module.css";
+import "./Badge.css";
 
 export interface BadgeProps extends Omit<ComponentPropsWithRef<"span">, "children"> {
   count: number;

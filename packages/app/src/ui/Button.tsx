@@ -1,5 +1,5 @@
 import type { ComponentPropsWithRef } from "react";
-import "./Button.module.css";
+import "./Button.css";
 
 export interface ButtonProps extends ComponentPropsWithRef<"button"> {
   tone?: "plain" | "primary" | "danger" | "quiet" | undefined;

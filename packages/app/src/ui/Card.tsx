@@ -1,5 +1,5 @@
 import type { ComponentPropsWithRef, ReactNode } from "react";
-import "./Card.module.css";
+import "./Card.css";
 import { type MarkState, StateMark } from "./StateMark";
 
 export interface CardProps extends Omit<ComponentPropsWithRef<"section">, "title"> {

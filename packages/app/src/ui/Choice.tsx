@@ -1,6 +1,6 @@
 import { Check as CheckIcon } from "lucide-react";
 import type { ComponentPropsWithRef, ReactNode } from "react";
-import "./Choice.module.css";
+import "./Choice.css";
 
 interface ToggleProps extends Omit<ComponentPropsWithRef<"button">, "onChange" | "children"> {
   checked: boolean;

@@ -2,7 +2,7 @@ import { X } from "lucide-react";
 import { type ComponentPropsWithRef, type ReactNode, useId, useRef } from "react";
 import { createPortal } from "react-dom";
 import { translate } from "../i18n/translate";
-import "./Dialog.module.css";
+import "./Dialog.css";
 import { Button } from "./Button";
 import { type ElementRef, useFocusTrap } from "./layers";
 

@@ -1,5 +1,5 @@
 import type { ComponentPropsWithRef } from "react";
-import "./DiffCounts.module.css";
+import "./DiffCounts.css";
 
 export interface DiffCountsProps extends Omit<ComponentPropsWithRef<"span">, "children"> {
   additions: number;

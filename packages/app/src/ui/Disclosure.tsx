@@ -1,6 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { type ComponentPropsWithRef, type ReactNode, useId, useState } from "react";
-import "./Disclosure.module.css";
+import "./Disclosure.css";
 
 export interface DisclosureProps extends Omit<ComponentPropsWithRef<"div">, "onToggle"> {
   summary: ReactNode;

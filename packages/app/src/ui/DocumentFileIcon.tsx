@@ -1,5 +1,5 @@
 import { fileIconMarkup, resolveDocumentFileKind } from "../util/fileKinds";
-import "./DocumentFileIcon.module.css";
+import "./DocumentFileIcon.css";
 
 export interface DocumentFileIconProps {
   name: string;

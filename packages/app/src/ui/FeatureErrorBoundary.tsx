@@ -1,7 +1,7 @@
 import { Component, type ErrorInfo, Fragment, type ReactNode } from "react";
 import { reportClientError } from "../util/diagnostics";
 import { Button } from "./Button";
-import "./FeatureErrorBoundary.module.css";
+import "./FeatureErrorBoundary.css";
 
 export interface FeatureErrorBoundaryProps {
   /** Names the area in the card and in the log. */

@@ -1,6 +1,6 @@
 import { Search } from "lucide-react";
 import { type ComponentPropsWithRef, type ReactNode, useId } from "react";
-import "./Field.module.css";
+import "./Field.css";
 
 interface FieldText {
   /** Every field has a label; it is read out even where it isn't shown. */

@@ -4,7 +4,7 @@ import { createPortal } from "react-dom";
 import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
 import { Button } from "./Button";
-import "./ImageLightbox.module.css";
+import "./ImageLightbox.css";
 import { useFocusTrap } from "./layers";
 
 export interface ImageLightboxProps {

@@ -1,5 +1,5 @@
 import { type ComponentPropsWithRef, type KeyboardEvent, useEffect, useId, useState } from "react";
-import "./List.module.css";
+import "./List.css";
 import { isComposingKey } from "./layers";
 
 export interface RowProps extends ComponentPropsWithRef<"button"> {

@@ -7,8 +7,8 @@ import {
   useEffect,
   useRef,
 } from "react";
-import "./List.module.css";
-import "./Menu.module.css";
+import "./List.css";
+import "./Menu.css";
 import {
   type ElementRef,
   isComposingKey,

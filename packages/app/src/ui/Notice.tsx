@@ -1,5 +1,5 @@
 import type { ComponentPropsWithRef, ReactNode } from "react";
-import "./Notice.module.css";
+import "./Notice.css";
 import { StateMark } from "./StateMark";
 
 export interface NoticeProps extends Omit<ComponentPropsWithRef<"div">, "title"> {

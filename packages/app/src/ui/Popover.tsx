@@ -1,5 +1,5 @@
 import { type ComponentPropsWithRef, useEffect, useRef } from "react";
-import "./Popover.module.css";
+import "./Popover.css";
 import { type ElementRef, type LayerAlign, type LayerSide, useAnchoredLayer, useDismissibleLayer } from "./layers";
 
 export interface PopoverProps extends Omit<ComponentPropsWithRef<"div">, "ref"> {

@@ -1,5 +1,5 @@
 import type { ComponentPropsWithRef, ReactNode } from "react";
-import "./Progress.module.css";
+import "./Progress.css";
 
 export interface ProgressProps extends ComponentPropsWithRef<"div"> {
   label: string;

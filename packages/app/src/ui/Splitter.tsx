@@ -1,5 +1,5 @@
 import { type ComponentPropsWithRef, type KeyboardEvent, type PointerEvent, useRef } from "react";
-import "./Splitter.module.css";
+import "./Splitter.css";
 import { isComposingKey } from "./layers";
 
 export interface SplitterProps extends Omit<ComponentPropsWithRef<"div">, "onChange"> {

@@ -1,5 +1,5 @@
 import type { ComponentPropsWithRef } from "react";
-import "./StateMark.module.css";
+import "./StateMark.css";
 
 export type MarkState = "running" | "waiting" | "asking" | "paused" | "queued" | "done" | "error" | "unknown" | "idle";
 

@@ -1,7 +1,7 @@
 import { Check, Circle, CircleSlash, X } from "lucide-react";
 import type { ComponentPropsWithRef, ReactNode } from "react";
 import { BrandMark } from "./brand/BrandMark";
-import "./StepList.module.css";
+import "./StepList.css";
 
 type StepState = "open" | "running" | "done" | "error" | "cancelled";
 

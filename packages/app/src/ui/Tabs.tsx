@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { type ComponentPropsWithRef, createContext, type KeyboardEvent, type ReactNode, use } from "react";
-import "./Tabs.module.css";
+import "./Tabs.css";
 import { Button } from "./Button";
 import { isComposingKey } from "./layers";
 

@@ -1,6 +1,6 @@
 import type { ComponentPropsWithRef, ReactNode } from "react";
 import { createPortal } from "react-dom";
-import "./Toast.module.css";
+import "./Toast.css";
 
 export interface ToastProps extends ComponentPropsWithRef<"div"> {
   error?: boolean | undefined;

@@ -1,6 +1,6 @@
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
-import "./Tooltip.module.css";
+import "./Tooltip.css";
 import type { ElementRef } from "./layers";
 import {
   installRailTooltips,

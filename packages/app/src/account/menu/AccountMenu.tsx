@@ -13,7 +13,7 @@ import { Notice } from "../../ui/Notice";
 import { Popover } from "../../ui/Popover";
 import { ModelQuotaWidget } from "../usage/ModelQuotaWidget";
 import { AccountAppearanceGroup } from "./AccountAppearanceGroup";
-import "./AccountMenu.module.css";
+import "./AccountMenu.css";
 import {
   accountAuthStatus,
   accountDisplayName,

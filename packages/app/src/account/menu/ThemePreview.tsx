@@ -1,6 +1,6 @@
 import type { MessageKey } from "../../i18n/catalogue";
 import type { ThemeName, ThemeSetting } from "../../util/autoTheme";
-import "./ThemePreview.module.css";
+import "./ThemePreview.css";
 
 /** In the order in which they are offered. */
 export const THEME_CHOICES: readonly { readonly value: ThemeSetting; readonly label: MessageKey }[] = [

@@ -14,7 +14,7 @@ import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Choice";
 import { Disclosure } from "../../ui/Disclosure";
 import { sendPageEvent } from "../../util/pageEvents";
-import "./DelegationEditor.module.css";
+import "./DelegationEditor.css";
 import {
   catalogueNotice,
   type DelegationRowTarget,

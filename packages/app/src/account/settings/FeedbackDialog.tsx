@@ -6,7 +6,7 @@ import { Dialog } from "../../ui/Dialog";
 import { TextArea } from "../../ui/Field";
 import { type ElementRef, isComposingKey } from "../../ui/layers";
 import { Notice } from "../../ui/Notice";
-import "./FeedbackDialog.module.css";
+import "./FeedbackDialog.css";
 import {
   type FeedbackErrorKind,
   type FeedbackVersions,

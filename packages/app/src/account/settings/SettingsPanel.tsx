@@ -5,7 +5,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { KnowledgeSettings } from "../../knowledge/credentials/KnowledgeSettings";
 import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
-import "../../ui/List.module.css";
+import "../../ui/List.css";
 import { UsagePane } from "../usage/UsagePane";
 import { AppearanceSettings } from "./AppearanceSettings";
 import { findSettingsCategories, SETTINGS_CATEGORIES, type SettingsCategory } from "./categories";
@@ -13,7 +13,7 @@ import { DelegationSettings } from "./DelegationEditor";
 import { GeneralSettings } from "./GeneralSettings";
 import { NotificationSettings } from "./NotificationSettings";
 import { SwitchRow } from "./SettingRow";
-import "./SettingsPanel.module.css";
+import "./SettingsPanel.css";
 import { SupportSection } from "./Support";
 import { useSettingsRecords } from "./useSettingsRecords";
 

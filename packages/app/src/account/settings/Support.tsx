@@ -9,7 +9,7 @@ import { ApiResponseError } from "../../util/engineHttp";
 import { isSignedIn } from "../menu/accountStatus";
 import { FeedbackDialog } from "./FeedbackDialog";
 import { collectFeedbackVersions, composeFeedbackContent, type FeedbackVersions, submitFeedback } from "./feedback";
-import "./Support.module.css";
+import "./Support.css";
 
 /** Pages of the maker's site, set when the application is built; without an address there is no link. */
 const LOGIN_DEPLOYMENT_DOCS_URL: string = import.meta.env["VITE_DOCS_URL"] ?? "";

@@ -1,7 +1,7 @@
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import { Fragment, type ReactNode, useMemo } from "react";
 import { openExternalLink } from "../../util/bridge";
-import "./ReleaseNotes.module.css";
+import "./ReleaseNotes.css";
 
 const lexer = new Marked({ gfm: true, breaks: true });
 

@@ -8,7 +8,7 @@ import { getDesktopBridge } from "../../util/bridge";
 import { countBusySessions, type UpdateControlModel, type UpdateStoreSnapshot, useUpdateState } from "./store";
 import { TitleBarUpdateControl } from "./TitleBarUpdateControl";
 import { type ShownRelease, UpdateDialog } from "./UpdateDialog";
-import "./UpdateCenter.module.css";
+import "./UpdateCenter.css";
 
 export interface UpdateCenterProps {
   readonly showEntry?: boolean;

@@ -11,7 +11,7 @@ import { Progress } from "../../ui/Progress";
 import { Spinner } from "../../ui/StateMark";
 import { BetaUpdateSwitch } from "./BetaUpdateSwitch";
 import { type UpdateState, type UpdateStoreSnapshot, updateErrorHint } from "./store";
-import "./UpdateDialog.module.css";
+import "./UpdateDialog.css";
 
 const ReleaseNotes = lazy(async () => ({ default: (await import("./ReleaseNotes")).ReleaseNotes }));
 

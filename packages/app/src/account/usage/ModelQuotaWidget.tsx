@@ -5,7 +5,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import type { ModelQuotaRow, ModelQuotaView } from "./quota";
 import { useModelQuota } from "./useModelQuota";
-import "./ModelQuotaWidget.module.css";
+import "./ModelQuotaWidget.css";
 
 const LOW_PERCENT = 20;
 const BEIJING = "Asia/Shanghai";

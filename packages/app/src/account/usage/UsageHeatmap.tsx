@@ -4,7 +4,7 @@ import { getLocale, translate } from "../../i18n/translate";
 import { isComposingKey, useDismissibleLayer } from "../../ui/layers";
 import { dayLevels } from "../../util/day";
 import type { UsageDay, UsageStats } from "./usageStats";
-import "./UsageHeatmap.module.css";
+import "./UsageHeatmap.css";
 
 const DAYS = 7;
 const MIN_LABEL_WEEKS = 3;

@@ -12,7 +12,7 @@ import { createUsageOverviewReader, EngineUsageUnavailableError, type UsageLoadR
 import { computeLocalUsage, emptyLocalUsage } from "./localUsage";
 import { ModelQuotaWidget } from "./ModelQuotaWidget";
 import { UsageHeatmap } from "./UsageHeatmap";
-import "./UsagePane.module.css";
+import "./UsagePane.css";
 import { createUsageLoader, type UsageLoadState } from "./usageLoader";
 import { recentUsageRange, type UsageStats } from "./usageStats";
 

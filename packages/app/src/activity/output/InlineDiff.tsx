@@ -24,7 +24,7 @@ import {
   highlightDiffRows,
   unchangedLineGaps,
 } from "./diffRows";
-import "./InlineDiff.module.css";
+import "./InlineDiff.css";
 
 type HunkHeaderMode = "raw" | "compact" | "hidden";
 

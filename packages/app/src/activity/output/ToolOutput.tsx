@@ -19,7 +19,7 @@ import {
 } from "../model/outputCoverage";
 import { classifySearchToolError } from "../model/searchErrors";
 import { ActivityListRow, ActivityPayload } from "../rows/ActivityRows";
-import "./ToolOutput.module.css";
+import "./ToolOutput.css";
 
 /** What a call was given and what came back, without secrets, and honest about what is missing. */
 

@@ -28,7 +28,7 @@ import {
   savePeerDraft,
   sendPeerDialogMessage,
 } from "./peerDialogSends";
-import "./PeerDialog.module.css";
+import "./PeerDialog.css";
 
 export interface PeerDialogProps {
   readonly directory: string;

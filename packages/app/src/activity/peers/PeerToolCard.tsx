@@ -13,7 +13,7 @@ import {
 } from "../../thread/models/peerMessages";
 import { isWaitingToolPart } from "../model/items";
 import { WaitingToolReferencesContext } from "../rows/contexts";
-import "./PeerToolCard.module.css";
+import "./PeerToolCard.css";
 
 const OTHER_CONVERSATION = "其他对话";
 

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { useLocale } from "../../i18n/useLocale";
 import { Spinner } from "../../ui/StateMark";
 import { type ActivityStatus, activityStatusGlyph, activityStatusLabel, isLiveActivityStatus } from "../model/items";
-import "./Activity.module.css";
+import "./Activity.css";
 
 /** What every activity row is made of. */
 

@@ -24,7 +24,7 @@ import { type RenderPart, SubagentAutoProcessing, useSubagentReminderTurns } fro
 import { SubagentChildActivity } from "./SubagentChildActivity";
 import { SubagentDelegationEvidence } from "./SubagentDelegationEvidence";
 import { useSubagentTask } from "./useSubagentTask";
-import "./Subagents.module.css";
+import "./Subagents.css";
 
 export interface SubagentTaskCardProps {
   readonly view: TaskToolView;

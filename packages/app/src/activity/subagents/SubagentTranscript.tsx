@@ -11,7 +11,7 @@ import { AssistantFinalAnswer } from "../rows/AssistantFinalAnswer";
 import { ContinuousTurnActivity } from "../rows/ContinuousTurnActivity";
 import { classNames } from "../rows/RowParts";
 import { isSettledSubagentStatus, pendingResultText, subagentStatusLabel } from "./identity";
-import "./Subagents.module.css";
+import "./Subagents.css";
 
 export interface SubagentTranscriptPresentationProps {
   readonly presentation: TranscriptDigest;

@@ -13,7 +13,7 @@ import { ExploredCard } from "./RoutineGroup";
 import type { PreviewCallback } from "./RoutineRows";
 import { TerminalActivityCard } from "./Terminal";
 import { ToolPartView, type ToolPartViewProps } from "./ToolPart";
-import "./ToolPart.module.css";
+import "./ToolPart.css";
 
 export interface AssistantPartViewProps extends Omit<ToolPartViewProps, "view" | "renderPart"> {
   readonly view: ThreadPartItem;

@@ -28,7 +28,7 @@ import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityHistoryViewport } from "../rows/ActivityHistoryViewport";
 import { ActivityListRow, ActivityPayload, ActivityTimeline } from "../rows/ActivityRows";
 import type { DisclosurePolicyProps } from "../rows/disclosurePolicy";
-import "./BackgroundOutput.module.css";
+import "./BackgroundOutput.css";
 
 // Reads of a background command's output
 

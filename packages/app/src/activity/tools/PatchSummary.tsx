@@ -10,7 +10,7 @@ import { ToolErrorView } from "../output/ToolOutput";
 import { ActivityPayload } from "../rows/ActivityRows";
 import { ActivityMarker, ActivityRowTitle, classNames } from "../rows/RowParts";
 import { toolCallDiffRequest } from "./RoutineRows";
-import "./ToolPart.module.css";
+import "./ToolPart.css";
 
 export interface PatchSummaryProps {
   readonly item: ToolItem;

@@ -31,7 +31,7 @@ import { ActivityListRow, ActivityPayload } from "../rows/ActivityRows";
 import { ElapsedDuration } from "../rows/ElapsedDuration";
 import { hasSameTools, sourceMessageOf } from "./sameTools";
 import { TerminalCommandRow } from "./Terminal";
-import "./RoutineGroup.module.css";
+import "./RoutineGroup.css";
 
 export type PreviewCallback = (request: WorkspacePreviewRequest) => void;
 

@@ -33,7 +33,7 @@ import { ToolOutputDetails, ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityListRow, ActivityPayload, ActivityTimeline } from "../rows/ActivityRows";
 import { ElapsedDuration } from "../rows/ElapsedDuration";
-import "./Terminal.module.css";
+import "./Terminal.css";
 
 // Titles
 

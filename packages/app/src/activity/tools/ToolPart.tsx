@@ -44,7 +44,7 @@ import { SubagentTaskCard } from "../subagents/SubagentTaskCard";
 import { PatchSummary, sumFileChanges } from "./PatchSummary";
 import type { PreviewCallback } from "./RoutineRows";
 import { type TodoEntry, todoActivityStatus, todoItemsOfToolPart, todoStatusLabel } from "./todos";
-import "./ToolPart.module.css";
+import "./ToolPart.css";
 
 export interface ToolPartViewProps {
   readonly view: ToolItem;

@@ -11,7 +11,7 @@ import { directorySessionKey } from "../../util/ids";
 import { onPageEvent } from "../../util/pageEvents";
 import { useAttachedCloudTasks, useCloudServices } from "../model/services";
 import { CloudConnectDialog } from "./CloudConnectDialog";
-import "./CloudDispatch.module.css";
+import "./CloudDispatch.css";
 import { CloudRepoPicker } from "./CloudRepoPicker";
 import { type CloudDispatchInputs, createCloudDispatch } from "./dispatch";
 import { takePendingCloudComposerIntent } from "./intent";

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
-import "./CloudDispatch.module.css";
+import "./CloudDispatch.css";
 
 const FILTER_FROM = 6;
 const NO_CODE = "";

@@ -2,7 +2,7 @@ import { Cloud } from "lucide-react";
 import { requestOpenCloudTask, useContinuationForSession } from "../../composer/queue/continuations";
 import { Button } from "../../ui/Button";
 import { Disclosure } from "../../ui/Disclosure";
-import "./CloudSessionCards.module.css";
+import "./CloudSessionCards.css";
 import { openLocalSession } from "./openSession";
 
 /** Tells which cloud task a conversation goes on with, and leads back to it. */

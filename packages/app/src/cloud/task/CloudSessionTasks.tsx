@@ -6,7 +6,7 @@ import { Button } from "../../ui/Button";
 import { cloudTasksForDirectory } from "../model/records";
 import { useAttachedCloudTasks } from "../model/services";
 import { cloudStatusKey } from "../model/status";
-import "./CloudSessionCards.module.css";
+import "./CloudSessionCards.css";
 import { CloudTaskActions } from "./CloudTaskActions";
 import { CloudTaskWebLink } from "./CloudTaskWebLink";
 import { StatusChip } from "./StatusChip";

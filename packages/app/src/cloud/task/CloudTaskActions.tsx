@@ -4,7 +4,7 @@ import { Button } from "../../ui/Button";
 import { type CloudTaskRecord, cloudTaskHasChanges } from "../model/records";
 import { isTerminal, needsCloudReview } from "../model/status";
 import type { CloudTraceEntry } from "../model/story";
-import "./CloudTaskActions.module.css";
+import "./CloudTaskActions.css";
 import { openLocalSession } from "./openSession";
 import { QuestionForm } from "./QuestionForm";
 import { CloudResultCard } from "./ResultCard";

@@ -2,7 +2,7 @@ import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorksp
 import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
 import { CloudTaskActions } from "./CloudTaskActions";
-import "./CloudTaskPage.module.css";
+import "./CloudTaskPage.css";
 import { CloudTaskPlan } from "./CloudTaskPlan";
 import { CloudTaskStatusLine } from "./CloudTaskStatusLine";
 import { CloudTaskStory } from "./CloudTaskStory";

@@ -2,7 +2,7 @@ import { Circle, CircleCheck, CircleDot } from "lucide-react";
 import { Progress } from "../../ui/Progress";
 import type { CloudTaskRecord } from "../model/records";
 import { cloudPlanProgress } from "../model/status";
-import "./CloudTaskStory.module.css";
+import "./CloudTaskStory.css";
 
 function noteOf(status: string, isPaused: boolean | undefined): string | undefined {
   if (status === "cancelled") return "已取消";

@@ -1,6 +1,6 @@
 import type { CloudTaskRecord } from "../model/records";
 import { type CloudTraceEntry, lastActivityEntry } from "../model/story";
-import "./CloudTaskStatusLine.module.css";
+import "./CloudTaskStatusLine.css";
 import { describeTicker, syncNotice, type TickerConnection, troubleRows } from "./tickerModel";
 
 export interface CloudTaskStatusLineProps extends TickerConnection {

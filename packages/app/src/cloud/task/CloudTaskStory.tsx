@@ -7,7 +7,7 @@ import { formatSpan } from "../model/formats";
 import type { CloudTaskRecord } from "../model/records";
 import { isTerminal } from "../model/status";
 import { buildCloudChapters, type CloudChapter, type CloudTraceEntry } from "../model/story";
-import "./CloudTaskStory.module.css";
+import "./CloudTaskStory.css";
 import { CloudTraceEntryView, type ReadFullEntry } from "./CloudTraceEntryView";
 import { chapterStatistics, chapterSummary } from "./storyTexts";
 

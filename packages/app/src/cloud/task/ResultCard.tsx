@@ -8,7 +8,7 @@ import { cloudElapsedMs, formatCloudCost, formatSpan, formatTokenCount, usageTok
 import type { CloudTaskRecord } from "../model/records";
 import { useCloudServices } from "../model/services";
 import type { CloudTraceEntry } from "../model/story";
-import "./ResultCard.module.css";
+import "./ResultCard.css";
 import { type CloudDiffFile, cloudTestVerdict, describeCloudResult, parseCloudDiff } from "./resultModel";
 
 const SHOWN_LINES = 2000;

@@ -2,7 +2,7 @@ import type { ComponentPropsWithRef } from "react";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import type { CloudTaskRecord } from "../model/records";
 import { type CloudStatusClass, cloudStatusClass } from "../model/status";
-import "./CloudTaskPage.module.css";
+import "./CloudTaskPage.css";
 
 const MARKS: Readonly<Record<CloudStatusClass, MarkState>> = {
   queued: "queued",

@@ -1,5 +1,5 @@
 import { memo, useDeferredValue, useId, useLayoutEffect, useRef, useState } from "react";
-import "./CapacityPerimeter.module.css";
+import "./CapacityPerimeter.css";
 import { type PerimeterPath, perimeterSegments } from "./perimeter";
 
 interface Point {

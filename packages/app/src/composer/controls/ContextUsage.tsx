@@ -5,7 +5,7 @@ import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { Button } from "../../ui/Button";
 import { Popover } from "../../ui/Popover";
-import "./ContextUsage.module.css";
+import "./ContextUsage.css";
 import { type ContextPressure, estimateContextPressure } from "../rules/contextPressure";
 import {
   CONTEXT_CATEGORY_LABELS,

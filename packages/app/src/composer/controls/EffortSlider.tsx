@@ -1,6 +1,6 @@
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useRef } from "react";
 import { translate } from "../../i18n/translate";
-import "./EffortSlider.module.css";
+import "./EffortSlider.css";
 import type { EffortOption } from "../rules/effort";
 
 const INSET_PX = 14;

@@ -11,7 +11,7 @@ import { formatModelRef, isTopEffortSelected } from "../rules/models";
 import type { ComposerBinding } from "../useComposer";
 import { ContextPressureIndicator } from "./ContextUsage";
 import { EffortSlider } from "./EffortSlider";
-import "./ModelControls.module.css";
+import "./ModelControls.css";
 import type { ModelInventory } from "./useModelInventory";
 
 const MAX_ROWS = 60;

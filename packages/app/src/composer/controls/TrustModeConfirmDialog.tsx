@@ -4,7 +4,7 @@ import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { translateTrustError } from "../rules/trustErrors";
-import "./PermissionDialogs.module.css";
+import "./PermissionDialogs.css";
 
 export interface TrustModeConfirmDialogProps {
   readonly busy?: boolean;

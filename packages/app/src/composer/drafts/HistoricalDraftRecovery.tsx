@@ -8,7 +8,7 @@ import { isHistoricalDraftBusy } from "./draftLock";
 import { type HistoricalDraft, historicalDraftStore } from "./draftStore";
 import { discardHistoricalDraft, restoreHistoricalDraft } from "./historicalDraft";
 import { historicalDraftErrorMessage } from "./historicalDraftError";
-import "./HistoricalDraftRecovery.module.css";
+import "./HistoricalDraftRecovery.css";
 
 const PREVIEW_CHARS = 120;
 

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect, useId, useRef } from "react";
 import { translate } from "../../i18n/translate";
-import "../../ui/List.module.css";
+import "../../ui/List.css";
 import { useAnchoredLayer, useDismissibleLayer } from "../../ui/layers";
-import "../../ui/Menu.module.css";
-import "./CompletionMenu.module.css";
+import "../../ui/Menu.css";
+import "./CompletionMenu.css";
 import type { CompletionEntry } from "./completion";
 import type { Completion } from "./useCompletion";
 

@@ -12,7 +12,7 @@ import {
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { useLatest } from "../../ui/layers";
-import "./ComposerField.module.css";
+import "./ComposerField.css";
 import type { ComposerEditorHandle } from "./editorHandle";
 import { createTextEditor, type TextEditor, type TextEditorView } from "./textEditor";
 

@@ -6,7 +6,7 @@ import { attachmentTypeLabel, type ComposerAttachment } from "../../thread/model
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { resolveDocumentFileKind } from "../../util/fileKinds";
-import "./AttachmentStrip.module.css";
+import "./AttachmentStrip.css";
 import { isFileMenuOpenAction, openLocalAttachmentFile, showLocalFileContextMenu } from "./localAttachments";
 
 export interface AttachmentStripProps {

@@ -18,7 +18,7 @@ import { BrowserAnnotationLayer } from "./annotation";
 import { BrowserZoomControls } from "./BrowserZoomControls";
 import { type BrowserSession, type BrowserState, createBrowserSession } from "./browserSession";
 import { createGuestElement, hasGuestElements } from "./guestElement";
-import "./BrowserPane.module.css";
+import "./BrowserPane.css";
 
 export interface BrowserPaneProps {
   readonly browserID: string;

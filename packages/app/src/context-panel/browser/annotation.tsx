@@ -11,7 +11,7 @@ import { isComposingKey, useLatest } from "../../ui/layers";
 import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
 import { isLabelBelow, placeNoteCard } from "./annotationLayout";
-import "./annotation.module.css";
+import "./annotation.css";
 
 export interface BrowserAnnotationLayerProps {
   readonly browserID: string;

@@ -34,7 +34,7 @@ import { Button } from "../../ui/Button";
 import { bumpPerformanceAuditCount } from "../../util/audit";
 import { ChildThread, type ChildWorkspacePreview } from "./ChildThread";
 import { findSubagentDescriptor, listSubagentTargets } from "./subagentTargets";
-import "./conversations.module.css";
+import "./conversations.css";
 
 export interface SubagentPanelProps {
   readonly target: SubagentTarget;

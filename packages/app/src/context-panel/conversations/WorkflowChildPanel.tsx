@@ -16,7 +16,7 @@ import { WorkflowDeadlineCountdown } from "../../workflow/pieces/WorkflowDeadlin
 import { WorkflowStatusBadge } from "../../workflow/pieces/WorkflowStatusBadge";
 import { useSessionWorkflows } from "../../workflow/session-workflows/useSessionWorkflows";
 import { ChildThread, type ChildWorkspacePreview } from "./ChildThread";
-import "./conversations.module.css";
+import "./conversations.css";
 
 export interface WorkflowChildPanelProps {
   readonly target: WorkflowChildTarget;

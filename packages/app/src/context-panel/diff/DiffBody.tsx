@@ -12,7 +12,7 @@ import type { BoundedDiffPreview } from "./boundedPreview";
 import { DiffPreviewUnsupportedError, fileEventTouchesPath, getDiffPreviewClient } from "./diffClient";
 import { ReviewActiveContext } from "./reviewContext";
 import { classifyDiffSize, computeHunksInWorker, countTextLines } from "./workerHunks";
-import "./DiffBody.module.css";
+import "./DiffBody.css";
 
 export interface FileHunksProps {
   readonly path: string;

@@ -19,7 +19,7 @@ import {
   initialFeedWindow,
 } from "./feedWindow";
 import { ReviewActiveContext } from "./reviewContext";
-import "./DiffFeed.module.css";
+import "./DiffFeed.css";
 
 const NEAR_MARGIN = "720px 0px";
 

@@ -11,7 +11,7 @@ import { Row } from "../../ui/List";
 import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
 import { externalPreviewErrorKey, formatFileSize, shortDirectoryPath } from "./externalFiles";
-import "./FilesPanel.module.css";
+import "./FilesPanel.css";
 
 export interface ExternalDirectoryPaneProps {
   readonly rootPath: string;

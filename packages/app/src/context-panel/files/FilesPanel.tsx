@@ -16,7 +16,7 @@ import { Spinner } from "../../ui/StateMark";
 import { pathBaseName, workspaceRelativePath } from "../../util/paths";
 import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
 import { ROW_PX, useRowWindow } from "./useRowWindow";
-import "./FilesPanel.module.css";
+import "./FilesPanel.css";
 
 export interface FilesPanelProps {
   readonly sessionID?: string | undefined;

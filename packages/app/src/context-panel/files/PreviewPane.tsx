@@ -15,7 +15,7 @@ import { MarkdownModeToggle } from "../viewers/MarkdownModeToggle";
 import { ReviewFileHeader } from "./ReviewFileHeader";
 import { ReviewWorkspace } from "./ReviewWorkspace";
 import { type PreviewPaneInput, usePreviewPane } from "./usePreviewPane";
-import "./PreviewPane.module.css";
+import "./PreviewPane.css";
 
 export interface PreviewPaneProps extends PreviewPaneInput {
   readonly readingOwner?: ReadingOwner | undefined;

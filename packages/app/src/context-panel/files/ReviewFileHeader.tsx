@@ -7,7 +7,7 @@ import { DiffCounts } from "../../ui/DiffCounts";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { pathBaseName } from "../../util/paths";
 import { changeLetter, changeStatusLabel } from "./changeStatus";
-import "./ReviewWorkspace.module.css";
+import "./ReviewWorkspace.css";
 
 export interface ReviewFileHeaderProps {
   readonly path: string;

@@ -18,9 +18,9 @@ import { isComposingKey } from "../../ui/layers";
 import { changeLetter, changeStatusLabel } from "./changeStatus";
 import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
 import { ROW_PX, useRowWindow } from "./useRowWindow";
-import "../../ui/Choice.module.css";
-import "../../ui/List.module.css";
-import "./ReviewWorkspace.module.css";
+import "../../ui/Choice.css";
+import "../../ui/List.css";
+import "./ReviewWorkspace.css";
 
 export interface ReviewFileTreeProps {
   readonly label: string;

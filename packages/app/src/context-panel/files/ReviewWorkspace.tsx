@@ -3,7 +3,7 @@ import { translate } from "../../i18n/translate";
 import { buildChangedFileTree, type FileChangeEntry } from "../../thread/models/fileChanges";
 import { SearchField } from "../../ui/Field";
 import { ReviewFileTree } from "./ReviewFileTree";
-import "./ReviewWorkspace.module.css";
+import "./ReviewWorkspace.css";
 
 export interface ReviewWorkspaceProps {
   /** The files of the list, filtered. */

@@ -4,7 +4,7 @@ import { useElementSize } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/pdfLayout";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";
-import "./office.module.css";
+import "./office.css";
 
 const ZOOM = { min: 0.7, max: 1.8, step: 0.1 };
 const MIN_SCALE = 0.2;

@@ -5,7 +5,7 @@ import { fileExtension } from "../../util/paths";
 import { base64ToBytes, type DocumentPreviewKind, documentPreviewKind, inspectZipArchive } from "../preview/documents";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";
-import "./office.module.css";
+import "./office.css";
 
 const PdfDocumentView = lazy(async () => ({ default: (await import("../viewers/PdfDocumentView")).PdfDocumentView }));
 const DocxPreview = lazy(() => import("./DocxPreview"));

@@ -1,6 +1,6 @@
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
-import "./office.module.css";
+import "./office.css";
 
 export interface OpenOutsideNoticeProps {
   readonly text: string;

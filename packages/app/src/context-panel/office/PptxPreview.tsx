@@ -5,7 +5,7 @@ import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/Docum
 import { zoomBy } from "../viewers/pdfLayout";
 import type { DocumentStatus } from "./DocxPreview";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";
-import "./office.module.css";
+import "./office.css";
 
 const ZOOM = { min: 0.7, max: 1.6, step: 0.1 };
 const THUMBNAIL_PX = 112;

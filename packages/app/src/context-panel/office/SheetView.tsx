@@ -13,7 +13,7 @@ import {
   XLSX_PREVIEW_MAX_ROWS,
 } from "./sheetGrid";
 import { readWorkbook } from "./workbook";
-import "./SheetView.module.css";
+import "./SheetView.css";
 
 const ZOOM = { min: 0.7, max: 1.6, step: 0.1 };
 const ROW_NUMBER_PX = 44;

@@ -24,7 +24,7 @@ import type {
 import { runningToolsText } from "./runningTools";
 import { TabStrip } from "./TabStrip";
 import { hasAnyTab, type PanelTabs } from "./tabs";
-import "./panel.module.css";
+import "./panel.css";
 
 export interface ContextPanelProps {
   /** The panel can be seen. */

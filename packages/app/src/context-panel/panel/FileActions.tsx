@@ -9,7 +9,7 @@ import { resolveDocumentFileKind } from "../../util/fileKinds";
 import { isRichPreviewFile } from "../preview/loader";
 import type { PanelController, PanelState } from "./panelController";
 import { type FileTab, type PanelTabs, updateFileTab } from "./tabs";
-import "./panel.module.css";
+import "./panel.css";
 
 function activeFileTab({ fileTabs, activeTab }: PanelTabs): FileTab | undefined {
   return fileTabs.find(({ id }) => id === activeTab);

@@ -9,7 +9,7 @@ import { PaneLoading } from "./PaneLoading";
 import type { PanelController } from "./panelController";
 import type { PaneLayersProps } from "./paneProps";
 import { renameActiveSubagent } from "./tabs";
-import "./panel.module.css";
+import "./panel.css";
 
 const WorkflowPane = lazy(async () => ({
   default: (await import("../../workflow/panel/WorkflowPanel")).WorkflowPanel,

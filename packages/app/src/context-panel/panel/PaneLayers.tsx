@@ -15,7 +15,7 @@ import { PaneLoading } from "./PaneLoading";
 import type { PaneLayersProps } from "./paneProps";
 import { RightPanelHome } from "./TabStrip";
 import { type BrowserTab, type FileTab, type PanelToolID, tabOrder, updateBrowserTab, updateFileTab } from "./tabs";
-import "./panel.module.css";
+import "./panel.css";
 
 const HtmlPreview = lazy(() => import("../viewers/HtmlPreview"));
 const TerminalPanel = lazy(() => import("../terminal/TerminalPanel"));

@@ -1,5 +1,5 @@
 import { Spinner } from "../../ui/StateMark";
-import "./panel.module.css";
+import "./panel.css";
 
 export function PaneLoading({ text }: { readonly text: string }) {
   return (

@@ -11,7 +11,7 @@ import { Tab, TabList } from "../../ui/Tabs";
 import { LAUNCHER_ATTRIBUTE, type PanelController, type PanelState } from "./panelController";
 import { openPanelTool, rightPanelTools } from "./panelTools";
 import { findPanelTool, type PanelTabs, shownTerminals, tabOrder } from "./tabs";
-import "./panel.module.css";
+import "./panel.css";
 
 /** What is going on in the tools that have a tab. */
 interface RunningTools {

@@ -5,7 +5,7 @@ import { EMPTY_LIST, useBatchedRuntimeState } from "../../runtime/provider/hooks
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { BrandMark } from "../../ui/brand/BrandMark";
 import { type ActivityTraceItem, activityTraceMeta, buildActivityTrace } from "./activityTrace";
-import "./panes.module.css";
+import "./panes.css";
 
 const KIND_ICONS = { todo: ListTodo, tool: Wrench, permission: ShieldQuestion, shell: SquareTerminal, goal: Flag };
 

@@ -5,7 +5,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { EMPTY_LIST, useBatchedRuntimeState } from "../../runtime/provider/hooks";
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { BrandMark } from "../../ui/brand/BrandMark";
-import "./panes.module.css";
+import "./panes.css";
 
 export interface PlanModel {
   readonly todos: readonly TodoItem[];

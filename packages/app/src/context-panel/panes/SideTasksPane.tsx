@@ -17,7 +17,7 @@ import { Check } from "../../ui/Choice";
 import { useSecondClock } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
 import { httpStatusOfError } from "../../util/engineHttp";
-import "./panes.module.css";
+import "./panes.css";
 
 /** Commands that run beside the conversation. Runs of the same command are one task. */
 export function SideTasksPane({ sessionID }: { readonly sessionID?: string | undefined }) {

@@ -24,7 +24,7 @@ import {
   UnsafePreviewPathError,
 } from "./loader";
 import type { MarkdownMode, PreviewEntry, PreviewSelection, ReadingOwner } from "./records";
-import "./FilePreview.module.css";
+import "./FilePreview.css";
 
 const HtmlPreview = lazy(() => import("../viewers/HtmlPreview"));
 const PdfFilePreview = lazy(() => import("../viewers/PdfFilePreview"));

@@ -7,7 +7,7 @@ import { LastTurnChangesView } from "./LastTurnChanges";
 import { ToolCallChangesView } from "./ToolCallChanges";
 import type { ToolCallRequest } from "./turnDiffs";
 import { UncommittedChangesView } from "./UncommittedChanges";
-import "./ChangesReview.module.css";
+import "./ChangesReview.css";
 
 /** A request of the panel. Its id tells it from an earlier one of the same content. */
 export type ReviewRequest = OpenChangesRequest & { readonly id: number };

@@ -5,7 +5,7 @@ import { type FileChangeEntry, summarizeFileChanges } from "../../thread/models/
 import { Button } from "../../ui/Button";
 import { Menu, MenuItem } from "../../ui/Menu";
 import { ChangeCounts } from "../files/ReviewFileHeader";
-import "./ChangesReview.module.css";
+import "./ChangesReview.css";
 
 export interface ReviewScopeToolbarProps {
   readonly scope: "uncommitted" | "lastTurn";

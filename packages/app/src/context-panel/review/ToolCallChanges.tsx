@@ -10,7 +10,7 @@ import { ChangeCounts, ReviewFileHeader, ReviewStatusBadge } from "../files/Revi
 import { ReviewWorkspace } from "../files/ReviewWorkspace";
 import { findToolCallDiff, type ToolCallRequest, toolCallFiles } from "./turnDiffs";
 import { useReviewFiles } from "./useReviewFiles";
-import "./ChangesReview.module.css";
+import "./ChangesReview.css";
 
 export interface ToolCallChangesViewProps {
   readonly directory: string;

@@ -15,7 +15,7 @@ import { ReviewWorkspace } from "../files/ReviewWorkspace";
 import { DiscardControl } from "./DiscardControl";
 import { ReviewScopeToolbar } from "./ReviewScopeToolbar";
 import { useReviewFiles } from "./useReviewFiles";
-import "./ChangesReview.module.css";
+import "./ChangesReview.css";
 
 export interface UncommittedChangesViewProps {
   readonly directory: string;

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { createTerminalSession, type TerminalSession } from "./terminalSession";
 import "@xterm/xterm/css/xterm.css";
-import "./TerminalPanel.module.css";
+import "./TerminalPanel.css";
 
 export interface TerminalPanelProps {
   readonly directory: string;

@@ -4,7 +4,7 @@ import { COLOURING_LIMITS, normalizeCodeLanguage } from "../../markdown/highligh
 import { previewSyntaxTheme } from "../../markdown/highlight/themes";
 import { useCodeHighlighter } from "../../markdown/highlight/useCodeHighlighter";
 import { ChunkedPlainText } from "../../ui/ChunkedPlainText";
-import "./CodePreview.module.css";
+import "./CodePreview.css";
 
 const HIGHLIGHT_MAX_CHARS = 120_000;
 const HIGHLIGHT_MAX_LINES = 4000;

@@ -2,7 +2,7 @@ import { ArrowLeft, ArrowRight, Download, ExternalLink, Maximize2, Minimize2, X,
 import type { ComponentType } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
-import "./DocumentPreviewToolbar.module.css";
+import "./DocumentPreviewToolbar.css";
 
 export interface DocumentPreviewToolbarProps {
   readonly name: string;

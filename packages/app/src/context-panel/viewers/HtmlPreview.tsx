@@ -7,7 +7,7 @@ import { useCopyMark } from "../../ui/hooks";
 import { Tab, TabList } from "../../ui/Tabs";
 import { getDesktopBridge } from "../../util/bridge";
 import { buildSandboxedDocument, HTML_PREVIEW_SANDBOX, hasExternalHtmlResources } from "./sandboxedHtml";
-import "./HtmlPreview.module.css";
+import "./HtmlPreview.css";
 
 const COPIED_MS = 1500;
 

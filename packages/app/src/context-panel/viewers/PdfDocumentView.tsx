@@ -20,7 +20,7 @@ import {
   scrollToPdfViewport,
   zoomBy,
 } from "./pdfLayout";
-import "./PdfDocumentView.module.css";
+import "./PdfDocumentView.css";
 
 export interface PdfDocumentViewProps {
   readonly bytes: Uint8Array<ArrayBuffer>;

@@ -2,7 +2,7 @@ import { Fragment, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { homeDateLabel, homeGreeting, localizedWeatherCityName, type WeatherView } from "../../state/weather";
 import { isNightAt, partOfDay, zonedNow } from "../../util/day";
-import "./HomeClock.module.css";
+import "./HomeClock.css";
 import { WeatherGlyph } from "./WeatherGlyph";
 
 export interface HomeClockProps {

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import "./pages.module.css";
+import "./pages.css";
 
 export interface PageHeadProps {
   readonly title: string;

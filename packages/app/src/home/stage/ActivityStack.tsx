@@ -4,7 +4,7 @@ import { translate } from "../../i18n/translate";
 import type { SessionSummary } from "../../session/lifecycle/summaries";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
-import "./ActivityStack.module.css";
+import "./ActivityStack.css";
 import { RecentSessionRow, type RecentSessionRowProps } from "../RecentSessionRow";
 
 const SHOWN_RECENT = 3;

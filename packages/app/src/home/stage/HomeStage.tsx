@@ -4,7 +4,7 @@ import { isNightAt, partOfDay, zonedNow } from "../../util/day";
 import { WeatherBackdrop } from "../../weather/page/WeatherBackdrop";
 import { homeSceneInteractiveStyle } from "../../weather/scene/foreground";
 import type { WeatherPresentation } from "../../weather/scene/types";
-import "./HomeStage.module.css";
+import "./HomeStage.css";
 
 const lookOf = (presentation: WeatherPresentation | null) =>
   presentation &&

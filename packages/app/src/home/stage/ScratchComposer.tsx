@@ -7,7 +7,7 @@ import { BrandMark } from "../../ui/brand/BrandMark";
 import { TextArea } from "../../ui/Field";
 import { isComposingKey } from "../../ui/layers";
 import { Notice } from "../../ui/Notice";
-import "./ScratchComposer.module.css";
+import "./ScratchComposer.css";
 
 export interface ScratchOptions {
   readonly workspaceAvailable: boolean;

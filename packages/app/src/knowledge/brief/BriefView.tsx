@@ -13,7 +13,7 @@ import { MemoryNote } from "./BriefNotes";
 import { BriefSection } from "./BriefSection";
 import { BriefSessionCard } from "./BriefSessionCard";
 import { BriefSpecSection } from "./BriefSpecSection";
-import "./BriefView.module.css";
+import "./BriefView.css";
 import { BriefWorkingSet } from "./BriefWorkingSet";
 import { MonthActivityGrid } from "./MonthActivityGrid";
 import { useBrief } from "./useBrief";

@@ -5,7 +5,7 @@ import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/Field";
 import { Notice } from "../../ui/Notice";
 import { RefreshButton } from "../RefreshButton";
-import "./CredentialForm.module.css";
+import "./CredentialForm.css";
 import type { KnowledgeCredentialController } from "./credentialController";
 import { type CredentialFormModel, credentialFormModel, knowledgeNoticeText } from "./credentialFormModel";
 import type { KnowledgeCredentialState } from "./credentialState";

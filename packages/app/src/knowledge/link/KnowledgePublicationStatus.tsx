@@ -5,7 +5,7 @@ import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
 import { onPageEvent } from "../../util/pageEvents";
 import { formatLocalTime } from "./accountStatus";
-import "./KnowledgePublicationStatus.module.css";
+import "./KnowledgePublicationStatus.css";
 import {
   isKnowledgePublicationRecoverable,
   type KnowledgePublicationRecord,

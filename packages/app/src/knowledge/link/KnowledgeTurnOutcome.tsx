@@ -2,7 +2,7 @@ import { Waypoints } from "lucide-react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { readKnowledgeProjectName } from "../../state/knowledgeLink";
-import "./KnowledgeTurnOutcome.module.css";
+import "./KnowledgeTurnOutcome.css";
 import type { KnowledgePublishOutcome } from "./publishOutcome";
 
 /** Stands beside an answer's actions: to which project the turn's knowledge went. */

@@ -9,7 +9,7 @@ import { Notice } from "../../ui/Notice";
 import { getDesktopBridge } from "../../util/bridge";
 import { pathBaseName } from "../../util/paths";
 import { RefreshButton } from "../RefreshButton";
-import "./WorkspaceKnowledgeDialog.module.css";
+import "./WorkspaceKnowledgeDialog.css";
 import { createWorkspaceDefault, isPresentDefault, type WorkspaceDefaultState } from "./workspaceDefault";
 
 export interface WorkspaceKnowledgeDialogProps {

@@ -20,7 +20,7 @@ import { getDesktopBridge } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
 import { createKnowledgePicker, readPickerRequest } from "./picker";
 import { canWriteKnowledgeProject } from "./projects";
-import "./WorkspaceKnowledgePicker.module.css";
+import "./WorkspaceKnowledgePicker.css";
 
 /** Belongs to a composer and shows itself when somebody asks for it. */
 export function WorkspaceKnowledgePicker({ directory, sessionID, returnFocusRef }: KnowledgePickerProps) {

@@ -6,7 +6,7 @@ import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { AgentsPanel } from "./AgentsPanel";
 import { MarketKnowledgePanel } from "./MarketKnowledgePanel";
-import "./Marketplace.module.css";
+import "./Marketplace.css";
 import { McpPanel } from "./McpPanel";
 import { SkillsPanel } from "./SkillsPanel";
 

@@ -6,7 +6,7 @@ import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorksp
 import { Dialog } from "../../ui/Dialog";
 import { Tab, TabList } from "../../ui/Tabs";
 import { MemoryControls } from "./MemoryControls";
-import "./MemoryBoard.module.css";
+import "./MemoryBoard.css";
 import { MemorySources } from "./MemorySources";
 import { PersonalMemorySummary } from "./PersonalMemorySummary";
 

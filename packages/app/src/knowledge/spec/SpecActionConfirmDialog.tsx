@@ -3,7 +3,7 @@ import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { Notice } from "../../ui/Notice";
-import "./SpecActionConfirmDialog.module.css";
+import "./SpecActionConfirmDialog.css";
 
 export interface SpecActionConfirmDialogProps {
   readonly title: string;

@@ -2,7 +2,7 @@ import { ChevronRight, ScrollText } from "lucide-react";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import "./SpecChatCard.module.css";
+import "./SpecChatCard.css";
 import type { SpecTranscriptCard } from "./transcriptCards";
 
 const PHASE_KEYS: Readonly<Record<NonNullable<SpecTranscriptCard["phase"]>, MessageKey>> = {

@@ -9,7 +9,7 @@ import { Empty } from "../../ui/Progress";
 import { RefreshButton } from "../RefreshButton";
 import type { SpecChangeDetail, SpecChangeRef } from "./changes";
 import { specPhaseLabel } from "./SpecChatCard";
-import "./SpecPanel.module.css";
+import "./SpecPanel.css";
 import {
   SpecContent,
   SpecFileList,

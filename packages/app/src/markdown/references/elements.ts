@@ -1,7 +1,7 @@
 import { translate } from "../../i18n/translate";
 import { type DocumentFileKind, fileIconMarkup, resolveDocumentFileKind } from "../../util/fileKinds";
 import { referenceBaseName, workspaceArtifactCardKind } from "./labels";
-import "../../ui/DocumentFileIcon.module.css";
+import "../../ui/DocumentFileIcon.css";
 
 /** The elements that take the place of file mentions. */
 

@@ -34,7 +34,7 @@ import {
   type PaletteSession,
   paletteRows,
 } from "./paletteRows";
-import "./find.module.css";
+import "./find.css";
 
 export interface PaletteProps {
   readonly sessions: readonly PaletteSession[];

@@ -5,8 +5,8 @@ import { DEFAULT_SESSION_FILTER, type SessionFilter } from "../../session/lists/
 import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Choice";
 import { Dialog } from "../../ui/Dialog";
-import "../../ui/Field.module.css";
-import "./find.module.css";
+import "../../ui/Field.css";
+import "./find.css";
 
 type Choices<T extends string> = readonly (readonly [value: T, label: MessageKey])[];
 

@@ -11,8 +11,8 @@ import { SearchField } from "../../ui/Field";
 import { isComposingKey } from "../../ui/layers";
 import { useLocalCalendarDay } from "../row/clocks";
 import { SessionFilterFields } from "./SessionFilterDialog";
-import "../../ui/List.module.css";
-import "./find.module.css";
+import "../../ui/List.css";
+import "./find.css";
 
 const PAGE_SIZE = 40;
 

@@ -5,7 +5,7 @@ import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
 import { formatShortcutLabel, listShortcuts, shortcutMatchesFilter } from "../../ui/shortcuts";
-import "./find.module.css";
+import "./find.css";
 
 /** All keys of the application; mount it while it is open. */
 export function ShortcutHelp({ onClose }: { readonly onClose: () => void }) {

@@ -13,7 +13,7 @@ import { bumpPerformanceAuditCount } from "../../util/audit";
 import { BrowserPages } from "./BrowserPages";
 import { type BrowserActivityItem, useBrowserActivity } from "./browserActivity";
 import { Documents, useSessionDocuments } from "./Documents";
-import "./OutputPopover.module.css";
+import "./OutputPopover.css";
 import { Repository } from "./Repository";
 import { useRunningWork } from "./runningWork";
 import { SourceFiles } from "./SourceFiles";

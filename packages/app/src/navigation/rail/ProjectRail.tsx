@@ -16,7 +16,7 @@ import { hueForLabel } from "../../util/hash";
 import { pathBaseName } from "../../util/paths";
 import { type RecentSessionActions, RecentSessionList } from "./RecentSessionList";
 import { WorkspaceSessionList } from "./WorkspaceSessionList";
-import "./ProjectRail.module.css";
+import "./ProjectRail.css";
 
 export interface ProjectRailProps {
   readonly directory: string;

@@ -13,7 +13,7 @@ import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { Row } from "../../ui/List";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { SessionActionsMenu } from "./SessionActionsMenu";
-import "./SessionItem.module.css";
+import "./SessionItem.css";
 
 export type ListedLifecycle = SessionLifecycleState | "unknown";
 

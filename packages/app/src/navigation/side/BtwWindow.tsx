@@ -11,7 +11,7 @@ import { BrandMark } from "../../ui/brand/BrandMark";
 import { CopyButton } from "../../ui/CopyButton";
 import { TextArea } from "../../ui/Field";
 import { isComposingKey, useLatest } from "../../ui/layers";
-import "./BtwWindow.module.css";
+import "./BtwWindow.css";
 import { useFloatingWindow } from "./floatingWindow";
 import { useSideQuestions } from "./sideQuestions";
 

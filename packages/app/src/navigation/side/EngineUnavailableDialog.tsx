@@ -7,7 +7,7 @@ import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { Disclosure } from "../../ui/Disclosure";
 import { Notice } from "../../ui/Notice";
-import "./EngineUnavailableDialog.module.css";
+import "./EngineUnavailableDialog.css";
 
 const RESTART_BUDGET = 5;
 

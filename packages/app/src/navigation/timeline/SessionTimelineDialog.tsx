@@ -16,7 +16,7 @@ import { Branches } from "./Branches";
 import { buildLocalTimelineEntries, mergeTimelineEntries } from "./entries";
 import { ensureTimelineMessageLoaded } from "./loadMessage";
 import { createTimelineLoader, type TimelineLoader, TimelineStalledError, type TimelineState } from "./pageLoader";
-import "./SessionTimelineDialog.module.css";
+import "./SessionTimelineDialog.css";
 import { useRowWindow } from "./useRowWindow";
 
 const SEARCH_DELAY_MS = 250;

@@ -7,8 +7,8 @@ import { Button } from "../../ui/Button";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import type { BackgroundActivity } from "../background/activity";
 import type { BackgroundActivityState } from "../background/states";
-import "../composerColumn.module.css";
-import "./BackgroundActivityStrip.module.css";
+import "../composerColumn.css";
+import "./BackgroundActivityStrip.css";
 import type { BackgroundProgressExcerpt } from "./progressExcerpt";
 import { describeStrip } from "./stripText";
 

@@ -3,7 +3,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { CompletedGoalMarker } from "../../runtime/session-clients/completedGoals";
 import { formatTaskDuration } from "../../util/text";
-import "./GoalDock.module.css";
+import "./GoalDock.css";
 
 /** On the message that reached a goal: how long it took. */
 export function GoalCompletionStatus({ completion }: { readonly completion: CompletedGoalMarker }) {

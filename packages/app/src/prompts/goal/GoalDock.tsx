@@ -10,8 +10,8 @@ import { submitGoalCommand } from "../../session/actions/goal";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
 import { describeGoalPauseReason, type GoalReadPhase, startGoalRead } from "./goalRead";
-import "../composerColumn.module.css";
-import "./GoalDock.module.css";
+import "../composerColumn.css";
+import "./GoalDock.css";
 
 export interface GoalDockProps {
   readonly sessionID: string;

@@ -26,7 +26,7 @@ import {
 } from "./preview";
 import { getPermissionReplyState, isPermissionPending } from "./replyState";
 import { permissionShortcutAction } from "./shortcuts";
-import "./PermissionCard.module.css";
+import "./PermissionCard.css";
 
 export interface PermissionCardProps {
   readonly request: PermissionRequest;

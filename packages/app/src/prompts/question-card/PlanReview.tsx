@@ -9,7 +9,7 @@ import { Button } from "../../ui/Button";
 import { AskCard } from "../../ui/Card";
 import { Disclosure } from "../../ui/Disclosure";
 import { Progress } from "../../ui/Progress";
-import "./PlanReview.module.css";
+import "./PlanReview.css";
 
 export interface PlanReviewCardProps {
   readonly plan: PlanExitQuestion;

@@ -18,7 +18,7 @@ import { MemoryDeleteConfirmation, PlanReviewCard } from "./PlanReview";
 import { QuestionDetail } from "./QuestionDetail";
 import { parseSshHostKeyQuestion, SSH_HOST_KEY_HEADER } from "./sshHostKey";
 import { useQuestionCard } from "./useQuestionCard";
-import "./QuestionCard.module.css";
+import "./QuestionCard.css";
 
 export interface QuestionCardProps {
   readonly request: QuestionRecord;

@@ -2,7 +2,7 @@ import { type CSSProperties, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { Markdown } from "../../markdown/Markdown";
 import { Button } from "../../ui/Button";
-import "./QuestionCard.module.css";
+import "./QuestionCard.css";
 
 const PREVIEW_HEIGHT_PX = 160;
 

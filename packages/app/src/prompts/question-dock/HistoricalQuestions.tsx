@@ -15,7 +15,7 @@ import {
 } from "./drafts";
 import { type HistoricalPlace, historicalQuestions, type ListedQuestion, withSentQuestions } from "./listedQuestions";
 import { QuestionPanel } from "./QuestionPanel";
-import "./QuestionDock.module.css";
+import "./QuestionDock.css";
 
 /** By message, the row of the conversation that shows it. */
 export const MessageRowOwnersContext = createContext<ReadonlyMap<string, string>>(new Map());

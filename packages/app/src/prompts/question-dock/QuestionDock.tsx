@@ -23,8 +23,8 @@ import {
 } from "./drafts";
 import { dockQuestions, type ListedQuestion, withSentQuestions } from "./listedQuestions";
 import { QuestionPanel } from "./QuestionPanel";
-import "../composerColumn.module.css";
-import "./QuestionDock.module.css";
+import "../composerColumn.css";
+import "./QuestionDock.css";
 
 export interface QuestionDockProps {
   readonly directory: string;

@@ -15,7 +15,7 @@ import { QuestionDetail } from "../question-card/QuestionDetail";
 import { isFullyAnswered, type QuestionDraft } from "./drafts";
 import { QuestionSecretInput } from "./QuestionSecretInput";
 import { clearSecretAnswers, hasSecretAnswer, setSecretAnswer } from "./secretAnswers";
-import "./QuestionDock.module.css";
+import "./QuestionDock.css";
 
 export interface QuestionPanelProps {
   readonly request: QuestionRecord;

@@ -12,7 +12,7 @@ import { Spinner } from "../../ui/StateMark";
 import { KnowledgeNote } from "./KnowledgeNote";
 import { type PendingImage, type PendingItem, pendingQueuedMessageContent } from "./queuedMessages";
 import { useQueuedMessageActions } from "./useQueuedMessageActions";
-import "./queued.module.css";
+import "./queued.css";
 
 export interface PendingUserMessageProps {
   readonly pending: PendingItem;

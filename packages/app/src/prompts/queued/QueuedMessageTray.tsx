@@ -8,8 +8,8 @@ import { Button } from "../../ui/Button";
 import { StateMark } from "../../ui/StateMark";
 import { KnowledgeNote } from "./KnowledgeNote";
 import { useQueuedMessageActions } from "./useQueuedMessageActions";
-import "../composerColumn.module.css";
-import "./queued.module.css";
+import "../composerColumn.css";
+import "./queued.css";
 
 /** Prompts that wait for their turn, above the composer. */
 export function QueuedMessageTray({ items }: { readonly items: readonly SendQueueEntry[] }) {

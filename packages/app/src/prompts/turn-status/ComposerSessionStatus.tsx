@@ -5,8 +5,8 @@ import { useSessionActivity } from "../../runtime/session-clients/activityTracke
 import { type CompactionPhase, compactionStatusLabel } from "../../thread/models/compaction";
 import { Spinner } from "../../ui/StateMark";
 import { type RecoveryNotice, RetryStatus } from "./RetryStatus";
-import "../composerColumn.module.css";
-import "./turnStatus.module.css";
+import "../composerColumn.css";
+import "./turnStatus.css";
 
 export interface ComposerSessionStatusProps {
   readonly directory: string;

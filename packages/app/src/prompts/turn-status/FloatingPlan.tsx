@@ -13,7 +13,7 @@ import {
   summarizeTodoProgress,
   type TodoProgress,
 } from "./floatingPlanModel";
-import "./FloatingPlan.module.css";
+import "./FloatingPlan.css";
 
 const FLOATING_PLAN_HIDE_DELAY_MS = 1200;
 

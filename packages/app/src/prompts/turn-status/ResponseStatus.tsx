@@ -4,7 +4,7 @@ import { useLocale } from "../../i18n/useLocale";
 import type { BackgroundActivityState } from "../background/states";
 import { BrandSheenIndicator } from "./BrandSheenIndicator";
 import { ACTIVE_RESPONSE_PHASES, type ResponsePhase } from "./responsePhase";
-import "./turnStatus.module.css";
+import "./turnStatus.css";
 
 export interface ResponseStatusProps {
   readonly phase: ResponsePhase;

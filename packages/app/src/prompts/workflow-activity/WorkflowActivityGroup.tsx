@@ -11,7 +11,7 @@ import {
   type WorkflowActivityRunGroup,
 } from "../../thread/models/outputs/workflowParts";
 import { Button } from "../../ui/Button";
-import "./WorkflowActivity.module.css";
+import "./WorkflowActivity.css";
 
 export interface WorkflowActivityGroupProps
   extends Pick<

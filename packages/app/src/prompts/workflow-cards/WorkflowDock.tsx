@@ -5,8 +5,8 @@ import { WorkflowRunPicker } from "../../workflow/pieces/WorkflowRunPicker";
 import { workflowCardPhaseLabel } from "./cardText";
 import type { WorkflowCardEntry } from "./lifecycle";
 import { WorkflowRunCard } from "./WorkflowRunCard";
-import "../composerColumn.module.css";
-import "./WorkflowCards.module.css";
+import "../composerColumn.css";
+import "./WorkflowCards.css";
 
 /** The current workflow above the composer; with several, the one that the user has picked. */
 export function WorkflowDock({ entries }: { readonly entries: readonly WorkflowCardEntry[] }) {

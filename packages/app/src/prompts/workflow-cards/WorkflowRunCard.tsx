@@ -15,7 +15,7 @@ import { describeWorkflowCard, shownCardPhase } from "./cardText";
 import { useCardExpansion } from "./expansion";
 import type { WorkflowCardEntry, WorkflowCardPhase } from "./lifecycle";
 import { useWorkflowCardControls } from "./WorkflowCardControls";
-import "./WorkflowCards.module.css";
+import "./WorkflowCards.css";
 
 const MARKS: Readonly<Record<WorkflowCardPhase, MarkState>> = {
   running: "running",

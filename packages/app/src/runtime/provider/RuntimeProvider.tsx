@@ -24,7 +24,7 @@ import { ResourceLoadError, type StartedRuntime, startRuntime } from "./startRun
 import { useWorkspaceLoops } from "./useWorkspaceLoops";
 import { WorkspaceSwitchRecovery } from "./WorkspaceRepairDialog";
 import { createWindowSwitch, pickWorkspace } from "./windowSwitch";
-import "./RuntimeProvider.module.css";
+import "./RuntimeProvider.css";
 import { pageAttention } from "./workspaceLoops";
 
 const GIVE_UP_MS = 30_000;

@@ -1,6 +1,6 @@
 import type { ComponentProps, ReactNode } from "react";
 import { Button } from "../../ui/Button";
-import "./WorkspaceNotice.module.css";
+import "./WorkspaceNotice.css";
 
 /** A line about the workspace above whatever is on show: a mark, a text and its actions. */
 export function WorkspaceNotice(props: ComponentProps<"div">) {

@@ -9,7 +9,7 @@ import { moveMenuFocus } from "../../ui/Menu";
 import { currentWorkspaceDirectory } from "../workspace/currentWorkspace";
 import { positionEnvironmentMenu, worktreeLabel } from "./environmentModel";
 import { type ListChildRepositories, useEnvironment } from "./useEnvironment";
-import "./ComposerEnvironmentMenu.module.css";
+import "./ComposerEnvironmentMenu.css";
 
 /** The window's own buttons stand at the top there. */
 const WINDOWS_TOP_MARGIN_PX = 44;

@@ -8,7 +8,7 @@ import { useDismissibleLayer } from "../../ui/layers";
 import { pathBaseName } from "../../util/paths";
 import { type CatalogRow, getSessionCatalogLoader, type SessionCatalogSnapshot } from "../lists/catalogue";
 import { useSessionOverviewSnapshots } from "../lists/overviewPoller";
-import "./ActiveOverviewPalette.module.css";
+import "./ActiveOverviewPalette.css";
 import { openNotificationSession } from "./openSession";
 import { useOverviewGroups } from "./useOverviewGroups";
 

@@ -20,7 +20,7 @@ import { Empty } from "../../ui/Progress";
 import { createFrameCoalescer } from "../../util/frames";
 import { pathBaseName } from "../../util/paths";
 import { compareText } from "../../util/text";
-import "./NotificationCenter.module.css";
+import "./NotificationCenter.css";
 import type { NotificationRecord } from "./notificationCentre";
 import type { NotificationKind } from "./preferences";
 import { formatNotificationTime, notificationKindLabel, notificationSummaryText } from "./summaryText";

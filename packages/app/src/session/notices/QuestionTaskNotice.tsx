@@ -3,7 +3,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import type { NotificationRecord } from "./notificationCentre";
-import "./QuestionTaskNotice.module.css";
+import "./QuestionTaskNotice.css";
 import { notificationSummaryText } from "./summaryText";
 
 export interface QuestionTaskNoticeProps {

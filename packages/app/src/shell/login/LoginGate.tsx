@@ -14,7 +14,7 @@ import { LoginPanelView } from "./LoginPanelView";
 import type { LoginController } from "./loginController";
 import { shouldAutoRecover } from "./loginPolicy";
 import { type LoginView, useLoginController } from "./useLoginController";
-import "./login.module.css";
+import "./login.css";
 
 function WorkspaceLoadingView() {
   useLocale();

@@ -14,8 +14,8 @@ import { EmployeeLoginForm } from "./EmployeeLoginForm";
 import { LoginAuthorizationLink } from "./LoginAuthorizationLink";
 import { type LoginModel, loginModelOf } from "./loginModel";
 import type { LoginView } from "./useLoginController";
-import "../start/startup.module.css";
-import "./login.module.css";
+import "../start/startup.css";
+import "./login.css";
 
 /** The maker's web site; a setting of the build. */
 const SITE_URL: string = import.meta.env["VITE_SITE_URL"] ?? "";

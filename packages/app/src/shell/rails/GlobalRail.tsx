@@ -9,7 +9,7 @@ import { isApplePlatform } from "../../ui/shortcuts";
 import { RailTooltip } from "../../ui/Tooltip";
 import { ModeTabs } from "./ModeTabs";
 import { RailIcon } from "./RailIcon";
-import "./rails.module.css";
+import "./rails.css";
 
 export interface GlobalRailProps {
   readonly mode: WorkspaceMode;

@@ -14,8 +14,8 @@ import { pathBaseName } from "../../util/paths";
 import { readHashWorkspaceDirectory } from "../../util/route";
 import { localPageStorage } from "../../util/storage";
 import { RailIcon } from "./RailIcon";
-import "../../ui/List.module.css";
-import "./rails.module.css";
+import "../../ui/List.css";
+import "./rails.css";
 
 /** The conversation that was used last, in whichever project. */
 interface ResumeSession {

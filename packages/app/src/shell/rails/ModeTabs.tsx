@@ -5,7 +5,7 @@ import { useLocale } from "../../i18n/useLocale";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { isComposingKey } from "../../ui/layers";
 import { RailIcon } from "./RailIcon";
-import "./rails.module.css";
+import "./rails.css";
 
 const MODES = [
   { id: "code", label: "Code", detail: "ws.mode.code" },

@@ -4,7 +4,7 @@ import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
-import "./rails.module.css";
+import "./rails.css";
 
 export interface SessionNavigationActionsProps {
   /** The column that the first button controls is closed. */

@@ -2,7 +2,7 @@ import { type KeyboardEvent, memo, type PointerEvent } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Splitter } from "../../ui/Splitter";
-import "./rails.module.css";
+import "./rails.css";
 
 export interface SidebarSplitterProps {
   readonly width: number;

@@ -8,7 +8,7 @@ import { isComposingKey, useDismissibleLayer } from "../../ui/layers";
 import { getDesktopBridge } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
 import { SessionNavigationActions, type SessionNavigationActionsProps } from "./SessionNavigationActions";
-import "./WindowsTitleBar.module.css";
+import "./WindowsTitleBar.css";
 
 const MENUS = [
   { id: "file", label: "ws.menu.file" },

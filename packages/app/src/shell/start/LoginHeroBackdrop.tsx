@@ -1,5 +1,5 @@
 import { Orbit } from "../../ui/brand/Orbit";
-import "./startup.module.css";
+import "./startup.css";
 
 /** The glow behind the start-up and sign-in screens. */
 export function LoginHeroBackdrop() {

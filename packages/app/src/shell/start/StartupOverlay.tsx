@@ -9,7 +9,7 @@ import {
 } from "react";
 import { StartupScreen } from "./StartupScreen";
 import { createStartupGate, type StartupGate } from "./startupGate";
-import "./startup.module.css";
+import "./startup.css";
 
 const StartupGateContext = createContext<StartupGate | null>(null);
 

@@ -5,7 +5,7 @@ import { BrandMark } from "../../ui/brand/BrandMark";
 import { LoginHeroBackdrop } from "./LoginHeroBackdrop";
 import { useLoginWindowMaterial } from "./loginMaterial";
 import type { StartupDescriptor } from "./startupGate";
-import "./startup.module.css";
+import "./startup.css";
 
 /** The whole window while the application starts, or why it doesn't. */
 export function StartupScreen({ failed, reason, onRetry }: StartupDescriptor) {

@@ -5,7 +5,7 @@ import { Initial } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { isComposingKey } from "../../ui/layers";
 import { type MarkState, StateMark } from "../../ui/StateMark";
-import "../../ui/Tabs.module.css";
+import "../../ui/Tabs.css";
 import { hueForLabel } from "../../util/hash";
 import { pathBaseName } from "../../util/paths";
 

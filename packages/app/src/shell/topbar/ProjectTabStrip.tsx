@@ -6,7 +6,7 @@ import { Menu, MenuHead, MenuItem } from "../../ui/Menu";
 import { pathBaseName } from "../../util/paths";
 import { ProjectTab, type ProjectTabState, ProjectTabStateDot } from "./ProjectTab";
 import { useHoldScroll, useTabOverflow } from "./useTabOverflow";
-import "./topbar.module.css";
+import "./topbar.css";
 
 export interface ProjectTabStripProps {
   readonly directory: string;

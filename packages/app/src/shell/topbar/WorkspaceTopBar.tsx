@@ -10,7 +10,7 @@ import { bumpPerformanceAuditCount } from "../../util/audit";
 import { ConversationMenu, type ConversationMenuProps } from "./ConversationMenu";
 import { ProjectTabStrip, type ProjectTabStripProps } from "./ProjectTabStrip";
 import { WorkbenchPaneMenu } from "./WorkbenchPaneMenu";
-import "./topbar.module.css";
+import "./topbar.css";
 
 /** What the conversation on show is doing, in a word and as a mark. */
 export interface SessionLifecycle {

@@ -10,7 +10,7 @@ import { BrandMark } from "../../ui/brand/BrandMark";
 import { Orbit } from "../../ui/brand/Orbit";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
 import { BriefView, Composer, ThreadView } from "../lazyViews";
-import "./workbench.module.css";
+import "./workbench.css";
 
 function ThreadViewLoading() {
   return (

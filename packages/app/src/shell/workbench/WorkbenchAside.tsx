@@ -8,7 +8,7 @@ import type { ShellContext } from "../navigation/shellContext";
 import type { FilePreviews } from "./filePreviews";
 import { workbenchBounds } from "./panelLayout";
 import { type Workbench, workbenchWidth } from "./workbench";
-import "./workbench.module.css";
+import "./workbench.css";
 
 export interface WorkbenchAsideProps {
   readonly context: ShellContext;

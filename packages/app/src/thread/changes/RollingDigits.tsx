@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react";
-import "./RollingDigits.module.css";
+import "./RollingDigits.css";
 
 const DIGITS = "0123456789";
 

@@ -6,7 +6,7 @@ import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { DiffCounts } from "../../ui/DiffCounts";
 import type { FileChangeEntry, FileChangeSummary } from "../models/fileChanges";
-import "./TurnChangeCard.module.css";
+import "./TurnChangeCard.css";
 
 export interface TurnUndo {
   readonly busy: boolean;

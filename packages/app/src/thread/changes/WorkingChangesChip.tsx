@@ -1,7 +1,7 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
 import { translate } from "../../i18n/translate";
 import { requestOpenDiff } from "../../state/paneRequests";
-import "../../ui/DiffCounts.module.css";
+import "../../ui/DiffCounts.css";
 import { countTurnDiffChanges } from "../models/changes";
 import { RollingDigits } from "./RollingDigits";
 

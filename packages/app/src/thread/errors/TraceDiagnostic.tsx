@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { copyTraceId, validTraceId } from "../models/errorPresentation";
-import "./TranscriptErrorBanner.module.css";
+import "./TranscriptErrorBanner.css";
 
 const SHOWN_MS = 2000;
 

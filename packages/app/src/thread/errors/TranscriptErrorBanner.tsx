@@ -4,7 +4,7 @@ import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { Disclosure } from "../../ui/Disclosure";
 import { normalizeModelErrorMetadata } from "../../util/engineHttp";
-import "../../ui/Notice.module.css";
+import "../../ui/Notice.css";
 import { StateMark } from "../../ui/StateMark";
 import {
   type BackgroundState,
@@ -15,7 +15,7 @@ import {
   validTraceId,
 } from "../models/errorPresentation";
 import { TraceDiagnostic } from "./TraceDiagnostic";
-import "./TranscriptErrorBanner.module.css";
+import "./TranscriptErrorBanner.css";
 
 interface ErrorBannerAction {
   readonly label: string;

@@ -3,7 +3,7 @@ import { useContext } from "react";
 import { type BackgroundState, type TurnDisposition, turnDiagnosticStateText } from "../models/errorPresentation";
 import { BackgroundTurnContext } from "./backgroundTurns";
 import { TranscriptErrorBanner } from "./TranscriptErrorBanner";
-import "./TranscriptErrorList.module.css";
+import "./TranscriptErrorList.css";
 
 /** An error in its place in the conversation. */
 interface TranscriptError {

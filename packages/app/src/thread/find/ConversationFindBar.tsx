@@ -6,7 +6,7 @@ import { SearchField } from "../../ui/Field";
 import { isComposingKey, useLatest } from "../../ui/layers";
 import { isTextEntryElement } from "../../ui/shortcuts";
 import { getFrameScheduler } from "../../util/frames";
-import "./ConversationFindBar.module.css";
+import "./ConversationFindBar.css";
 import { type ConversationFindInput, useConversationFind } from "./useConversationFind";
 
 export interface ConversationFindBarProps extends Omit<ConversationFindInput, "loading" | "error"> {

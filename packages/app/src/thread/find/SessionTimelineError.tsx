@@ -3,7 +3,7 @@ import { type ReactNode, useId, useRef } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { DialogFrame } from "../../ui/Dialog";
-import "../../ui/Dialog.module.css";
+import "../../ui/Dialog.css";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
 
 /** Stands in place of the session's timeline when that can't be drawn. */

@@ -6,7 +6,7 @@ import { translate, translatePhrase } from "../../i18n/translate";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { Button } from "../../ui/Button";
 import { isComposingKey } from "../../ui/layers";
-import "./LastMessageEditor.module.css";
+import "./LastMessageEditor.css";
 import type { EditSnapshot } from "./resend";
 import { resendPrompt } from "./resendPrompt";
 import type { PromptPlace } from "./takeBack";

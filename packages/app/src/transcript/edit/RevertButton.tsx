@@ -5,7 +5,7 @@ import { historicalDraftErrorMessage } from "../../composer/drafts/historicalDra
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { Popover } from "../../ui/Popover";
-import "./RevertButton.module.css";
+import "./RevertButton.css";
 import { isPromptLocked, type PromptPlace, revertToPrompt } from "./takeBack";
 
 export interface RevertButtonProps {

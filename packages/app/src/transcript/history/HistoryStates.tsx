@@ -4,7 +4,7 @@ import type { HistoryWindowState } from "../../runtime/history/historyWindows";
 import { Button } from "../../ui/Button";
 import { BrandMark } from "../../ui/brand/BrandMark";
 import { Notice } from "../../ui/Notice";
-import "./HistoryStates.module.css";
+import "./HistoryStates.css";
 
 export function HydrationLoadingPlaceholder() {
   return (

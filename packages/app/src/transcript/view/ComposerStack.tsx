@@ -15,7 +15,7 @@ import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { WorkingChangesChip } from "../../thread/changes/WorkingChangesChip";
 import type { CompactionTurnPhases } from "../../thread/models/compaction";
 
-import "./ComposerStack.module.css";
+import "./ComposerStack.css";
 
 export interface ComposerStackProps
   extends Pick<

@@ -23,7 +23,7 @@ import { describeStatusLine } from "./statusLine";
 import { TaskNotice, useTaskNotice } from "./TaskNotice";
 import { ThreadContexts } from "./ThreadContexts";
 import { ThreadToast } from "./ThreadToast";
-import "./ThreadView.module.css";
+import "./ThreadView.css";
 import { Transcript } from "./Transcript";
 import { useAgentHue } from "./useAgentHue";
 import { type ReportFindMessages, useCompactionFindMessages } from "./useCompactionFindMessages";

@@ -1,7 +1,7 @@
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { WorkspaceMode } from "../../state/activeSession";
-import "./WelcomeHero.module.css";
+import "./WelcomeHero.css";
 
 export interface WelcomeHeroProps {
   readonly disabled?: boolean;

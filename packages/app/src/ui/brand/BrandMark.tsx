@@ -1,5 +1,5 @@
 import { memo, useId, useLayoutEffect, useRef } from "react";
-import "./brand.module.css";
+import "./brand.css";
 import markGlyph from "./mark-glyph.svg";
 import markStar from "./mark-star.svg";
 import { ORBIT_PERIOD_MS, SHEEN_GRADIENT_STOPS, SHEEN_TIMING } from "./orbit";

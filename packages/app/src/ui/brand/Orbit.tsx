@@ -1,4 +1,4 @@
-import "./brand.module.css";
+import "./brand.css";
 
 /** One hairline ring, open on the right, for the few screens that are almost empty. It never moves. */
 export function Orbit() {

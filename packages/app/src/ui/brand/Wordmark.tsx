@@ -1,4 +1,4 @@
-import "./brand.module.css";
+import "./brand.css";
 
 /** The name beside the mark; its second half is light. */
 export function Wordmark() {

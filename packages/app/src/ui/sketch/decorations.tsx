@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react";
-import "./decorations.module.css";
+import "./decorations.css";
 
 interface SketchLineProps {
   className: string;

@@ -1,6 +1,6 @@
 import { lazy, Suspense } from "react";
 import type { DrawnWeatherProps } from "./DrawnWeather";
-import "./WeatherBackdrop.module.css";
+import "./WeatherBackdrop.css";
 
 export interface WeatherBackdropProps extends DrawnWeatherProps {
   /** The user wants the weather drawn. */

@@ -20,7 +20,7 @@ import { type SessionWorkflows, useSessionWorkflows } from "../session-workflows
 import { usePanelView } from "./usePanelView";
 import { useWorkflowCommands } from "./useWorkflowCommands";
 import { changeRunView, type OpenRunRequest, pickCurrentWorkflowRun, type WorkflowPanelView } from "./viewState";
-import "./WorkflowPanel.module.css";
+import "./WorkflowPanel.css";
 
 export interface WorkflowPanelProps {
   readonly active: boolean;

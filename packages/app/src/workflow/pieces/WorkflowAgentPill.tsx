@@ -15,7 +15,7 @@ import { isNodeAwaitingApproval, workflowAgentColorIndex } from "./agents";
 import { joinPhrases } from "./phrases";
 import { StepHistoryLoader } from "./StepHistoryLoader";
 import { WorkflowStatusBadge } from "./WorkflowStatusBadge";
-import "./pieces.module.css";
+import "./pieces.css";
 
 const QUIET: ReadonlySet<string> = new Set(["pending", "waiting", "cancelled"]);
 const OPEN_EYES = "M5.5 6v3M10.5 6v3";

@@ -3,7 +3,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
-import "./pieces.module.css";
+import "./pieces.css";
 
 export interface WorkflowCancelDialogProps {
   /** Of the run. */

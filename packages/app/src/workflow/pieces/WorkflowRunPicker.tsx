@@ -7,7 +7,7 @@ import { Button } from "../../ui/Button";
 import { Menu, MenuItem } from "../../ui/Menu";
 import { workflowStatusLabel } from "../model/labels";
 import { joinPhrases } from "./phrases";
-import "./pieces.module.css";
+import "./pieces.css";
 
 export interface WorkflowRunPickerProps {
   readonly runs: readonly WorkflowRun[];

@@ -5,7 +5,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { appendTraceIdLine, isFailedOrInterrupted } from "../../session/attempts/failedAttempts";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { isWorkflowStatus, workflowStatusLabel } from "../model/labels";
-import "./pieces.module.css";
+import "./pieces.css";
 
 const MARKS: Readonly<Record<string, MarkState>> = {
   running: "running",

@@ -7,7 +7,7 @@ import { createWorkflowStructureMemo } from "../model/phases";
 import { NODE_PAGE_SIZE } from "./phaseRows";
 import { WorkflowStepRow, type WorkflowStepRowProps } from "./WorkflowStepRow";
 import { groupCurrentWorkflowWork, type WorkGroup } from "./workGroups";
-import "./runViews.module.css";
+import "./runViews.css";
 
 export interface WorkflowCurrentWorkProps extends Omit<WorkflowStepRowProps, "node"> {
   /** By group: what the user has opened or closed. */

@@ -6,7 +6,7 @@ import { Dialog } from "../../ui/Dialog";
 import { useCopyMark } from "../../ui/hooks";
 import { formatWorkflowArtifactContent } from "../model/labels";
 import { type DeliveryArtifactInput, useDeliveryArtifact } from "./useDeliveryArtifact";
-import "./runViews.module.css";
+import "./runViews.css";
 
 export interface WorkflowDeliveryDialogProps extends DeliveryArtifactInput {
   readonly kindLabel: string;

@@ -17,7 +17,7 @@ import {
   type PlanEditForm,
   replaceableWorkflowNodes,
 } from "./planEdit";
-import "./runViews.module.css";
+import "./runViews.css";
 
 export interface WorkflowEditDialogProps {
   /** As it is now: it may go on while the dialog is open. */

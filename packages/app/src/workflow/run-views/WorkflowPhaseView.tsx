@@ -22,7 +22,7 @@ import {
   windowPhases,
 } from "./phaseRows";
 import { RetryStepButton } from "./RetryStepButton";
-import "./runViews.module.css";
+import "./runViews.css";
 
 const MARKS: Readonly<Record<PhaseState, MarkState>> = {
   unknown: "unknown",

@@ -18,7 +18,7 @@ import { WorkflowDeliveries } from "./WorkflowDeliveries";
 import { WorkflowPhaseView } from "./WorkflowPhaseView";
 import { WorkflowRunControls } from "./WorkflowRunControls";
 import { formatCompactTokens } from "./workGroups";
-import "./runViews.module.css";
+import "./runViews.css";
 
 export interface WorkflowRunRecordProps extends Omit<WorkflowCurrentWorkProps, "onRetry"> {
   readonly isOpen: boolean;

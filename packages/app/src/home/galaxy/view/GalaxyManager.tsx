@@ -10,7 +10,7 @@ import { Dialog } from "../../../ui/Dialog";
 import { SearchField, TextField } from "../../../ui/Field";
 import { isComposingKey } from "../../../ui/layers";
 import { Notice } from "../../../ui/Notice";
-import "./GalaxyManager.module.css";
+import "./GalaxyManager.css";
 import {
   filterGalaxyProjects,
   type GalaxyProjectFilter,

@@ -40,7 +40,7 @@ import { type GalaxyInteraction, useGalaxyInteraction } from "../placement/useGa
 import { useGalaxyPlacement } from "../placement/useGalaxyPlacement";
 import { GalaxyFooter } from "./GalaxyFooter";
 import { GalaxyManager } from "./GalaxyManager";
-import "./GalaxyView.module.css";
+import "./GalaxyView.css";
 import { GalaxyInspector } from "./Inspector";
 import { KnowledgePanel } from "./KnowledgePanel";
 import { galaxyStylePresentation } from "./presentation";

@@ -5,7 +5,7 @@ import { clusterBoundary, hashToUnit, planetFamilyFor } from "../engine/geometry
 import { type GalaxyCluster, type GalaxyLayout, isGroupCluster } from "../engine/model";
 import { HALO_FAMILY_COUNT } from "../placement/appearance";
 import { useGlyphEnvironment } from "./glyphEnvironment";
-import "./Glyphs.module.css";
+import "./Glyphs.css";
 
 export type PlanetState = "idle" | "running" | "waiting" | "error";
 

@@ -3,7 +3,7 @@ import { getLocale, translate } from "../../../i18n/translate";
 import type { ProjectUsage } from "../../../state/projectUsage";
 import type { GalaxyCluster } from "../engine/model";
 import type { GalaxyProject } from "./projects";
-import "./Inspector.module.css";
+import "./Inspector.css";
 
 export interface GalaxyInspectorProps {
   readonly project: GalaxyProject;

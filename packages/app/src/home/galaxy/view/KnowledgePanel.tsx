@@ -1,7 +1,7 @@
 import { ArrowLeft, ArrowRight, Waypoints, X } from "lucide-react";
 import { translate } from "../../../i18n/translate";
 import { Button } from "../../../ui/Button";
-import "./Inspector.module.css";
+import "./Inspector.css";
 import type { GalaxyConcept, GalaxyProject } from "./projects";
 
 export interface KnowledgePanelProps {

@@ -9,7 +9,7 @@ import type { GalaxyDragFeedback } from "../placement/useGalaxyInteraction";
 import { GroupHitRegions } from "./Glyphs";
 import type { GalaxyStylePresentation } from "./presentation";
 import { type GalaxyProject, isProjectRunning } from "./projects";
-import "./WorldLayer.module.css";
+import "./WorldLayer.css";
 
 export interface GalaxyRelation {
   readonly a: string;

@@ -12,7 +12,7 @@ import { ImageLightbox } from "../../../ui/ImageLightbox";
 import { isInlineImageMime, MAX_IMAGE_PREVIEW_BASE64_CHARS, plainMimeType } from "../../../util/fileKinds";
 import { pathBaseName, workspaceRelativePath } from "../../../util/paths";
 import type { HtmlArtifact, ImageArtifact, ToolImageSource, TurnArtifact } from "../../timeline/turnProjections";
-import "./artifacts.module.css";
+import "./artifacts.css";
 
 const REASONS = {
   "outside-workspace": "toolImage.outsideWorkspace",

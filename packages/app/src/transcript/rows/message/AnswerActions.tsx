@@ -9,7 +9,7 @@ import type { KnowledgePublishOutcome } from "../../../knowledge/link/publishOut
 import { Button } from "../../../ui/Button";
 import { MessageTime } from "../../../ui/MessageTime";
 import { AnswerForkDisabledContext, type RowActions } from "../base/surroundings";
-import "./AnswerActions.module.css";
+import "./AnswerActions.css";
 
 export interface AnswerActionsProps {
   /** Always visible: on the latest answer. */

@@ -9,7 +9,7 @@ import {
 } from "../../../thread/models/compaction";
 import { BrandMark } from "../../../ui/brand/BrandMark";
 import { BRAND_RING_ELLIPSE } from "../../../ui/brand/ringGeometry";
-import "./CompactionRows.module.css";
+import "./CompactionRows.css";
 
 interface CompactionRowProps {
   readonly messageID: string;

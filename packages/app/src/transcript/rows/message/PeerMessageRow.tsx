@@ -5,7 +5,7 @@ import { openPeerSourceSession } from "../../../session/actions/peers";
 import { type PeerMessageView, peerMessageHeading } from "../../../thread/models/peerMessages";
 import { Button } from "../../../ui/Button";
 import { MessageTime } from "../../../ui/MessageTime";
-import "./PeerMessageRow.module.css";
+import "./PeerMessageRow.css";
 
 const LONG_BODY_CHARS = 200;
 const LONG_BODY_LINES = 3;
