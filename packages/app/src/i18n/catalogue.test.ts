@@ -7,6 +7,7 @@ import { CATALOGUE } from "./catalogue";
 import { PHRASEBOOK } from "./phrasebook";
 
 const pages = fileURLToPath(new URL("..", import.meta.url));
+const CATALOGUE_FOLDER = join("i18n", "catalogue", "/");
 const engineRecords = fileURLToPath(new URL("../../../protocol/src/engine.ts", import.meta.url));
 
 /** "tasks.md" looks like a key of the family `tasks`. */
@@ -24,9 +25,23 @@ const sources = new Map(
     .map((file) => [file, readFileSync(join(pages, file), "utf8")]),
 );
 
-it("has lost no key", () => {
+it("has lost no key and has none twice", () => {
   // Many are only put together at run time: neither the compiler nor the next test would miss them.
-  expect(CATALOGUE.size).toBe(3454);
+  expect(CATALOGUE.size).toBeGreaterThanOrEqual(3454);
+  const written = Array.from(sources)
+    .filter(([file]) => file.startsWith(CATALOGUE_FOLDER))
+    .flatMap(([, source]) => Array.from(source.matchAll(/^ {2}"([^"]+)": \[/gm), ([, key]) => key));
+  expect(written.filter((key, index) => written.indexOf(key) !== index)).toEqual([]);
+  expect(written.length).toBe(CATALOGUE.size);
+});
+
+it("has the same placeholders in both languages, and no loose brace", () => {
+  const variables = (text: string) => [...new Set(text.match(/\{\w+\}/g))].sort().join();
+  const mistakes = Array.from(CATALOGUE).filter(
+    ([, [chinese, english]]) =>
+      variables(chinese) !== variables(english) || /[{}]/.test((chinese + english).replace(/\{\w+\}/g, "")),
+  );
+  expect(mistakes).toEqual([]);
 });
 
 it("has every key that the source names", () => {
@@ -54,6 +69,7 @@ it("is the only place of the texts that are stored and compared", () => {
   );
   const copies: string[] = [];
   for (const [file, source] of sources) {
+    if (file.startsWith(CATALOGUE_FOLDER)) continue;
     for (const [key, [chinese]] of values) if (source.includes(`"${chinese}"`)) copies.push(`${file}: ${key}`);
   }
   expect(copies).toEqual([]);
@@ -61,7 +77,7 @@ it("is the only place of the texts that are stored and compared", () => {
 
 it("tells notices apart by their Chinese text alone", () => {
   const notices = Array.from(CATALOGUE).filter(([key]) => key.startsWith("conversation.notice."));
-  const texts = notices.map(([, [chinese = ""]]) => chinese);
+  const texts = notices.map(([, [chinese]]) => chinese);
   expect(new Set(texts).size).toBe(notices.length);
   expect(texts.filter((text) => PHRASEBOOK.has(text) || text.includes("{"))).toEqual([]);
 });

@@ -1,20 +1,19 @@
-import account from "./catalogue/account.json";
-import activity from "./catalogue/activity.json";
-import composer from "./catalogue/composer.json";
-import conversation from "./catalogue/conversation.json";
-import conversationPanel from "./catalogue/conversationPanel.json";
-import home from "./catalogue/home.json";
-import navigation from "./catalogue/navigation.json";
-import prompts from "./catalogue/prompts.json";
-import settings from "./catalogue/settings.json";
-import shell from "./catalogue/shell.json";
-import tools from "./catalogue/tools.json";
-import transcript from "./catalogue/transcript.json";
-import workbench from "./catalogue/workbench.json";
-import workbenchWorkflows from "./catalogue/workbenchWorkflows.json";
-import workflows from "./catalogue/workflows.json";
-import ws from "./catalogue/ws.json";
-import type { PLACEHOLDERS } from "./placeholders";
+import { account } from "./catalogue/account";
+import { activity } from "./catalogue/activity";
+import { composer } from "./catalogue/composer";
+import { conversation } from "./catalogue/conversation";
+import { conversationPanel } from "./catalogue/conversationPanel";
+import { home } from "./catalogue/home";
+import { navigation } from "./catalogue/navigation";
+import { prompts } from "./catalogue/prompts";
+import { settings } from "./catalogue/settings";
+import { shell } from "./catalogue/shell";
+import { tools } from "./catalogue/tools";
+import { transcript } from "./catalogue/transcript";
+import { workbench } from "./catalogue/workbench";
+import { workbenchWorkflows } from "./catalogue/workbenchWorkflows";
+import { workflows } from "./catalogue/workflows";
+import { ws } from "./catalogue/ws";
 
 const TABLES = [
   account,
@@ -33,34 +32,27 @@ const TABLES = [
   workbenchWorkflows,
   workflows,
   ws,
-];
+] as const;
 
-/** Every key of the catalogue, read from its files. */
-export type MessageKey =
-  | keyof typeof account
-  | keyof typeof activity
-  | keyof typeof composer
-  | keyof typeof conversation
-  | keyof typeof conversationPanel
-  | keyof typeof home
-  | keyof typeof navigation
-  | keyof typeof prompts
-  | keyof typeof settings
-  | keyof typeof shell
-  | keyof typeof tools
-  | keyof typeof transcript
-  | keyof typeof workbench
-  | keyof typeof workbenchWorkflows
-  | keyof typeof workflows
-  | keyof typeof ws;
+/** Every text by its key, as the compiler sees it. */
+type Texts = UnionToIntersection<(typeof TABLES)[number]>;
+type UnionToIntersection<Union> = (Union extends unknown ? (member: Union) => void : never) extends (
+  all: infer All,
+) => void
+  ? All
+  : never;
 
-type Placeholders = typeof PLACEHOLDERS;
+export type MessageKey = keyof Texts;
+
+type Placeholders<Text extends string> = Text extends `${string}{${infer Name}}${infer Rest}`
+  ? Name | Placeholders<Rest>
+  : never;
 
 /** Names of the variables that the text of a key needs; `never` for most keys. */
-export type VariableName<K extends MessageKey> = K extends keyof Placeholders ? Placeholders[K][number] : never;
+export type VariableName<K extends MessageKey> = Placeholders<Texts[K][0]>;
 
 /** Both texts of a key, Simplified Chinese first. */
-type Entry = readonly string[];
+type Entry = readonly [chinese: string, english: string];
 
 /** A map, not an object: a key from outside such as "constructor" must find nothing. */
 export const CATALOGUE: ReadonlyMap<string, Entry> = new Map(TABLES.flatMap((table) => Object.entries<Entry>(table)));

@@ -1,26 +1,31 @@
-/** How well a word fits a text, 0 and higher being the better the closer; nothing when it doesn't. */
+/** How well a word fits a text, lower being better; nothing when it doesn't. */
 function distanceOf(word: string, text: string): number | undefined {
-  const at = text.indexOf(word);
-  if (at >= 0) return isWordStart(text, at) ? at / 1000 : 1 + at / 1000;
-  // The letters in their order: the end of the first match, then back from there to its latest beginning.
-  let end = -1;
-  for (const letter of word) {
-    end = text.indexOf(letter, end + 1);
-    if (end < 0) return undefined;
-  }
-  let start = end + 1;
-  for (let index = word.length - 1; index >= 0; index -= 1) start = text.lastIndexOf(word[index] ?? "", start - 1);
-  const gaps = end - start + 1 - word.length;
-  return (isWordStart(text, start) ? 2 : 3) + gaps;
-}
-
-function isWordStart(text: string, at: number): boolean {
-  return at === 0 || !/[\p{L}\p{N}]/u.test(text[at - 1] ?? "");
+  if (text === word) return 0;
+  const starts = Array.from(text.matchAll(/(?<![\p{L}\p{N}])[\p{L}\p{N}]/gu), ({ index }) => index);
+  if (starts.some((start) => text.startsWith(word, start))) return 1;
+  if (text.includes(word)) return 2;
+  const spans = starts.flatMap((start) => abbreviationSpan(word, text, start) ?? []);
+  return spans.length > 0 ? 3 + Math.min(...spans) / word.length : undefined;
 }
 
 /**
- * The items that fit what was typed, best first; a blank query keeps all in their order. Each word must fit one of an
- * item's texts, if not as it stands then by its letters in their order.
+ * How far the word's letters stretch when they stand in their order from this place on, as "rvw" does in "review".
+ * Letters further apart are no abbreviation: a long title would fit nearly every short word.
+ */
+function abbreviationSpan(word: string, text: string, start: number): number | undefined {
+  if (text[start] !== word[0]) return undefined;
+  const [near = ""] = text.slice(start, start + 2 * word.length).split(/\s/, 1);
+  let end = -1;
+  for (const letter of word) {
+    end = near.indexOf(letter, end + 1);
+    if (end < 0) return undefined;
+  }
+  return end + 1;
+}
+
+/**
+ * The items that fit what was typed, best first and equal ones in the order they came; a blank query keeps all. Each word
+ * must fit one of an item's texts: as it stands, or as the abbreviation of a word in it.
  */
 export function fuzzyFilter<T>(query: string, items: readonly T[], textsOf: (item: T) => readonly string[]): T[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
@@ -33,7 +38,7 @@ export function fuzzyFilter<T>(query: string, items: readonly T[], textsOf: (ite
       if (distances.length === 0) return [];
       total += Math.min(...distances);
     }
-    return [{ item, total, length: Math.min(...texts.map((text) => text.length)) }];
+    return [{ item, total }];
   });
-  return rated.sort((a, b) => a.total - b.total || a.length - b.length).map(({ item }) => item);
+  return rated.sort((a, b) => a.total - b.total).map(({ item }) => item);
 }

@@ -60,7 +60,9 @@ function skillEntries({ skills }: CompletionSources): CompletionEntry[] {
 /** What the completion menu lists for the word at the caret. */
 export function listCompletions(trigger: CompletionTrigger, sources: CompletionSources): readonly CompletionEntry[] {
   const { kind, query } = trigger;
-  const byLabel = (entries: readonly CompletionEntry[]) => fuzzyFilter(query, entries, ({ label }) => [label]);
+  const begins = ({ label }: CompletionEntry) => label.replace(/^\$/, "").toLowerCase().startsWith(query.toLowerCase());
+  const byLabel = (entries: readonly CompletionEntry[]) =>
+    fuzzyFilter(query, entries, ({ label }) => [label]).sort((a, b) => Number(begins(b)) - Number(begins(a)));
   switch (kind) {
     case "file":
       return sources.files.map((path) => ({ id: path, label: path, insert: `@${path} ` }));

@@ -1,4 +1,4 @@
-{
+export const activity = {
   "backgroundActivity.state.running": ["后台运行中", "Running in background"],
   "backgroundActivity.state.pausing": ["正在暂停后台工作", "Pausing background work"],
   "backgroundActivity.state.cancelling": ["正在取消后台工作", "Cancelling background work"],
@@ -208,5 +208,5 @@
   "subagent.status.completed": ["已完成", "Completed"],
   "subagent.status.error": ["失败", "Failed"],
   "subagent.chip.started": ["开始工作", "Started working"],
-  "subagent.chip.updated": ["已更新", "Updated"]
-}
+  "subagent.chip.updated": ["已更新", "Updated"],
+} as const;

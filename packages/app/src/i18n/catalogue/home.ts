@@ -1,4 +1,4 @@
-{
+export const home = {
   "home.title": ["首页", "Home"],
   "home.busy": ["{n} 个会话在跑", "{n} conversations running"],
   "home.sessionCount": ["{n} 个会话", "{n} conversations"],
@@ -191,5 +191,5 @@
   "overview.unknown": ["状态未知（未覆盖实时数据）", "Unknown (live coverage unavailable)"],
   "overview.coverage": ["仅显示已载入的会话状态；其他项目不会被假定为空闲。", "Only loaded conversation states are shown; other projects are not assumed to be idle."],
   "overview.snapshotCoverage": ["状态快照：{loaded}/{total} 个项目，{failed} 个待读取或不可用。不加载正文；空闲不代表已有结果。", "Status snapshots: {loaded}/{total} projects. {failed} pending or unavailable. No transcript loading; idle alone does not prove a result."],
-  "overview.open": ["查看跨项目状态", "View cross-project status"]
-}
+  "overview.open": ["查看跨项目状态", "View cross-project status"],
+} as const;

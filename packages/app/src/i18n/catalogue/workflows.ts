@@ -1,4 +1,4 @@
-{
+export const workflows = {
   "workflow.title": ["工作流", "Workflows"],
   "workflow.rowProgress": ["{done}/{total} 步", "{done}/{total} steps"],
   "workflow.activeGroup": ["进行中", "In progress"],
@@ -212,5 +212,5 @@
   "delegation.saved": ["已保存；仅后续主动发送使用此偏好", "Saved; only future messages you send will use these preferences"],
   "delegation.source.row": ["本行显式选择", "Explicit selection in this row"],
   "delegation.source.group": ["组默认", "Group default"],
-  "delegation.source.legacy": ["原策略（无覆盖）", "Original policy (no override)"]
-}
+  "delegation.source.legacy": ["原策略（无覆盖）", "Original policy (no override)"],
+} as const;

@@ -1,4 +1,4 @@
-{
+export const conversation = {
   "conversation.response.thinking": ["思考中", "Thinking"],
   "conversation.response.foreground": ["前台：{status}", "Foreground: {status}"],
   "conversation.response.tools": ["正在执行工具", "Using tools"],
@@ -365,5 +365,5 @@
   "conversation.memory": ["跨会话记忆", "Cross-session memory"],
   "conversation.memoryEnableProject": ["启用当前项目的跨会话记忆", "Enable cross-session memory for this project"],
   "conversation.memoryEnable": ["启用记忆", "Enable memory"],
-  "conversation.memoryRefresh": ["刷新记忆状态", "Refresh memory status"]
-}
+  "conversation.memoryRefresh": ["刷新记忆状态", "Refresh memory status"],
+} as const;

@@ -1,4 +1,4 @@
-{
+export const prompts = {
   "planReview.title": ["计划审阅", "Plan review"],
   "planReview.manualAction": ["手动", "Manual"],
   "planReview.autoAction": ["自动", "Auto"],
@@ -144,5 +144,5 @@
   "diff.confirmDiscard": ["确定丢弃所有未提交改动吗？", "Discard all uncommitted changes?"],
   "terminal.new": ["新建终端", "New terminal"],
   "terminal.empty": ["还没有终端", "No terminals yet"],
-  "wb.review.countsUnavailable": ["行数未统计", "Line counts unavailable"]
-}
+  "wb.review.countsUnavailable": ["行数未统计", "Line counts unavailable"],
+} as const;

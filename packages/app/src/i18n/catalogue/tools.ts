@@ -1,4 +1,4 @@
-{
+export const tools = {
   "market.skills": ["技能", "Skills"],
   "market.mcp": ["工具 (MCP)", "Tools (MCP)"],
   "market.agents": ["代理", "Agents"],
@@ -241,5 +241,5 @@
   "trace.todo": ["计划", "Plan"],
   "trace.shell": ["命令", "Command"],
   "trace.goal": ["目标", "Goal"],
-  "trace.exit": ["退出码", "Exit code"]
-}
+  "trace.exit": ["退出码", "Exit code"],
+} as const;

@@ -1,4 +1,4 @@
-{
+export const account = {
   "login.title": ["登录 Orvane", "Sign in to Orvane"],
   "login.close": ["关闭登录面板", "Close sign-in panel"],
   "login.enterprise": ["企业账号登录", "Enterprise account sign-in"],
@@ -141,5 +141,5 @@
   "ws.update.betaUnsupported": ["此环境不支持内测更新。", "Beta updates are not supported in this environment."],
   "ws.update.betaFailed": ["设置未完成，请稍后重试。", "Could not update this setting. Please retry."],
   "ws.update.betaChanged": ["更新版本、内测资格或账号已变化，请重新检查更新。", "The update version, account or beta eligibility changed. Check for updates again."],
-  "ws.capabilities": ["能力", "Capabilities"]
-}
+  "ws.capabilities": ["能力", "Capabilities"],
+} as const;

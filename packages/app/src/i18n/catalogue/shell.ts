@@ -1,4 +1,4 @@
-{
+export const shell = {
   "shell.targetLogin": ["目标工作区登录", "Sign in for the target workspace"],
   "shell.conversations": ["对话列表", "Conversation list"],
   "shell.conversation": ["会话", "Conversation"],
@@ -266,5 +266,5 @@
   "cloud.notify.question": ["有云端任务等你回答", "A cloud task needs your answer"],
   "cloud.notify.ready": ["云端任务已完成，可以查看结果", "A cloud task finished; the result is ready to review"],
   "cloud.notify.partial": ["云端任务提前停止，部分改动可以取回", "A cloud task stopped early with partial changes ready to retrieve"],
-  "cloud.notify.failed": ["云端任务未完成", "A cloud task did not finish"]
-}
+  "cloud.notify.failed": ["云端任务未完成", "A cloud task did not finish"],
+} as const;

@@ -1,4 +1,4 @@
-{
+export const workbench = {
   "wb.screenshot": ["截图", "Screenshot"],
   "wb.folder": ["文件夹", "Folder"],
   "wb.readOnly": ["只读", "Read-only"],
@@ -253,5 +253,5 @@
   "wb.spec.title": ["变更方案", "Change proposal"],
   "wb.spec.open": ["查看 Spec 方案：{name}", "View Spec proposal: {name}"],
   "wb.spec.tasks": ["{done}/{total} 项已勾选", "{done}/{total} checked off"],
-  "wb.spec.errors": ["{count} 项待修正", "{count} issues to fix"]
-}
+  "wb.spec.errors": ["{count} 项待修正", "{count} issues to fix"],
+} as const;

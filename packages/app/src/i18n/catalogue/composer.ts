@@ -1,4 +1,4 @@
-{
+export const composer = {
   "composer.stopFailed": ["停止失败，请重试。任务可能仍在运行。", "Could not stop. Please retry; the task may still be running."],
   "composer.attachDir": ["添加文件夹", "Add folder"],
   "composer.attachDirWhy": ["将文件夹的绝对路径添加为上下文", "Attach the folder's absolute path as context"],
@@ -190,5 +190,5 @@
   "newChat.fix.suggestion.2.label": ["修复失败的测试", "Fix failing tests"],
   "newChat.fix.suggestion.2.prompt": ["运行测试，修复失败的用例。", "Run the tests and fix the ones that fail."],
   "newChat.fix.suggestion.3.label": ["修复构建", "Fix the build"],
-  "newChat.fix.suggestion.3.prompt": ["运行构建，修复其中的错误。", "Run the build and fix its errors."]
-}
+  "newChat.fix.suggestion.3.prompt": ["运行构建，修复其中的错误。", "Run the build and fix its errors."],
+} as const;

@@ -1,4 +1,4 @@
-{
+export const conversationPanel = {
   "conversation.panel.files": ["文件", "Files"],
   "conversation.panel.plan": ["计划", "Plan"],
   "conversation.panel.tasks": ["任务", "Tasks"],
@@ -150,5 +150,5 @@
   "conversation.notice.parentModel": ["请先选择父消息模型，再发送配置了子代理的命令", "Select the parent message model before sending a command configured with subagents"],
   "conversation.notice.desktopKnowledge": ["请在桌面 Ostrel 中使用知识库", "Use the knowledge base in desktop Ostrel"],
   "conversation.notice.defaultSave": ["默认项目保存失败，草稿已保留", "Unable to save the default project. Your draft was retained."],
-  "conversation.notice.defaultUnavailable": ["默认项目状态暂不可用，草稿已保留", "Default project status is unavailable. Your draft was retained."]
-}
+  "conversation.notice.defaultUnavailable": ["默认项目状态暂不可用，草稿已保留", "Default project status is unavailable. Your draft was retained."],
+} as const;

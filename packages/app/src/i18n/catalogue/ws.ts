@@ -1,4 +1,4 @@
-{
+export const ws = {
   "ws.scope.oversized": ["这个目录很大，文件搜索和会话列表可能较慢，建议打开具体项目目录。", "This directory is broad. File search and session lists may be slower. Consider opening a specific project directory."],
   "ws.scope.dismiss": ["关闭大目录提示", "Dismiss broad directory notice"],
   "ws.mode.code": ["代码与工程任务", "Code and engineering tasks"],
@@ -338,5 +338,5 @@
   "ws.update.downloadTimeout": ["下载超时，请检查网络后重新下载。", "Download timed out. Check your network and download again."],
   "ws.update.installFailed": ["安装启动失败，可重试或手动重启应用。", "Unable to start installation. Retry or restart the app manually."],
   "ws.update.downloadFailed": ["更新下载未完成，请检查网络后重试。", "Update download did not finish. Check your network and retry."],
-  "ws.update.checkFailed": ["暂时无法获取更新，请检查网络后重试。", "Unable to get updates right now. Check your network and retry."]
-}
+  "ws.update.checkFailed": ["暂时无法获取更新，请检查网络后重试。", "Unable to get updates right now. Check your network and retry."],
+} as const;

@@ -1,4 +1,4 @@
-{
+export const workbenchWorkflows = {
   "wb.none": ["无", "None"],
   "wb.executionDetails": ["执行详情", "Execution details"],
   "wb.incomplete": ["操作未完成", "Operation incomplete"],
@@ -204,5 +204,5 @@
   "wb.graph.partial": ["图中展示 {shown}/{total} 项任务。", "Showing {shown}/{total} tasks in the graph. "],
   "wb.graph.edges": ["部分依赖关系未显示。", "Some dependencies are not shown."],
   "wb.graph.allSteps": ["查看全部步骤", "View all steps"],
-  "wb.graph.full": ["查看完整依赖图", "View full graph"]
-}
+  "wb.graph.full": ["查看完整依赖图", "View full graph"],
+} as const;

@@ -1,4 +1,4 @@
-{
+export const navigation = {
   "session.new": ["新会话", "New conversation"],
   "session.newInWorkspace": ["在 {name} 新建会话", "New conversation in {name}"],
   "session.delete": ["删除", "Delete"],
@@ -181,5 +181,5 @@
   "shortcuts.toggleRight": ["切换右侧栏", "Toggle right sidebar"],
   "shortcuts.conversationFind": ["查找会话内容", "Find in conversation"],
   "shortcuts.settings": ["打开设置", "Open settings"],
-  "shortcuts.help": ["打开快捷键帮助", "Open keyboard shortcut help"]
-}
+  "shortcuts.help": ["打开快捷键帮助", "Open keyboard shortcut help"],
+} as const;

@@ -1,4 +1,4 @@
-{
+export const transcript = {
   "thread.loading": ["正在加载会话…", "Loading conversation…"],
   "thread.empty": ["还没有消息", "No messages yet"],
   "thread.thinking": ["思考中…", "Thinking…"],
@@ -148,5 +148,5 @@
   "compaction.awaitingResponse": ["压缩摘要已生成，等待模型继续响应", "Compaction summary generated; waiting for the model to continue responding"],
   "compaction.disconnected": ["连接已断开，等待同步执行状态", "Disconnected; waiting to sync execution status"],
   "compaction.retrySummarizing": ["重试已开始，正在生成压缩摘要", "Retry started; generating compaction summary"],
-  "compaction.retryContinuing": ["重试已开始，等待主任务继续响应", "Retry started; waiting for the main task to continue responding"]
-}
+  "compaction.retryContinuing": ["重试已开始，等待主任务继续响应", "Retry started; waiting for the main task to continue responding"],
+} as const;

@@ -1,4 +1,4 @@
-{
+export const settings = {
   "settings.title": ["设置", "Settings"],
   "settings.subtitle": ["调整 Orvane 的显示和运行偏好。", "Adjust Orvane display and behavior preferences."],
   "settings.close": ["关闭设置", "Close settings"],
@@ -190,5 +190,5 @@
   "theme.cream": ["暖米", "Cream"],
   "theme.green": ["亮绿", "Green"],
   "theme.dark": ["深色", "Dark"],
-  "theme.mono": ["黑白", "Mono"]
-}
+  "theme.mono": ["黑白", "Mono"],
+} as const;
