@@ -6,6 +6,7 @@ import {
   use,
   useEffect,
   useRef,
+  useState,
 } from "react";
 import "./List.css";
 import "./Menu.css";
@@ -40,6 +41,8 @@ export interface MenuItemProps extends Omit<ComponentPropsWithRef<"button">, "on
   disabledReason?: string | undefined;
   /** Set for a row that is one of several choices. */
   checked?: boolean | undefined;
+  /** For what can't be taken back: the first press only shows this question in the row, the second acts. */
+  confirm?: string | undefined;
   onSelect?: (() => void) | undefined;
 }
 
@@ -105,7 +108,10 @@ export function Menu(props: MenuProps) {
   const handleKey = (event: KeyboardEvent<HTMLDivElement>): void => {
     onKeyDown?.(event);
     if (event.defaultPrevented || isComposingKey(event.nativeEvent)) return;
-    if (event.key === "Tab") {
+    if (event.repeat && (event.key === "Enter" || event.key === " ")) {
+      // The key that opened the menu is still held: it chooses nothing.
+      event.preventDefault();
+    } else if (event.key === "Tab") {
       // The focus moves on from the trigger.
       triggerRef?.current?.focus();
       onClose();
@@ -137,8 +143,23 @@ export function Menu(props: MenuProps) {
 
 /** A row of a menu: closes the menu, gives the focus back, then acts. */
 export function MenuItem(props: MenuItemProps) {
-  const { icon, hint, keys, danger, disabledReason, checked, onSelect, disabled, className, children, ...rest } = props;
+  const {
+    icon,
+    hint,
+    keys,
+    danger,
+    disabledReason,
+    checked,
+    confirm,
+    onSelect,
+    disabled,
+    className,
+    children,
+    ...rest
+  } = props;
   const choose = use(MenuContext);
+  const [isAsking, setAsking] = useState(false);
+  const isAsked = isAsking && confirm !== undefined;
   const blocked = disabled === true || Boolean(disabledReason);
   const note = disabledReason ?? hint;
   return (
@@ -149,13 +170,19 @@ export function MenuItem(props: MenuItemProps) {
       tabIndex={-1}
       aria-disabled={blocked || undefined}
       className={["item", danger && "danger", className].filter(Boolean).join(" ")}
-      onClick={() => {
-        if (!blocked) choose(onSelect);
+      onBlur={() => setAsking(false)}
+      onPointerLeave={() => setAsking(false)}
+      onClick={({ detail }) => {
+        if (blocked) return;
+        if (confirm === undefined) choose(onSelect);
+        else if (!isAsked) setAsking(true);
+        // The second half of a double click answers no question.
+        else if (detail <= 1) choose(onSelect);
       }}
     >
       {icon}
-      <span className="grow">
-        {children}
+      <span className="grow" aria-live={confirm === undefined ? undefined : "polite"}>
+        {isAsked ? confirm : children}
         {note && <span className="hint">{note}</span>}
       </span>
       {keys && <kbd>{keys}</kbd>}

@@ -1,12 +1,13 @@
 import { type ReactNode, useRef, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import "./tokens.css";
 import "./base.css";
 import Layers from "../../gallery/pages/Layers";
 import { Dialog } from "./Dialog";
 import { TextField } from "./Field";
+import { Menu, MenuItem } from "./Menu";
 import { Splitter } from "./Splitter";
 import { Tab, TabList } from "./Tabs";
 import { RailTooltip, Tooltips } from "./Tooltip";
@@ -65,6 +66,30 @@ test("a menu takes the arrows, passes over disabled rows and gives the focus bac
   expect(focused()).toBe("menu-open");
   expect(get("last-action").textContent).toBe("delete");
   expect(document.querySelector('[role="menu"]')).toBeNull();
+});
+
+test("a row that can't be taken back asks once, whatever is held or pressed twice", async () => {
+  const remove = vi.fn();
+  await show(
+    <Menu label="会话" onClose={() => {}}>
+      <MenuItem>重命名</MenuItem>
+      <MenuItem confirm="确定删除？" onSelect={remove}>
+        删除
+      </MenuItem>
+    </Menu>,
+  );
+  await press("{End}{Enter}");
+  expect(focused()).toBe("确定删除？");
+  await press("{ArrowUp}{ArrowDown}");
+  expect(focused()).toBe("删除");
+  await press("{Enter>5/}");
+  expect(remove).not.toHaveBeenCalled();
+  expect(focused()).toBe("确定删除？");
+  await press("{ArrowUp}");
+  await userEvent.dblClick(page.getByRole("menuitem").nth(1));
+  expect(remove).not.toHaveBeenCalled();
+  await press("{Enter}");
+  expect(remove).toHaveBeenCalledOnce();
 });
 
 test("Tab closes a menu and leads on from its button", async () => {

@@ -16,7 +16,6 @@ export interface SessionActionsMenuProps {
   readonly onFork?: (() => void) | undefined;
   readonly onDelete?: (() => void) | undefined;
   readonly disabled?: boolean;
-  readonly archiveDisabledReason?: string | undefined;
 }
 
 /** The button beside a conversation's row, with all that can be done to it. */
@@ -57,7 +56,7 @@ interface OpenMenuProps extends SessionActionsMenuProps {
 }
 
 function OpenMenu({ triggerRef, onClose, ...props }: OpenMenuProps) {
-  const { label, onRename, onOpenInNewWindow, onFork, onDelete, archiveDisabledReason } = props;
+  const { label, onRename, onOpenInNewWindow, onFork, onDelete } = props;
   const renameRef = useRef<HTMLButtonElement>(null);
   const close = useLatest(onClose);
 
@@ -102,15 +101,20 @@ function OpenMenu({ triggerRef, onClose, ...props }: OpenMenuProps) {
       </MenuItem>
       <MenuItem
         icon={<Archive className="i" />}
-        disabledReason={archiveDisabledReason ?? translate("session.archiveWhy")}
-        title={archiveDisabledReason ?? translate("session.archiveWhy")}
+        disabledReason={translate("session.archiveWhy")}
+        title={translate("session.archiveWhy")}
       >
         {translate("session.archive")}
       </MenuItem>
       {onDelete && (
         <>
           <MenuLine />
-          <MenuItem danger icon={<Trash2 className="i" />} onSelect={onDelete}>
+          <MenuItem
+            danger
+            icon={<Trash2 className="i" />}
+            confirm={translate("session.confirmDelete")}
+            onSelect={onDelete}
+          >
             {translate("session.delete")}
           </MenuItem>
         </>

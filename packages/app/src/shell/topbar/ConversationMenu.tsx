@@ -160,6 +160,7 @@ export function ConversationMenu(props: ConversationMenuProps) {
               danger
               icon={<Trash2 className="i" />}
               keys="D"
+              confirm={translate("session.confirmDelete")}
               disabledReason={needsSession}
               // The menu has to be gone before the conversation goes.
               onSelect={() => setTimeout(remove)}
