@@ -4,7 +4,7 @@ import path from "node:path";
 import type { SkillInstallResult, SkillRemoveResult } from "@ostrel/protocol/bridge";
 import type { Shell } from "@ostrel/shell/port";
 import type { PageRequest } from "../ipc/router";
-import { isPathInside, pathExists } from "../util/paths";
+import { pathExists } from "../util/paths";
 import { FILE_TEXTS } from "../windows/texts";
 
 const INVALID_NAME = { error: "invalid name" } as const;
@@ -13,10 +13,10 @@ const INVALID_NAME = { error: "invalid name" } as const;
 export function createSkills(parts: { readonly shell: Pick<Shell, "dialogs">; readonly home?: string }) {
   const skillHome = path.resolve(parts.home ?? homedir(), ".config", "orvane", "skill");
 
+  /** The folder of this name directly below the skill home; null for anything else. */
   function targetOf(name: string): string | null {
     const target = path.resolve(skillHome, name);
-    const isSafe = name !== "" && name !== "." && name !== ".." && target !== skillHome;
-    return isSafe && isPathInside(skillHome, target) ? target : null;
+    return path.dirname(target) === skillHome && path.basename(target) === name ? target : null;
   }
 
   return {
@@ -38,7 +38,7 @@ export function createSkills(parts: { readonly shell: Pick<Shell, "dialogs">; re
     },
 
     async removeSkill(_request: PageRequest, name: unknown): Promise<SkillRemoveResult> {
-      const target = typeof name === "string" && /^[a-zA-Z0-9._-]+$/.test(name) ? targetOf(name) : null;
+      const target = typeof name === "string" ? targetOf(name) : null;
       if (target === null) return INVALID_NAME;
       const exists = await lstat(target).then(
         () => true,

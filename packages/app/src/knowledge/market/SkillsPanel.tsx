@@ -5,7 +5,13 @@ import type { EngineClient } from "../../runtime/wire/engineClient";
 import { Button } from "../../ui/Button";
 import { SearchField } from "../../ui/Field";
 import { getDesktopBridge } from "../../util/bridge";
-import { groupSkills, normalizeSkillEntry, type SkillEntry, type SkillSourceKind } from "./engineLists";
+import {
+  groupSkills,
+  normalizeSkillEntry,
+  removableSkillFolder,
+  type SkillEntry,
+  type SkillSourceKind,
+} from "./engineLists";
 import { KnowledgeSkillCard } from "./KnowledgeSkillCard";
 import { OnlineMarketSection } from "./OnlineMarketSection";
 import { useEngineList, useMarketEngine } from "./useEngineList";
@@ -49,8 +55,8 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
     if ("error" in result) setNotice(result.error);
     else await finish(makeMessageDescriptor("market.installed", { name: result.name }));
   };
-  const remove = async (name: string) => {
-    const result = await bridge?.removeSkill?.(name).catch(() => undefined);
+  const remove = async (name: string, folder: string) => {
+    const result = await bridge?.removeSkill?.(folder).catch(() => undefined);
     if (result && "error" in result) setNotice(result.error);
     else if (result) await finish(makeMessageDescriptor("market.removed", { name }));
   };
@@ -74,20 +80,24 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
         return (
           <section key={kind}>
             <h3>{title ? translate(title) : "Claude"}</h3>
-            {members.map(({ name, description, location }) => (
-              <div key={`${location} ${name}`} className="market-row">
-                <div className="grow">
-                  <b>{name}</b>
-                  {description && <p>{description}</p>}
-                  <p className="muted cut">{location}</p>
+            {members.map((skill) => {
+              const { name, description, location } = skill;
+              const folder = kind === "mine" ? removableSkillFolder(skill) : undefined;
+              return (
+                <div key={`${location} ${name}`} className="market-row">
+                  <div className="grow">
+                    <b>{name}</b>
+                    {description && <p>{description}</p>}
+                    <p className="muted cut">{location}</p>
+                  </div>
+                  {folder !== undefined && bridge?.removeSkill && (
+                    <Button size="s" onClick={() => void remove(name, folder)}>
+                      {translate("market.remove")}
+                    </Button>
+                  )}
                 </div>
-                {kind === "mine" && bridge?.removeSkill && (
-                  <Button size="s" onClick={() => void remove(name)}>
-                    {translate("market.remove")}
-                  </Button>
-                )}
-              </div>
-            ))}
+              );
+            })}
           </section>
         );
       })}

@@ -33,6 +33,15 @@ function classifySkillSource(location: unknown): SkillSourceKind {
   return path.includes("marketplace") || path.includes("plugins") ? "marketplace" : "builtin";
 }
 
+/**
+ * The folder below the user's own skills that holds this one and nothing else, by which the host removes it. A skill's
+ * name needn't be its folder's, and another folder may bear it.
+ */
+export function removableSkillFolder({ location }: SkillEntry): string | undefined {
+  const path = location.replaceAll("\\", "/");
+  return /\/\.config\/orvane\/skill\/([^/]+)(?:\/(?:SKILL\.md)?)?$/i.exec(path)?.[1];
+}
+
 export interface SkillGroup {
   readonly kind: SkillSourceKind;
   readonly skills: readonly SkillEntry[];

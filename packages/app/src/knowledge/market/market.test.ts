@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { settle } from "../../../test/clock";
 import { HANDBOOK, knowledgeHost, PROFILE } from "../../../test/knowledgeHost";
 import { rememberKnowledgeProjectNames } from "../../state/knowledgeLink";
-import { groupAgents, groupSkills, normalizeSkillEntry, readMarketAgents } from "./engineLists";
+import { groupAgents, groupSkills, normalizeSkillEntry, readMarketAgents, removableSkillFolder } from "./engineLists";
 import { createKnowledgeBrowser } from "./knowledgeBrowser";
 
 const SKILLS = [
@@ -21,6 +21,16 @@ test.each([
   expect(groupSkills(SKILLS, query).map(({ kind, skills }) => `${kind}: ${skills.map(({ name }) => name)}`)).toEqual(
     groups,
   );
+});
+
+test.each([
+  ["/home/a/.config/orvane/skill/alpha/SKILL.md", "alpha"],
+  ["C:\\Users\\a\\.config\\orvane\\skill\\Tide tables\\", "Tide tables"],
+  ["/home/a/.config/orvane/skill/group/alpha/SKILL.md", undefined],
+  ["/home/a/.config/orvane/skill", undefined],
+  ["/home/a/.config/orvane/plugins/alpha/SKILL.md", undefined],
+])("the skill at %s goes with the folder %s", (location, folder) => {
+  expect(removableSkillFolder({ name: "beta", description: "", location })).toBe(folder);
 });
 
 test("agents stand by category, unknown ones last and hidden ones nowhere", () => {
