@@ -5,10 +5,14 @@ import { expect, it } from "vitest";
 import { WEATHER_SERVICES } from "../state/weather";
 import { CATALOGUE } from "./catalogue";
 import { PHRASEBOOK } from "./phrasebook";
+import { withSingulars } from "./singular";
 
 const pages = fileURLToPath(new URL("..", import.meta.url));
 const CATALOGUE_FOLDER = join("i18n", "catalogue", "/");
 const engineRecords = fileURLToPath(new URL("../../../protocol/src/engine.ts", import.meta.url));
+
+/** A figure before a plural. What follows these figures is no count of things: "Version {version} contains …". */
+const COUNTED_PLURAL = /\{(?:n|m|count|total)\} (?!(?:is|has|was|needs)\b)[a-z]+(?<!s)s\b/;
 
 /** "tasks.md" looks like a key of the family `tasks`. */
 const FILE_NAME = /\.(?:md|json|html|css|txt|ts|tsx|js|png|svg|pdf|log)$/;
@@ -87,4 +91,19 @@ it.each(["settings.weatherHint", "settings.weatherInfoHint"])("%s names the serv
   for (const text of CATALOGUE.get(key) ?? []) {
     expect(text.match(/[a-z0-9-]+(?:\.[a-z0-9-]+)+/g)?.sort()).toEqual([...hosts].sort());
   }
+});
+
+it("speaks of one thing in the singular, and only of one", () => {
+  const plurals = Array.from(CATALOGUE).flatMap(([key, [, english]]) => {
+    const names = Array.from(english.matchAll(/\{(\w+)\}/g), ([, name]) => name);
+    const withAll = (value: number) => Object.fromEntries(names.map((name) => [name, value]));
+    expect(withSingulars(english, withAll(2))).toBe(english);
+    const one = withSingulars(english, withAll(1));
+    return COUNTED_PLURAL.test(one) ? [`${key}: ${one}`] : [];
+  });
+  expect(plurals).toEqual([]);
+  const changed = "{n} workflows need attention, {name} has {lines} lines";
+  expect(withSingulars(changed, { n: 1, name: "1 files", lines: 11 })).toBe(
+    "{n} workflow needs attention, {name} has {lines} lines",
+  );
 });

@@ -149,6 +149,30 @@ export const PHRASEBOOK: ReadonlyMap<string, string> = new Map([
     "Ostrel 重启后未确认上次发送，请检查会话后重试",
     "The previous delivery is unconfirmed after restarting Ostrel. Check the conversation before retrying",
   ],
+  [
+    "新会话尚未取得本地控制权，草稿已保留，请确认会话状态后重试",
+    "This window doesn't control the new conversation yet. Your draft was kept. Check the conversation and retry",
+  ],
+  ["确认新会话控制权超时，草稿已保留", "Confirming control of the new conversation timed out. Your draft was kept"],
+  ["工作区知识关联已变化，请重新发送", "The workspace's knowledge link has changed. Send again"],
+  [
+    "工作区知识关联的账号已变化，请重新关联或取消关联",
+    "The account of the workspace's knowledge link has changed. Link it again or remove the link",
+  ],
+  ["无法核对知识库来源，请检查账号连接", "Could not verify the knowledge source. Check the account connection"],
+  [
+    "请先连接知识库账号，以核对来源 Nexil",
+    "Connect the knowledge account first, so that the source Nexil can be verified",
+  ],
+  [
+    "来源 Nexil 与当前账号不一致，请检查来源或切换账号",
+    "The source Nexil doesn't match the current account. Check the source or switch accounts",
+  ],
+  ["已选项目", "Selected project"],
+  [
+    "Ostrel 重启后找不到这条消息的附件，请重新添加后发送",
+    "The attachments of this message were lost when Ostrel restarted. Attach them again and send",
+  ],
   ["发送失败", "Send failed"],
   ["发送结果待确认", "Delivery unconfirmed"],
   ["无法读取记忆状态", "Could not read memory status"],

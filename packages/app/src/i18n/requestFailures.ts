@@ -1,4 +1,4 @@
-import { httpStatusOfError } from "../util/engineHttp";
+import { EngineError } from "../util/engineHttp";
 import type { MessageKey } from "./catalogue";
 import { translate } from "./translate";
 
@@ -11,9 +11,6 @@ const CONTEXT_KEYS = {
   "permission-write": "composer.permission.writeFailed",
 } as const satisfies Record<RequestFailureContext, MessageKey>;
 
-const TIMEOUT_PATTERN = /time-?out|timed?\s+out|超时/i;
-const CONNECTION_PATTERN = /failed to fetch|fetch failed|network|econn|enotfound|err_connection/i;
-
 /** The message of an error value, or an empty text. */
 export function errorMessageText(error: unknown): string {
   if (typeof error === "string") return error;
@@ -21,24 +18,23 @@ export function errorMessageText(error: unknown): string {
   return isObject && "message" in error && typeof error.message === "string" ? error.message : "";
 }
 
-/** Why the request failed, as far as its status and message tell. The order matters: the first reason wins. */
-function failureReason(error: unknown, status: number | undefined, context: RequestFailureContext) {
-  const message = errorMessageText(error);
-  const isPermission = context === "permission-read" || context === "permission-write";
+/** Why a call to the engine failed, as far as its facts tell. */
+function failureReason({ reason, status = 0 }: EngineError, isPermission = false) {
+  if (reason === "unreachable") return "request.failure.connection";
+  if (reason === "unreadable") return "request.failure.unreadable";
+  if (reason === "timeout" || status === 408 || status === 504) return "request.failure.timeout";
   if (status === 401 || status === 403) return "request.failure.denied";
-  if (status === 404) return "request.failure.notFound";
+  if (status === 404 || status === 410) return "request.failure.notFound";
   if (isPermission && (status === 405 || status === 501)) return "request.failure.unsupportedPermission";
-  if (status === 408 || status === 504 || TIMEOUT_PATTERN.test(message)) return "request.failure.timeout";
-  if (status !== undefined && status >= 500) return "request.failure.server";
   if (status === 409 || status === 429) return "request.failure.busy";
-  if (CONNECTION_PATTERN.test(message)) return "request.failure.connection";
-  return undefined;
+  return status >= 500 ? "request.failure.server" : undefined;
 }
 
 /** What failed, with the HTTP status if there is one, and what the user can do about it. */
 export function describeRequestFailure(error: unknown, context: RequestFailureContext): string {
-  const status = httpStatusOfError(error);
-  const reason = failureReason(error, status, context);
+  const isPermission = context === "permission-read" || context === "permission-write";
+  const { status } = error instanceof EngineError ? error : {};
+  const reason = error instanceof EngineError ? failureReason(error, isPermission) : undefined;
   return [
     translate(CONTEXT_KEYS[context]),
     status === undefined ? "" : translate("request.failure.http", { status }),
@@ -46,4 +42,15 @@ export function describeRequestFailure(error: unknown, context: RequestFailureCo
       ? translate("request.failure.reason", { reason: translate(reason) })
       : translate("request.failure.retryHint"),
   ].join("");
+}
+
+/**
+ * Why something failed, as a sentence of its own in the language of the page. What only the engine can say of a refusal,
+ * and the page's own errors, keep their words.
+ */
+export function requestFailureText(error: unknown): string {
+  const reason = error instanceof EngineError ? failureReason(error) : undefined;
+  if (reason) return translate(reason);
+  const words = error instanceof EngineError ? error.detail : errorMessageText(error);
+  return words?.trim() || translate("request.failure.unknown");
 }

@@ -1,6 +1,7 @@
 import { onStorageChange, pageStorage } from "../util/storage";
 import { CATALOGUE, type MessageKey, type VariableName } from "./catalogue";
 import { PHRASEBOOK } from "./phrasebook";
+import { withSingulars } from "./singular";
 
 export type Locale = "zh-CN" | "en";
 
@@ -69,9 +70,10 @@ function textOf(key: string, language: Locale): string {
   return (language === "en" ? english : chinese) ?? key;
 }
 
-function fill(text: string, variables: Readonly<Record<string, MessageValue>> | undefined): string {
+function fill(text: string, variables: Readonly<Record<string, MessageValue>> | undefined, language = locale): string {
   if (!variables) return text;
-  return text.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
+  const counted = language === "en" ? withSingulars(text, variables) : text;
+  return counted.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
     Object.hasOwn(variables, name) ? String(variables[name]) : placeholder,
   );
 }
@@ -91,7 +93,7 @@ export function translate<K extends MessageKey>(key: K, ...[variables]: Variable
  * when they are shown (`translateNotice`).
  */
 export function chineseText<K extends MessageKey>(key: K, ...[variables]: Variables<K, MessageValue>): string {
-  return fill(textOf(key, "zh-CN"), variables);
+  return fill(textOf(key, "zh-CN"), variables, "zh-CN");
 }
 
 /** Keeps a text for later: see `resolveMessage`. */
@@ -111,6 +113,11 @@ export function resolveMessage(message: string | MessageDescriptor): string {
     variables[name] = typeof value === "object" ? resolveMessage(value) : value;
   }
   return translateDynamic(message.key, variables);
+}
+
+/** The one of two texts that fits the current language, for the few that stand in the code and not in the catalogue. */
+export function inLanguage(chinese: string, english: string): string {
+  return locale === "en" ? english : chinese;
 }
 
 /** The English of a finished Chinese text that code or the engine produced, where the phrasebook knows it. */

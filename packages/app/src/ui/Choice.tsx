@@ -109,6 +109,11 @@ export function Select({ value, onChange, label, options, className, ...rest }: 
       className={["select", "field", className].filter(Boolean).join(" ")}
       value={value}
       aria-label={label}
+      onKeyDown={(event) => {
+        rest.onKeyDown?.(event);
+        // The page draws the list, and Escape closes it: what stands around the field must not close too.
+        if (event.key === "Escape" && event.currentTarget.matches(":open")) event.stopPropagation();
+      }}
       onChange={(event) => onChange(event.currentTarget.value)}
     >
       {chosen?.icon !== undefined && (

@@ -5,6 +5,7 @@ import { page, userEvent } from "vitest/browser";
 import "./tokens.css";
 import "./base.css";
 import Layers from "../../gallery/pages/Layers";
+import { Select } from "./Choice";
 import { Dialog } from "./Dialog";
 import { TextField } from "./Field";
 import { Menu, MenuItem } from "./Menu";
@@ -128,6 +129,26 @@ test("Escape closes nested layers one by one, and each gives the focus back", as
   await press("{Escape}");
   expect(find("dialog")).toBeNull();
   expect(focused()).toBe("dialog-open");
+});
+
+test("Escape closes an open list, and only then the dialog around it", async () => {
+  const close = vi.fn();
+  const options = ["white", "cream"].map((value) => ({ value, label: value }));
+  await show(
+    <main>
+      <Dialog title="设置" onClose={close}>
+        <Select label="主题" value="white" options={options} onChange={() => {}} />
+      </Dialog>
+    </main>,
+  );
+  const list = page.getByRole("combobox");
+  await userEvent.click(list);
+  await expect.poll(() => list.element().matches(":open")).toBe(true);
+  await press("{Escape}");
+  await expect.poll(() => list.element().matches(":open")).toBe(false);
+  expect(close).not.toHaveBeenCalled();
+  await press("{Escape}");
+  expect(close).toHaveBeenCalledOnce();
 });
 
 test("Tab never leaves a dialog; a press that started inside doesn't close it", async () => {

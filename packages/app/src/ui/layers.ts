@@ -6,7 +6,7 @@ const FOCUSABLE_SELECTOR = [
   "input:not([disabled])",
   "select:not([disabled])",
   "textarea:not([disabled])",
-  '[tabindex]:not([tabindex="-1"])',
+  "[tabindex]",
 ].join(",");
 
 /** A ref to an element that may be absent. */
@@ -41,9 +41,10 @@ function isVisibleElement(element: HTMLElement): boolean {
   return style.visibility !== "hidden" && style.display !== "none";
 }
 
+/** Where Tab stops. Rows that the arrow keys reach have a negative `tabIndex` and are left out. */
 function listFocusableElements(container: HTMLElement): HTMLElement[] {
   return [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(
-    (element) => element.getAttribute("aria-hidden") !== "true" && isVisibleElement(element),
+    (element) => element.tabIndex >= 0 && element.getAttribute("aria-hidden") !== "true" && isVisibleElement(element),
   );
 }
 

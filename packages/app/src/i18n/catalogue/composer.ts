@@ -150,6 +150,8 @@ export const composer = {
   "request.failure.server": ["Engine 暂时无法处理请求，请稍后重试。", "The Engine cannot process the request right now. Please retry later."],
   "request.failure.busy": ["Engine 繁忙或状态已变化，请稍后重试。", "The Engine is busy or its state has changed. Please retry later."],
   "request.failure.connection": ["无法连接 Engine，请检查连接后重试。", "Could not connect to the Engine. Check the connection and retry."],
+  "request.failure.unreadable": ["Engine 的回答无法读取，请重试。", "The Engine's answer could not be read. Please retry."],
+  "request.failure.unknown": ["操作失败，请重试。", "That didn't work. Please retry."],
   "newChat.title": ["我们在 {project} 中做点什么？", "What shall we do in {project}?"],
   "newChat.explore.label": ["了解项目", "Explore"],
   "newChat.explore.prompt": ["帮我了解这个项目：", "Help me understand this project:"],

@@ -70,7 +70,7 @@ test("the search shows conversations page by page, and the arrows lead on to the
   );
   const status = () => all("session-search-status")[0]?.textContent;
   await expect.poll(status).toBe("95 conversations found");
-  expect(document.querySelector(".search-errors")?.textContent).toContain("1 projects could not be loaded.");
+  expect(document.querySelector(".search-errors")?.textContent).toContain("1 project could not be loaded.");
   expect(all("session-search-result")).toHaveLength(40);
   expect(all("session-search-more")[0]?.textContent).toContain("55");
 
@@ -83,7 +83,7 @@ test("the search shows conversations page by page, and the arrows lead on to the
   await expect.poll(status).toBe("5 conversations found");
   expect(document.querySelector(".search-errors")).toBeNull();
   await userEvent.fill(all("session-search-input")[0] ?? host, "gauge 3");
-  await expect.poll(status).toBe("1 conversations found");
+  await expect.poll(status).toBe("1 conversation found");
   await userEvent.keyboard("{Control>}{Enter}{/Control}");
   expect(onSelect).not.toHaveBeenCalled();
   await userEvent.keyboard("{Enter}");

@@ -39,9 +39,9 @@ test("the strip counts what it knows and says when it doesn't", () => {
     const { label, details } = describeStrip(activity, connection, inFooter);
     return [label, ...details].join(" | ");
   };
-  expect(say(busy)).toBe("Running in background | 1 workflows · 2 background tasks · Known running nodes: 0");
-  expect(say(busy, "synced", true)).toBe("1 workflows · 2 background tasks · Known running nodes: 0");
-  expect(say(busy, "disconnected", true)).toBe("Workflow progress disconnected | 1 workflows · 2 background tasks");
+  expect(say(busy)).toBe("Running in background | 1 workflow · 2 background tasks · Known running nodes: 0");
+  expect(say(busy, "synced", true)).toBe("1 workflow · 2 background tasks · Known running nodes: 0");
+  expect(say(busy, "disconnected", true)).toBe("Workflow progress disconnected | 1 workflow · 2 background tasks");
   const delivered = { ...run, status: "succeeded" as const, pendingDelivery: true };
   expect(say({ ...NOTHING, state: "waiting-result", states: ["waiting-result"], runs: [delivered] })).toBe(
     "Workflow steps completed; results awaiting delivery",

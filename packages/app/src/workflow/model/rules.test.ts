@@ -156,7 +156,7 @@ test("the evidence of a result names its worst fault", () => {
     { command: "npm run lint", exitCode: 1, status: "completed" },
   ] as const;
   const summary = summarizeNodeEvidence({ changedFiles: ["a.ts"], tests, commit: "0123456789", evidence });
-  expect(summary).toMatchObject({ label: "1 files · Tests 1/2 · @01234567 · Verified record", severity: "success" });
+  expect(summary).toMatchObject({ label: "1 file · Tests 1/2 · @01234567 · Verified record", severity: "success" });
   expect(summary?.title.split("\n")[1]).toBe("Tests: npm test (0); npm run lint (1)");
   const severities = [
     {},

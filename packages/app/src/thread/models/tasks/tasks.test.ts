@@ -164,10 +164,10 @@ test("a status call is told in one line, trouble first", () => {
     { id: "b", status: "killed" },
   ];
   expect(summary(JSON.stringify(items))).toMatchObject({
-    text: "1 subtasks interrupted · Can be resumed",
+    text: "1 subtask interrupted · Can be resumed",
     attention: true,
   });
-  expect(summary({ status: "running" }, { task_id: "a" })?.text).toBe("Checked status of 1 subtasks · 1 running");
+  expect(summary({ status: "running" }, { task_id: "a" })?.text).toBe("Checked status of 1 subtask · 1 running");
   expect(summary("No background tasks found.")?.status).toBe("completed");
   expect(summary("No background tasks found.", { task_id: "a" })?.status).toBe("error");
   const [first, second] = [call([items[0], { id: "c", status: "paused" }]), call([{ id: "a", status: "Error" }])];
