@@ -5,9 +5,10 @@ import { page as browserPage } from "vitest/browser";
 import "../src/ui/tokens.css";
 import "../src/ui/base.css";
 import { contrastRatio, relativeLuminance } from "../src/util/colour";
+import { THEMES } from "../src/util/themes";
 import { PAGES } from "./pages";
 
-const THEMES = ["white", "light", "cream", "green", "dark", "mono"];
+const THEME_NAMES = THEMES.map(({ name }) => name);
 
 let host: HTMLElement;
 let root: Root;
@@ -76,13 +77,13 @@ test.each([...PAGES.keys()])("%s can be read in every theme", async (name) => {
   await expect.poll(() => host.childElementCount).toBeGreaterThan(0);
   await untilComplete();
   await document.fonts.ready;
-  for (const theme of THEMES) {
+  for (const theme of THEME_NAMES) {
     document.documentElement.dataset["theme"] = theme;
     // Colours reach their new values after their transitions.
     await Promise.allSettled(
       document.getAnimations().map((one) => (one instanceof CSSTransition ? one.finished : undefined)),
     );
-    expect(await seriousFindings(theme === THEMES[0]), `${name} in ${theme}`).toEqual([]);
+    expect(await seriousFindings(theme === THEME_NAMES[0]), `${name} in ${theme}`).toEqual([]);
   }
 });
 
@@ -95,7 +96,7 @@ test("outlines of controls stand out from every ground", () => {
         ?.map(Number) ?? [];
     return relativeLuminance(red / 255, green / 255, blue / 255);
   };
-  for (const theme of THEMES) {
+  for (const theme of THEME_NAMES) {
     document.documentElement.dataset["theme"] = theme;
     for (const outline of ["border", "accent", "danger", "running", "star"]) {
       for (const ground of ["surface", "raised"]) {

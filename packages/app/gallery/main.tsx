@@ -6,9 +6,10 @@ import "./gallery.css";
 import { setLocale } from "../src/i18n/translate";
 import { useLocale } from "../src/i18n/useLocale";
 import { Tooltips } from "../src/ui/Tooltip";
+import { THEMES } from "../src/util/themes";
 import { PAGES } from "./pages";
 
-const THEMES = ["white", "light", "cream", "green", "dark", "mono"];
+const THEME_NAMES = THEMES.map(({ name }) => name);
 const SIZES = ["12", "14", "16", "18", "20"];
 
 const query = new URLSearchParams(location.search);
@@ -50,7 +51,7 @@ function Gallery() {
   const names = [...PAGES.keys()];
   const [choices, setChoices] = useState<Choices>({
     page: pick("page", names, names.includes("kit") ? "kit" : (names[0] ?? "")),
-    theme: pick("theme", THEMES, "white"),
+    theme: pick("theme", THEME_NAMES, "white"),
     size: pick("size", SIZES, "14"),
   });
   const [View, setView] = useState<ComponentType>();
@@ -83,7 +84,7 @@ function Gallery() {
       {!query.has("bare") && (
         <nav className="gallery-bar" aria-label="Gallery">
           <Picker label="Page" value={choices.page} values={names} onChange={(page) => change({ page })} />
-          <Picker label="Theme" value={choices.theme} values={THEMES} onChange={(theme) => change({ theme })} />
+          <Picker label="Theme" value={choices.theme} values={THEME_NAMES} onChange={(theme) => change({ theme })} />
           <Picker
             label="Language"
             value={locale}

@@ -8,15 +8,13 @@ import {
   asLightTheme,
   clampFontSizePx,
   conversationFontSizePx,
-  type DarkThemeName,
   type FontSizeName,
   hasSettingsCore,
-  type LightThemeName,
   type PermissionLevel,
-  type ThemeSetting,
 } from "../util/autoTheme";
 import { onPageEvent, type PageEventName } from "../util/pageEvents";
 import { type KeyValueStorage, localPageStorage, onStorageChange } from "../util/storage";
+import type { DarkThemeName, LightThemeName, ThemeSetting } from "../util/themes";
 import {
   type KnowledgeServiceTarget,
   normalizeKnowledgeServiceTarget,

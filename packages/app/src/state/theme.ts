@@ -1,14 +1,7 @@
-import {
-  type AutoThemePrefs,
-  asDarkTheme,
-  asLightTheme,
-  autoThemeAt,
-  readAutoThemePrefs,
-  type ThemeName,
-  type ThemeSetting,
-} from "../util/autoTheme";
+import { type AutoThemePrefs, asDarkTheme, asLightTheme, autoThemeAt, readAutoThemePrefs } from "../util/autoTheme";
 import { localDayKey } from "../util/day";
 import type { KeyValueStorage } from "../util/storage";
+import type { ThemeName, ThemeSetting } from "../util/themes";
 import { loadSettings } from "./settings";
 import { readStoredJson, writeStoredJson } from "./storedJson";
 import { cachedSunTimes, loadWeatherPrefs } from "./weather";

@@ -4,15 +4,15 @@
  */
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { isNightAt, localDayKey, zonedNow } from "./day";
-
-export const LIGHT_THEMES = ["light", "white", "cream", "green"] as const;
-export const DARK_THEMES = ["dark", "mono"] as const;
-const THEME_NAMES = [...LIGHT_THEMES, ...DARK_THEMES] as const;
-export type LightThemeName = (typeof LIGHT_THEMES)[number];
-export type DarkThemeName = (typeof DARK_THEMES)[number];
-export type ThemeName = LightThemeName | DarkThemeName;
-/** "system" follows the operating system. */
-export type ThemeSetting = ThemeName | "system";
+import {
+  DARK_THEMES,
+  type DarkThemeName,
+  LIGHT_THEMES,
+  type LightThemeName,
+  THEMES,
+  type ThemeName,
+  type ThemeSetting,
+} from "./themes";
 
 const FONT_SIZES = { small: 13, medium: 14, large: 16, xlarge: 18, xxlarge: 20 } as const;
 export type FontSizeName = keyof typeof FONT_SIZES;
@@ -40,7 +40,7 @@ export function hasSettingsCore(value: unknown): value is SettingsCore {
   const isTextOrAbsent = (field: unknown) => field === undefined || typeof field === "string";
   return (
     value["version"] === 1 &&
-    (theme === "system" || isOneOf(THEME_NAMES, theme)) &&
+    (theme === "system" || THEMES.some(({ name }) => name === theme)) &&
     typeof fontSize === "string" &&
     Object.hasOwn(FONT_SIZES, fontSize) &&
     typeof value["autoScroll"] === "boolean" &&

@@ -4,7 +4,7 @@ import type { Sender, Shell, Window } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
 import { dataPage } from "../util/pages";
 import { hostPageStyle, isIconData } from "./host-page";
-import { confineHostWindow, LEGAL_NOTICE, readPageTheme } from "./product-about";
+import { askPageLook, confineHostWindow, LEGAL_NOTICE } from "./product-about";
 
 export interface EngineFacts {
   readonly version: string | null;
@@ -76,7 +76,11 @@ export function createEngineDetails(parts: {
 
   async function showOstrelEngineDetails(): Promise<void> {
     if (aboutWindow?.alive) return aboutWindow.show();
-    const theme = await readPageTheme(parts.preferredOstrelWindow(), shell.theme.dark);
+    const theme = await askPageLook(
+      parts.preferredOstrelWindow(),
+      'document.documentElement.getAttribute("data-theme")',
+      shell.theme.dark,
+    );
     if (aboutWindow?.alive) return aboutWindow.show();
     const parent = parts.preferredOstrelWindow();
     const engine = parts.engine();

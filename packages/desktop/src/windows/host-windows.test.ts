@@ -35,7 +35,7 @@ it.each<[EngineFacts, number, string[]]>([
 
 it("shows the support number only when it is one, and no markup from outside", () => {
   const about = (diagnosticID: string) =>
-    productAboutHTML({ version: "<b>", icon: 'x"onerror=', theme: "mono", diagnosticID });
+    productAboutHTML({ version: "<b>", icon: 'x"onerror=', isDark: true, diagnosticID });
   expect(text(about("0123abcd-0123-0123-0123-0123456789ab"))).toContain(
     "支持编号 0123abcd-0123-0123-0123-0123456789ab",
   );

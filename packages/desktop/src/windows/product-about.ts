@@ -9,13 +9,12 @@ export const LEGAL_NOTICE = "Orvane 版权所有";
 interface ProductAboutFacts {
   readonly version: string;
   readonly icon: string;
-  readonly theme: string;
+  readonly isDark: boolean;
   /** The support number; left out unless it is one. */
   readonly diagnosticID: string | null;
 }
 
-export function productAboutHTML({ version, icon, theme, diagnosticID }: ProductAboutFacts): string {
-  const scheme = theme === "dark" || theme === "mono" ? "dark" : "light";
+export function productAboutHTML({ version, icon, isDark, diagnosticID }: ProductAboutFacts): string {
   const mark = isIconData(icon) ? `<img src="${icon}" width="64" height="64" alt="">` : "";
   const support =
     typeof diagnosticID === "string" && /^[a-f0-9-]{36}$/.test(diagnosticID)
@@ -24,7 +23,7 @@ export function productAboutHTML({ version, icon, theme, diagnosticID }: Product
   return `<!doctype html>
 <html lang="zh-CN"><head><meta charset="utf-8"><title>关于 Orvane</title>
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'">
-<style>${hostPageStyle(scheme)}
+<style>${hostPageStyle(isDark ? "dark" : "light")}
 main{display:flex;flex-direction:column;align-items:center;justify-content:center;gap:10px;height:100%;padding:28px 20px 16px;text-align:center}
 .support{color:var(--muted);font-size:12px}
 footer{color:var(--muted);font-size:12px}
@@ -36,15 +35,13 @@ ${support}
 </main></body></html>`;
 }
 
-/** The theme of the page that the About windows belong to, else the system's. */
-export async function readPageTheme(window: Window | null, systemIsDark: boolean): Promise<string> {
+/** What the page that the About windows belong to answers about its look; without one, what the system prefers. */
+export async function askPageLook(window: Window | null, script: string, systemIsDark: boolean): Promise<string> {
   try {
-    if (window) {
-      const theme = await window.page.run(`document.documentElement.getAttribute("data-theme")`);
-      return typeof theme === "string" && theme !== "" ? theme : "light";
-    }
+    const look = await window?.page.run(script);
+    if (typeof look === "string" && look !== "") return look;
   } catch {
-    // A page that can't answer has no theme to match.
+    // A page that can't answer has no look to match.
   }
   return systemIsDark ? "dark" : "light";
 }
@@ -71,7 +68,11 @@ export function createProductAbout(parts: {
 
   async function showOstrelAboutPanel(): Promise<void> {
     if (productAboutWindow?.alive) return productAboutWindow.show();
-    const theme = await readPageTheme(parts.preferredOstrelWindow(), shell.theme.dark);
+    const scheme = await askPageLook(
+      parts.preferredOstrelWindow(),
+      "getComputedStyle(document.documentElement).colorScheme",
+      shell.theme.dark,
+    );
     const diagnosticID = await parts.diagnosticID().catch(() => null);
     // Two requests can arrive together.
     if (productAboutWindow?.alive) return productAboutWindow.show();
@@ -90,7 +91,9 @@ export function createProductAbout(parts: {
     confineHostWindow(window);
     events.emit("windowOpened", { window });
     await window.page.load(
-      dataPage(productAboutHTML({ version: parts.version, icon: parts.icon(), theme, diagnosticID })),
+      dataPage(
+        productAboutHTML({ version: parts.version, icon: parts.icon(), isDark: scheme === "dark", diagnosticID }),
+      ),
     );
     if (window.alive) window.show();
   }

@@ -4,9 +4,9 @@ import { translate } from "../../i18n/translate";
 import { loadSettings, onSettingsChange, updateSettings } from "../../state/settings";
 import { recordManualThemeChoice } from "../../state/theme";
 import { loadWeatherPrefs, saveWeatherPrefs, WEATHER_PREFS_STORAGE_KEY } from "../../state/weather";
-import type { ThemeSetting } from "../../util/autoTheme";
 import { sendPageEvent } from "../../util/pageEvents";
 import { onStorageChange } from "../../util/storage";
+import type { ThemeSetting } from "../../util/themes";
 import { THEME_CHOICES, ThemePreview } from "./ThemePreview";
 
 const readAppearance = () => ({ theme: loadSettings().theme, fx: loadWeatherPrefs().fx });

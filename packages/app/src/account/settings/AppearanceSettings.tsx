@@ -10,16 +10,13 @@ import {
 } from "../../state/weather";
 import {
   conversationFontSizePx,
-  DARK_THEMES,
-  LIGHT_THEMES,
   preferredDarkThemeOf,
   preferredLightThemeOf,
   resolveThemeName,
-  type ThemeName,
-  type ThemeSetting,
   uiFontSizePx,
 } from "../../util/autoTheme";
 import { sendPageEvent } from "../../util/pageEvents";
+import { DARK_THEMES, LIGHT_THEMES, type ThemeName, type ThemeSetting } from "../../util/themes";
 import { watchMediaQuery } from "../../util/visibility";
 import { THEME_CHOICES, ThemePreview } from "../menu/ThemePreview";
 import { FontSizeControl } from "./FontSizeControl";

@@ -1,5 +1,6 @@
 import { createEmitter } from "@ostrel/protocol/collections";
 import type { ThemeRegistration } from "@shikijs/core";
+import { pageColorScheme } from "../../util/themes";
 
 /** The application's own colours for source files, and which theme goes with the page. */
 
@@ -61,8 +62,7 @@ export const sourceDarkTheme = sourceTheme("ostrel-source-dark", "dark", {
 export type PageCodeTheme = "github-light" | "github-dark";
 
 export function highlighterThemeForPage(): PageCodeTheme {
-  const theme = globalThis.document?.documentElement.dataset["theme"];
-  return theme === "dark" || theme === "mono" ? "github-dark" : "github-light";
+  return `github-${pageColorScheme()}`;
 }
 
 const themeChanges = createEmitter();

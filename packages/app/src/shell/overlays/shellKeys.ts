@@ -1,6 +1,6 @@
 import type { WorkbenchPane } from "../../context-panel/panel/requests";
 import { isShortcutSuppressed, matchShortcut, type ShortcutId, type ShortcutKeyPress } from "../../ui/shortcuts";
-import type { ThemeName } from "../../util/autoTheme";
+import { THEMES, type ThemeName } from "../../util/themes";
 
 export type ShellCommand =
   | { readonly kind: "shortcut"; readonly id: ShortcutId }
@@ -9,14 +9,6 @@ export type ShellCommand =
   | { readonly kind: "open-folder" | "show-work" | "go-home" | "toggle-project-view" }
   /** The key is taken, but there is nothing to do here. */
   | { readonly kind: "nothing" };
-
-const THEME_KEYS: ReadonlyMap<string, ThemeName> = new Map([
-  ["1", "light"],
-  ["2", "white"],
-  ["3", "cream"],
-  ["4", "green"],
-  ["5", "dark"],
-]);
 
 /** Keys that aren't in the shortcut help. `homePage` is the page of the home view, if that is on show. */
 function fixedCommand(press: ShortcutKeyPress, homePage: string | undefined): ShellCommand | undefined {
@@ -34,8 +26,8 @@ function fixedCommand(press: ShortcutKeyPress, homePage: string | undefined): Sh
     if (key === "b" && !isHome) return { kind: "pane", pane: "browser" };
   }
   if (!isMod && !shiftKey) {
-    const theme = THEME_KEYS.get(key);
-    if (theme) return { kind: "theme", theme };
+    const theme = THEMES.find((each) => each.key === key);
+    if (theme) return { kind: "theme", theme: theme.name };
     if (key === "g" && (homePage === "graph" || homePage === "grid")) return { kind: "toggle-project-view" };
   }
   if (key === "`" && ctrlKey && !metaKey && !isHome) return { kind: "pane", pane: "terminal" };

@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import { hasAccountCredentials } from "../../account/menu/accountStatus";
 import { getAuthSnapshot } from "../../runtime/account/authStatus";
 import { updateSettings } from "../../state/settings";
+import { recordManualThemeChoice } from "../../state/theme";
 import { useLatest } from "../../ui/layers";
 import { isShortcutOverlayOpen, type ShortcutId, shortcutDecision } from "../../ui/shortcuts";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
@@ -62,6 +63,7 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
         case "toggle-project-view":
           return context.patch({ homeNav: state.getSnapshot().homeNav === "graph" ? "grid" : "graph" });
         case "theme":
+          recordManualThemeChoice(command.theme);
           updateSettings(undefined, { theme: command.theme });
           return sendPageEvent("ostrel:settings-changed");
         case "pane":

@@ -9,6 +9,7 @@ import { getDesktopBridge } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
 import { SessionNavigationActions, type SessionNavigationActionsProps } from "./SessionNavigationActions";
 import "./WindowsTitleBar.css";
+import { pageColorScheme } from "../../util/themes";
 
 const MENUS = [
   { id: "file", label: "ws.menu.file" },
@@ -53,8 +54,7 @@ function useTitlebarTheme(): void {
     const { setTitlebarTheme, setTitlebarThemeSource } = getDesktopBridge() ?? {};
     if (!setTitlebarTheme) return;
     const send = () => {
-      const theme = document.documentElement.dataset["theme"];
-      const applied = theme === "dark" || theme === "mono" ? "dark" : "light";
+      const applied = pageColorScheme();
       const source = loadSettings().theme === "system" ? "system" : applied;
       const sending = setTitlebarThemeSource ? setTitlebarThemeSource(source) : setTitlebarTheme(applied);
       sending.catch(() => {}); // the buttons then keep their colours
