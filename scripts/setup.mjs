@@ -56,6 +56,16 @@ function hasElectron() {
   return existsSync(path) && existsSync(join(folder, "dist", readFileSync(path, "utf8").trim()));
 }
 
+/** Fetches Electron's program where it is missing. False when it can't be had. */
+export async function ensureElectron() {
+  if (hasElectron()) return true;
+  const npx = process.platform === "win32" ? "npx.cmd" : "npx";
+  // What it prints of a failure is a stack trace; the caller says what is missing.
+  const stdio = ["ignore", "inherit", "ignore"];
+  await run(npx, ["install-electron"], { shell: process.platform === "win32", stdio }).catch(() => 1);
+  return hasElectron();
+}
+
 function isRootOnDebian() {
   return process.platform === "linux" && process.getuid?.() === 0 && existsSync("/usr/bin/apt-get");
 }
@@ -73,11 +83,7 @@ export async function ensureShell({ browser = false } = {}) {
   console.log("Getting a browser to run in …");
   if (isRootOnDebian()) {
     if (aptInstall("chromium", "fonts-noto-cjk") && findBrowser()) return;
-  } else if (!browser) {
-    const npx = process.platform === "win32" ? "npx.cmd" : "npx";
-    await run(npx, ["install-electron"], { shell: process.platform === "win32" }).catch(() => 1);
-    if (hasElectron()) return;
-  }
+  } else if (!browser && (await ensureElectron())) return;
   console.error(NO_SHELL);
   process.exit(1);
 }

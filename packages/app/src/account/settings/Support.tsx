@@ -6,14 +6,11 @@ import { useOptionalRuntime } from "../../runtime/provider/hooks";
 import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
 import { ApiResponseError } from "../../util/engineHttp";
+import { LOGIN_DEPLOYMENT_DOCS_URL, PRICING_PAGE_URL } from "../../util/site";
 import { isSignedIn } from "../menu/accountStatus";
 import { FeedbackDialog } from "./FeedbackDialog";
 import { collectFeedbackVersions, composeFeedbackContent, type FeedbackVersions, submitFeedback } from "./feedback";
 import "./Support.css";
-
-/** Pages of the maker's site, set when the application is built; without an address there is no link. */
-const LOGIN_DEPLOYMENT_DOCS_URL: string = import.meta.env["VITE_DOCS_URL"] ?? "";
-const PRICING_PAGE_URL: string = import.meta.env["VITE_PRICING_URL"] ?? "";
 
 const NO_VERSIONS: FeedbackVersions = {};
 

@@ -8,6 +8,7 @@ import { Disclosure } from "../../ui/Disclosure";
 import { useFocusTrap } from "../../ui/layers";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { openExternalLink } from "../../util/bridge";
+import { TRIAL_PAGE_URL } from "../../util/site";
 import { LoginHeroBackdrop } from "../start/LoginHeroBackdrop";
 import { useLoginWindowMaterial } from "../start/loginMaterial";
 import { EmployeeLoginForm } from "./EmployeeLoginForm";
@@ -16,9 +17,6 @@ import { type LoginModel, loginModelOf } from "./loginModel";
 import type { LoginView } from "./useLoginController";
 import "../start/startup.css";
 import "./login.css";
-
-/** The maker's web site; a setting of the build. */
-const SITE_URL: string = import.meta.env["VITE_SITE_URL"] ?? "";
 
 const ACTION_TEST_IDS: Readonly<Record<LoginModel["action"], string>> = {
   recover: "login-recover",
@@ -139,13 +137,13 @@ export function LoginPanelView({ login, onClose, signOut }: LoginPanelViewProps)
               {translate("ws.cancel")}
             </Button>
           )}
-          {!model.showCancel && SITE_URL && (
+          {!model.showCancel && TRIAL_PAGE_URL && (
             <Button
               tone="quiet"
               size="l"
               data-testid="login-trial"
               // Without a browser there is nothing to show.
-              onClick={() => void openExternalLink(new URL("/trial/apply", SITE_URL).href).catch(() => {})}
+              onClick={() => void openExternalLink(TRIAL_PAGE_URL).catch(() => {})}
             >
               {translate("ws.login.trial")}
             </Button>

@@ -1,0 +1,34 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { startForTest } from "@ostrel/shell/chromium/testing";
+import { chromium } from "playwright-core";
+import { expect, test } from "vitest";
+import { stage } from "../scripts/package.mjs";
+import { ENGINE } from "./application";
+
+const SITE = "https://ostrel.example/";
+
+test("the packaged folder runs with its own engine and pages, and once only", async () => {
+  const home = mkdtempSync(join(tmpdir(), "ostrel-package-"));
+  const engine = join(home, "engine.sh");
+  writeFileSync(engine, `#!/bin/sh\nexec "${process.execPath}" "${ENGINE}" "$@"\n`);
+  chmodSync(engine, 0o755);
+  await expect(stage({ engine: join(home, "none"), site: SITE })).rejects.toThrow("--engine");
+  const { folder } = await stage({ engine, site: SITE, folder: join(home, "stage") });
+
+  const env = { HOME: home, XDG_CONFIG_HOME: join(home, "config"), ORVANE_TEST_HOME: home, ORVANE_STANDIN_TEST: "{}" };
+  const first = startForTest(join(folder, "main.mjs"), env);
+  try {
+    const browser = await chromium.connectOverCDP(await first.address());
+    const page = browser.contexts()[0]?.pages()[0];
+    await page?.getByTestId("workspace-empty-add").or(page.getByTestId("galaxy-add-project")).first().waitFor();
+    const second = startForTest(join(folder, "main.mjs"), env);
+    expect(await second.ended).toBe(0);
+    expect(browser.contexts().flatMap((context) => context.pages())).toHaveLength(1);
+    await browser.close();
+  } finally {
+    await first.stop();
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  }
+});

@@ -1,0 +1,8 @@
+/** The maker's web site. One setting of the build, `VITE_SITE_URL`; without it nothing links there. */
+const SITE_URL: string = import.meta.env["VITE_SITE_URL"] ?? "";
+
+const pageOf = (path: string): string => (SITE_URL ? new URL(path, SITE_URL).href : "");
+
+export const TRIAL_PAGE_URL = pageOf("/trial/apply");
+export const PRICING_PAGE_URL = pageOf("/pricing");
+export const LOGIN_DEPLOYMENT_DOCS_URL = pageOf("/docs/login-deploy");
