@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { type ClientRequest, createServer, type IncomingMessage, request, type Server } from "node:http";
 import { createRequire } from "node:module";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { Updater } from "@ostrel/shell/port";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { giveUpdaterConfig } from "../../shell/src/electron/updater-config";
 import { createUpdaterController } from "../src/update/updater";
 import { createBetaUpdateCoordinator } from "../src/update/updater-beta";
 import { freshFolder } from "./fake-shell";
@@ -44,13 +45,11 @@ afterEach(() => void server.close());
 
 function coordinator(folder: string) {
   const { port } = server.address() as AddressInfo;
-  const config = path.join(folder, "app-update.yml");
-  writeFileSync(config, "updaterCacheDirName: ostrel\n");
   const native = new NsisUpdater(null, {
     version: "1.0.0",
     name: "Ostrel",
     isPackaged: true,
-    appUpdateConfigPath: config,
+    appUpdateConfigPath: path.join(folder, "none.yml"),
     userDataPath: folder,
     baseCachePath: folder,
     whenReady: async () => {},
@@ -59,6 +58,7 @@ function coordinator(folder: string) {
     onQuit() {},
   });
   native.logger = null;
+  giveUpdaterConfig(native, path.join(folder, "none.yml"), path.join(folder, "data"));
   const updater: Updater = Object.assign(Object(native), {
     httpExecutor: new NodeExecutor(),
     createToken: () => new CancellationToken(),

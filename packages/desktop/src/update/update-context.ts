@@ -1,3 +1,8 @@
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { rm } from "node:fs/promises";
+import { basename } from "node:path";
+import { pipeline } from "node:stream/promises";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { type EngineAddress, engineFetch, readLimited } from "../util/http";
 import { authorizationError } from "./update-errors";
@@ -167,4 +172,19 @@ export function validateInfo(info: unknown, { candidate }: BetaContext): void {
     files.every(isAuthorized) &&
     (path === undefined || artifactAt(path) !== undefined);
   if (!isValid) throw authorizationError();
+}
+
+/** The downloaded file must be one that the engine has authorized, to the byte; any other is removed. */
+export async function requireAuthorizedFile(info: unknown, { candidate }: BetaContext): Promise<void> {
+  const file = isPlainRecord(info) ? info["downloadedFile"] : undefined;
+  if (typeof file !== "string") throw authorizationError();
+  const downloads = candidate.files.filter(({ role }) => role !== "feed");
+  const named = downloads.filter(({ path }) => path === basename(file));
+  const hash = createHash("sha256");
+  await pipeline(createReadStream(file), hash);
+  const sha256 = hash.digest("hex");
+  // The updater may keep the file under a name of its own.
+  if ((named.length > 0 ? named : downloads).some((each) => each.sha256 === sha256)) return;
+  await rm(file, { force: true });
+  throw authorizationError();
 }

@@ -1,13 +1,18 @@
+import { createHash } from "node:crypto";
+import { existsSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import type { BetaUpdateState, UpdateState } from "@ostrel/protocol/update";
 import { describe, expect, it, vi } from "vitest";
 import { settle, testClock } from "../../../app/test/clock";
+import { freshFolder } from "../../test/fake-shell";
 import { fakeUpdater } from "../../test/fake-updater";
 import { createUpdaterController } from "./updater";
 import { createBetaUpdateCoordinator } from "./updater-beta";
 
 const ACCOUNT = "a".repeat(64);
 const OTHER = "b".repeat(64);
-const FILE = { path: "Ostrel.exe", sha256: "c".repeat(64), size: 10 };
+const INSTALLER = "installer!";
+const FILE = { path: "Ostrel.exe", sha256: createHash("sha256").update(INSTALLER).digest("hex"), size: 10 };
 const BASE = "https://feed.test/beta/";
 const ARTIFACT = `${BASE}1.1.0-beta.2/win32/x64/Ostrel.exe`;
 
@@ -85,6 +90,12 @@ function setUp(options: { enabled?: boolean; platform?: string } = {}) {
   return { clock, updater, states, betaStates, saveEnabled, engine, coordinator };
 }
 
+function downloaded(folder: string, text: string): string {
+  const file = path.join(folder, FILE.path);
+  writeFileSync(file, text);
+  return file;
+}
+
 const code = (name: string) => expect.objectContaining({ code: name });
 
 it("looks at the public feed, without credentials, when nobody answers for the account", async () => {
@@ -148,11 +159,33 @@ describe("a beta update", () => {
     const download = coordinator.downloadUpdate();
     await clock.advance(30_000);
     expect(engine.asked).toBe(4);
-    updater.emit("update-downloaded", betaInfo());
+    using folder = freshFolder();
+    updater.emit("update-downloaded", { ...betaInfo(), downloadedFile: downloaded(folder.path, INSTALLER) });
     updater.finish();
     await download;
     await coordinator.installUpdate();
     expect([engine.asked, coordinator.getState().status]).toEqual([5, "downloaded"]);
+    // The installer still reads from this process, and the engine was stopped for it.
+    await clock.advance(120_000);
+    expect(engine.asked).toBe(5);
+    updater.emit("error", new Error("refused"));
+    await clock.advance(30_000);
+    expect(engine.asked).toBe(6);
+  });
+
+  it("is removed when it isn't the file that was authorized, whatever the feed says of it", async () => {
+    const { coordinator, states, updater } = await found();
+    using folder = freshFolder();
+    const file = downloaded(folder.path, "something!");
+    const download = coordinator.downloadUpdate();
+    const refused = expect(download).rejects.toEqual(code("UPDATER_DOWNLOAD_FAILED"));
+    await settle();
+    updater.emit("update-downloaded", { ...betaInfo(), downloadedFile: file });
+    updater.finish();
+    await refused;
+    expect(existsSync(file)).toBe(false);
+    expect(states.map(({ status }) => status)).not.toContain("downloaded");
+    expect(coordinator.getState()).toMatchObject({ status: "error", message: "Update download failed" });
   });
 
   it("stops at once when the user switches beta updates off", async () => {

@@ -10,6 +10,7 @@ import {
   feedBase,
   isAccountFingerprint,
   isBetaContext,
+  requireAuthorizedFile,
   type UpdateContext,
   type UpdateContextInput,
   validateBetaContext,
@@ -69,6 +70,8 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
   let nativeWork: Promise<unknown> | null = null;
   let operation: "check" | "download" | "install" | null = null;
   let isChanging = false;
+  /** The installer has taken over: it still reads from this process, and the engine has been stopped for it. */
+  let isHandedOver = false;
   let isDisposed = false;
   let isScheduled = false;
   let cancelSchedule = () => {};
@@ -79,6 +82,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
   };
 
   function publish(next: UpdateState): void {
+    if (next.status === "error") isHandedOver = false;
     state = next;
     parts.onState({ ...next });
   }
@@ -234,6 +238,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
   function adapter(epoch: number): SelfUpdater {
     type Listener = Parameters<Updater["on"]>[1];
     const wrappers = new Map<Listener, Listener>();
+    let downloaded: { readonly info: unknown; readonly announce: () => void } | undefined;
     return {
       get autoDownload() {
         return updater.autoDownload;
@@ -255,7 +260,10 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
       },
       on(event, listener) {
         const wrapper: Listener = (value) => {
-          if (!isStale(epoch)) listener(value);
+          if (isStale(epoch)) return;
+          // A file of the beta feed is announced only when it is known to be the one that was authorized.
+          if (event === "update-downloaded" && selected) downloaded = { info: value, announce: () => listener(value) };
+          else listener(value);
         };
         wrappers.set(listener, wrapper);
         return updater.on(event, wrapper);
@@ -271,6 +279,11 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
         requireCurrent(epoch);
         const result = await native(async () => updater.downloadUpdate(cancellation));
         requireCurrent(epoch);
+        if (selected) {
+          await requireAuthorizedFile(downloaded?.info, selected);
+          requireCurrent(epoch);
+          downloaded?.announce();
+        }
         return result;
       },
     };
@@ -318,12 +331,14 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
     const isIdle = operation === null && nativeWork === null;
     const isUpdateInHand = ["downloaded", "downloading", "cancelling"].includes(state.status);
     try {
-      if (!isChanging && selected && (isIdle || isTransferring)) await requireAuthorization(generation);
-      else if (!isChanging && !selected && isIdle && !isUpdateInHand) await checkForUpdates();
+      if (isChanging || isHandedOver) return;
+      if (selected && (isIdle || isTransferring)) await requireAuthorization(generation);
+      else if (!selected && isIdle && !isUpdateInHand) await checkForUpdates();
     } catch {
       // The state tells.
+    } finally {
+      if (!isDisposed) schedule(enabled ? BETA_TICK_MS : STABLE_TICK_MS);
     }
-    if (!isDisposed) schedule(enabled ? BETA_TICK_MS : STABLE_TICK_MS);
   }
 
   const joined = singleFlight<"beta", BetaUpdateState>();
@@ -352,7 +367,10 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
     getState: () => ({ ...state }),
     checkForUpdates,
     downloadUpdate: () => run("download", (owner) => owner.downloadUpdate()),
-    installUpdate: () => run("install", (owner) => owner.installUpdate()),
+    async installUpdate() {
+      await run("install", (owner) => owner.installUpdate());
+      isHandedOver = true;
+    },
     async cancelDownload() {
       if (!controller) throw authorizationError("UPDATER_CONFLICT");
       await controller.cancelDownload();

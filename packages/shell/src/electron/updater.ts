@@ -1,5 +1,8 @@
 import { createRequire } from "node:module";
+import { join } from "node:path";
+import { app } from "electron";
 import type { Updater } from "../port";
+import { giveUpdaterConfig } from "./updater-config";
 
 export function openUpdater(): Updater {
   // The package makes its updater on first use, behind a name that `import` doesn't see.
@@ -58,7 +61,10 @@ export function openUpdater(): Updater {
     set disableWebInstaller(value) {
       autoUpdater.disableWebInstaller = value;
     },
-    setFeedURL: (feed) => autoUpdater.setFeedURL(feed),
+    setFeedURL(feed) {
+      giveUpdaterConfig(autoUpdater, join(process.resourcesPath, "app-update.yml"), app.getPath("userData"));
+      autoUpdater.setFeedURL(feed);
+    },
     checkForUpdates: () => autoUpdater.checkForUpdates(),
     downloadUpdate: (token) => autoUpdater.downloadUpdate(token instanceof CancellationToken ? token : undefined),
     quitAndInstall: (silent, runAfter) => autoUpdater.quitAndInstall(silent, runAfter),
