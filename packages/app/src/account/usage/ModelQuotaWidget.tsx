@@ -118,7 +118,7 @@ function rowCaption({ id, state }: ModelQuotaRow): string {
 }
 
 function QuotaDetails({ view, loading = false, refreshing = false, onRefresh }: Omit<ModelQuotaPanelProps, "variant">) {
-  const notice = noticeKey(view);
+  const notice = loading ? undefined : noticeKey(view);
   const resets = new Set(view.rows.flatMap((row) => resetText(row) ?? []));
   const [onlyReset] = resets;
   const status = notice ? translate(notice) : resets.size === 1 ? onlyReset : translate("ws.quota.daily");

@@ -16,7 +16,7 @@ const MAX_ENTRIES = 16;
 export interface AccountReadScope {
   /** By directory: whose account was read last. A new record is made for each change. */
   readonly owners: Map<string, { readonly owner: string; readonly generation: number }>;
-  /** Nobody has signed in or out since, and the connection is the same. */
+  /** Nobody has signed in or out since. */
   current(): boolean;
 }
 
@@ -40,17 +40,11 @@ const scopes = new WeakMap<EngineRuntime, AccountReadScope>();
 export function getAccountReadScope(runtime: EngineRuntime): AccountReadScope {
   const known = scopes.get(runtime);
   if (known?.current()) return known;
-  const { transport } = runtime;
-  const { fetch, baseUrl } = transport;
   const coordinator = getModelInventoryCoordinator(runtime);
   const epoch = coordinator.intentEpoch();
   const scope: AccountReadScope = {
     owners: new Map(),
-    current: () =>
-      runtime.transport === transport &&
-      transport.fetch === fetch &&
-      transport.baseUrl === baseUrl &&
-      coordinator.intentEpoch() === epoch,
+    current: () => coordinator.intentEpoch() === epoch,
   };
   scopes.set(runtime, scope);
   return scope;

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { hasAccountCredentials } from "../../account/menu/accountStatus";
 import { useLogout } from "../../account/menu/useLogout";
+import { UpdateCenter } from "../../account/updates/UpdateCenter";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { AccountContext } from "../../runtime/account/authStatus";
@@ -51,7 +52,13 @@ function RequiredLogin({ login }: { readonly login: LoginView }) {
     onDone: () => void controller.check(),
     onFailed: () => {},
   });
-  return <LoginPanelView login={login} signOut={isEnabled || signOut.busy ? signOut : undefined} />;
+  return (
+    <>
+      <LoginPanelView login={login} signOut={isEnabled || signOut.busy ? signOut : undefined} />
+      {/* Whoever can't sign in because of a fault gets its mending here. */}
+      <UpdateCenter showEntry={false} />
+    </>
+  );
 }
 
 /** Lets the application in once somebody is signed in with at least one model. */
