@@ -2,13 +2,15 @@
 
 import type { EngineEvent } from "@ostrel/protocol/engine";
 import { createSseFrameSplitter, readFrameData } from "@ostrel/protocol/wire";
-import { createOstrelRuntime } from "../packages/app/src/runtime/core/createOstrelRuntime";
+import { createOstrelRuntime } from "../packages/app/src/connection/createOstrelRuntime";
 import type { EngineRuntime } from "../packages/app/src/runtime/core/engineRuntime";
 import { coalescePartDeltas } from "../packages/app/src/runtime/core/eventPath";
 import { getHistoryWindowState } from "../packages/app/src/runtime/history/historyWindows";
-import { RUNTIME_SERVICES } from "../packages/app/src/shell/services";
+import { createEngineStore } from "../packages/app/src/runtime/store/createEngineStore";
+import { createEngineClient } from "../packages/app/src/runtime/wire/engineClient";
+import { createEngineTransport } from "../packages/app/src/runtime/wire/transport";
 import { type BusyUser, createBusyUser } from "../packages/app/test/busyUser";
-import { IDLE_SERVICES } from "../packages/app/test/idleServices";
+import { TEST_RUNTIME_PARTS } from "../packages/app/test/runtimeParts";
 
 const ROUNDS = 7;
 const CHUNK_CHARS = 64 * 1024;
@@ -22,7 +24,7 @@ interface Target {
 interface Replay {
   readonly sessionID: string;
   readonly count: number;
-  /** Without the lists, counters and notices that follow the store. */
+  /** The store alone, without all that follows it. */
   readonly alone: boolean;
 }
 
@@ -30,18 +32,14 @@ declare global {
   var busyUser: BusyUser;
 }
 
-function connect(baseUrl: string, password: string, services = RUNTIME_SERVICES): EngineRuntime {
-  return createOstrelRuntime({
-    baseUrl,
-    password,
-    localEngine: true,
-    workspaceEnabled: () => true,
-    isWorkspaceActive: () => true,
-    onEvent: () => {},
-    onState: () => {},
-    storage: undefined,
-    services,
-  });
+function connect(baseUrl: string, password: string): EngineRuntime {
+  return createOstrelRuntime({ ...TEST_RUNTIME_PARTS, baseUrl, password });
+}
+
+/** Without the lists, counters and notices that follow the store. */
+function createStoreAlone(baseUrl: string, password: string): Pick<EngineRuntime["actions"], "applyEvents"> {
+  const client = createEngineClient(createEngineTransport(baseUrl, password));
+  return createEngineStore(client, { loadSession: async () => {}, isSelected: () => true });
 }
 
 /** The best time of each, taking turns, so that a busy moment of the machine hits neither alone. */
@@ -60,8 +58,9 @@ function race(runs: readonly (() => void)[]): number[] {
 export const measures = {
   /** Splitting, coalescing and reducing a recorded stream, beside parsing the same text. */
   async replay({ url, password, directory, sessionID, count, alone }: Target & Replay) {
-    const { actions } = connect(url, password, alone ? IDLE_SERVICES : RUNTIME_SERVICES);
-    await actions.hydrate(directory, sessionID);
+    const runtime = alone ? undefined : connect(url, password);
+    await runtime?.actions.hydrate(directory, sessionID);
+    const { applyEvents } = runtime?.actions ?? createStoreAlone(url, password);
     const frames = recordStream(directory, sessionID, count);
     const stream = frames.map((frame) => `data: ${frame}\n\n`).join("");
     const parse = () => {
@@ -77,7 +76,7 @@ export const measures = {
           () => true,
           () => sessionID,
         );
-        actions.applyEvents(events);
+        applyEvents(events);
       }
     };
     const [parseMs = 0, pathMs = 0] = race([parse, apply]);

@@ -10,8 +10,6 @@ const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "packages", "desktop", "main.mjs");
 export const ENGINE = join(ROOT, "packages", "engine", "dist", "orvane-engine.mjs");
 const WINDOW_WAIT_MS = 30_000;
-const ATTEMPTS = 5;
-const ATTEMPT_MS = 3_000;
 
 /** A made-up user: a home folder with everything that the application keeps, which outlives its runs. */
 export interface User {
@@ -129,24 +127,15 @@ async function applicationWindow(browser: Browser, index: number): Promise<Page>
   throw new Error(`The application has no window ${index + 1}`);
 }
 
-/**
- * Writes a prompt and sends it with Enter. The key does nothing while the composer loads its models, which it does
- * again just after it has appeared: so it is pressed until the text has left the field.
- */
+/** Writes a prompt and sends it with Enter, pressed once. */
 export async function sendPrompt(page: Page, text: string): Promise<void> {
   const field = page.getByTestId("composer-input");
   await field.click();
   await page.keyboard.insertText(text);
   const draft = field.filter({ hasText: text });
   await draft.waitFor();
-  for (let attempt = 1; ; attempt += 1) {
-    await page.keyboard.press("Enter");
-    try {
-      return await draft.waitFor({ state: "detached", timeout: ATTEMPT_MS });
-    } catch (error) {
-      if (attempt === ATTEMPTS) throw error;
-    }
-  }
+  await page.keyboard.press("Enter");
+  await draft.waitFor({ state: "detached" });
 }
 
 /** From the home view. */

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Application, newUser, openFirstProject, sendPrompt, type User } from "./application";
+import { type Application, newUser, openFirstProject, openProject, sendPrompt, type User } from "./application";
 
 let user: User;
 let app: Application;
@@ -14,6 +14,8 @@ afterEach(async () => {
   await app.stop();
   user.remove();
 });
+
+const README = { "README.md": "# Read me\n" };
 
 const shownDirectory = (page: Page) =>
   page.locator('[role="tab"][data-dir][aria-selected="true"]').getAttribute("data-dir");
@@ -44,6 +46,34 @@ test("a goal reached in one window is marked in the other, and a move into a wor
 
   expect(await shownDirectory(first)).toBe(directory);
   await first.getByTestId("goal-completion-status").waitFor();
+});
+
+test("a project that is opened while its models can't be read takes work as soon as they can", async () => {
+  const [tidewatch, harbor] = [user.project("tidewatch", README), user.project("harbor-map", README)];
+  const rules = (...items: object[]) => app.engine("POST", "/test/rules", { body: items });
+  const page = await openFirstProject(app, harbor);
+  await page.getByTestId("tb-home").click();
+  await rules({ route: "GET /provider", status: 503 });
+  await app.run.shell.answer([tidewatch]);
+  await page.getByTestId("galaxy-add-project").click();
+  await openProject(page, "tidewatch");
+  const notice = page.getByTestId("workspace-readiness-error").filter({ hasText: "暂时没有可用模型" });
+  await notice.waitFor();
+  await page.getByTestId("session-new").first().click();
+  await rules();
+  await notice.waitFor({ state: "detached" });
+  await page.getByTestId("composer-input").click();
+  await page.keyboard.insertText("read README.md");
+  await page.keyboard.press("Enter");
+  await page.getByText("That is").first().waitFor();
+
+  // Nobody is sent back to the sign-in because it can't be looked at for a moment.
+  await rules({ route: "GET /auth/status", status: 503 });
+  const asked = page.waitForResponse((response) => response.url().endsWith("/auth/status"));
+  await page.getByTestId("account-menu").click();
+  await asked;
+  await page.keyboard.press("Escape");
+  await sendPrompt(page, "read README.md");
 });
 
 test("a folder that is too broad for a workspace is pointed out", async () => {

@@ -1,24 +1,28 @@
 import type { EngineActions, EngineRuntime } from "../src/runtime/core/engineRuntime";
-import { registerRevisionTracker } from "../src/runtime/core/services";
+import { createSessionRevisionTracker, registerRevisionTracker } from "../src/runtime/revision/revisionTracker";
 import { createUltraModeStore } from "../src/runtime/session-clients/ultraStore";
 import { createEngineStore } from "../src/runtime/store/createEngineStore";
 import { createObservableState } from "../src/runtime/store/observableState";
-import { createEngineClient } from "../src/runtime/wire/engineClient";
-import { createEngineTransport } from "../src/runtime/wire/transport";
-import { createIdleWorkflowController, IDLE_SERVICES } from "../test/idleServices";
+import { createEngineClient, type EngineClient } from "../src/runtime/wire/engineClient";
+import { createEngineTransport, wrapFetch } from "../src/runtime/wire/transport";
+import { createIdleWorkflowController } from "../test/idleWorkflows";
 
 export interface PageRuntimeOptions {
-  /** Replies by path; every other request gets null. */
+  /** Replies by path; every other request gets null. A function gets the address. */
   readonly answers?: Readonly<Record<string, unknown>>;
+  readonly api?: Partial<EngineClient>;
   readonly fill?: (store: ReturnType<typeof createEngineStore>) => void;
   readonly actions?: Partial<EngineActions>;
 }
 
 /** A runtime whose engine is made up by a gallery page. */
-export function pageRuntime({ answers = {}, fill, actions }: PageRuntimeOptions): EngineRuntime {
-  const transport = createEngineTransport("http://127.0.0.1:1");
-  transport.fetch = async (input) => Response.json(answers[new URL(input).pathname] ?? null);
-  const api = createEngineClient(transport);
+export function pageRuntime({ answers = {}, api: routes, fill, actions }: PageRuntimeOptions): EngineRuntime {
+  const transport = wrapFetch(createEngineTransport("http://127.0.0.1:1"), () => async (input) => {
+    const url = new URL(input);
+    const answer = answers[url.pathname] ?? null;
+    return Response.json(typeof answer === "function" ? answer(url) : answer);
+  });
+  const api = { ...createEngineClient(transport), ...routes };
   const engineStore = createEngineStore(api, { loadSession: async () => {}, isSelected: () => false });
   fill?.(engineStore);
   const nothing = async () => {};
@@ -43,6 +47,6 @@ export function pageRuntime({ answers = {}, fill, actions }: PageRuntimeOptions)
     },
     dispose: () => {},
   };
-  registerRevisionTracker(runtime, IDLE_SERVICES.revisions.createSessionRevisionTracker());
+  registerRevisionTracker(runtime, createSessionRevisionTracker());
   return runtime;
 }

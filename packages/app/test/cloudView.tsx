@@ -5,7 +5,6 @@ import "../src/ui/tokens.css";
 import "../src/ui/base.css";
 import { CloudServicesProvider } from "../src/cloud/model/services";
 import { setLocale } from "../src/i18n/translate";
-import { setCurrentWorkspace } from "../src/runtime/workspace/currentWorkspace";
 import { sendQueue } from "../src/state/sendQueue";
 import { onPageEvent, PAGE_EVENTS, type PageEventName } from "../src/util/pageEvents";
 import type { testCloud } from "./cloudService";
@@ -18,7 +17,6 @@ export async function showWithCloud(
   options: ThreadWorldOptions = { entries: [] },
 ) {
   setLocale("en");
-  setCurrentWorkspace(DIRECTORY, false);
   const world = createThreadWorld(options);
   const place = document.body.appendChild(document.createElement("div"));
   place.style.height = "100%";

@@ -1,13 +1,13 @@
 /** A runtime for tests, with a scripted engine and a clock that moves only when told. */
 import type { EngineEventProperties, EngineEventType, MessageEntry, SessionInfo } from "@ostrel/protocol/engine";
 import { onTestFinished, vi } from "vitest";
+import { createOstrelRuntime, type RuntimeParts } from "../src/connection/createOstrelRuntime";
 import { resetAuthStatus } from "../src/runtime/account/authStatus";
-import { resetModelInventoryTrust } from "../src/runtime/account/modelTrust";
-import { createOstrelRuntime, type RuntimeParts } from "../src/runtime/core/createOstrelRuntime";
+import { getModelInventoryCoordinator } from "../src/runtime/account/modelInventory";
 import type { EngineRuntime } from "../src/runtime/core/engineRuntime";
 import { type EngineAnswer, testStream } from "./engine";
-import { IDLE_RUNTIME_PARTS } from "./idleServices";
 import { type TestPage, testPage } from "./page";
+import { TEST_RUNTIME_PARTS } from "./runtimeParts";
 
 export const DIRECTORY = "/work";
 
@@ -61,6 +61,10 @@ export const EMPTY_ENGINE: readonly EngineAnswer[] = [
   },
 ];
 
+/** Has sign-in and models read, as a window does before work is sent. */
+export const makeReady = (runtime: EngineRuntime, directory: string = DIRECTORY): Promise<unknown> =>
+  getModelInventoryCoordinator(runtime).refreshProviders(directory, { auth: true });
+
 export interface TestRuntime {
   readonly page: TestPage;
   readonly runtime: EngineRuntime;
@@ -73,7 +77,7 @@ export function testRuntime(answers: readonly EngineAnswer[] = [], parts: Partia
   const page = testPage({ engine: [...answers, { get: "/global/event", stream }, ...EMPTY_ENGINE] });
   vi.stubGlobal("fetch", page.engine.fetch);
   const runtime = createOstrelRuntime({
-    ...IDLE_RUNTIME_PARTS,
+    ...TEST_RUNTIME_PARTS,
     baseUrl: page.engine.baseUrl,
     storage: page.storage,
     timers: page.clock,
@@ -82,7 +86,6 @@ export function testRuntime(answers: readonly EngineAnswer[] = [], parts: Partia
   onTestFinished(() => {
     runtime.dispose();
     resetAuthStatus();
-    resetModelInventoryTrust();
   });
   return {
     page,

@@ -5,13 +5,14 @@ import { join } from "node:path";
 import type { EngineEvent } from "@ostrel/protocol/engine";
 import { afterAll, onTestFinished } from "vitest";
 import { type StandIn, startEngine } from "../../engine/test/standin";
-import { createOstrelRuntime, type RuntimeParts } from "../src/runtime/core/createOstrelRuntime";
+import { createOstrelRuntime, type RuntimeParts } from "../src/connection/createOstrelRuntime";
 import type { EngineRuntime } from "../src/runtime/core/engineRuntime";
 import { getWorkspaceSessionSummaries } from "../src/session/lifecycle/summaries";
-import { RUNTIME_SERVICES } from "../src/shell/services";
+import { installSessionWorkSnapshots } from "../src/session/lifecycle/work";
+import { disposeSessionCatalogLoader, routeSessionCatalogEvent } from "../src/session/lists/catalogue";
 import { type BackgroundTaskRegistry, createBackgroundTaskRegistry } from "../src/thread/models/tasks/registry";
 import { localPageStorage } from "../src/util/storage";
-import { IDLE_RUNTIME_PARTS } from "./idleServices";
+import { TEST_RUNTIME_PARTS } from "./runtimeParts";
 
 export interface TestWindow {
   readonly runtime: EngineRuntime;
@@ -23,27 +24,25 @@ export function openTestWindow(
   parts: Partial<RuntimeParts> = {},
 ): TestWindow {
   const registry = createBackgroundTaskRegistry();
-  const services = RUNTIME_SERVICES;
   const onEvent = (event: EngineEvent) => {
     registry.dispatch(event);
-    services.catalogue.routeSessionCatalogEvent(runtime, event);
+    routeSessionCatalogEvent(runtime, event);
     parts.onEvent?.(event);
   };
   const runtime = createOstrelRuntime({
-    ...IDLE_RUNTIME_PARTS,
+    ...TEST_RUNTIME_PARTS,
     baseUrl: engine.url,
     password: engine.password,
     storage: localPageStorage(),
-    services,
     ...parts,
     onEvent,
   });
   const summaries = getWorkspaceSessionSummaries(runtime);
-  const stopWork = services.work.installSessionWorkSnapshots(runtime, registry, () => summaries.refreshAll());
+  const stopWork = installSessionWorkSnapshots(runtime, registry, () => summaries.refreshAll());
   summaries.bindWork(runtime);
   onTestFinished(() => {
     stopWork();
-    services.catalogue.disposeSessionCatalogLoader(runtime);
+    disposeSessionCatalogLoader(runtime);
     runtime.dispose();
   });
   return { runtime, registry };

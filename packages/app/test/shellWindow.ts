@@ -11,7 +11,6 @@ import { createSessionNavigation, type SessionNavigation } from "../src/shell/na
 import { createShellContext, type ShellContext } from "../src/shell/navigation/shellContext";
 import { createShellPage } from "../src/shell/navigation/shellPage";
 import { createWorkspaceTabs, type WorkspaceTabs } from "../src/shell/navigation/workspaceTabs";
-import { ApiResponseError } from "../src/util/engineHttp";
 import { settle } from "./clock";
 import { testPage } from "./page";
 
@@ -21,11 +20,14 @@ export interface TestWindowOptions {
   /** The workspace that the window starts in. */
   readonly directory?: string;
   readonly hash?: string;
+  readonly search?: string;
   readonly storage?: Readonly<Record<string, unknown>>;
   readonly bridge?: OstrelBridge;
-  /** Workspaces that the host refuses. */
-  readonly refused?: readonly string[];
+  /** Workspaces that the host refuses; the test may change its mind. */
+  readonly refused?: string[];
 }
+
+export type TestWindow = ReturnType<typeof testWindow>;
 
 let created = 0;
 
@@ -35,7 +37,7 @@ function sessionRecord(directory: string, id: string, updated = ++created): Sess
 
 /** A window without a browser: each change of the workspace replaces its shell, as in the application. */
 export function testWindow(options: TestWindowOptions = {}) {
-  const { sessions = {}, directory = "/a", hash = "", storage = {}, bridge = {}, refused = [] } = options;
+  const { sessions = {}, directory = "/a", hash = "", search = "", storage = {}, bridge = {}, refused = [] } = options;
   const page = testPage({ hash, storage, bridge });
   const shellPage = createShellPage();
   const listeners = new Set<() => void>();
@@ -57,19 +59,25 @@ export function testWindow(options: TestWindowOptions = {}) {
     return instance;
   };
 
-  const location = { hash };
-  const steps: string[] = [];
+  // As a browser has it: a new entry cuts off the way forward, and a step tells of itself in two tasks.
+  const location = { hash, search, pathname: "/index.html" };
+  const moveTo = (url: string | URL | null | undefined) => {
+    const next = new URL(url ?? "", `file://${location.pathname}${location.search}`);
+    Object.assign(location, { hash: next.hash, search: next.search });
+    return next.hash;
+  };
+  const entries = [hash];
+  let at = 0;
   const events = new EventTarget();
   const routeWindow = {
     location,
     history: {
       pushState: (_state: unknown, _title: string, url?: string | URL | null) => {
-        steps.push(String(url));
-        location.hash = String(url);
+        at += 1;
+        entries.splice(at, entries.length, moveTo(url));
       },
       replaceState: (_state: unknown, _title: string, url?: string | URL | null) => {
-        steps.splice(-1, 1, String(url));
-        location.hash = String(url);
+        entries[at] = moveTo(url);
       },
     },
     addEventListener: (type: string, listener: () => void) => events.addEventListener(type, listener),
@@ -79,10 +87,12 @@ export function testWindow(options: TestWindowOptions = {}) {
   const deletions: { resolve: () => void; reject: (error: Error) => void }[] = [];
   const runtime = {
     store: { get: () => ({ instances }), subscribe: () => () => {}, version: 0 },
-    api: {
-      getSession: async (workspace: string, id: string) => {
-        if (gone.has(id)) throw new ApiResponseError(404);
-        return sessionRecord(workspace, id);
+    transport: {
+      ...page.engine,
+      fetch: async (url: string | URL) => {
+        const id = new URL(url).pathname.split("/").at(-1) ?? "";
+        if (gone.has(id)) return Response.json({ name: "NotFoundError", data: {} }, { status: 404 });
+        return Response.json(sessionRecord(currentWorkspaceDirectory, id));
       },
     },
     actions: {
@@ -114,9 +124,11 @@ export function testWindow(options: TestWindowOptions = {}) {
   } as unknown as EngineRuntime;
 
   let switches = 0;
+  let wanted: string | undefined;
   let unmount = () => {};
   const changeDirectory = async (target?: string) => {
     switches += 1;
+    wanted = target;
     const mine = switches;
     await new Promise<void>((resolve) => {
       page.clock.after(10, resolve);
@@ -140,6 +152,7 @@ export function testWindow(options: TestWindowOptions = {}) {
   const mount = () => {
     const context = createShellContext({
       page: shellPage,
+      directory: currentWorkspaceDirectory,
       runtime,
       changes: {
         subscribe(listener) {
@@ -174,7 +187,11 @@ export function testWindow(options: TestWindowOptions = {}) {
   return {
     page,
     mounted,
-    steps,
+    /** The window's history, and where in it the window is. */
+    get steps() {
+      return { entries: [...entries], at };
+    },
+    location,
     deletions,
     gone,
     /** Lets all that is under way end. */
@@ -182,13 +199,18 @@ export function testWindow(options: TestWindowOptions = {}) {
       await page.clock.advance(ms);
       await settle();
     },
-    /** A step back or forward. */
-    async go(route: string) {
-      location.hash = route;
+    /** Steps in the history: back with a negative number. */
+    async go(steps: number) {
+      at += steps;
+      location.hash = entries[at] ?? "";
       events.dispatchEvent(new Event("popstate"));
+      await settle();
       events.dispatchEvent(new Event("hashchange"));
       await page.clock.advance(100);
+      await settle();
     },
+    /** Presses "Retry" on the notice of a switch that failed. */
+    retrySwitch: () => changeDirectory(wanted),
     /** What the user sees. */
     get shown() {
       const { view, selectedSessionID, openProjects } = mounted.context.state.getSnapshot();

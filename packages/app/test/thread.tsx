@@ -1,4 +1,5 @@
 /** A conversation with made-up messages and a scripted engine, for tests, pictures and benchmarks in a real page. */
+
 import { systemTimers } from "@ostrel/protocol/async";
 import type {
   EngineEventProperties,
@@ -9,14 +10,11 @@ import type {
   TodoItem,
 } from "@ostrel/protocol/engine";
 import type { ReactNode } from "react";
-import { createOstrelRuntime } from "../src/runtime/core/createOstrelRuntime";
+import { createOstrelRuntime } from "../src/connection/createOstrelRuntime";
 import type { EngineRuntime } from "../src/runtime/core/engineRuntime";
-import { RuntimeContext } from "../src/runtime/provider/hooks";
-import { registerQuestionOwnershipResolver } from "../src/session/questions/ownership";
-import { createQuestionOwnershipResolver } from "../src/session/questions/resolver";
-import { createSessionRevisionTracker } from "../src/session/revision/revisionTracker";
 import { type EngineAnswer, testEngine, testStream } from "./engine";
-import { IDLE_RUNTIME_PARTS, IDLE_SERVICES } from "./idleServices";
+import { TEST_RUNTIME_PARTS } from "./runtimeParts";
+import { TestWindow } from "./TestWindow";
 
 export const DIRECTORY = "/work";
 export const SESSION = "ses_test";
@@ -85,13 +83,8 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
     return url.startsWith(engine.baseUrl) ? engine.fetch(url, init) : realFetch(input, init);
   };
   const runtime = createOstrelRuntime({
-    ...IDLE_RUNTIME_PARTS,
+    ...TEST_RUNTIME_PARTS,
     baseUrl: engine.baseUrl,
-    services: {
-      ...IDLE_SERVICES,
-      revisions: { createSessionRevisionTracker },
-      questions: { createQuestionOwnershipResolver, registerQuestionOwnershipResolver },
-    },
   });
   void runtime.actions.hydrateInstance(DIRECTORY);
 
@@ -105,7 +98,11 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
       part.text += delta;
       send("message.part.updated", { part, delta });
     },
-    wrap: (children) => <RuntimeContext value={runtime}>{children}</RuntimeContext>,
+    wrap: (children) => (
+      <TestWindow runtime={runtime} directory={DIRECTORY}>
+        {children}
+      </TestWindow>
+    ),
     dispose() {
       runtime.dispose();
       globalThis.fetch = realFetch;

@@ -41,7 +41,8 @@ export async function pageRig(
   writeFileSync(path.join(folder, "packages", "app", "dist", "index.html"), "");
   const shell = fakeShell({ appData: folder, ...members });
   const settings = readHostSettings({ OSTREL_WORKSPACE: workspace });
-  const host = createHost({ shell, settings, dataFolder: path.join(folder, "data"), hostFolder });
+  const options = { shell, settings, dataFolder: path.join(folder, "data"), hostFolder };
+  const host = createHost(options, () => ({ platform: "linux", absent: [] }));
   registerIpc(shell.messages, host.trust, createChannels(host));
   await host.windows.createWindow();
   const [window] = shell.opened;

@@ -165,7 +165,8 @@ export const cases: Cases = {
       await wanted("location = 'about:blank'");
       await wanted("location = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))");
       asked.pop();
-      const frame = `const f = document.createElement("iframe"); f.name = "preview"; document.body.append(f);`;
+      // It goes by the name that its page gave it, whatever it calls itself.
+      const frame = `const f = document.createElement("iframe"); f.name = "preview"; document.body.append(f); f.contentWindow.name = "other";`;
       await wanted(`${frame} f.src = ${JSON.stringify(`${site.url}/redirect?to=/framed`)}`);
       await until(() => asked.length === 4);
       assert.deepEqual(asked, [
@@ -200,6 +201,21 @@ export const cases: Cases = {
     assert.deepEqual(wishes, ["https://one.example/a?b=c", "https://two.example/", "https://three.example/?"]);
     assert.deepEqual(tools.shell.windows.all(), windows);
     assert.equal(await page.run("document.title"), "Page");
+  },
+
+  async "a frame opens no more than its sandbox allows"(tools) {
+    const { page } = await openPage(tools);
+    const wishes: string[] = [];
+    page.guard({ ...ANY_NAVIGATION, open: (url) => void wishes.push(url) });
+    for (const sandbox of ["allow-scripts", "allow-scripts allow-popups"]) {
+      const address = (way: string) => `https://${way}.example/${sandbox.length}`;
+      const html = `<a id=link target=_blank href=${address("link")}>x</a>
+        <script>window.open("${address("open")}"); link.click()</script>`;
+      await page.run(`new Promise((resolve) => { const f = document.createElement("iframe"); f.sandbox = "${sandbox}";
+        f.srcdoc = ${JSON.stringify(html)}; f.onload = resolve; document.body.append(f); }).then(() => 1)`);
+    }
+    await until(() => wishes.length >= 2);
+    assert.deepEqual(wishes, ["https://open.example/26", "https://link.example/26"]);
   },
 
   async "a crashed page comes back with its bridge"(tools) {

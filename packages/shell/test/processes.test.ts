@@ -64,9 +64,9 @@ function listeningSockets(pids: readonly number[]): string[] {
 }
 
 /** The application as a user starts it, with a guest shown. The variable of test runs alone opens nothing. */
-async function startApplication(name: string) {
+async function startApplication(name: string, dataOf = name) {
   const { folder, main, site } = shared;
-  const data = join(folder, name);
+  const data = join(folder, dataOf);
   const host = spawn(process.execPath, [main], {
     env: { ...process.env, OSTREL_SHELL_TEST: "1", CASE_DATA: data, CASE_OPEN: `${site.url}/${name}` },
     stdio: ["ignore", "pipe", "ignore"],
@@ -104,6 +104,18 @@ onLinux("a killed host leaves no process, and no port was open", async () => {
   host.kill("SIGKILL");
   await ended;
   await leavesNothing();
+});
+
+onLinux("a second run works beside the first one, and the first keeps its profile", async () => {
+  const first = await startApplication("first");
+  const second = await startApplication("second", "first");
+  const profiles = [first, second].map(({ below }) => /--user-data-dir=(\S+)/.exec([...below.values()].join())?.[1]);
+  expect(profiles).toEqual(["browser", "browser-2"].map((name) => join(shared.folder, "first", name)));
+  for (const { host, ended, leavesNothing } of [first, second]) {
+    host.kill("SIGTERM");
+    expect(await ended).toBe(0);
+    await leavesNothing();
+  }
 });
 
 onLinux("the application outlives the guests' browser, and ends with its own", async () => {

@@ -6,11 +6,12 @@ import { UpdateDialog } from "../../src/account/updates/UpdateDialog";
 import { ModelQuotaPanel } from "../../src/account/usage/ModelQuotaWidget";
 import { buildModelQuotaView, quotaDayOf, unavailableQuota } from "../../src/account/usage/quota";
 import { storeAuthStatus } from "../../src/runtime/account/authStatus";
-import { RuntimeContext } from "../../src/runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../src/runtime/workspace/currentWorkspace";
 import { Button } from "../../src/ui/Button";
+import { TestWindow } from "../../test/TestWindow";
 import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";
+
+const DIRECTORY = "/home/ada/tidewatch";
 
 export const title = "Account, settings, updates";
 
@@ -50,6 +51,7 @@ const usage = (range: URLSearchParams) => ({
 const runtime = pageRuntime({
   answers: {
     "/auth/maas/quota/sync": QUOTA,
+    "/auth/usage": ({ searchParams }: URL) => usage(searchParams),
     "/auth/status": {
       status: "ready",
       user: { id: "u1", name: "Lin Wei", department: "Hydrology", employeeId: "20417" },
@@ -57,12 +59,7 @@ const runtime = pageRuntime({
     "/global/health": { healthy: true, version: "3.3.22" },
   },
 });
-const { fetch } = runtime.transport;
-runtime.transport.fetch = async (input, options) => {
-  const url = new URL(input);
-  return url.pathname === "/auth/usage" ? Response.json(usage(url.searchParams)) : fetch(input, options);
-};
-storeAuthStatus(currentWorkspaceDirectory, {
+storeAuthStatus(DIRECTORY, {
   status: "ready",
   user: { id: "u1", name: "Lin Wei", department: "Hydrology", employeeId: "20417" },
 });
@@ -94,7 +91,7 @@ export default function Account() {
   const view = buildModelQuotaView(QUOTA);
   const menu = <AccountMenu onOpenSettings={() => setOpen(true)} onOpenLogin={nothing} openUpdates={nothing} />;
   return (
-    <RuntimeContext value={runtime}>
+    <TestWindow runtime={runtime} directory={DIRECTORY}>
       <div style={{ display: "flex", gap: 32, padding: 24, alignItems: "end", minHeight: 560 }}>
         <div>{menu}</div>
         <aside className="home-nav" data-home-expanded="true" style={{ width: 208, padding: 8 }}>
@@ -136,6 +133,6 @@ export default function Account() {
           onKeepWorking={nothing}
         />
       )}
-    </RuntimeContext>
+    </TestWindow>
   );
 }

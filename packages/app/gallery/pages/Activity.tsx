@@ -14,11 +14,11 @@ import { ContinuousTurnActivity } from "../../src/activity/rows/ContinuousTurnAc
 import { AssistantPartView } from "../../src/activity/tools/AssistantPart";
 import { BackgroundOutputDisclosure, TaskStatusObservation } from "../../src/activity/tools/BackgroundOutput";
 import { BatchedProcessItems, RoutineActivityGroup } from "../../src/activity/tools/RoutineGroup";
-import { RuntimeContext } from "../../src/runtime/provider/hooks";
 import { computeDiffHunks } from "../../src/thread/models/diffs";
 import { groupPartsForDisplay, groupTerminalActivity } from "../../src/thread/models/displayItems";
 import { sessionToolCallKey } from "../../src/util/ids";
 import { answerMessage, textPart, toolPart } from "../../test/records";
+import { TestWindow } from "../../test/TestWindow";
 import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";
 import "./thread.css";
@@ -195,7 +195,7 @@ export default function Activity() {
     ));
   const runtime = useMemo(() => pageRuntime({ fill: (store) => void store.ensureInstance(DIRECTORY) }), []);
   return (
-    <RuntimeContext value={runtime}>
+    <TestWindow runtime={runtime} directory={DIRECTORY}>
       <main className="thread gallery-thread">
         <div>
           <Case name={say("A turn that runs", "正在进行的一轮")}>
@@ -293,6 +293,6 @@ export default function Activity() {
           </Case>
         </div>
       </main>
-    </RuntimeContext>
+    </TestWindow>
   );
 }

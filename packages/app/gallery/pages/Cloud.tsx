@@ -8,7 +8,6 @@ import { CloudSessionTasks } from "../../src/cloud/task/CloudSessionTasks";
 import { CloudTaskPage } from "../../src/cloud/task/CloudTaskPage";
 import { Composer } from "../../src/composer/Composer";
 import { recordCloudContinuation } from "../../src/composer/queue/continuations";
-import { setCurrentWorkspace } from "../../src/runtime/workspace/currentWorkspace";
 import { Button } from "../../src/ui/Button";
 import { sendPageEvent } from "../../src/util/pageEvents";
 import { START_REMINDER, testCloud, toolEntry, traceEntry, turnReminder } from "../../test/cloudService";
@@ -113,7 +112,6 @@ const COMPOSER_CLOUD = { Control: CloudDispatchControl, submit: async () => {} }
 const stay = () => {};
 
 function createScene() {
-  setCurrentWorkspace(DIRECTORY, false);
   recordCloudContinuation(DIRECTORY, { id: "ready", title: "Import the 2024 survey", sessionID: "ses_1" }, SESSION);
   const cloud = testCloud({ tasks: TASKS, trace: TRACE });
   cloud.replies["diff"] = () => ({ diff: DIFF });

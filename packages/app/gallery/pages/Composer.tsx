@@ -7,7 +7,6 @@ import { TrustModeConfirmDialog } from "../../src/composer/controls/TrustModeCon
 import { WorkspaceSendErrorNotice } from "../../src/composer/controls/WorkspaceSendErrorNotice";
 import { setDraftAttachments, writeComposerDraft } from "../../src/composer/drafts/composerDraft";
 import { writeComposerPrefs } from "../../src/composer/rules/preferences";
-import { setCurrentWorkspace } from "../../src/runtime/workspace/currentWorkspace";
 import { updateSettings } from "../../src/state/settings";
 import { Button } from "../../src/ui/Button";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION, type ThreadWorld } from "../../test/thread";
@@ -36,7 +35,6 @@ const IDLE = "ses_idle";
 const FILES = "ses_files";
 
 function createWorld(): ThreadWorld {
-  setCurrentWorkspace(DIRECTORY, false);
   updateSettings(undefined, { composerPermissionLevel: "auto" });
   const question = prompt("Readings drift whenever samples are missing.");
   const tokens = { input: 70_000, output: 9_000, reasoning: 3_000, cache: { read: 0, write: 0 } };

@@ -99,10 +99,7 @@ const runtime = pageRuntime({
   },
 });
 
-registerWorkspaceSessionSummaries(
-  runtime,
-  createWorkspaceSessionSummaries(() => runtime.store.get()),
-);
+registerWorkspaceSessionSummaries(runtime, createWorkspaceSessionSummaries(runtime.store));
 
 const notice = (id: string, kind: NotificationRecord["kind"], summary: string, read: boolean): NotificationRecord => ({
   id,

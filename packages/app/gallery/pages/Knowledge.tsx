@@ -7,8 +7,8 @@ import { KnowledgeTurnOutcome } from "../../src/knowledge/link/KnowledgeTurnOutc
 import { Marketplace } from "../../src/knowledge/market/Marketplace";
 import { SpecChatCard } from "../../src/knowledge/spec/SpecChatCard";
 import { SpecPanelContainer } from "../../src/knowledge/spec/SpecPanelContainer";
-import { RuntimeContext } from "../../src/runtime/provider/hooks";
 import { Button } from "../../src/ui/Button";
+import { TestWindow } from "../../test/TestWindow";
 import { workspaceFiles } from "../../test/workspaceFiles";
 import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";
@@ -67,6 +67,7 @@ const runtime = pageRuntime({
     "/mcp": { charts: { status: "connected" }, survey: { status: "failed" } },
     "/agent": [{ name: "explore", mode: "subagent", cost: "cheap", category: "exploration", triggers: ["find"] }],
   },
+  api: workspaceFiles(FILES),
   fill: (store) => {
     const instance = store.ensureInstance(DIRECTORY);
     instance.sessions = ["Smooth gauge readings", "Import the survey", "", "Draft the notes"].map((name, at) => ({
@@ -86,7 +87,6 @@ const runtime = pageRuntime({
     ];
   },
 });
-Object.assign(runtime.api, workspaceFiles(FILES));
 
 const CREDENTIALS: readonly Partial<KnowledgeCredentialState>[] = [
   {
@@ -110,7 +110,7 @@ export default function Knowledge() {
   const say = useSay();
   const [isMarketOpen, setMarketOpen] = useState(false);
   return (
-    <RuntimeContext value={runtime}>
+    <TestWindow runtime={runtime} directory={DIRECTORY}>
       <div style={{ background: "var(--surface)" }}>
         <BriefView directory={DIRECTORY} onSelectSession={nothing} onNewSession={nothing} />
         <div style={{ display: "grid", gridTemplateColumns: "380px 1fr 1fr", gap: 32, padding: 32 }}>
@@ -144,6 +144,6 @@ export default function Knowledge() {
         </div>
       </div>
       {isMarketOpen && <Marketplace tab="skills" onClose={() => setMarketOpen(false)} />}
-    </RuntimeContext>
+    </TestWindow>
   );
 }

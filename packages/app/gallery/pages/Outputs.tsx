@@ -4,11 +4,12 @@ import { OutputPopover } from "../../src/navigation/outputs/OutputPopover";
 import { BtwWindow } from "../../src/navigation/side/BtwWindow";
 import { CompactDialog } from "../../src/navigation/side/CompactDialog";
 import { SessionTimelineDialog } from "../../src/navigation/timeline/SessionTimelineDialog";
-import { RuntimeContext } from "../../src/runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../src/runtime/workspace/currentWorkspace";
 import { Button } from "../../src/ui/Button";
+import { TestWindow } from "../../test/TestWindow";
 import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";
+
+const DIRECTORY = "/home/ada/tidewatch";
 
 export const title = "What a conversation has produced";
 
@@ -87,7 +88,7 @@ const runtime = pageRuntime({
     },
   },
   fill: (store) => {
-    const instance = store.ensureInstance(currentWorkspaceDirectory);
+    const instance = store.ensureInstance(DIRECTORY);
     const time = { created: NOW - 60_000, updated: NOW };
     instance.hydration = "ready";
     instance.hydrated[SESSION] = true;
@@ -99,7 +100,7 @@ const runtime = pageRuntime({
         slug: "s",
         projectID: "p",
         version: "1",
-        directory: currentWorkspaceDirectory,
+        directory: DIRECTORY,
         title: "Tides",
         time,
       },
@@ -130,7 +131,7 @@ export default function Outputs() {
   const [open, setOpen] = useState<"timeline" | "compact" | "btw">();
   const close = () => setOpen(undefined);
   return (
-    <RuntimeContext value={runtime}>
+    <TestWindow runtime={runtime} directory={DIRECTORY}>
       <div style={{ display: "flex", gap: 8 }}>
         <Button data-open="timeline" onClick={() => setOpen("timeline")}>
           {say("Timeline", "时间线")}
@@ -162,6 +163,7 @@ export default function Outputs() {
       <div className="sheet" style={{ position: "relative", height: 720 }}>
         <OutputPopover
           open
+          beside
           sessionID={SESSION}
           mode="code"
           onOpenDock={nothing}
@@ -169,6 +171,6 @@ export default function Outputs() {
           onClose={nothing}
         />
       </div>
-    </RuntimeContext>
+    </TestWindow>
   );
 }

@@ -14,9 +14,8 @@ import { QueuedMessageTray } from "../../src/prompts/queued/QueuedMessageTray";
 import { FloatingPlan } from "../../src/prompts/turn-status/FloatingPlan";
 import { ResponseStatus } from "../../src/prompts/turn-status/ResponseStatus";
 import type { ResponsePhase } from "../../src/prompts/turn-status/responsePhase";
-import { RuntimeContext } from "../../src/runtime/provider/hooks";
-import { setCurrentWorkspace } from "../../src/runtime/workspace/currentWorkspace";
 import type { SendQueueEntry } from "../../src/state/sendQueueDocument";
+import { TestWindow } from "../../test/TestWindow";
 import "../../src/transcript/rows/message/UserBubble.css";
 import { toolPart } from "../../test/records";
 import { pageRuntime } from "../pageRuntime";
@@ -141,7 +140,6 @@ export default function Prompts() {
   const runtime = useMemo(() => {
     const made = pageRuntime({
       fill: (store) => {
-        setCurrentWorkspace(DIRECTORY, false);
         const instance = store.ensureInstance(DIRECTORY);
         instance.permissions[SESSION] = [...REQUESTS];
         instance.hydration = "ready";
@@ -186,7 +184,7 @@ export default function Prompts() {
     <QuestionCard request={record} latest={false} parts={parts} mode="code" directory={DIRECTORY} />
   );
   return (
-    <RuntimeContext value={runtime}>
+    <TestWindow runtime={runtime} directory={DIRECTORY}>
       <main className="thread gallery-thread">
         <div>
           <Case name={say("Permissions", "权限")}>
@@ -321,6 +319,6 @@ export default function Prompts() {
           </Case>
         </div>
       </main>
-    </RuntimeContext>
+    </TestWindow>
   );
 }

@@ -1,15 +1,18 @@
 import type { ProjectInfo } from "@ostrel/protocol/engine";
 import { type ReactNode, useState } from "react";
+import { storeAuthStatus } from "../../src/runtime/account/authStatus";
 import type { EngineRuntime } from "../../src/runtime/core/engineRuntime";
-import { RuntimeContext, WorkspaceSwitchContext } from "../../src/runtime/provider/hooks";
+import { WorkspaceSwitchContext } from "../../src/runtime/provider/hooks";
 import { WorkspaceSwitchRecovery } from "../../src/runtime/provider/WorkspaceRepairDialog";
 import { WorkspaceReadinessError, WorkspaceSwitchStatus } from "../../src/runtime/provider/WorkspaceSwitchStatus";
-import { currentWorkspaceDirectory } from "../../src/runtime/workspace/currentWorkspace";
 import type { WorkspaceSwitchController, WorkspaceSwitchSnapshot } from "../../src/runtime/workspace/switchController";
 import { ComposerEnvironmentMenu } from "../../src/runtime/worktrees/ComposerEnvironmentMenu";
 import { WorkspaceScopeNotice } from "../../src/runtime/worktrees/WorkspaceScopeNotice";
 import { Button } from "../../src/ui/Button";
+import { TestWindow } from "../../test/TestWindow";
 import { pageRuntime } from "../pageRuntime";
+
+const DIRECTORY = "/home/ada/tidewatch";
 
 export const title = "Workspace switch, environment";
 
@@ -20,10 +23,7 @@ function controllerOf(snapshot: WorkspaceSwitchSnapshot): WorkspaceSwitchControl
   return {
     getSnapshot: () => snapshot,
     subscribe: () => () => {},
-    canDispatch: () => false,
     change: never,
-    recover: () => {},
-    delegateAuthRecovery: () => () => {},
     cancel: () => {},
     retry: never,
     dispose: () => {},
@@ -35,7 +35,7 @@ function runtimeOf(project: ProjectInfo, answers: Readonly<Record<string, unknow
   return pageRuntime({
     answers,
     fill: (store) => {
-      store.ensureInstance(currentWorkspaceDirectory).project = project;
+      store.ensureInstance(DIRECTORY).project = project;
     },
   });
 }
@@ -44,10 +44,17 @@ const gitRuntime = runtimeOf(
   { id: "prj", worktree: TARGET, vcs: "git", sandboxes: [] },
   {
     "/experimental/worktree": [TARGET, "/home/ada/.worktrees/orchard/quiet-pine"],
-    "/project/current": { workspaceScope: { directory: currentWorkspaceDirectory, oversized: true, reason: "home" } },
+    "/project/current": { workspaceScope: { directory: DIRECTORY, oversized: true, reason: "home" } },
   },
 );
 const plainRuntime = runtimeOf({ id: "global", worktree: "/", sandboxes: [] }, {});
+/** Somebody is signed in, but the account has no models. */
+const modelless = pageRuntime({
+  fill(store) {
+    storeAuthStatus(DIRECTORY, { status: "ready" });
+    store.ensureInstance(DIRECTORY).providers = { all: [], connected: [], default: {} };
+  },
+});
 const noRepositories = async () => [];
 const threeRepositories = async () =>
   ["api", "web", "tools/build"].map((relativePath) => ({
@@ -58,17 +65,15 @@ const threeRepositories = async () =>
 
 const STATES: readonly WorkspaceSwitchSnapshot[] = [
   { phase: "committing", directory: TARGET, committing: true },
-  { phase: "failed", directory: TARGET, committing: false, failure: "commit" },
-  { phase: "failed", directory: TARGET, committing: false, failure: "auth", authentication: "expired" },
-  {
-    phase: "idle",
-    committing: false,
-    readiness: { directory: currentWorkspaceDirectory, phase: "failed", failure: "models" },
-  },
+  { phase: "failed", directory: TARGET, committing: false },
 ];
 
 function Place({ runtime, children }: { readonly runtime: EngineRuntime; readonly children: ReactNode }) {
-  return <RuntimeContext value={runtime}>{children}</RuntimeContext>;
+  return (
+    <TestWindow runtime={runtime} directory={DIRECTORY}>
+      {children}
+    </TestWindow>
+  );
 }
 
 export default function Workspaces() {
@@ -78,12 +83,14 @@ export default function Workspaces() {
     <div style={{ padding: 24, display: "grid", gap: 16, maxWidth: 560, justifyItems: "start" }}>
       {STATES.map((snapshot) => (
         <WorkspaceSwitchContext key={JSON.stringify(snapshot)} value={controllerOf(snapshot)}>
-          <WorkspaceSwitchStatus onLogin={login} />
-          <WorkspaceReadinessError onLogin={login} />
+          <WorkspaceSwitchStatus />
         </WorkspaceSwitchContext>
       ))}
+      <Place runtime={modelless}>
+        <WorkspaceReadinessError onLogin={login} />
+      </Place>
       <Place runtime={gitRuntime}>
-        <WorkspaceScopeNotice directory={currentWorkspaceDirectory} />
+        <WorkspaceScopeNotice directory={DIRECTORY} />
         <div data-testid="git">
           <ComposerEnvironmentMenu listRepositories={noRepositories} />
         </div>

@@ -2,10 +2,11 @@ import type { DiffHunk, FileEntry } from "@ostrel/protocol/engine";
 import { useMemo, useState } from "react";
 import { ContextPanel } from "../../src/context-panel/panel/ContextPanel";
 import type { DetailRequest, PaneRequest, PreviewAttempt } from "../../src/context-panel/panel/requests";
-import { RuntimeContext } from "../../src/runtime/provider/hooks";
-import { currentWorkspaceDirectory as directory } from "../../src/runtime/workspace/currentWorkspace";
 import { joinWorkspacePath } from "../../src/util/paths";
+import { TestWindow } from "../../test/TestWindow";
 import { pageRuntime } from "../pageRuntime";
+
+const directory = "/home/ada/tidewatch";
 
 export const title = "The right-hand panel";
 
@@ -95,8 +96,20 @@ const FILES = [
   entry("tidewatch.png", "file"),
 ];
 
+const pathOf = ({ searchParams }: URL) => searchParams.get("path") ?? "";
+
 function makeRuntime() {
-  const runtime = pageRuntime({
+  return pageRuntime({
+    answers: {
+      "/file/diff": (url: URL) => {
+        const file = pathOf(url);
+        const known = HUNKS[file] ?? { newLineCount: 1, hunks: [hunk(0, 1, '+{ "river": "Elbe" }')] };
+        return { version: 1, file, truncated: false, ...known };
+      },
+      "/file": (url: URL) => (pathOf(url) === "" ? FILES : []),
+      "/file/content": { content: SOURCE },
+      "/file/status": CHANGES,
+    },
     fill: ({ ensureInstance, store }) => {
       ensureInstance(directory);
       store.update(({ instances }) => {
@@ -112,18 +125,6 @@ function makeRuntime() {
       });
     },
   });
-  runtime.transport.fetch = async (input) => {
-    const { pathname, searchParams } = new URL(input);
-    const path = searchParams.get("path") ?? "";
-    if (pathname === "/file/diff") {
-      const known = HUNKS[path] ?? { newLineCount: 1, hunks: [hunk(0, 1, '+{ "river": "Elbe" }')] };
-      return Response.json({ version: 1, file: path, truncated: false, ...known });
-    }
-    if (pathname === "/file") return Response.json(path === "" ? FILES : []);
-    if (pathname === "/file/content") return Response.json({ content: SOURCE });
-    return Response.json(pathname === "/file/status" ? CHANGES : null);
-  };
-  return runtime;
 }
 
 interface Shown {
@@ -149,7 +150,7 @@ function Panel({ label, width, pane, file }: Shown) {
           } satisfies DetailRequest),
   }));
   return (
-    <RuntimeContext value={runtime}>
+    <TestWindow runtime={runtime} directory={directory}>
       <aside
         className="sheet"
         aria-label={label}
@@ -177,7 +178,7 @@ function Panel({ label, width, pane, file }: Shown) {
           onReady={nothing}
         />
       </aside>
-    </RuntimeContext>
+    </TestWindow>
   );
 }
 

@@ -17,12 +17,11 @@ import {
   type WorkflowController,
   type WorkflowRunState,
 } from "../../src/runtime/core/workflowController";
-import { RuntimeContext } from "../../src/runtime/provider/hooks";
-import { setCurrentWorkspace } from "../../src/runtime/workspace/currentWorkspace";
 import { changeRunView, readPanelView, rememberPanelView } from "../../src/workflow/panel/viewState";
 import { WorkflowPanel } from "../../src/workflow/panel/WorkflowPanel";
 import { useSessionWorkflows } from "../../src/workflow/session-workflows/useSessionWorkflows";
-import { createIdleWorkflowController } from "../../test/idleServices";
+import { createIdleWorkflowController } from "../../test/idleWorkflows";
+import { TestWindow } from "../../test/TestWindow";
 import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";
 import "./workflow.css";
@@ -135,7 +134,11 @@ function controllerOf({ run: shown, state }: Scene): WorkflowController {
 
 function Runtime({ scene, children }: { readonly scene: Scene; readonly children: ReactNode }) {
   const runtime = useMemo(() => ({ ...pageRuntime({}), workflows: controllerOf(scene) }), [scene]);
-  return <RuntimeContext value={runtime}>{children}</RuntimeContext>;
+  return (
+    <TestWindow runtime={runtime} directory={DIRECTORY}>
+      {children}
+    </TestWindow>
+  );
 }
 
 function Cards({ entries, variant }: { entries: readonly WorkflowCardEntry[]; variant: "dock" | "completion" }) {
@@ -160,7 +163,6 @@ export default function Workflow() {
   const locale = useLocale();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the texts change with the language alone
   const scenes = useMemo(() => {
-    setCurrentWorkspace(DIRECTORY, false);
     const compare = say("Compare two filters", "比较两种滤波方法");
     const names = {
       plan: say("Plan", "规划"),

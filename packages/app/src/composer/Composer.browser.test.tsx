@@ -6,8 +6,9 @@ import "../ui/base.css";
 import type { EngineAnswer } from "../../test/engine";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../test/thread";
 import { setLocale } from "../i18n/translate";
-import { setCurrentWorkspace } from "../runtime/workspace/currentWorkspace";
+import { getModelInventoryCoordinator } from "../runtime/account/modelInventory";
 import { sendQueue } from "../state/sendQueue";
+import { updateSettings } from "../state/settings";
 import { sendPageEvent } from "../util/pageEvents";
 import { Composer } from "./Composer";
 import type { ComposerProps } from "./composerProps";
@@ -17,7 +18,7 @@ import {
   readComposerDraft,
   setDraftAttachments,
 } from "./drafts/composerDraft";
-import { createSessionOwnershipController } from "./queue/ownership";
+import { returnDraft } from "./drafts/returnedDraft";
 import { readComposerPrefs, writeComposerPrefs } from "./rules/preferences";
 
 const MODEL = { id: "m", capabilities: { output: { text: true } }, limit: { context: 100, output: 50 } };
@@ -34,7 +35,6 @@ const ANSWERS: readonly EngineAnswer[] = [
 
 beforeEach(() => {
   setLocale("en");
-  setCurrentWorkspace(DIRECTORY, false);
 });
 
 afterEach(() => {
@@ -68,6 +68,8 @@ async function open(props: Partial<ComposerProps> = {}, answers: readonly Engine
   });
   await runtime.actions.hydrateInstance(DIRECTORY);
   await runtime.actions.hydrateSession(DIRECTORY, SESSION);
+  // As the window does for the project on show.
+  await getModelInventoryCoordinator(runtime).refreshProviders(DIRECTORY, { auth: true });
   const show = (changed: Partial<ComposerProps> = {}) =>
     root.render(world.wrap(<Composer sessionID={SESSION} {...props} {...changed} />));
   show();
@@ -121,52 +123,99 @@ test("an input method's Enter never sends", async () => {
   await expect.poll(queued).toEqual([[SESSION, "你好"]]);
 });
 
-test("a submission that fails gives back the draft, and what was typed meanwhile follows it", async () => {
-  let fail = (_: Error) => {};
-  const ensureSession = () =>
-    new Promise<string>((_, reject) => {
-      fail = reject;
-    });
+test("what comes back while an input method composes goes before the composed words", async () => {
+  await open();
+  await userEvent.keyboard("and ");
+  const session = cdp();
+  await session.send("Input.imeSetComposition", { text: "xie", selectionStart: 3, selectionEnd: 3 });
+  const back = { directory: DIRECTORY, sessionID: SESSION, attachments: [], filePaths: [] };
+  for (const draft of ["second", "first"]) returnDraft({ ...back, draft });
+  expect(field()?.textContent).toContain("and xie");
+  await session.send("Input.insertText", { text: "写代码" });
+  await expect.poll(text).toBe("first\n\nsecond\n\nand 写代码");
+  expect(readComposerDraft(DIRECTORY, SESSION)).toBe("first\n\nsecond\n\nand 写代码");
+});
+
+test("an arrow key that replaces a draft doesn't lose it", async () => {
+  await open();
+  await userEvent.keyboard("my draft{ArrowUp}");
+  await expect.poll(text).toBe("An earlier prompt");
+  await userEvent.keyboard("!{ArrowUp}");
+  await expect.poll(text).toBe("my draft");
+});
+
+/** The start of a new conversation, which the engine creates when the test says so. */
+async function openNew(answers: readonly EngineAnswer[] = []) {
+  const shown: string[] = [];
+  const creation = { resolve: (_: string) => {}, reject: (_: Error) => {} };
+  const create = () => new Promise<string>((resolve, reject) => Object.assign(creation, { resolve, reject }));
+  const start = { create, isStillThere: () => true, show: (id: string) => shown.push(id) };
+  const world = await open({ sessionID: "", variant: "hero", startConversation: () => start }, answers);
+  return { ...world, creation, shown };
+}
+
+test("a submission that fails gives back everything in its order, with what was typed meanwhile", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  await open({ ensureSession });
+  const { creation } = await openNew();
+  const draft = () => captureComposerSnapshot(DIRECTORY, "");
   sendPageEvent("ostrel:composer-file-attachment", {
     directory: DIRECTORY,
-    sessionID: SESSION,
+    sessionID: "",
     file: { path: "/work/a.json", name: "a.json", mime: "application/json" },
   });
-  await userEvent.keyboard("first{Enter}");
-  await expect.poll(text).toBe("");
-  expect(captureComposerSnapshot(DIRECTORY, SESSION)).toMatchObject({ attachments: [], pending: true });
-  await userEvent.keyboard("second");
-  fail(new Error("offline"));
-  await expect.poll(text).toBe("first\n\nsecond");
-  expect(captureComposerSnapshot(DIRECTORY, SESSION).attachments).toMatchObject([{ name: "a.json" }]);
+  await userEvent.keyboard("first{Enter}second{Enter}third");
+  expect(draft()).toMatchObject({ text: "third", attachments: [], pending: true });
+  creation.reject(new Error("offline"));
+  await expect.poll(() => draft().text).toBe("first\n\nsecond\n\nthird");
+  expect(draft()).toMatchObject({ attachments: [{ name: "a.json" }], pending: false });
   await expect.poll(() => find("send-error")?.textContent).toContain("Send failed");
   expect(queued()).toEqual([]);
 });
 
-test("a new conversation gets the level and the choices made for it before its first prompt", async () => {
+test("a new conversation gets the level and the choices made for it, and all that is written meanwhile", async () => {
   writeComposerPrefs("", { model: "p/m", executionIntent: "plan", planAutoApproval: true });
   const writes: unknown[] = [];
   const answer = (request: { body: unknown }) => {
     writes.push(request.body);
     return { ...MANUAL, active: true };
   };
-  const world = await open({ sessionID: "", variant: "hero", ensureSession: async () => "ses_other" }, [
-    { post: "/session/ses_other/auto-mode", reply: answer },
+  const { creation, shown } = await openNew([
+    { post: "/session/ses_other/auto-mode", reply: answer, delayMs: 100 },
     { get: "/session/ses_other/auto-mode", reply: { ...MANUAL, active: true } },
     { get: "/session/*/ownership", status: 404 },
   ]);
-  await userEvent.keyboard("Plan it{Enter}");
-  expect(queued()).toEqual([]);
-  // The conversation's own view asks whether this window may drive it.
-  const owner = createSessionOwnershipController(world.runtime, DIRECTORY, "ses_other");
-  onTestFinished(owner.dispose);
-  owner.attach();
-  await expect.poll(queued).toEqual([["ses_other", "Plan it"]]);
+  await userEvent.keyboard("Plan it{Enter}And test it{Enter}one more thing");
+  creation.resolve("ses_other");
+  await expect.poll(() => shown).toEqual(["ses_other"]);
+  expect([queued(), readComposerDraft(DIRECTORY, "ses_other")]).toEqual([[], "one more thing"]);
+  await expect.poll(queued).toEqual([
+    ["ses_other", "Plan it"],
+    ["ses_other", "And test it"],
+  ]);
   expect(writes).toEqual([{ active: true }]);
   expect(sendQueue.getSnapshot()[0]?.request.agent).toBe("plan");
   expect(readComposerPrefs("ses_other")).toMatchObject({ executionIntent: "plan", planAutoApproval: true });
+});
+
+test("one press is enough while models, files or the connection are on their way", async () => {
+  const { show } = await open({}, [{ get: "/session/*/auto-mode", reply: MANUAL, delayMs: 300 }], "pending");
+  const picture = new DataTransfer();
+  picture.items.add(new File(["picture"], "a.png", { type: "image/png" }));
+  field()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData: picture, bubbles: true, cancelable: true }));
+  await userEvent.keyboard("look{Enter}");
+  expect([queued(), text()]).toEqual([[], ""]);
+  expect(find("composer-submitting")).not.toBeNull();
+  // It goes on when the user doesn't wait for it.
+  show({ sessionID: "ses_other" });
+  await expect.poll(queued).toEqual([[SESSION, "look"]]);
+  expect(sendQueue.getSnapshot()[0]?.request.parts).toMatchObject([{ filename: "a.png" }, { text: "look" }]);
+});
+
+test("trust mode doesn't spread to conversations that exist", async () => {
+  updateSettings(undefined, { composerPermissionLevel: "trust" });
+  const { engine } = await open({}, [{ post: "/session/*/trust-mode", reply: { ...MANUAL, trust: true } }]);
+  expect(find("composer-run-mode-trigger")?.dataset["mode"]).toBe("manual");
+  expect(engine.requests.filter(({ method }) => method === "POST")).toEqual([]);
 });
 
 test("nothing is sent until the engine has said how far the agent may go", async () => {

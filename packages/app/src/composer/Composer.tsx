@@ -1,7 +1,7 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
-import { currentWorkspaceDirectory } from "../runtime/workspace/currentWorkspace";
+import { useRuntimeBoot } from "../runtime/provider/hooks";
 import { useSessionLifecycle } from "../session/lifecycle/hooks";
 import { taskLifecycleLabelKey } from "../session/lifecycle/state";
 import { getDesktopBridge } from "../util/bridge";
@@ -14,14 +14,15 @@ import { ComposerToolbar } from "./ComposerToolbar";
 import { nextHint } from "./composerModel";
 import type { ComposerProps } from "./composerProps";
 import { HistoricalDraftRecovery } from "./drafts/HistoricalDraftRecovery";
-import { requestKnowledgePublicationRefresh } from "./knowledge/drafts";
+import { requestKnowledgePublicationRefresh } from "./knowledge/publicationRefresh";
 import { useComposer } from "./useComposer";
 
 export type { ComposerProps } from "./composerProps";
 
 /** Where the user writes to the agent. Each conversation has a draft of its own, which waits there for its return. */
 export function Composer(props: ComposerProps) {
-  return <OwnedComposer key={directorySessionKey(currentWorkspaceDirectory, props.sessionID)} {...props} />;
+  const { directory } = useRuntimeBoot();
+  return <OwnedComposer key={directorySessionKey(directory, props.sessionID)} {...props} />;
 }
 
 function OwnedComposer(props: ComposerProps) {
@@ -39,11 +40,14 @@ function OwnedComposer(props: ComposerProps) {
   }, [core, directory, sessionID]);
 
   // The user can write at once, unless the focus has a reason to be elsewhere: who walks through a list of conversations
-  // keeps their place there.
-  useEffect(() => {
+  // keeps their place there. Before the next key comes: somebody may be typing while their new conversation takes over.
+  useLayoutEffect(() => {
     const focused = document.activeElement;
     const isFree = focused === document.body || (core.sessionID === "" && focused?.matches("button:not([role])"));
-    if (isFree) core.focusField();
+    const editor = isFree ? core.editor() : undefined;
+    const end = core.getSnapshot().text.length;
+    editor?.focus();
+    editor?.setSelection(end, end);
   }, [core]);
 
   useEffect(() => {

@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type FocusEvent, type KeyboardEvent, useRef } from "react";
+import { type ClipboardEvent, type FocusEvent, type KeyboardEvent, useId, useRef } from "react";
 import type { MessageKey } from "../i18n/catalogue";
 import { translate } from "../i18n/translate";
 import { useStopRequestPending } from "../state/stopRequests";
@@ -7,7 +7,7 @@ import { isApplePlatform } from "../ui/shortcuts";
 import { placeholderKey } from "./composerModel";
 import { SendControls } from "./controls/SendControls";
 import { UnsendButton } from "./drafts/UnsendButton";
-import { CompletionMenu } from "./field/CompletionMenu";
+import { CompletionMenu, completionRowID } from "./field/CompletionMenu";
 import { ComposerEditor } from "./field/ComposerField";
 import type { ComposerEditorHandle } from "./field/editorHandle";
 import { type ComposerKeyAction, composerKeyAction } from "./field/keys";
@@ -29,6 +29,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
   const { directory, sessionID } = core;
   const { ultra } = core.inputs();
   const shellRef = useRef<HTMLDivElement>(null);
+  const listID = useId();
   const completion = useCompletion(core, state);
   const drop = useDropTarget(core, !facts.readOnly);
   const isStopping = useStopRequestPending(directory, sessionID);
@@ -37,12 +38,11 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
 
   /** False when there is nothing to recall: then the key moves the caret. */
   const recall = (direction: "previous" | "next", event: KeyboardEvent, editor: ComposerEditorHandle): boolean => {
-    const { text, selection, composing } = editor.getSnapshot();
+    const { text, selection, composing, isOnFirstLine } = editor.getSnapshot();
     const active = core.historyNavigation.index !== undefined;
     const isWanted = shouldRecallHistory({
-      value: text,
-      selectionStart: selection.start,
-      selectionEnd: selection.end,
+      isOnFirstLine: isOnFirstLine(),
+      isSelecting: selection.start !== selection.end,
       direction,
       active,
       menuOpen: isListing,
@@ -99,7 +99,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
       case "ignore":
         return true;
       case "end-recall":
-        core.historyNavigation = IDLE_HISTORY_NAVIGATION;
+        core.endRecall();
         return false;
     }
   };
@@ -132,7 +132,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
     const files = [...event.clipboardData.files];
     if (files.length === 0) return;
     event.preventDefault();
-    if (!facts.readOnly) void addFiles(core, files, true);
+    if (!facts.readOnly) addFiles(core, files, true);
   };
 
   const onBlur = (event: FocusEvent) => {
@@ -151,7 +151,12 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
       {...drop.handlers}
     >
       {isListing && (
-        <CompletionMenu completion={completion} label={translate("composer.hint.slash")} anchorRef={shellRef} />
+        <CompletionMenu
+          id={listID}
+          completion={completion}
+          label={translate("composer.hint.slash")}
+          anchorRef={shellRef}
+        />
       )}
       {drop.isOver && (
         <div className="composer-drop-overlay" role="status" data-testid="composer-drop-overlay">
@@ -172,13 +177,12 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
           value={state.text}
           revision={state.revision}
           placeholder={placeholder}
-          disabled={facts.readOnly || (facts.isSubmitting && !facts.hasSession)}
+          disabled={facts.readOnly}
+          list={isListing ? { id: listID, activeID: completionRowID(listID, completion.index) } : undefined}
           onChange={core.typeText}
           onKeyDown={onKeyDown}
           onPaste={onPaste}
-          onMouseDown={() => {
-            core.historyNavigation = IDLE_HISTORY_NAVIGATION;
-          }}
+          onMouseDown={core.endRecall}
           onBlur={onBlur}
         />
         <SendControls facts={facts} isStopping={isStopping} onStop={() => void stop()} onSend={sendByButton}>

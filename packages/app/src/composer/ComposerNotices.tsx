@@ -1,10 +1,10 @@
 import type { ReactNode } from "react";
 import { createPortal } from "react-dom";
 import { resolveMessage, translate, translateNotice } from "../i18n/translate";
+import { getModelInventoryCoordinator } from "../runtime/account/modelInventory";
 import { TranscriptErrorBanner } from "../thread/errors/TranscriptErrorBanner";
 import { sendPageEvent } from "../util/pageEvents";
-import type { ComposerNotice } from "./composerCore";
-import { isGoalBusy } from "./composerModel";
+import { type ComposerNotice, isGoalBusy } from "./composerModel";
 import { WorkspaceSendErrorNotice } from "./controls/WorkspaceSendErrorNotice";
 import { translateTrustError } from "./rules/trustErrors";
 import type { ComposerBinding } from "./useComposer";
@@ -50,6 +50,23 @@ function SetupNotice({ binding }: { binding: ComposerBinding }) {
               }
             : undefined
         }
+      />
+    );
+  }
+  if (facts.workObstacle === "no-models") {
+    const { runtime, directory } = core;
+    const retry = () => {
+      // The notice stays until there are models.
+      getModelInventoryCoordinator(runtime)
+        .refreshProviders(directory, { auth: true })
+        .catch(() => {});
+    };
+    return (
+      <TranscriptErrorBanner
+        variant="inline"
+        testId="models-error"
+        message={translate(core.instance()?.providers ? "composer.modelsEmpty" : "composer.modelsUnavailable")}
+        action={{ label: translate("composer.modelsRetry"), onClick: retry, testId: "models-retry" }}
       />
     );
   }

@@ -1,24 +1,34 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
-import type { MessageDescriptor } from "../i18n/translate";
+import { makeMessageDescriptor } from "../i18n/translate";
 import type { EngineRuntime } from "../runtime/core/engineRuntime";
 import type { EngineInstance } from "../runtime/store/engineStore";
-import { currentWorkspaceDirectory } from "../runtime/workspace/currentWorkspace";
-import { getWorkspaceSwitchController } from "../runtime/workspace/switchController";
+import { isWindowAt } from "../runtime/workspace/currentWorkspace";
 import { hasQueuedWork, sendQueue } from "../state/sendQueue";
-import { type ComposerAttachment, mentionedPaths } from "../thread/models/attachments";
+import {
+  type ComposerAttachment,
+  limitLocalAttachments,
+  MAX_COMPOSER_ATTACHMENTS,
+  mentionedPaths,
+  mergeLocalAttachments,
+} from "../thread/models/attachments";
 import { hasPlanExitQuestion } from "../thread/models/questions";
 import type { SpecAction } from "../thread/models/specAction";
 import { getFrameScheduler } from "../util/frames";
 import { directorySessionKey } from "../util/ids";
 import { sendPageEvent } from "../util/pageEvents";
 import { createStore, type Store } from "../util/store";
+import type { ComposerNotice } from "./composerModel";
 import type { CloudRequest, ComposerProps } from "./composerProps";
 import {
+  carryOver,
   getDraftAttachments,
+  guardComposerDraft,
   readComposerDraft,
+  readStoredAttachments,
   setDraftAttachments,
   writeComposerDraft,
 } from "./drafts/composerDraft";
+import { returnDraft, takeReturnReason } from "./drafts/returnedDraft";
 import { type CompletionTrigger, detectCompletionTrigger } from "./field/completionTrigger";
 import type { ComposerEditorHandle } from "./field/editorHandle";
 import type { WorkspaceSendFailure } from "./knowledge/bridge";
@@ -41,12 +51,12 @@ import {
 import type { UltraModeState } from "./rules/ultra";
 import { type Refinement, restoreRefinementDraft, storeRefinementDraft } from "./spec/refinementDraft";
 import { stripLegacySpecActionBlock } from "./spec/specTexts";
+import { outbox } from "./submission/outbox";
 
 const NOTICE_LIFETIME_MS = 5_000;
+const TOO_MANY_FILES = makeMessageDescriptor("composer.attachmentCountLimit", { n: MAX_COMPOSER_ATTACHMENTS });
 
 type ComposerMenu = "intent" | "model" | "utilities";
-export type ComposerNotice = string | MessageDescriptor;
-
 export interface ComposerState {
   readonly text: string;
   /** Rises with each change of the text. */
@@ -65,11 +75,19 @@ export interface ComposerState {
   readonly error: ComposerNotice | undefined;
   readonly localNotice: ComposerNotice | undefined;
   readonly workspaceFailure: WorkspaceSendFailure | undefined;
+  /** A command runs here, or a prompt goes to the cloud. */
   readonly isSubmitting: boolean;
-  /** Files that are being read. */
+  /** Counts files and folders that are being read. */
   readonly pendingIntake: number;
   /** Waits for the cloud control to take it. */
   readonly cloudRequest?: CloudRequest | undefined;
+}
+
+/** Files that the user has added, once they are read. */
+export interface FileIntake {
+  readonly added: readonly ComposerAttachment[];
+  /** Why some of them couldn't be taken. */
+  readonly problem?: ComposerNotice | undefined;
 }
 
 /** What only a mounted view knows; given anew with each render. */
@@ -88,6 +106,8 @@ export interface ComposerCore extends Store<ComposerState> {
   /** Empty for a new conversation. */
   readonly sessionID: string;
   readonly owner: string;
+  /** Names the line in which its prompts leave. Each start of a new conversation has its own. */
+  readonly outboxKey: string;
   readonly timers: Timers;
   readonly history: ComposerHistory;
   inputs(): ComposerInputs;
@@ -100,11 +120,17 @@ export interface ComposerCore extends Store<ComposerState> {
 
   /** The user has typed; answers with the revision that this text has. */
   typeText(text: string, caret: number): number;
+  /** Words that an input method is composing stay. */
   setText(text: string, options?: { readonly caret?: number; readonly refinement?: SpecAction | undefined }): void;
+  /** At once, or when the input method has composed its words. */
+  whenComposed(act: () => void): void;
   setAttachments(attachments: readonly ComposerAttachment[]): void;
-  /** Drops what is being read: it belongs to what has been sent. */
-  discardIntake(): void;
-  intakeGeneration(): number;
+  /** The files join the draft when they are read, unless they were sent before. */
+  addIntake(intake: Promise<FileIntake>, options?: { readonly isQuiet?: boolean }): void;
+  /** Files that are still being read go along with what is sent. */
+  takeIntake(): readonly Promise<FileIntake>[];
+  /** The conversation exists now and takes this draft's place on show. */
+  moveDraft(sessionID: string): void;
   setPrefs(prefs: ComposerPrefs): void;
   setGoalDraft(enabled: boolean): void;
   /** Tells whether the goal draft was switched since. */
@@ -113,14 +139,14 @@ export interface ComposerCore extends Store<ComposerState> {
   showLocalNotice(notice: ComposerNotice | undefined): void;
   focusField(caret?: number): void;
   historyNavigation: HistoryNavigation;
+  /** The recalled prompt is the user's text now. What stood there before can be recalled too. */
+  endRecall(): void;
 
   instance(): EngineInstance | undefined;
-  canDispatch(): boolean;
   /** The conversation works, or has prompts waiting. */
   isSessionBusy(sessionID: string): boolean;
   isGoalActive(): boolean;
   isPlanPending(): boolean;
-  /** This composer's own submission, or one of another composer of the page. */
   isSubmitting(): boolean;
   /** The view is on the page, until the returned function is called. */
   mount(): () => void;
@@ -133,6 +159,8 @@ export interface ComposerCoreParts {
   readonly inputs: ComposerInputs;
   readonly timers?: Timers;
 }
+
+let newConversations = 0;
 
 export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
   const { runtime, directory, sessionID, timers = systemTimers } = parts;
@@ -162,12 +190,22 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
   let { inputs } = parts;
   let editor: ComposerEditorHandle | undefined;
   let isMounted = false;
-  let intakeGeneration = 0;
   let goalToggles = 0;
+  /** True for those that the user doesn't know of. */
+  const intakes = new Map<Promise<FileIntake>, boolean>();
+  /** The conversation that has the draft. */
+  let draftSessionID = sessionID;
   let cancelError = () => {};
   let cancelNotice = () => {};
 
+  const owner = directorySessionKey(directory, sessionID);
+  if (sessionID === "") newConversations += 1;
   const update = (change: Partial<ComposerState>) => state.update((current) => ({ ...current, ...change }));
+
+  const countIntakes = () => {
+    const pendingIntake = [...intakes.values()].filter((isQuiet) => !isQuiet).length;
+    if (pendingIntake !== state.getSnapshot().pendingIntake) update({ pendingIntake });
+  };
 
   /** What follows from every change of the text, typed or not. */
   const changeText = (next: string, detail: SpecAction | undefined, change: Partial<ComposerState> = {}) => {
@@ -188,10 +226,16 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     runtime,
     directory,
     sessionID,
-    owner: directorySessionKey(directory, sessionID),
+    owner,
+    outboxKey: sessionID === "" ? `${owner}\0${newConversations}` : owner,
     timers,
     history: createComposerHistory(directory, timers),
     historyNavigation: IDLE_HISTORY_NAVIGATION,
+    endRecall() {
+      const { index, draft } = core.historyNavigation;
+      if (index !== undefined) core.history.append(draft);
+      core.historyNavigation = IDLE_HISTORY_NAVIGATION;
+    },
     getSnapshot: state.getSnapshot,
     subscribe: state.subscribe,
     update,
@@ -203,29 +247,66 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
       editor = next ?? undefined;
     },
     editor: () => editor,
-    isShown: () => isMounted && currentWorkspaceDirectory === directory,
+    isShown: () => isMounted && isWindowAt(directory),
 
     typeText(next, caret) {
       const { mentions, refinement } = state.getSnapshot();
-      core.historyNavigation = IDLE_HISTORY_NAVIGATION;
+      core.endRecall();
       changeText(next, refinement?.detail, {
         mentions: mentionedPaths(next, mentions),
         completion: detectCompletionTrigger(next, caret),
       });
       return state.getSnapshot().revision;
     },
-    setText(next, { caret = next.length, refinement = state.getSnapshot().refinement?.detail } = {}) {
-      changeText(next, refinement);
-      editor?.setText(next, { selection: { start: caret, end: caret } });
+    setText(next, { caret, refinement = state.getSnapshot().refinement?.detail } = {}) {
+      const { text: before } = state.getSnapshot();
+      core.whenComposed(() => {
+        const text = carryOver(next, before, state.getSnapshot().text);
+        const at = caret ?? text.length;
+        changeText(text, refinement);
+        editor?.setText(text, { selection: { start: at, end: at } });
+      });
+    },
+    whenComposed(act) {
+      if (editor) editor.whenComposed(act);
+      else act();
     },
     setAttachments(attachments) {
       setDraftAttachments(directory, sessionID, attachments);
       update({ attachments });
     },
-    intakeGeneration: () => intakeGeneration,
-    discardIntake() {
-      intakeGeneration += 1;
-      update({ pendingIntake: 0 });
+    addIntake(intake, { isQuiet = false } = {}) {
+      intakes.set(intake, isQuiet);
+      countIntakes();
+      void intake.then(({ added, problem }) => {
+        if (!intakes.delete(intake)) return;
+        countIntakes();
+        if (added.length === 0 && !problem) return;
+        if (isMounted) {
+          const merged = mergeLocalAttachments(state.getSnapshot().attachments, added);
+          const kept = limitLocalAttachments(merged);
+          const notice = kept.length < merged.length ? TOO_MANY_FILES : problem;
+          core.setAttachments(kept);
+          if (notice) core.showError(notice, { briefly: true });
+        } else {
+          const draft = { directory, sessionID: draftSessionID, draft: "", filePaths: [] };
+          returnDraft({ ...draft, attachments: added, error: problem });
+        }
+      });
+    },
+    takeIntake() {
+      const taken = [...intakes.keys()];
+      intakes.clear();
+      countIntakes();
+      return taken;
+    },
+    moveDraft(target) {
+      const { text: typed, attachments } = state.getSnapshot();
+      draftSessionID = target;
+      writeComposerDraft(directory, target, typed);
+      setDraftAttachments(directory, target, attachments);
+      core.setText("");
+      core.setAttachments([]);
     },
     setPrefs(next) {
       const { prefs: current } = state.getSnapshot();
@@ -265,12 +346,14 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     },
 
     instance: () => runtime.store.get().instances[directory],
-    canDispatch: () => getWorkspaceSwitchController(runtime)?.canDispatch(directory) !== false,
     isSessionBusy(id) {
       if (id === "") return false;
       const status = core.instance()?.statuses[id]?.type ?? "idle";
-      const queued = sendQueue.getSnapshot().filter((entry) => entry.directory === directory && entry.sessionID === id);
-      return (id === sessionID && inputs.props.busy === true) || status !== "idle" || hasQueuedWork(queued);
+      return (
+        (id === sessionID && inputs.props.busy === true) ||
+        status !== "idle" ||
+        hasQueuedWork(sendQueue.entriesOf(directory, id))
+      );
     },
     isGoalActive: () => core.instance()?.goals[sessionID]?.status === "active",
     isPlanPending() {
@@ -279,17 +362,27 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
         instance !== undefined && hasPlanExitQuestion(instance.questions[sessionID] ?? [], sessionID, instance.parts)
       );
     },
-    isSubmitting: () => state.getSnapshot().isSubmitting || inputs.props.submissionPending === true,
+    isSubmitting: () => state.getSnapshot().isSubmitting || outbox.isBusy(core.outboxKey),
 
     mount() {
       isMounted = true;
+      // What came back between the first drawing and now stands in storage.
+      const stored = readComposerDraft(directory, sessionID);
+      if (stored !== state.getSnapshot().text) core.setText(stored);
+      update({ attachments: getDraftAttachments(directory, sessionID) });
+      const { error, workspaceFailure } = takeReturnReason(directory, sessionID) ?? {};
+      if (workspaceFailure) update({ workspaceFailure });
+      if (error) core.showError(error);
+      const stopGuard = guardComposerDraft(directory, sessionID, () => state.getSnapshot().text);
+      // Whoever sends before they are there sends them too.
+      core.addIntake(readStoredAttachments(directory, sessionID).then((added) => ({ added })), { isQuiet: true });
       const flushWhenHidden = () => {
         if (document.hidden) core.history.flush();
       };
       document.addEventListener("visibilitychange", flushWhenHidden);
       return () => {
         isMounted = false;
-        intakeGeneration += 1;
+        stopGuard();
         cancelError();
         cancelNotice();
         document.removeEventListener("visibilitychange", flushWhenHidden);

@@ -1,12 +1,5 @@
 import { describe, expect, test } from "vitest";
-import {
-  type ComposerFacts,
-  isSendDisabled,
-  nextHint,
-  placeholderKey,
-  readDraftKind,
-  sendLabel,
-} from "./composerModel";
+import { type ComposerFacts, nextHint, placeholderKey, readDraftKind, sendLabel, sendObstacle } from "./composerModel";
 
 const kindOf = (text: string, options: { goalDraft?: boolean; mode?: "code" | "doc" } = {}) =>
   readDraftKind(text, {
@@ -21,7 +14,10 @@ function createFacts(text: string, change: Partial<ComposerFacts> = {}): Compose
     attachmentCount: 0,
     kind: kindOf(text, change),
     hasSession: true,
+    hasKnowledgeSelection: false,
     goalDraft: false,
+    canSetGoal: true,
+    isGoalActive: false,
     intent: undefined,
     busy: false,
     hasQueuedWork: false,
@@ -29,12 +25,12 @@ function createFacts(text: string, change: Partial<ComposerFacts> = {}): Compose
     isQueuePaused: false,
     readOnly: false,
     isSubmitting: false,
-    isReadingFiles: false,
+    isEditingHistory: false,
     isPlanPending: false,
-    canDispatch: true,
+    workObstacle: undefined,
     isConnected: true,
     hasModel: true,
-    isPermissionBlocked: false,
+    permission: "ready",
     isUltraPending: false,
     ...change,
   };
@@ -56,40 +52,45 @@ describe("what stands in the field", () => {
   });
 });
 
+describe("what is in the way of sending", () => {
+  test("is nothing for a prompt, nor the agent for what needs none", () => {
+    const away = { workObstacle: "checking", isConnected: false, hasModel: false, permission: "pending" } as const;
+    expect(sendObstacle(createFacts("go"))).toBeUndefined();
+    expect(sendObstacle(createFacts("/spec", away))).toBeUndefined();
+    expect(sendObstacle(createFacts("/review", { hasModel: false }))).toBeUndefined();
+    expect(sendObstacle(createFacts("", { attachmentCount: 1 }))).toBeUndefined();
+  });
+
+  test.each<[string, Partial<ComposerFacts>, string]>([
+    ["", {}, "empty "],
+    [" \n", {}, "empty "],
+    ["/login", {}, "action composer.accountMenuOnly"],
+    ["go", { readOnly: true }, "action composer.readOnly"],
+    ["go", { isPlanPending: true }, "action composer.planPending"],
+    ["go", { hasModel: false }, "action compact.noModel"],
+    ["go", { workObstacle: "signed-out" }, "action login.recovery.auth"],
+    ["go", { workObstacle: "checking" }, "passing composer.modelsUnavailable"],
+    ["go", { isConnected: false }, "passing request.failure.connection"],
+    ["go", { permission: "pending" }, "passing composer.permission.readFailed"],
+    ["go", { isUltraPending: true }, "passing workflow.ultraFailed"],
+    ["go", { goalDraft: true, busy: true }, "action composer.workflow.goalBusy"],
+    ["", { goalDraft: true, attachmentCount: 1 }, "action composer.workflow.goalLength"],
+    ["/review", { attachmentCount: 1 }, "action composer.attachmentCommandConflict"],
+    ["/spec it", { isGoalActive: true }, "action composer.workflow.pauseGoalForSpec"],
+  ])("with %j and %o is %j", (text, change, expected) => {
+    const { kind, notice = "" } = sendObstacle(createFacts(text, change)) ?? {};
+    expect(`${kind} ${typeof notice === "string" ? notice : notice.key}`).toBe(expected);
+  });
+});
+
 describe("the send button", () => {
-  test("works for a prompt, and without an agent for what needs none", () => {
-    const away = { canDispatch: false, isConnected: false, hasModel: false, isPermissionBlocked: true };
-    expect(isSendDisabled(createFacts("go"))).toBe(false);
-    expect(isSendDisabled(createFacts("/spec", away))).toBe(false);
-    expect(isSendDisabled(createFacts("/review", { hasModel: false }))).toBe(false);
-    expect(isSendDisabled(createFacts("", { attachmentCount: 1 }))).toBe(false);
-  });
-
-  test.each([
-    ["", {}],
-    [" \n", {}],
-    ["/login", {}],
-    ["go", { isSubmitting: true }],
-    ["go", { readOnly: true }],
-    ["go", { isReadingFiles: true }],
-    ["go", { isPlanPending: true }],
-    ["go", { canDispatch: false }],
-    ["go", { isConnected: false }],
-    ["go", { hasModel: false }],
-    ["go", { isPermissionBlocked: true }],
-    ["go", { isUltraPending: true }],
-    ["go", { goalDraft: true, busy: true }],
-    ["", { goalDraft: true, attachmentCount: 1 }],
-  ])("doesn't for %j with %o", (text, change) => {
-    expect(isSendDisabled(createFacts(text, change))).toBe(true);
-  });
-
   test("says whether the prompt will wait", () => {
     const label = (text: string, change?: Partial<ComposerFacts>) => sendLabel(createFacts(text, change)).testId;
     expect(label("go")).toBe("composer-send");
     expect(label("go", { busy: true })).toBe("composer-queue");
     expect(label("/spec", { busy: true })).toBe("composer-send");
-    expect(label("go", { busy: true, isSubmitting: true })).toBe("composer-submitting");
+    expect(label("", { busy: true, isSubmitting: true })).toBe("composer-submitting");
+    expect(label("next", { isSubmitting: true })).toBe("composer-send");
   });
 });
 

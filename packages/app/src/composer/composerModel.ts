@@ -1,5 +1,7 @@
 import type { EngineCommand } from "@ostrel/protocol/engine";
 import type { MessageKey } from "../i18n/catalogue";
+import type { MessageDescriptor } from "../i18n/translate";
+import type { WorkObstacle } from "../runtime/workspace/workObstacle";
 import type { WorkspaceMode } from "../state/activeSession";
 import { hasComposerContent } from "../thread/models/attachments";
 import {
@@ -61,12 +63,20 @@ export function readDraftKind(
   };
 }
 
+/** A text that is ready, or one of the catalogue: that follows a change of language. */
+export type ComposerNotice = string | MessageDescriptor;
+
+/** All that decides about a draft and how the composer shows it. */
 export interface ComposerFacts {
   readonly text: string;
+  /** Files that are still being read count too. */
   readonly attachmentCount: number;
   readonly kind: DraftKind;
   readonly hasSession: boolean;
+  readonly hasKnowledgeSelection: boolean;
   readonly goalDraft: boolean;
+  readonly canSetGoal: boolean;
+  readonly isGoalActive: boolean;
   readonly intent: ExecutionIntent | undefined;
   /** The conversation works, as its view says. */
   readonly busy: boolean;
@@ -74,14 +84,15 @@ export interface ComposerFacts {
   readonly isSessionBusy: boolean;
   readonly isQueuePaused: boolean;
   readonly readOnly: boolean;
+  /** Something that was sent from here isn't queued yet. */
   readonly isSubmitting: boolean;
-  readonly isReadingFiles: boolean;
+  readonly isEditingHistory: boolean;
   readonly isPlanPending: boolean;
-  readonly canDispatch: boolean;
+  readonly workObstacle: WorkObstacle | undefined;
   readonly isConnected: boolean;
   /** Also while the models aren't known yet. */
   readonly hasModel: boolean;
-  readonly isPermissionBlocked: boolean;
+  readonly permission: "ready" | "pending" | "failed";
   readonly isUltraPending: boolean;
   /** The run target is the cloud. */
   readonly isCloud?: boolean;
@@ -95,25 +106,64 @@ export function isGoalBusy({ goalDraft, busy, isSessionBusy }: ComposerFacts): b
   return goalDraft && (busy || isSessionBusy);
 }
 
-export function isSendDisabled(facts: ComposerFacts): boolean {
-  const { kind, text, goalDraft } = facts;
-  const needsAgent = !kind.isCommandLike;
-  const runsHere = !(facts.isCloud && isPlainPrompt(kind));
-  return (
-    facts.isSubmitting ||
-    isGoalBusy(facts) ||
-    kind.isAccountCommand ||
-    facts.readOnly ||
-    facts.isPlanPending ||
-    facts.isReadingFiles ||
-    !hasComposerContent(text, facts.attachmentCount) ||
-    (goalDraft && text.trim() === "") ||
-    (needsAgent &&
-      (!facts.canDispatch ||
-        (runsHere && (facts.isPermissionBlocked || facts.isUltraPending)) ||
-        (facts.hasSession && !facts.isConnected) ||
-        (!kind.engineCommand && !facts.hasModel)))
-  );
+/** Why a draft can't be queued now. */
+export interface SendObstacle {
+  /** "passing" ends by itself: the draft can be sent, and waits. With "action" the user has to do something first. */
+  readonly kind: "empty" | "action" | "passing";
+  readonly notice: ComposerNotice;
+  /** The notice goes by itself. */
+  readonly isBrief?: boolean;
+}
+
+const MAX_GOAL_CHARS = 20_000;
+
+const action = (key: MessageKey, isBrief = false): SendObstacle => ({ kind: "action", notice: { key }, isBrief });
+const passing = (key: MessageKey): SendObstacle => ({ kind: "passing", notice: { key } });
+
+const WORK_OBSTACLES = {
+  switching: passing("composer.modelsUnavailable"),
+  checking: passing("composer.modelsUnavailable"),
+  "sign-in-unknown": passing("request.failure.connection"),
+  "signed-out": action("login.recovery.auth"),
+  "no-models": action("composer.modelsUnavailable"),
+} as const satisfies Record<WorkObstacle, SendObstacle>;
+
+const NOTHING: SendObstacle = { kind: "empty", notice: "" };
+export const NO_MODEL: MessageDescriptor = { key: "compact.noModel" };
+
+function draftObstacle(facts: ComposerFacts): SendObstacle | undefined {
+  const { text, kind, goalDraft, attachmentCount, intent } = facts;
+  if (goalDraft) {
+    const length = text.trim().length;
+    if (length === 0 || length > MAX_GOAL_CHARS) return action("composer.workflow.goalLength");
+    if (isGoalBusy(facts)) return action("composer.workflow.goalBusy");
+    if (!facts.canSetGoal) return action("goal.actionFailed");
+  }
+  if (facts.hasKnowledgeSelection && kind.engineCommand) return action("conversation.notice.knowledgeCommand");
+  if (attachmentCount > 0 && (kind.local || kind.engineCommand)) {
+    return action("composer.attachmentCommandConflict", true);
+  }
+  const entersSpec = kind.engineCommand?.name === "spec" || (!kind.local && intent === "spec");
+  return entersSpec && facts.isGoalActive ? action("composer.workflow.pauseGoalForSpec") : undefined;
+}
+
+/** The first thing in the way of what stands in the field. Button, tooltip and Enter go by it. */
+export function sendObstacle(facts: ComposerFacts): SendObstacle | undefined {
+  const { kind, text, attachmentCount, hasSession } = facts;
+  if (!hasComposerContent(text, attachmentCount)) return NOTHING;
+  if (facts.readOnly) return action("composer.readOnly");
+  if (kind.isAccountCommand) return action("composer.accountMenuOnly");
+  if (facts.isPlanPending) return action("composer.planPending");
+  const ofDraft = draftObstacle(facts);
+  if (ofDraft || kind.isCommandLike) return ofDraft;
+  if (facts.isEditingHistory) return passing("conversation.notice.editing");
+  if (facts.workObstacle) return WORK_OBSTACLES[facts.workObstacle];
+  if (hasSession && !facts.isConnected) return passing("request.failure.connection");
+  if (facts.isCloud && isPlainPrompt(kind)) return undefined;
+  if (!kind.engineCommand && !facts.hasModel) return { kind: "action", notice: NO_MODEL, isBrief: true };
+  if (facts.permission === "failed") return action("composer.permission.readFailed");
+  if (facts.permission === "pending") return passing("composer.permission.readFailed");
+  return facts.isUltraPending ? passing("workflow.ultraFailed") : undefined;
 }
 
 export interface SendLabel {
@@ -126,8 +176,13 @@ function joinsQueue({ busy, hasQueuedWork, kind, goalDraft }: ComposerFacts): bo
   return (busy || hasQueuedWork) && !kind.isCommandLike && !goalDraft;
 }
 
+/** The button tells of what was sent, until there is something new to send. */
+export function isBusySubmitting({ isSubmitting, text, attachmentCount }: ComposerFacts): boolean {
+  return isSubmitting && !hasComposerContent(text, attachmentCount);
+}
+
 export function sendLabel(facts: ComposerFacts): SendLabel {
-  if (facts.isSubmitting) return { key: "composer.submitting", testId: "composer-submitting" };
+  if (isBusySubmitting(facts)) return { key: "composer.submitting", testId: "composer-submitting" };
   if (joinsQueue(facts)) return { key: "composer.queue", testId: "composer-queue" };
   return { key: "composer.send", testId: "composer-send" };
 }

@@ -52,6 +52,14 @@ export interface ComposerCloud {
   readonly submit: (intent: CloudIntent) => Promise<void>;
 }
 
+/** The place in which a first prompt was sent, as it was then. */
+export interface ConversationStart {
+  create(): Promise<string>;
+  /** The user has opened nothing else since. */
+  isStillThere(): boolean;
+  show(sessionID: string): void;
+}
+
 export interface ComposerProps {
   /** Empty before the conversation exists. */
   readonly sessionID: string;
@@ -60,11 +68,8 @@ export interface ComposerProps {
   readonly readOnly?: boolean;
   readonly mode?: WorkspaceMode;
   readonly variant?: "dock" | "hero";
-  /** Creates the conversation on the first send. */
-  readonly ensureSession?: (() => Promise<string>) | undefined;
-  /** Another composer of the page is submitting. */
-  readonly submissionPending?: boolean;
-  readonly onSubmissionPendingChange?: ((pending: boolean) => void) | undefined;
+  /** Called when a first prompt is sent: its conversation is still to be created. */
+  readonly startConversation?: (() => ConversationStart) | undefined;
   /** A returned text is shown as a notice. */
   readonly onLocalCommand?: ((command: LocalSlashCommand) => Promise<string | undefined>) | undefined;
   readonly onSetGoal?: ((sessionID: string, objective: string) => Promise<void>) | undefined;

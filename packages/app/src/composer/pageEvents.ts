@@ -6,18 +6,18 @@ import {
   MAX_COMPOSER_ATTACHMENTS,
   MAX_INLINE_ATTACHMENT_BYTES,
   MAX_INLINE_IMAGE_BYTES,
+  mergeLocalAttachments,
 } from "../thread/models/attachments";
 import { onPageEvent, type PageEventName } from "../util/pageEvents";
 import type { ComposerCore } from "./composerCore";
-import { type ComposerSnapshot, onComposerFill } from "./drafts/composerDraft";
+import { type ComposerSnapshot, joinDrafts, onComposerFill } from "./drafts/composerDraft";
+import { isReturnedDraft } from "./drafts/returnedDraft";
 import { addWorkspaceFile } from "./files/intake";
 import { readComposerFileAttachmentRequest } from "./files/workspaceFiles";
-import { IDLE_HISTORY_NAVIGATION } from "./rules/history";
 import { isSameComposerPrefs, readComposerPrefs } from "./rules/preferences";
 import { watchSpecMode } from "./spec/watchSpecMode";
 import { answerSpecPrepare, answerSpecSubmit } from "./specEvents";
 import type { SubmissionParts } from "./submission/checks";
-import { takeRestoredSubmission } from "./submission/restore";
 
 /** Other views reach a composer through these events; it answers by writing into their details. */
 
@@ -28,7 +28,7 @@ const MAX_REFERENCE_PROMPT_CHARS = 16_000;
 
 /** A text put into the draft by another view: the user goes on from its end. */
 function takeText(core: ComposerCore, text: string, keepsStarter = false): void {
-  core.historyNavigation = IDLE_HISTORY_NAVIGATION;
+  core.endRecall();
   core.update({ completion: undefined, ...(!keepsStarter && { starter: undefined }) });
   core.setText(text);
   core.focusField();
@@ -39,8 +39,8 @@ function appendParagraph(text: string, added: string): string {
 }
 
 function answerSnapshot(core: ComposerCore, detail: Detail): void {
-  const { text, attachments, revision, pendingIntake, isSubmitting } = core.getSnapshot();
-  const pending = pendingIntake > 0 || isSubmitting;
+  const { text, attachments, revision, pendingIntake } = core.getSnapshot();
+  const pending = pendingIntake > 0 || core.isSubmitting();
   const snapshot: ComposerSnapshot = { text, attachments: [...attachments], pending, revision };
   detail["snapshot"] = snapshot;
 }
@@ -69,7 +69,7 @@ function readAnnotationPicture(core: ComposerCore, value: unknown): ComposerAtta
 function takeAnnotation(core: ComposerCore, detail: Detail): void {
   const { text, attachment } = detail;
   const { pendingIntake, attachments, text: draft } = core.getSnapshot();
-  const isFree = !core.inputs().props.readOnly && !core.isSubmitting() && pendingIntake === 0;
+  const isFree = !core.inputs().props.readOnly && pendingIntake === 0;
   if (!isFree || core.sessionID === "" || typeof text !== "string" || text.length > MAX_ANNOTATION_CHARS) return;
   const picture = readAnnotationPicture(core, attachment);
   if (attachment !== undefined && !picture) return;
@@ -80,14 +80,30 @@ function takeAnnotation(core: ComposerCore, detail: Detail): void {
 
 function takeKnowledgeReference(core: ComposerCore, detail: Detail): void {
   const { prompt } = detail;
-  const isFree =
-    core.inputs().props.mode !== "doc" && !core.isSubmitting() && /^ses_[A-Za-z0-9]+$/.test(core.sessionID);
+  const isFree = core.inputs().props.mode !== "doc" && /^ses_[A-Za-z0-9]+$/.test(core.sessionID);
   if (!isFree || !isNonBlankText(prompt) || prompt.length > MAX_REFERENCE_PROMPT_CHARS) return;
   const { text } = core.getSnapshot();
   const isThere = text === prompt || text.endsWith(`\n\n${prompt}`);
   takeText(core, isThere ? text : appendParagraph(text, prompt));
   core.showLocalNotice(chineseText("conversation.notice.reference"));
   detail["accepted"] = true;
+}
+
+/** Something that was sent from here, or from a composer before this one, comes back. */
+function takeReturnedDraft(core: ComposerCore, returned: Detail): void {
+  if (!isReturnedDraft(returned)) return;
+  returned.isTaken = true;
+  const { draft, attachments, filePaths, error, workspaceFailure, refinement } = returned;
+  const current = core.getSnapshot();
+  core.update({
+    completion: undefined,
+    starter: undefined,
+    mentions: [...new Set([...filePaths, ...current.mentions])],
+    workspaceFailure,
+  });
+  core.setText(joinDrafts(draft, current.text), { refinement });
+  core.setAttachments(mergeLocalAttachments(attachments, current.attachments));
+  if (error) core.showError(error, { briefly: true });
 }
 
 /** The next proposal takes the place of the last one, as long as the user hasn't changed that. */
@@ -101,7 +117,7 @@ function withStarter(text: string, prompt: string, previous: string | undefined)
 function takeStarter(core: ComposerCore, detail: Detail): void {
   const { prompt } = detail;
   const { mode, busy } = core.inputs().props;
-  if (mode === "doc" || busy || core.isSubmitting() || !isNonBlankText(prompt)) return;
+  if (mode === "doc" || busy || !isNonBlankText(prompt)) return;
   const { text, starter } = core.getSnapshot();
   const next = withStarter(text, prompt, starter);
   if (next !== text) {
@@ -128,7 +144,7 @@ export function listenToComposerEvents(parts: SubmissionParts): () => void {
       takeText(core, text);
     }),
     onOwn("ostrel:composer-snapshot", (detail) => answerSnapshot(core, detail)),
-    onOwn("ostrel:composer-restore-submission", (detail) => takeRestoredSubmission(core, detail)),
+    onOwn("ostrel:composer-restore-submission", (detail) => takeReturnedDraft(core, detail)),
     onOwn("ostrel:composer-file-attachment", (detail) => {
       const request = readComposerFileAttachmentRequest(detail);
       if (request && request.result === undefined) request.result = addWorkspaceFile(core, request.file);

@@ -1,12 +1,13 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { chineseText } from "../i18n/translate";
-import { isModelInventoryTrusted } from "../runtime/account/modelTrust";
+import { workObstacle } from "../runtime/workspace/workObstacle";
 import { clearSessionError } from "../session/turns/errors";
 import { sendQueue } from "../state/sendQueue";
 import { loadSettings } from "../state/settings";
 import { acknowledgeStopRequest } from "../state/stopRequests";
 import { parseSpecAction, type SpecAction } from "../thread/models/specAction";
-import type { ComposerCore, ComposerNotice } from "./composerCore";
+import type { ComposerCore } from "./composerCore";
+import type { ComposerNotice } from "./composerModel";
 import { PAUSE_GOAL_FOR_SPEC } from "./controls/intents";
 import { isHistoricalDraftBusy } from "./drafts/draftLock";
 import { clearRetractedMessageID } from "./drafts/retractRecord";
@@ -46,7 +47,7 @@ function prepare({ core, intents }: SubmissionParts, action: SpecAction): SpecRe
   const merged = mergeRefineIntoDraft(text, action, refinement?.prompt);
   if (!merged) return reject("draft-conflict");
   if (!intents.switchTo("spec", { preserveEntry: true, focus: false })) return reject("active-goal");
-  core.historyNavigation = { index: undefined, draft: "" };
+  core.endRecall();
   core.update({ completion: undefined, menu: undefined, starter: undefined });
   core.setText(merged.text, { refinement: action });
   core.showError(undefined);
@@ -64,7 +65,7 @@ export function answerSpecPrepare(parts: SubmissionParts, detail: unknown): void
 function hasChosenModel(core: ComposerCore): boolean {
   const providers = core.instance()?.providers;
   const { model, variant } = core.getSnapshot().prefs;
-  if (!providers || !isModelInventoryTrusted(core.directory)) return false;
+  if (!providers || workObstacle(core.runtime, core.directory)) return false;
   // Who has never chosen one sees the default model in the composer, and means that.
   if (model === undefined) return resolveAvailableModel(undefined, providers) !== undefined;
   return (
@@ -90,7 +91,7 @@ function submit({ core, permission, intents }: SubmissionParts, action: SpecActi
     planReviewPending: core.isPlanPending(),
     busy:
       core.isSessionBusy(sessionID) ||
-      sendQueue.getSnapshot().some((entry) => entry.directory === directory && entry.sessionID === sessionID) ||
+      sendQueue.entriesOf(directory, sessionID).length > 0 ||
       isHistoricalDraftBusy(directory, sessionID) ||
       core.isSubmitting(),
     connected: isStreamConnected(core),

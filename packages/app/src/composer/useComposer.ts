@@ -1,15 +1,15 @@
 import { useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
 import {
   useRuntime,
+  useRuntimeBoot,
   useRuntimeSelector,
   useSessionStructureRevision,
   useSseState,
-  useWorkspaceSwitch,
 } from "../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../runtime/workspace/currentWorkspace";
-import { hasQueuedWork, sendQueue, useSessionQueue, useSessionQueuePaused } from "../state/sendQueue";
+import { useWorkObstacle } from "../runtime/workspace/workObstacle";
+import { sendQueue, useSessionQueue, useSessionQueuePaused } from "../state/sendQueue";
 import { type ComposerCore, type ComposerState, createComposerCore } from "./composerCore";
-import { type ComposerFacts, readDraftKind } from "./composerModel";
+import type { ComposerFacts } from "./composerModel";
 import type { ComposerProps } from "./composerProps";
 import { type ComposerIntents, createComposerIntents } from "./controls/intents";
 import type { PermissionView } from "./controls/levelControl";
@@ -19,7 +19,8 @@ import { listenToComposerEvents } from "./pageEvents";
 import { useComposerRunTarget } from "./queue/continuations";
 import { createHistoryEntriesMemo } from "./rules/history";
 import { useUltraMode } from "./rules/ultra";
-import { engineCommandsOf, hasUsableModel } from "./submission/checks";
+import { readComposerFacts } from "./submission/checks";
+import { outbox } from "./submission/outbox";
 import { submitComposer } from "./submission/submit";
 
 export interface ComposerBinding {
@@ -54,9 +55,9 @@ function storeFingerprint(core: ComposerCore): string {
 
 /** Binds one conversation's draft to a mounted view. Key the view by its owner. */
 export function useComposer(props: ComposerProps): ComposerBinding {
-  const { sessionID, busy = false, readOnly = false, mode = "code" } = props;
+  const { sessionID } = props;
   const runtime = useRuntime();
-  const [directory] = useState(() => currentWorkspaceDirectory);
+  const { directory } = useRuntimeBoot();
   const ultra = useUltraMode(directory, sessionID);
   const [parts] = useState(() => {
     const core = createComposerCore({ runtime, directory, sessionID, inputs: { props, ultra } });
@@ -69,10 +70,13 @@ export function useComposer(props: ComposerProps): ComposerBinding {
     permission.reconcile();
   });
   useEffect(() => {
-    const stops = [core.mount(), permission.mount(), listenToComposerEvents(parts)];
+    const stops = [core.mount(), listenToComposerEvents(parts)];
+    const stopPermission = permission.mount();
     void unsentPrompts.recover(core.directory, core.sessionID);
     return () => {
       for (const stop of stops) stop();
+      // What was sent before still waits for the level that the user saw.
+      outbox.whenIdle(core.outboxKey, stopPermission);
     };
   }, [parts, core, permission]);
 
@@ -86,41 +90,20 @@ export function useComposer(props: ComposerProps): ComposerBinding {
   }, [core, entriesOf, sessionID, structure]);
 
   const state = useSyncExternalStore(core.subscribe, core.getSnapshot);
+  // The facts are read anew with each drawing; these tell when.
   useSyncExternalStore(permission.subscribe, permission.getSnapshot);
+  useSyncExternalStore(outbox.subscribe, core.isSubmitting);
   useRuntimeSelector(useCallback(() => storeFingerprint(core), [core]));
-  const isConnected = useSseState() === "connected";
-  useWorkspaceSwitch();
-  const queue = useSessionQueue(directory, sessionID);
-  const isQueuePaused = useSessionQueuePaused(directory, sessionID);
+  useSseState();
+  useWorkObstacle(runtime, directory);
+  useSessionQueue(directory, sessionID);
+  useSessionQueuePaused(directory, sessionID);
+  useComposerRunTarget(directory, sessionID);
+  const facts = readComposerFacts(parts, { props });
 
-  const runTarget = useComposerRunTarget(directory, sessionID);
-
-  const permissionView = permission.view();
-  const { text, attachments, goalDraft, prefs, pendingIntake } = state;
-  const facts: ComposerFacts = {
-    text,
-    attachmentCount: attachments.length,
-    kind: readDraftKind(text, { goalDraft, mode, commands: engineCommandsOf(core) }),
-    hasSession: sessionID !== "",
-    goalDraft,
-    intent: prefs.executionIntent,
-    busy,
-    hasQueuedWork: hasQueuedWork(queue),
-    isSessionBusy: core.isSessionBusy(sessionID),
-    isQueuePaused,
-    readOnly,
-    isSubmitting: state.isSubmitting || props.submissionPending === true,
-    isReadingFiles: pendingIntake > 0,
-    isPlanPending: core.isPlanPending(),
-    canDispatch: core.canDispatch(),
-    isConnected,
-    hasModel: hasUsableModel(core),
-    isPermissionBlocked: permissionView.isSendBlocked,
-    isUltraPending: ultra.pending || ultra.loading,
-    isCloud: runTarget === "cloud",
-  };
   const submit = useCallback(() => submitComposer(parts), [parts]);
   const stop = useCallback(async () => {
+    outbox.stop(core.outboxKey);
     const release = sendQueue.pauseForOperation(core.directory, core.sessionID);
     try {
       await core.runtime.actions.stop(core.directory, core.sessionID);
@@ -129,5 +112,5 @@ export function useComposer(props: ComposerProps): ComposerBinding {
       core.showLocalNotice({ key: "composer.stopFailed" });
     }
   }, [core]);
-  return { core, state, permission, permissionView, intents, facts, submit, stop };
+  return { core, state, permission, permissionView: permission.view(), intents, facts, submit, stop };
 }

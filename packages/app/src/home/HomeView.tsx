@@ -2,7 +2,8 @@ import { LayoutGrid, Orbit } from "lucide-react";
 import { type MouseEvent, memo, useCallback, useEffect, useMemo, useState } from "react";
 import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
-import { currentWorkspaceDirectory, unclaimedBootstrapFlag } from "../runtime/workspace/currentWorkspace";
+import { useRuntimeBoot } from "../runtime/provider/hooks";
+import { unclaimedBootstrapFlag } from "../runtime/workspace/currentWorkspace";
 import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
 import type { NotificationRecord } from "../session/notices/notificationCentre";
 import type { WorkspaceMode } from "../state/activeSession";
@@ -55,11 +56,9 @@ export interface HomeViewProps {
   readonly onMarkNotificationRead?: ((id: string) => void) | undefined;
 }
 
-function readDirectories(mode: WorkspaceMode): readonly string[] {
+function readDirectories(directory: string, mode: WorkspaceMode): readonly string[] {
   const storage = localPageStorage();
-  return storage
-    ? readWorkspaceList(storage, unclaimedBootstrapFlag ? undefined : currentWorkspaceDirectory, mode)
-    : [];
+  return storage ? readWorkspaceList(storage, unclaimedBootstrapFlag ? undefined : directory, mode) : [];
 }
 
 /** From the galaxy to the board and back. */
@@ -87,10 +86,11 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
   const locale = useLocale();
   useEffect(() => bumpPerformanceAuditCount("workspaceHomeCommits", nav));
 
+  const { directory } = useRuntimeBoot();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the stored list is read anew when it has changed
   const directories = useMemo(
-    () => (workspaceAvailable ? readDirectories(mode) : []),
-    [workspaceAvailable, mode, workspaceHistoryRevision],
+    () => (workspaceAvailable ? readDirectories(directory, mode) : []),
+    [workspaceAvailable, directory, mode, workspaceHistoryRevision],
   );
   const catalog = useWorkspaceSessionCatalog(directories);
   const { recent } = catalog;

@@ -54,11 +54,13 @@ test("text that is written letter by letter ends as bold, and a selection above 
   expect(getSelection()?.toString()).toBe("first");
 });
 
-test("a selection in plain text stays when that part becomes rich", async () => {
-  show({ text: `${"Plain words. ".repeat(400)}\n\n**b**`, streaming: true, streamingKey: "part" });
+test("a selection in plain text stays when the text becomes rich", () => {
+  const text = "Plain words. ".repeat(400);
+  show({ text, streaming: true, streamingKey: "part" });
   const plain = find(".prose-plain").firstChild;
   getSelection()?.setBaseAndExtent(plain as Node, 6, plain as Node, 11);
-  await expect.poll(() => host.querySelector(".prose-plain")).toBeNull();
+  show({ text: `${text}\n\n**b**`, streaming: true, streamingKey: "part" });
+  expect(host.querySelector(".prose-plain")).toBeNull();
   expect(getSelection()?.toString()).toBe("words");
 });
 
@@ -213,7 +215,7 @@ test("the sections of a long answer keep their room while they are out of sight"
   host.style.marginTop = "10000px";
   show({ text, streaming: true, streamingKey: "part" });
   const isSkipped = (code: Element) => !code.checkVisibility({ contentVisibilityAuto: true });
-  await expect.poll(() => [...host.querySelectorAll("pre")].filter(isSkipped).length).toBe(24);
+  await expect.poll(() => [...host.querySelectorAll("pre")].filter(isSkipped).length).toBe(32);
   await expect.poll(() => host.querySelectorAll("pre").length).toBe(40);
   const height = host.offsetHeight;
   show({ text, streamingKey: "part" });
@@ -233,7 +235,7 @@ test("what was rich never shows as source again, and a task that grows stays a t
 
 test("an append lexes and changes the open end alone, and a text that is opened again isn't lexed", async () => {
   const text = Array.from({ length: 20 }, (_, at) => `**${at}** ${"Some words. ".repeat(90)}\n\n`).join("");
-  const isRich = () => host.querySelector(".prose-plain") === null;
+  const isRich = () => host.querySelector(".prose-plain, [aria-busy]") === null;
   show({ text: `${text}**end**`, streaming: true, streamingKey: "part" });
   await expect.poll(isRich).toBe(true);
   const tail = find(".markdown-progressive-tail");
@@ -398,9 +400,34 @@ test("pictures beside a document come through its loader, each once", async () =
 });
 
 test("history is laid out first and shown when all of it is ready", async () => {
-  show({ text: "A **line** of text.\n\n".repeat(400) });
+  show({ text: "A **line** of text.\n\n".repeat(1600) });
   const container = find(".markdown-history");
   expect(getComputedStyle(container).visibility).toBe("hidden");
   await expect.poll(() => getComputedStyle(container).visibility).toBe("visible");
   expect(host.querySelector(".prose-plain")).toBeNull();
+});
+
+test("a document can be read from its top at once, while the rest is out of sight", async () => {
+  show({ text: "A **line** of text.\n\n".repeat(1600), workspaceFilePath: "/work/a.md" });
+  const visibilities = () =>
+    [...host.querySelectorAll(".prose")].map((section) => getComputedStyle(section).visibility);
+  expect([visibilities().at(0), visibilities().at(-1)]).toEqual(["visible", "hidden"]);
+  await expect.poll(() => new Set(visibilities())).toEqual(new Set(["visible"]));
+});
+
+test("neither much text at once nor its end makes an answer shorter", async () => {
+  const text = "Some **words**.\n\n\n\n```ts\ncode\n```\n\n\n- a\n\n\n- b\n\n\n\n".repeat(900);
+  const heights: number[] = [];
+  const watch = new ResizeObserver(() => heights.push(host.offsetHeight));
+  watch.observe(host);
+  show({ text: text.slice(0, 100), streaming: true, streamingKey: "part" });
+  show({ text, streaming: true, streamingKey: "part" });
+  await expect.poll(() => host.querySelectorAll("pre").length).toBe(900);
+  const sections = [...host.querySelectorAll(".prose")];
+  show({ text, streamingKey: "part" });
+  heights.push(host.offsetHeight);
+  await expect.poll(() => host.querySelector("[data-markdown-settled]")).toBeNull();
+  watch.disconnect();
+  expect(heights).toEqual(heights.toSorted((a, b) => a - b));
+  expect(sections.filter((section) => !section.isConnected)).toEqual([]);
 });

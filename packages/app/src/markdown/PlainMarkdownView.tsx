@@ -5,15 +5,15 @@ import "./Markdown.css";
 
 export interface PlainMarkdownViewProps {
   readonly text: string;
-  readonly streaming: boolean;
+  readonly streaming?: boolean;
   readonly className?: string | undefined;
   /** The text was seen streaming and keeps its live look. */
-  readonly preserveStructure: boolean;
+  readonly preserveStructure?: boolean;
 }
 
 /** Text without Markdown, or not made rich yet: one text node, line breaks as they are. */
 export const PlainMarkdownView = memo(function PlainMarkdownView(props: PlainMarkdownViewProps) {
-  const { text, streaming, className, preserveStructure } = props;
+  const { text, streaming = false, className, preserveStructure = false } = props;
   const root = useRef<HTMLDivElement>(null);
   useStreamingFade(root, text, streaming);
   return (

@@ -1,9 +1,10 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { expect, test } from "vitest";
+import { withoutOpenMarks } from "./html/openMarks";
 import { renderMarkdown } from "./html/render";
 import { sanitizeMarkdownHtml } from "./html/sanitise";
-import { buildSectionHtml, withoutOpenMarks } from "./html/sectionHtml";
+import { buildSectionHtml } from "./html/sectionHtml";
 import { Markdown } from "./Markdown";
 import { RichMarkdownSection } from "./RichSection";
 import { markdownReferenceDefinitions } from "./sections/references";

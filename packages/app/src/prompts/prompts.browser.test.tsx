@@ -7,7 +7,6 @@ import "../ui/base.css";
 import type { EngineAnswer } from "../../test/engine";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../test/thread";
 import { setLocale } from "../i18n/translate";
-import { setCurrentWorkspace } from "../runtime/workspace/currentWorkspace";
 import { PendingPromptList } from "./question-card/PendingPromptList";
 import { QuestionDock } from "./question-dock/QuestionDock";
 
@@ -33,7 +32,6 @@ const question = (id: string, fields: Partial<QuestionRecord> = {}): QuestionRec
 
 beforeEach(() => {
   setLocale("en");
-  setCurrentWorkspace(DIRECTORY, false);
 });
 
 const all = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)];

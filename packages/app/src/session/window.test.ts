@@ -2,7 +2,7 @@ import type { TaskCompletionInput } from "@ostrel/protocol/bridge";
 import { expect, test, vi } from "vitest";
 import { testPage } from "../../test/page";
 import { openTestWindow, startTestWorkspace, type TestWindow } from "../../test/sessionWindow";
-import { requireRevisionTracker } from "../runtime/core/services";
+import { requireRevisionTracker } from "../runtime/revision/revisionTracker";
 import { getDesktopBridge } from "../util/bridge";
 import { createMessageID } from "../util/ids";
 import { startTaskCompletionNotices } from "./execution/desktopNotices";

@@ -1,21 +1,17 @@
 import { Suspense, useState } from "react";
 import { SendQueueDispatcher } from "../composer/queue/SendQueueDispatcher";
+import { RuntimeProvider } from "../connection/RuntimeProvider";
 import { useRuntimeBoot } from "../runtime/provider/hooks";
-import { RuntimeProvider } from "../runtime/provider/RuntimeProvider";
 import { AppAttemptHistoryLoader, AttemptHistoryLoaderContext } from "../session/attempts/AttemptHistory";
 import { AttemptModelViewContext, LoadingAttemptModelMetadata } from "../session/attempts/AttemptModelMetadata";
 import { unmarkWorkspaceClosed } from "../state/viewMemory";
 import { LoginGate, preloadFirstViews } from "./lazyViews";
 import { createShellPage, type ShellPage } from "./navigation/shellPage";
-import { RUNTIME_SERVICES } from "./services";
 import { StartupPlaceholder } from "./start/StartupOverlay";
 import { WorkspaceShell } from "./WorkspaceShell";
 
 async function loadStartCode() {
-  const [runtime] = await Promise.all([
-    import("../runtime/core/createOstrelRuntime"),
-    preloadFirstViews(location.hash),
-  ]);
+  const [runtime] = await Promise.all([import("../connection/createOstrelRuntime"), preloadFirstViews(location.hash)]);
   return runtime;
 }
 
@@ -31,7 +27,6 @@ export function AppRoot() {
     <RuntimeProvider
       StartupScreen={StartupPlaceholder}
       loadFactory={loadStartCode}
-      services={RUNTIME_SERVICES}
       onDirectoryActivated={unmarkWorkspaceClosed}
     >
       <AttemptModelViewContext value={LoadingAttemptModelMetadata}>

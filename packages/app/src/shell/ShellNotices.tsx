@@ -26,7 +26,7 @@ export function ShellNotices({ shell, notifications, hasWorkspace, shownSessionI
   const logIn = (target: string) => shell.overlays.patch({ login: { directory: target } });
   return (
     <div className="shell-notices">
-      <WorkspaceSwitchStatus onLogin={logIn} />
+      <WorkspaceSwitchStatus />
       <WorkspaceReadinessError onLogin={logIn} />
       {hasWorkspace && !unclaimedBootstrapFlag && <WorkspaceScopeNotice directory={directory} />}
       {elsewhere.map((question) => (

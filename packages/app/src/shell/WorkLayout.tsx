@@ -1,4 +1,4 @@
-import { Suspense, useCallback, useEffect, useRef, useState } from "react";
+import { Suspense, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useRuntimeSelector } from "../runtime/provider/hooks";
 import { useSessionWorkflowActivity } from "../session/attempts/sessionWorkflowActivity";
 import { NotificationCenter } from "../session/notices/NotificationCenter";
@@ -20,6 +20,8 @@ import { ConversationPane } from "./workbench/ConversationPane";
 import { WorkbenchAside } from "./workbench/WorkbenchAside";
 
 const NO_ROWS: readonly FindMessage[] = [];
+/** Room for a readable conversation and its summary, side by side. */
+const SUMMARY_BESIDE_PX = 792;
 
 /** The work on one project: tabs, conversations, the one on show, and the workbench. */
 export function WorkLayout(props: LayoutProps) {
@@ -27,7 +29,7 @@ export function WorkLayout(props: LayoutProps) {
   const { context, operations, workbench, overlays } = shell;
   const { directory, runtime } = context;
   const { centre, entries } = notifications;
-  const { view, mode, creatingSession, selectedSessionID, cloudPage } = useStoreValue(context.state);
+  const { view, mode, creatingSession, selectedSessionID, ownerEpoch, cloudPage } = useStoreValue(context.state);
   const sessionID = useRuntimeSelector(
     // biome-ignore lint/correctness/useExhaustiveDependencies: another selection is another session
     useCallback(() => findShownSession(context)?.id, [context, selectedSessionID]),
@@ -50,6 +52,8 @@ export function WorkLayout(props: LayoutProps) {
     // What can't be loaded can't be found; the conversation itself offers to load it again.
     if (isFinding && sessionID) runtime.actions.loadAllSessionMessages(directory, sessionID).catch(() => {});
   }, [runtime, directory, isFinding, sessionID]);
+  const outputFits = layout.available >= SUMMARY_BESIDE_PX;
+  useLayoutEffect(() => workbench.patch({ outputFits }), [workbench, outputFits]);
   const { quickForkInFlight, recentCatalogOpen } = useStoreValue(context.page.frame);
   const toggleRecent = useCallback(() => {
     const { leftOpen, recentCatalogOpen: isRecent } = context.page.frame.getSnapshot();
@@ -114,7 +118,8 @@ export function WorkLayout(props: LayoutProps) {
           sessionID={sessionID}
           mode={mode}
           creatingSession={creatingSession}
-          ensureSession={operations.ensureSession}
+          startNumber={ownerEpoch}
+          startConversation={operations.startConversation}
           onDismiss={() => operations.selectSession(null)}
           threadRef={thread}
           cloudPage={cloudPage && { ...cloudPage, onBack: () => operations.setView("work") }}

@@ -7,6 +7,7 @@ import { findListedSession } from "./navigation/shellContext";
 import { useSessionState } from "./topbar/useSessionState";
 import { WorkspaceTopBar } from "./topbar/WorkspaceTopBar";
 import { useStoreValue } from "./useStoreValue";
+import { isOutputOpen } from "./workbench/workbench";
 
 export interface WorkTopBarProps extends Pick<LayoutProps, "shell" | "onWorkspaceMenu"> {
   readonly sessionID: string | undefined;
@@ -20,7 +21,7 @@ export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onW
   const { context, operations, workbench, overlays } = shell;
   const { directory } = context;
   const { mode, openProjects } = useStoreValue(context.state);
-  const { rightOpen, outputOpen, occupancy } = useStoreValue(workbench.state);
+  const panels = useStoreValue(workbench.state);
   const [includeReasoning, setIncludeReasoning] = useState(false);
   const summaries = useWorkspaceSummaries(openProjects);
   const tabStates = useMemo(
@@ -58,10 +59,10 @@ export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onW
       onDelete={async () => {
         if (sessionID) await operations.deleteSession(directory, sessionID);
       }}
-      rightOpen={rightOpen}
-      outputOpen={outputOpen && !rightOpen}
+      rightOpen={panels.rightOpen}
+      outputOpen={isOutputOpen(panels)}
       onToggleOutput={operations.toggleOutput}
-      activePane={occupancy?.tab ?? null}
+      activePane={panels.occupancy?.tab ?? null}
       lifecycle={useSessionState(directory, sessionID, workflows.activeTaskLifecycle)}
       workflowRunningCount={workflows.workflowEntry.count}
       onPane={operations.openPane}

@@ -9,11 +9,12 @@ import { createShell, type Shell } from "./operations";
 /** The shell of the workspace that the window shows now. It works while the view is mounted. */
 export function useShell(page: ShellPage): Shell {
   const runtime = useRuntime();
-  const { bootId, changeDirectory } = useRuntimeBoot();
+  const { bootId, directory, changeDirectory } = useRuntimeBoot();
   const { controller } = useWorkspaceSwitch();
   const [shell] = useState(() =>
     createShell({
       page,
+      directory,
       runtime,
       changes: getRuntimeChangeSignal(runtime),
       bootId,

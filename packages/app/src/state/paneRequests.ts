@@ -399,6 +399,6 @@ export function isSameRightPanelOwner(a: RightPanelOwner, b: RightPanelOwner): b
   return a.directory === b.directory && a.sessionID === b.sessionID && a.epoch === b.epoch;
 }
 
-export function isOutputPopoverOpen(sessionID: string | undefined, open: boolean, suppressed = false): boolean {
-  return Boolean(sessionID) && open && !suppressed;
+export function isOutputPopoverOpen(sessionID: string | undefined, open: boolean): boolean {
+  return Boolean(sessionID) && open;
 }

@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import { settle } from "../../test/clock";
 import { testStorage } from "../../test/storage";
 import type { PageClaims } from "./pageClaims";
+import type { DatabaseTable } from "./pageDatabase";
 import {
   countQueuedWork,
   createSendQueueStore,
@@ -43,6 +44,16 @@ function browserClaims() {
   };
 }
 
+function testTable(): DatabaseTable {
+  const content = new Map<string, unknown>();
+  return {
+    read: async (key) => content.get(key),
+    write: async (key, value) => void content.set(key, structuredClone(value)),
+    remove: async (key) => void content.delete(key),
+    keys: async () => [...content.keys()],
+  };
+}
+
 describe("a page that ended", () => {
   it("brings back what was waiting, and marks what was being sent", () => {
     const storage = testStorage();
@@ -68,16 +79,64 @@ describe("a page that ended", () => {
     expect(after.getSnapshot()[0]?.request).not.toHaveProperty("messageID");
   });
 
-  it.each<[name: string, stored: unknown, isKept: boolean]>([
-    ["an unknown state", { version: 1, items: [{ ...valid(), state: "done" }] }, false],
-    ["a send without its time", { version: 1, items: [valid(), { ...valid(), state: "sending" }] }, false],
-    ["invalid knowledge", { version: 1, items: [{ ...valid(), knowledge: { projectId: "x" } }] }, false],
-    ["another version", { version: 2, items: [] }, false],
-    ["text that is no JSON", "{", true],
-  ])("starts empty after %s", (_, stored, isKept) => {
-    const storage = testStorage({ [KEY]: stored });
-    const queue = createSendQueueStore({ storage });
-    expect([queue.getSnapshot().length, KEY in storage.content]).toEqual([0, isKept]);
+  it("loses a damaged entry alone", () => {
+    const damaged = [
+      { ...valid(), id: "b", state: "done" },
+      { ...valid(), id: "c", state: "sending" },
+      { ...valid(), id: "d", knowledge: { projectId: "x" } },
+      null,
+    ];
+    const storage = testStorage({ [KEY]: { version: 1, items: [damaged[0], valid(), ...damaged] } });
+    expect(createSendQueueStore({ storage }).getSnapshot()).toEqual([valid()]);
+    for (const stored of ["{", { version: 2, items: [valid()] }]) {
+      expect(createSendQueueStore({ storage: testStorage({ [KEY]: stored }) }).getSnapshot()).toEqual([]);
+    }
+  });
+
+  it("leaves a stopped queue stopped", () => {
+    const storage = testStorage();
+    const before = createSendQueueStore({ storage });
+    enqueue(before);
+    enqueue(before, "other", "ses_2");
+    before.pauseSession(DIRECTORY, SESSION);
+    const release = before.pauseForOperation(DIRECTORY, "ses_2");
+    release();
+
+    const after = createSendQueueStore({ storage });
+    expect([SESSION, "ses_2"].map((id) => after.isSessionPaused(DIRECTORY, id))).toEqual([true, false]);
+    after.resumeSession(DIRECTORY, SESSION);
+    expect(createSendQueueStore({ storage }).isSessionPaused(DIRECTORY, SESSION)).toBe(false);
+  });
+
+  it("keeps what is too large for the storage apart, and says so when that is lost", async () => {
+    const storage = testStorage();
+    const browser = browserClaims();
+    const heavyRequests = testTable();
+    const open = async (page: string) => {
+      const queue = createSendQueueStore({ storage, heavyRequests, claims: browser.open(page) });
+      await settle();
+      return queue;
+    };
+    const before = await open("before");
+    const picture = { type: "file" as const, mime: "image/png", url: `data:image/png;base64,${"A".repeat(100_000)}` };
+    const request = { parts: [picture, { type: "text" as const, text: "look" }] };
+    const { id } = before.enqueue({ directory: DIRECTORY, sessionID: SESSION, text: "look", request });
+    before.enqueue({ directory: DIRECTORY, sessionID: SESSION, text: "look again", request });
+    expect(storage.content[KEY]?.length).toBeLessThan(2_000);
+    browser.end("before");
+
+    const after = await open("after");
+    expect(after.getSnapshot().map((entry) => entry.request)).toEqual([request, request]);
+    after.complete(id);
+    await settle();
+    expect(await heavyRequests.keys()).toEqual([after.getSnapshot()[0]?.id]);
+    browser.end("after");
+
+    await heavyRequests.remove(after.getSnapshot()[0]?.id ?? "");
+    const last = await open("last");
+    expect(last.getSnapshot()).toMatchObject([
+      { text: "look again", state: "failed", error: expect.stringContaining("附件") },
+    ]);
   });
 
   function valid() {

@@ -6,7 +6,16 @@ import { errorMessageText } from "../i18n/requestFailures";
 import { createMessageID, directorySessionKey, randomBase62 } from "../util/ids";
 import { type KeyValueStorage, localPageStorage } from "../util/storage";
 import { createPageClaims, type PageClaims } from "./pageClaims";
-import { readSendQueue, recoverSendingEntries, type SendQueueEntry, writeSendQueue } from "./sendQueueDocument";
+import { type DatabaseTable, openTable } from "./pageDatabase";
+import {
+  completeHeavyEntry,
+  isHeavyRequest,
+  readSendQueue,
+  recoverSendingEntries,
+  type SendQueueDocument,
+  type SendQueueEntry,
+  writeSendQueue,
+} from "./sendQueueDocument";
 
 /**
  * Every prompt passes through this queue. It is stored with each change, so that a crash loses none; and an entry whose
@@ -14,7 +23,9 @@ import { readSendQueue, recoverSendingEntries, type SendQueueEntry, writeSendQue
  */
 
 export const SEND_QUEUE_STORAGE_KEY = "ostrel.composerQueue.v1";
-const QUEUE_DOCUMENTS_MAX = 32;
+const DOCUMENT_KEYS = Array.from({ length: 32 }, (_, index) =>
+  index === 0 ? SEND_QUEUE_STORAGE_KEY : `${SEND_QUEUE_STORAGE_KEY}.${index + 1}`,
+);
 /** A reloading page's claims end a moment after its successor has started. */
 const PREDECESSOR_WAIT_MS = 5_000;
 
@@ -29,8 +40,10 @@ export interface SendQueueStore {
   subscribe(listener: () => void): () => void;
   /** All sessions' entries, oldest first; a new list after every change. */
   getSnapshot(): readonly SendQueueEntry[];
+  entriesOf(directory: string, sessionID: string): readonly SendQueueEntry[];
   /** Tells whoever keeps the sessions' order that something is about to be queued. */
   onEnqueue(listener: (directory: string, sessionID: string) => void): () => void;
+  /** A pause outlives the page: what the user has stopped doesn't start by itself. */
   isSessionPaused(directory: string, sessionID: string): boolean;
   /** Pauses a session's queue; the returned function ends this pause, but no later one. */
   pauseForOperation(directory: string, sessionID: string): () => void;
@@ -54,6 +67,8 @@ export interface SendQueueParts {
   readonly storage?: KeyValueStorage | undefined;
   /** Tells apart the stored queues of several windows. Without it the store owns the only one. */
   readonly claims?: PageClaims | undefined;
+  /** Holds requests that are too large for the storage. */
+  readonly heavyRequests?: DatabaseTable | undefined;
   readonly now?: () => number;
   readonly onEnqueue?: (directory: string, sessionID: string) => void;
 }
@@ -98,6 +113,7 @@ function createQueueEntryID(now: number): string {
 export function createSendQueueStore({
   storage,
   claims,
+  heavyRequests,
   now = Date.now,
   onEnqueue,
 }: SendQueueParts = {}): SendQueueStore {
@@ -106,6 +122,8 @@ export function createSendQueueStore({
   const pauses = new Map<string, symbol>();
   let entries: readonly SendQueueEntry[] = [];
   let version = 0;
+  /** Ids of the entries whose request stands in the table of heavy ones. */
+  let storedApart: ReadonlySet<string> = new Set();
   /** The stored document that belongs to this page; none until it is claimed. */
   let documentKey: string | undefined;
 
@@ -115,7 +133,16 @@ export function createSendQueueStore({
   }
 
   function persist(): void {
-    if (storage && documentKey) writeSendQueue(storage, documentKey, entries);
+    if (!storage || !documentKey) return;
+    writeSendQueue(storage, documentKey, { entries, paused: [...pauses.keys()] });
+    if (!heavyRequests) return;
+    const heavy = new Set(entries.flatMap(({ id, isHeavy }) => (isHeavy ? [id] : [])));
+    // Either may fail: the entry then comes back without its files, or its request stays until the next start.
+    for (const { id, text, request } of entries) {
+      if (heavy.has(id) && !storedApart.has(id)) heavyRequests.write(id, { text, request }).catch(() => {});
+    }
+    for (const id of storedApart) if (!heavy.has(id)) heavyRequests.remove(id).catch(() => {});
+    storedApart = heavy;
   }
 
   function commit(next: readonly SendQueueEntry[]): void {
@@ -136,18 +163,19 @@ export function createSendQueueStore({
     return next;
   }
 
-  function headOf(directory: string, sessionID: string): SendQueueEntry | undefined {
-    return entries.find((entry) => entry.directory === directory && entry.sessionID === sessionID);
-  }
+  const entriesOf = (directory: string, sessionID: string) =>
+    entries.filter((entry) => entry.directory === directory && entry.sessionID === sessionID);
 
   /** Takes over a stored queue that no living page owns. */
-  function adopt(key: string): void {
+  function adopt(key: string, document: SendQueueDocument): void {
     if (!storage) return;
     const known = new Set(entries.map((entry) => entry.id));
-    const stored = readSendQueue(storage, key).filter((entry) => !known.has(entry.id));
+    const stored = document.entries.filter((entry) => !known.has(entry.id));
     const recovered = recoverSendingEntries(stored);
     const isOwn = documentKey === undefined;
     documentKey ??= key;
+    for (const session of document.paused) if (!pauses.has(session)) pauses.set(session, Symbol(session));
+    storedApart = new Set([...storedApart, ...recovered.flatMap(({ id, isHeavy }) => (isHeavy ? [id] : []))]);
     if (recovered.length > 0) entries = [...recovered, ...entries];
     // An untouched document needs no second writing; another page's is emptied once its entries are safe here.
     if (!isOwn || recovered !== stored || entries.length > recovered.length) persist();
@@ -159,24 +187,38 @@ export function createSendQueueStore({
     if (recovered.length > 0) notify();
   }
 
+  async function load(key: string): Promise<void> {
+    if (!storage) return;
+    const { entries: stored, paused } = readSendQueue(storage, key);
+    const complete =
+      heavyRequests && stored.some(({ isHeavy }) => isHeavy)
+        ? await Promise.all(stored.map((entry) => completeHeavyEntry(heavyRequests, entry)))
+        : stored;
+    adopt(key, { entries: complete, paused });
+  }
+
+  /** A page may end between the end of an entry and that of its request. */
+  async function removeForgottenRequests(): Promise<void> {
+    const ids = (await heavyRequests?.keys()) ?? [];
+    const documents = DOCUMENT_KEYS.map((key) => storage?.getItem(key) ?? "").join("\n");
+    for (const id of ids) if (!documents.includes(id)) await heavyRequests?.remove(id);
+  }
+
   /** Each window keeps a document of its own: windows can't write to one without losing each other's entries. */
   async function claimDocuments(owner: PageClaims): Promise<void> {
-    const keys = Array.from({ length: QUEUE_DOCUMENTS_MAX }, (_, index) =>
-      index === 0 ? SEND_QUEUE_STORAGE_KEY : `${SEND_QUEUE_STORAGE_KEY}.${index + 1}`,
-    );
     const others: string[] = [];
-    for (const key of keys) {
-      if (documentKey === undefined && (await owner.claim(key))) adopt(key);
+    for (const key of DOCUMENT_KEYS) {
+      if (documentKey === undefined && (await owner.claim(key))) await load(key);
       else others.push(key);
     }
     // A browser that refuses claims: then all windows write to one document, which is still better than to none.
-    if (documentKey === undefined) return adopt(SEND_QUEUE_STORAGE_KEY);
+    if (documentKey === undefined) return load(SEND_QUEUE_STORAGE_KEY);
     await Promise.all(
       others.map(async (key) => {
         if (!storage || storage.getItem(key) === null) return;
         const release = await owner.claim(key, PREDECESSOR_WAIT_MS);
         if (!release) return;
-        adopt(key);
+        await load(key);
         release();
       }),
     );
@@ -185,9 +227,11 @@ export function createSendQueueStore({
   if (onEnqueue) enqueued.on((session) => onEnqueue(...session));
   if (storage && claims) {
     // Refused claims or storage leave the queue in memory.
-    claimDocuments(claims).catch(() => {});
-  } else {
-    adopt(SEND_QUEUE_STORAGE_KEY);
+    claimDocuments(claims)
+      .then(removeForgottenRequests)
+      .catch(() => {});
+  } else if (storage) {
+    adopt(SEND_QUEUE_STORAGE_KEY, readSendQueue(storage, SEND_QUEUE_STORAGE_KEY));
   }
 
   const store: SendQueueStore = {
@@ -196,19 +240,22 @@ export function createSendQueueStore({
     },
     subscribe: changes.on,
     getSnapshot: () => entries,
+    entriesOf,
     onEnqueue: (listener) => enqueued.on((session) => listener(...session)),
 
     isSessionPaused: (directory, sessionID) => pauses.has(directorySessionKey(directory, sessionID)),
 
     pauseForOperation(directory, sessionID) {
       const key = directorySessionKey(directory, sessionID);
-      if (pauses.has(key) || !headOf(directory, sessionID)) return () => {};
+      if (pauses.has(key) || entriesOf(directory, sessionID).length === 0) return () => {};
       const token = Symbol(key);
       pauses.set(key, token);
+      persist();
       notify();
       return () => {
         if (pauses.get(key) !== token) return;
         pauses.delete(key);
+        persist();
         notify();
       };
     },
@@ -219,12 +266,13 @@ export function createSendQueueStore({
 
     resumeSession(directory, sessionID) {
       if (!pauses.delete(directorySessionKey(directory, sessionID))) return;
-      const head = headOf(directory, sessionID);
+      const [head] = entriesOf(directory, sessionID);
       if (head && isRetryable(head)) {
         change(head.id, requeueEntry);
       } else if (head?.state === "queued" && head.releaseAfter !== undefined) {
         change(head.id, (entry) => ({ ...entry, releaseAfter: undefined, releaseAfterParentID: undefined }));
       } else {
+        persist();
         notify();
       }
     },
@@ -241,6 +289,7 @@ export function createSendQueueStore({
         ...(knowledge && { knowledge: structuredClone(knowledge) }),
         createdAt,
         state: "queued",
+        ...(heavyRequests && isHeavyRequest(text, request) && { isHeavy: true }),
       };
       commit([...entries, entry]);
       return entry;
@@ -311,7 +360,11 @@ export function createSendQueueStore({
 }
 
 /** The page's queue. */
-export const sendQueue = createSendQueueStore({ storage: localPageStorage(), claims: createPageClaims() });
+export const sendQueue = createSendQueueStore({
+  storage: localPageStorage(),
+  claims: createPageClaims(),
+  heavyRequests: openTable("ostrel.send-queue.v1", "requests"),
+});
 
 // Reading the queue
 
@@ -329,8 +382,8 @@ export function hasQueueFailure(entries: readonly SendQueueEntry[]): boolean {
 }
 
 /** A prompt with project knowledge is only sent from the window that shows its workspace. */
-export function isEntryDispatchableIn(entry: SendQueueEntry, directory: string): boolean {
-  return !entry.knowledge || entry.directory === directory;
+export function isEntryDispatchable(entry: SendQueueEntry, isWindowAt: (directory: string) => boolean): boolean {
+  return !entry.knowledge || isWindowAt(entry.directory);
 }
 
 /** What a queued session shows while its first entry is more than waiting. */
@@ -346,10 +399,8 @@ export function useSendQueueSnapshot(): readonly SendQueueEntry[] {
 
 export function useSessionQueue(directory: string, sessionID: string): readonly SendQueueEntry[] {
   const entries = useSendQueueSnapshot();
-  return useMemo(
-    () => entries.filter((entry) => entry.directory === directory && entry.sessionID === sessionID),
-    [entries, directory, sessionID],
-  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another list has other entries of the session
+  return useMemo(() => sendQueue.entriesOf(directory, sessionID), [entries, directory, sessionID]);
 }
 
 export function useSessionQueuePaused(directory: string, sessionID: string): boolean {

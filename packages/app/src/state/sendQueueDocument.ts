@@ -2,8 +2,15 @@ import type { PromptRequest } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { KeyValueStorage } from "../util/storage";
 import { isValidKnowledgeSelection, type KnowledgeSelection } from "./knowledgeLink";
+import type { DatabaseTable } from "./pageDatabase";
+import { readStoredJson } from "./storedJson";
 
 export const RESTART_UNCONFIRMED_ERROR = "Ostrel 重启后未确认上次发送，请检查会话后重试";
+const FILES_LOST_ERROR = "Ostrel 重启后找不到这条消息的附件，请重新添加后发送";
+
+/** An ordinary screenshot takes all the room that the key-value storage has, drafts and settings included. */
+const HEAVY_REQUEST_CHARS = 50_000;
+const LIGHT_TEXT_CHARS = 10_000;
 
 type SendQueueState = "queued" | "sending" | "failed";
 
@@ -31,6 +38,14 @@ export interface SendQueueEntry {
   readonly recoveredAfterRestart?: boolean | undefined;
   /** Nobody knows whether it arrived: it can be neither removed nor retried until that is checked. */
   readonly deliveryUnknown?: boolean | undefined;
+  /** Its text and request are too large for the document and stand in the table of heavy requests. */
+  readonly isHeavy?: boolean | undefined;
+}
+
+export interface SendQueueDocument {
+  readonly entries: readonly SendQueueEntry[];
+  /** Keys of the sessions whose queue waits for the user. */
+  readonly paused: readonly string[];
 }
 
 function isOptionalText(value: unknown): boolean {
@@ -59,7 +74,7 @@ function isValidSendQueueEntry(value: unknown): value is SendQueueEntry {
     [messageID, value["releaseAfterParentID"], value["error"]].every(isOptionalText) &&
     [sentAt, value["releaseAfter"]].every(isOptionalTime) &&
     (retryGeneration === undefined || (Number.isSafeInteger(retryGeneration) && Number(retryGeneration) >= 0)) &&
-    [value["recoveredAfterRestart"], value["deliveryUnknown"]].every(isOptionalFlag) &&
+    [value["recoveredAfterRestart"], value["deliveryUnknown"], value["isHeavy"]].every(isOptionalFlag) &&
     (knowledge === undefined || isValidKnowledgeSelection(knowledge))
   );
 }
@@ -74,19 +89,15 @@ export function recoverSendingEntries(entries: readonly SendQueueEntry[]): reado
   );
 }
 
-/** The entries of a stored queue. One invalid entry spoils the document, which is then removed. */
-export function readSendQueue(storage: KeyValueStorage, key: string): readonly SendQueueEntry[] {
-  try {
-    const text = storage.getItem(key);
-    if (!text) return [];
-    const document: unknown = JSON.parse(text);
-    const items = isPlainRecord(document) && document["version"] === 1 ? document["items"] : undefined;
-    if (Array.isArray(items) && items.every(isValidSendQueueEntry)) return items;
-    storage.removeItem(key);
-  } catch {
-    // Text that is no JSON stays until the next change replaces it.
-  }
-  return [];
+/** A damaged entry costs that entry alone. */
+export function readSendQueue(storage: KeyValueStorage, key: string): SendQueueDocument {
+  const document = readStoredJson(key, storage);
+  const { version, items, paused } = isPlainRecord(document) ? document : {};
+  if (version !== 1 || !Array.isArray(items)) return { entries: [], paused: [] };
+  return {
+    entries: items.filter(isValidSendQueueEntry),
+    paused: Array.isArray(paused) ? paused.filter((session) => typeof session === "string") : [],
+  };
 }
 
 function heaviestEntry(entries: readonly SendQueueEntry[]): SendQueueEntry | undefined {
@@ -94,15 +105,22 @@ function heaviestEntry(entries: readonly SendQueueEntry[]): SendQueueEntry | und
   return entries[weights.indexOf(Math.max(...weights))];
 }
 
+/** Without the table nothing is heavy: then the document holds all. */
+function toStored(entry: SendQueueEntry): SendQueueEntry {
+  if (!entry.isHeavy) return entry;
+  const text = entry.text.slice(0, LIGHT_TEXT_CHARS);
+  return { ...entry, text, request: { ...entry.request, parts: text === "" ? [] : [{ type: "text", text }] } };
+}
+
 /**
  * Replaces the stored queue. When the storage is full, the heaviest entries stay in memory only: an outdated document
  * would send again, after a restart, what has long arrived.
  */
-export function writeSendQueue(storage: KeyValueStorage, key: string, entries: readonly SendQueueEntry[]): void {
-  let items = entries;
+export function writeSendQueue(storage: KeyValueStorage, key: string, { entries, paused }: SendQueueDocument): void {
+  let items = entries.map(toStored);
   while (items.length > 0) {
     try {
-      storage.setItem(key, JSON.stringify({ version: 1, items }));
+      storage.setItem(key, JSON.stringify({ version: 1, items, ...(paused.length > 0 && { paused }) }));
       return;
     } catch {
       const heaviest = heaviestEntry(items);
@@ -114,4 +132,21 @@ export function writeSendQueue(storage: KeyValueStorage, key: string, entries: r
   } catch {
     // Without storage the queue lives as long as the page.
   }
+}
+
+// Heavy requests
+
+export function isHeavyRequest(text: string, request: PromptRequest): boolean {
+  return text.length + JSON.stringify(request).length > HEAVY_REQUEST_CHARS;
+}
+
+/** Gives an entry its text and request back. What the table has lost, the user has to add again. */
+export async function completeHeavyEntry(table: DatabaseTable, entry: SendQueueEntry): Promise<SendQueueEntry> {
+  if (!entry.isHeavy) return entry;
+  const stored = await table.read(entry.id).catch(() => undefined);
+  const { text, request } = isPlainRecord(stored) ? stored : {};
+  const whole = { ...entry, text, request };
+  if (isValidSendQueueEntry(whole)) return whole;
+  const { isHeavy: _, ...light } = entry;
+  return { ...light, error: FILES_LOST_ERROR, state: entry.state === "queued" ? "failed" : entry.state };
 }

@@ -11,7 +11,8 @@ import type { SubagentTab } from "./subagentTabs";
 export interface SessionPanelLayout {
   readonly rightOpen: boolean;
   readonly previewExpanded: boolean;
-  readonly outputOpen: boolean;
+  /** Nothing: the user hasn't chosen. */
+  readonly outputOpen?: boolean | undefined;
 }
 
 /** Where one PDF was read. Another version of the file is another document. */
@@ -123,7 +124,7 @@ export function getSessionPanelLayout(directory: string, sessionID: string): Ses
   return {
     rightOpen,
     previewExpanded: rightOpen && (layout?.previewExpanded ?? false),
-    outputOpen: layout?.outputOpen ?? true,
+    outputOpen: layout?.outputOpen,
   };
 }
 

@@ -1,17 +1,18 @@
 import { describe, expect, test } from "vitest";
-import { testStream } from "../../test/engine";
+import { type EngineAnswer, testStream } from "../../test/engine";
 import { testPage } from "../../test/page";
 import {
-  ApiResponseError,
+  callEngine,
   detectSessionNotFound,
+  EngineError,
   engineRequest,
   findErrorMessage,
   httpStatusOfError,
+  isGone,
   isRecoveryContinuing,
+  mayHaveHappened,
   normalizeModelErrorMetadata,
   readBoundedJson,
-  readEngineJson,
-  readEngineJsonStrict,
   toErrorMessage,
 } from "./engineHttp";
 
@@ -24,16 +25,66 @@ test.each([
   ["plain text", 502, " Bad gateway ", "HTTP 502:  Bad gateway ", "HTTP 502: Bad gateway"],
   ["no body", 502, "", "HTTP 502: ", "HTTP 502"],
   ["a body that is cut", 500, long, `HTTP 500: ${long.slice(0, 400)}`, `HTTP 500: ${long.slice(0, 400)}`],
-])("a failed answer with %s", async (_name, status, body, lenient, strict) => {
-  await expect(readEngineJson(new Response(body, { status }))).rejects.toThrow(new Error(lenient));
-  const error = await readEngineJsonStrict(new Response(body, { status })).catch((reason: unknown) => reason);
-  expect(error).toBeInstanceOf(ApiResponseError);
-  expect(error).toMatchObject({ status, message: strict });
+])("the message of a refusal with %s", async (_name, status, text, plain, full) => {
+  const { engine } = testPage({ engine: [{ get: "/a", status, text }] });
+  await expect(callEngine(engine, "/a", { plainMessage: true })).rejects.toMatchObject({ status, message: plain });
+  await expect(callEngine(engine, "/a")).rejects.toMatchObject({ status, message: full });
 });
 
-test("an answer without content is nothing; one that isn't JSON fails", async () => {
-  expect(await readEngineJson(new Response(null, { status: 204 }))).toBeUndefined();
-  await expect(readEngineJson(new Response("<html>"))).rejects.toThrow(SyntaxError);
+describe("a call", () => {
+  const answers: readonly EngineAnswer[] = [
+    { get: "/empty" },
+    { get: "/refused", status: 409, reply: { error: "Busy" }, headers: { "x-orvane-error-code": "SESSION_BUSY" } },
+    { get: "/html", text: "<html>" },
+    { get: "/cut", reply: "long text", cut: 3 },
+    { get: "/down", cut: "before" },
+    { get: "/slow", delayMs: 60_000 },
+    { get: "/large", reply: "x".repeat(100) },
+  ];
+  test.each<[string, object | undefined, boolean]>([
+    ["/refused", { reason: "refused", status: 409, code: "SESSION_BUSY", detail: "Busy", message: "Busy" }, false],
+    ["/missing", { reason: "refused", status: 404 }, false],
+    ["/html", { reason: "unreadable", status: undefined }, true],
+    ["/large", { reason: "unreadable" }, true],
+    ["/cut", { reason: "unreachable" }, true],
+    ["/down", { reason: "unreachable" }, true],
+    ["/slow", { reason: "timeout" }, true],
+  ])("to %s fails for the reason %o", async (path, facts, mayHave) => {
+    const { engine, clock } = testPage({ engine: answers });
+    const call = callEngine(engine, path, { plainMessage: true, timeoutMs: 1000, maxBytes: 50 }).catch(
+      (error: unknown) => error,
+    );
+    await clock.advance(1000);
+    const error = await call;
+    expect(error).toBeInstanceOf(EngineError);
+    expect(error).toMatchObject(facts ?? {});
+    expect(mayHaveHappened(error)).toBe(mayHave);
+  });
+
+  test("without content gives nothing; an abort keeps its own reason", async () => {
+    const { engine } = testPage({ engine: answers });
+    expect(await callEngine(engine, "/empty")).toBeUndefined();
+    const controller = new AbortController();
+    const call = callEngine(engine, "/slow", { timeoutMs: 1000, signal: controller.signal }).catch(String);
+    controller.abort("left");
+    expect(await call).toBe("left");
+  });
+});
+
+test.each([
+  [500, {}, { may: true, gone: false, goneForSure: false }],
+  [408, {}, { may: true, gone: false, goneForSure: false }],
+  [410, {}, { may: false, gone: true, goneForSure: true }],
+  [404, { error: "Not found" }, { may: false, gone: true, goneForSure: false }],
+  [404, { data: { message: "Session was not found" } }, { may: false, gone: true, goneForSure: true }],
+])("what a refusal with %d and %j means", async (status, reply, expected) => {
+  const { engine } = testPage({ engine: [{ post: "/a", status, reply }] });
+  const error = await callEngine(engine, "/a", { method: "POST" }).catch((reason: unknown) => reason);
+  expect({
+    may: mayHaveHappened(error),
+    gone: isGone(error),
+    goneForSure: isGone(error, { isRouteOptional: true }),
+  }).toEqual(expected);
 });
 
 describe("requests", () => {

@@ -1,5 +1,5 @@
 /** Requests to the engine, and its errors as text or as facts. */
-import { type Timers, waitWithAbort } from "@ostrel/protocol/async";
+import { systemTimers, type Timers, waitWithAbort, withTimeout } from "@ostrel/protocol/async";
 import type { ModelErrorAction, ModelErrorReason, PublicErrorMetadata, RecoveryAction } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { encodeDirectoryHeader } from "@ostrel/protocol/wire";
@@ -52,44 +52,158 @@ function timeoutSignal(timeoutMs: number, timers: Timers | undefined): AbortSign
   return controller.signal;
 }
 
+// Calls and why they fail
+
 const ERROR_BODY_MAX_CHARS = 400;
 
-/** An answer outside 200 to 299. */
-export class ApiResponseError extends Error {
-  override readonly name = "ApiResponseError";
-  readonly status: number;
+/** The engine said no; it wasn't reached; it took too long; or it answered what nobody can read. */
+export type EngineErrorReason = "refused" | "unreachable" | "timeout" | "unreadable";
+
+interface EngineErrorFacts {
+  readonly status?: number | undefined;
+  readonly code?: string | undefined;
+  readonly detail?: string | undefined;
+  readonly cause?: unknown;
+}
+
+/**
+ * Why a call has failed. Its `message` is for logs: `requestFailureText` has the words for people. Ask `mayHaveHappened`
+ * and `isGone` rather than compare texts.
+ */
+export class EngineError extends Error {
+  override readonly name: string = "EngineError";
+  readonly reason: EngineErrorReason;
+  /** Of a refusal. */
+  readonly status: number | undefined;
+  /** What the engine calls this refusal. */
+  readonly code: string | undefined;
+  /** The engine's own words. */
   readonly detail: string | undefined;
 
-  constructor(status: number, detail?: string) {
-    super(detail ? `HTTP ${status}: ${detail}` : `HTTP ${status}`);
+  constructor(reason: EngineErrorReason, message: string, { status, code, detail, cause }: EngineErrorFacts = {}) {
+    super(message, cause === undefined ? undefined : { cause });
+    this.reason = reason;
     this.status = status;
+    this.code = code;
     this.detail = detail;
   }
 }
 
+interface RefusalAnswer {
+  readonly code?: string | undefined;
+  /** In place of "HTTP 409: …". */
+  readonly message?: string | undefined;
+  readonly body?: unknown;
+  readonly headers?: Headers;
+}
+
+/** An answer outside 200 to 299. */
+export class ApiResponseError extends EngineError {
+  override readonly name = "ApiResponseError";
+  declare readonly status: number;
+  /** The whole answer, for callers who know its form: JSON, or else its text. */
+  readonly body: unknown;
+  readonly headers: Headers;
+
+  constructor(status: number, detail?: string, { code, message, body, headers = new Headers() }: RefusalAnswer = {}) {
+    super("refused", message ?? (detail ? `HTTP ${status}: ${detail}` : `HTTP ${status}`), { status, code, detail });
+    this.body = body;
+    this.headers = headers;
+  }
+}
+
+export interface EngineCallOptions extends EngineRequestOptions {
+  /** The `message` of a refusal is the engine's words alone. */
+  readonly plainMessage?: boolean | undefined;
+  /** A longer answer isn't read to its end, and counts as unreadable. */
+  readonly maxBytes?: number | undefined;
+}
+
 /**
- * The answer's JSON; undefined for 204. A failure is a plain error with the engine's own text. The type is what the
- * caller expects: whoever depends on a field checks it.
+ * One request and the JSON that comes back, undefined for 204. Whatever fails is an `EngineError`; only an abort keeps its
+ * own reason. The type is what the caller expects: whoever depends on a field checks it.
  */
-export async function readEngineJson<T = unknown>(response: Response): Promise<T> {
-  if (response.ok) return readJson(response);
-  const text = (await response.text()).slice(0, ERROR_BODY_MAX_CHARS);
-  const body = parseJson(text);
-  if (!body) throw new Error(`HTTP ${response.status}: ${text}`);
-  throw new Error(errorTextOf(body.value) ?? `HTTP ${response.status}`);
+export async function callEngine<T = unknown>(
+  transport: RequestTransport,
+  path: string,
+  options?: EngineCallOptions,
+): Promise<T> {
+  return (await callEngineWithHeaders<T>(transport, path, options)).body;
 }
 
-/** The same, but a failure is an `ApiResponseError`, for callers who look at its status. */
-export async function readEngineJsonStrict<T = unknown>(response: Response): Promise<T> {
-  if (response.ok) return readJson(response);
-  const text = (await response.text()).slice(0, ERROR_BODY_MAX_CHARS).trim();
-  throw new ApiResponseError(response.status, errorTextOf(parseJson(text)?.value) ?? (text || undefined));
+/** The same, for answers that say something in their headers. */
+export async function callEngineWithHeaders<T = unknown>(
+  transport: RequestTransport,
+  path: string,
+  options: EngineCallOptions = {},
+): Promise<{ readonly body: T; readonly headers: Headers }> {
+  const { signal, timeoutMs, plainMessage, maxBytes, ...request } = options;
+  const exchange = async (limited: AbortSignal | undefined) => {
+    const response = await engineRequest(transport, path, { ...request, signal: limited });
+    const isBounded = response.ok && maxBytes !== undefined;
+    const body = await (isBounded
+      ? readBoundedJson<T>(response, maxBytes, limited)
+      : readAnswer<T>(response, plainMessage));
+    return { body, headers: response.headers };
+  };
+  try {
+    signal?.throwIfAborted();
+    if (timeoutMs === undefined) return await waitWithAbort(exchange(signal), signal);
+    return await withTimeout(exchange, { timeoutMs, signal, timers: transport.timers ?? systemTimers });
+  } catch (error) {
+    signal?.throwIfAborted();
+    throw toEngineError(error);
+  }
 }
 
-async function readJson<T>(response: Response): Promise<T> {
-  const body = response.status === 204 ? undefined : await response.json();
-  return body;
+async function readAnswer<T>(response: Response, plainMessage = false): Promise<T> {
+  if (response.ok) {
+    const body = response.status === 204 ? undefined : JSON.parse(await response.text());
+    return body;
+  }
+  const { status, headers } = response;
+  // A broken answer says no more than its status.
+  const text = await response.text().catch(() => "");
+  const head = text.slice(0, ERROR_BODY_MAX_CHARS);
+  const words = errorTextOf(parseJson(head)?.value);
+  const plain = words ?? (parseJson(head) ? `HTTP ${status}` : `HTTP ${status}: ${head}`);
+  throw new ApiResponseError(status, words ?? (head.trim() || undefined), {
+    code: headers.get("x-orvane-error-code") ?? undefined,
+    message: plainMessage ? plain : undefined,
+    body: parseJson(text)?.value ?? text,
+    headers,
+  });
 }
+
+/** Aborts stay what they are, also those of the transport's owner. */
+function toEngineError(error: unknown): unknown {
+  const { name, message } = error instanceof Error ? error : new Error(String(error));
+  if (error instanceof EngineError || name === "AbortError") return error;
+  const isUnreadable = error instanceof SyntaxError || error instanceof ResponseTooLargeError;
+  const reason = name === "TimeoutError" ? "timeout" : isUnreadable ? "unreadable" : "unreachable";
+  return new EngineError(reason, message, { cause: error });
+}
+
+/** After a failed change: false only when the engine has clearly refused it. */
+export function mayHaveHappened(error: unknown): boolean {
+  const status = error instanceof EngineError ? error.status : undefined;
+  return status === undefined || status < 400 || status >= 500 || status === 408;
+}
+
+/**
+ * What was asked for is no longer there. An engine that lacks a route answers with 404 as well: where that can be, it has
+ * to say that the session is missing.
+ */
+export function isGone(error: unknown, { isRouteOptional = false } = {}): boolean {
+  if (!(error instanceof ApiResponseError)) return false;
+  return error.status === 410 || (error.status === 404 && (!isRouteOptional || saysSessionMissing(error.body)));
+}
+
+/** Reads an answer that was asked for with `engineRequest`. A refusal's message is the engine's words alone. */
+export const readEngineJson = <T = unknown>(response: Response): Promise<T> => readAnswer<T>(response, true);
+
+/** The same, but the message begins with the status. */
+export const readEngineJsonStrict = <T = unknown>(response: Response): Promise<T> => readAnswer<T>(response);
 
 function parseJson(text: string): { readonly value: unknown } | undefined {
   try {
@@ -114,9 +228,22 @@ export class ResponseTooLargeError extends Error {
  * Reads JSON up to a size: beyond it, reading stops at once and the call rejects. An answer without a body is
  * undefined. The status isn't looked at.
  */
-export async function readBoundedJson(response: Response, maxBytes: number, signal?: AbortSignal): Promise<unknown> {
-  if (!response.body) return undefined;
-  const reader = response.body.getReader();
+export async function readBoundedJson<T = unknown>(
+  response: Response,
+  maxBytes: number,
+  signal?: AbortSignal,
+): Promise<T> {
+  const text = response.body ? await readBoundedText(response.body, maxBytes, signal) : undefined;
+  const value = text === undefined ? undefined : JSON.parse(text);
+  return value;
+}
+
+async function readBoundedText(
+  body: ReadableStream<Uint8Array>,
+  maxBytes: number,
+  signal: AbortSignal | undefined,
+): Promise<string> {
+  const reader = body.getReader();
   const decoder = new TextDecoder("utf-8", { fatal: true });
   const pieces: string[] = [];
   let bytes = 0;
@@ -134,7 +261,7 @@ export async function readBoundedJson(response: Response, maxBytes: number, sign
     reader.cancel(error).catch(() => {});
     throw error;
   }
-  return JSON.parse(pieces.join(""));
+  return pieces.join("");
 }
 
 // Errors as text
@@ -181,20 +308,23 @@ export function httpStatusOfError(error: unknown): number | undefined {
   return isStatus(mentioned) ? mentioned : undefined;
 }
 
-/** Tells from the body of a 404 whether the session is gone, or only the route unknown. */
+/** Tells from the text of a 404 whether the session is gone, or only the route unknown. */
 export function detectSessionNotFound(text: string): "session_not_found" | undefined {
   const head = text.slice(0, ERROR_BODY_MAX_CHARS);
   const body = parseJson(head);
-  const record = asPlainRecord(body?.value);
+  return saysSessionMissing(body ? body.value : head) ? "session_not_found" : undefined;
+}
+
+function saysSessionMissing(body: unknown): boolean {
+  const record = asPlainRecord(body);
   const candidates = record
     ? [record["error"], record["message"], record["code"], fieldsOf(record["data"])["message"]]
-    : [body ? body.value : head];
-  const isFound = candidates.some(
+    : [body];
+  return candidates.some(
     (each) =>
       typeof each === "string" &&
       /\bsession\s+(?:was\s+)?not\s+found\b|\bsession_not_found\b|会话[^\r\n]{0,120}不存在/i.test(each),
   );
-  return isFound ? "session_not_found" : undefined;
 }
 
 // What a model's error says about itself

@@ -284,11 +284,6 @@ const inlineDocument = inlineIcon(
   '<path fill="currentColor" fill-rule="evenodd" d="M6 2h6.5L17 6.5V17a2 2 0 0 1-2 2H6a2 2 0 0 1-2-2V4a2 2 0 0 1 2-2Zm0 1.5a.5.5 0 0 0-.5.5v13a.5.5 0 0 0 .5.5h9a.5.5 0 0 0 .5-.5V8H12a1 1 0 0 1-1-1V3.5ZM7.5 10.5h6V12h-6Zm0 3.2h4v1.5h-4Z"/>',
 );
 
-const SHEET_GRADIENTS =
-  '<defs><linearGradient id="document-file-icon-spreadsheet-0" x1="5" y1="2" x2="19" y2="22" gradientUnits="userSpaceOnUse"><stop stop-color="#33c481"/><stop offset="1" stop-color="#15824b"/></linearGradient>' +
-  '<linearGradient id="document-file-icon-spreadsheet-1" x1="3" y1="9" x2="13" y2="19" gradientUnits="userSpaceOnUse"><stop stop-color="#1a9a5c"/><stop offset="1" stop-color="#0b5c33"/></linearGradient>' +
-  '<radialGradient id="document-file-icon-spreadsheet-2" cx="0" cy="0" r="1" gradientUnits="userSpaceOnUse" gradientTransform="translate(19 3) scale(9)"><stop stop-color="#b9f0d2"/><stop offset="1" stop-color="#b9f0d2" stop-opacity="0"/></radialGradient>' +
-  '<radialGradient id="document-file-icon-spreadsheet-3" cx="0" cy="0" r="1" gradientUnits="userSpaceOnUse" gradientTransform="translate(8 13) scale(8)"><stop stop-color="#fff" stop-opacity=".22"/><stop offset="1" stop-color="#fff" stop-opacity="0"/></radialGradient></defs>';
 const SHEET_PAGE = "M8 2h7l5 5v13a2 2 0 0 1-2 2H8a2 2 0 0 1-2-2V4a2 2 0 0 1 2-2Z";
 const SHEET_PLATE =
   "M4.5 8.5h7a1.5 1.5 0 0 1 1.5 1.5v7a1.5 1.5 0 0 1-1.5 1.5h-7A1.5 1.5 0 0 1 3 17v-7a1.5 1.5 0 0 1 1.5-1.5Z";
@@ -296,7 +291,7 @@ const SHEET_PLATE =
 const inlineSpreadsheet = inlineIcon(
   "document-file-icon-inline-spreadsheet",
   "0 0 24 24",
-  `${SHEET_GRADIENTS}<path fill="url(#document-file-icon-spreadsheet-0)" d="${SHEET_PAGE}"/><path fill="url(#document-file-icon-spreadsheet-2)" d="${SHEET_PAGE}"/><path fill="#0e6b3d" d="M15 2v5h5Z"/><path fill="url(#document-file-icon-spreadsheet-1)" d="${SHEET_PLATE}"/><path fill="url(#document-file-icon-spreadsheet-3)" d="${SHEET_PLATE}"/><path fill="#fff" d="M5.3 10.5h1.7l1 1.9 1-1.9h1.7l-1.8 3 1.9 3H9.1L8 14.5l-1.1 2H5.2l1.9-3Z"/>`,
+  `<path fill="#24a36b" d="${SHEET_PAGE}"/><path fill="#0e6b3d" d="M15 2v5h5Z"/><path fill="#137b48" d="${SHEET_PLATE}"/><path fill="#fff" d="M5.3 10.5h1.7l1 1.9 1-1.9h1.7l-1.8 3 1.9 3H9.1L8 14.5l-1.1 2H5.2l1.9-3Z"/>`,
 );
 
 const INLINE_ICONS: Partial<Record<DocumentFileKind, string>> = {

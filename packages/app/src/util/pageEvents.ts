@@ -8,7 +8,6 @@ export const PAGE_EVENTS = [
   "ostrel:cloud-compose",
   "ostrel:cloud-composer-ready",
   "ostrel:cloud-open-session",
-  "ostrel:cloud-submission-notice",
   "ostrel:composer-file-attachment",
   "ostrel:composer-fill",
   "ostrel:composer-restore-submission",

@@ -1,5 +1,3 @@
-import { isPlainRecord } from "@ostrel/protocol/records";
-
 /** What the page keeps between starts. All windows share it, so read, change and write in one go. */
 export type KeyValueStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
@@ -45,44 +43,6 @@ export function createPageStorage(open: () => KeyValueStorage | undefined): Page
 }
 
 export const pageStorage: PageStorage = createPageStorage(localPageStorage);
-
-export interface StoredRecord<T> {
-  load(): T;
-  /** False when it couldn't be written. */
-  save(next: T): boolean;
-}
-
-export interface StoredRecordOptions<T> {
-  readonly key: string;
-  /** Written into the document as `version`; a document of another version reads as the fallback. */
-  readonly version: number;
-  /** The record in a stored document, or nothing when it is invalid. */
-  readonly parse: (document: Readonly<Record<string, unknown>>) => T | undefined;
-  readonly fallback: () => T;
-  readonly storage?: PageStorage;
-}
-
-/** One JSON document under one key. Invalid data reads as the fallback and stays until the next save. */
-export function storedRecord<T extends object>(options: StoredRecordOptions<T>): StoredRecord<T> {
-  const { key, version, parse, fallback, storage = pageStorage } = options;
-  return {
-    load() {
-      const document = parseDocument(storage.read(key));
-      return (document?.["version"] === version ? parse(document) : undefined) ?? fallback();
-    },
-    save: (next) => storage.write(key, JSON.stringify({ version, ...next })),
-  };
-}
-
-function parseDocument(text: string | undefined): Record<string, unknown> | undefined {
-  if (text === undefined) return undefined;
-  try {
-    const value: unknown = JSON.parse(text);
-    return isPlainRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
 
 /** Calls back when another window changed the storage. The key is null when everything was cleared. */
 export function onStorageChange(listener: (key: string | null) => void): () => void {

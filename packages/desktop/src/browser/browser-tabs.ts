@@ -132,16 +132,8 @@ export function createBrowserTabs(parts: {
       throw new Error("browser guest session is not active");
     }
     const sessionKey = keyOf(ownerID, sessionID);
-    if (active) {
-      for (const tab of registeredBrowserIDsByOwner.get(ownerID) ?? []) {
-        if (browserSessionByID.get(keyOf(ownerID, tab)) !== sessionID) continue;
-        controller.setActive(ownerID, tab, tab === browserID);
-      }
-      activeBrowserIDBySession.set(sessionKey, browserID);
-    } else {
-      controller.setActive(ownerID, browserID, false);
-      if (activeBrowserIDBySession.get(sessionKey) === browserID) activeBrowserIDBySession.delete(sessionKey);
-    }
+    if (active) activeBrowserIDBySession.set(sessionKey, browserID);
+    else if (activeBrowserIDBySession.get(sessionKey) === browserID) activeBrowserIDBySession.delete(sessionKey);
     return answer;
   }
 

@@ -23,7 +23,6 @@ export interface BrowserUseController {
   register(ownerID: number, input: BrowserGuestRegistration): { readonly browserID: string };
   /** `removed` is false when the tab has another guest by now. */
   unregister(ownerID: number, input: BrowserGuestRegistration): { readonly ok: true; readonly removed: boolean };
-  setActive(ownerID: number, browserID: string, active: boolean): void;
   /** Performs one action. `isCurrent` is asked before and after each step that waits. */
   use(ownerID: number, input: BrowserActionInput, isCurrent: () => boolean): Promise<PlainRecord>;
   annotate(ownerID: number, input: BrowserAnnotationInput, isCurrent: () => boolean): Promise<BrowserAnnotation>;
@@ -88,10 +87,6 @@ export function createBrowserUseController(parts: {
       tabs.delete(key);
       guests.get(guestID)?.browserIDs.delete(browserID);
       return { ok: true, removed: true };
-    },
-
-    setActive() {
-      // Guests draw only while their element is shown; the shell sees to that.
     },
 
     async use(ownerID, input, isCurrent) {

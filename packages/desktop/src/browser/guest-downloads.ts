@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { Download, SaveQuestion, Shell } from "@ostrel/shell/port";
-import { NOTICE_TEXTS } from "../windows/texts";
+import { NOTICE_TEXTS } from "../util/texts";
 
 const MAX_DOWNLOAD_NAME_CHARS = 180;
 

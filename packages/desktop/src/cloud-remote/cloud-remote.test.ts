@@ -87,7 +87,7 @@ describe("what a page may ask", () => {
     [change("schedule", { enabled: true, intervalMinutes: 5, prompt: null }), "POST /v1/tasks/t1/schedule"],
     [change("env", { unset: ["A_1"] }), "POST /v1/tasks/t1/env"],
   ])("%j", (request, route) => {
-    const operation = remoteOperation(request);
+    const { request: operation } = remoteOperation(request);
     expect(`${operation.method} ${operation.route}`).toBe(route);
   });
 
@@ -113,7 +113,7 @@ describe("what a page may ask", () => {
   });
 
   it("names a task after its first line, and each standalone project anew", () => {
-    const { body } = remoteOperation(create({ objective: ` ${"a".repeat(90)}\nmore `, criteria: " " }));
+    const { body } = remoteOperation(create({ objective: ` ${"a".repeat(90)}\nmore `, criteria: " " })).request;
     expect(body).toEqual({
       title: "a".repeat(80),
       objective: `${"a".repeat(90)}\nmore`,
@@ -197,7 +197,7 @@ describe("an operation", () => {
 
   it("never sends the token over an open line", async () => {
     const open = { ...credentials, url: "http://cloud.test" };
-    await expect(requestRemote(open, remoteOperation(input("task")))).rejects.toEqual(code("pairing"));
+    await expect(requestRemote(open, remoteOperation(input("task")).request)).rejects.toEqual(code("pairing"));
   });
 
   it("trusts the pinned authority only", async () => {
@@ -211,7 +211,7 @@ describe("an operation", () => {
     servers.push(server);
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
     const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    const ask = (ca: string) => requestRemote({ ...credentials, url, ca }, remoteOperation(input("task")));
+    const ask = (ca: string) => requestRemote({ ...credentials, url, ca }, remoteOperation(input("task")).request);
     expect(await ask(readFileSync(cert, "utf8"))).toEqual({ id: "t1" });
     await expect(ask("")).rejects.toEqual(code("request"));
   });

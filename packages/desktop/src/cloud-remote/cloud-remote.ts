@@ -3,7 +3,7 @@ import type { CloudStreamFrame } from "@ostrel/protocol/bridge";
 import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import { type EngineAddress, engineAuthorization } from "../util/http";
 import { CloudRemoteError, engineUnavailable, invalidOperation } from "./cloud-error";
-import { type CloudRestRequest, remoteOperation } from "./remote-operation";
+import { type CloudRestRequest, type RemoteOperation, remoteOperation } from "./remote-operation";
 import { type CloudCredentials, isServiceAddress, requestRemote } from "./remote-request";
 import { streamRemote } from "./remote-stream";
 
@@ -122,9 +122,8 @@ export function createCloudRemoteService(parts: CloudRemoteParts) {
   }
 
   async function perform(owner: number, input: unknown, isCurrent: () => boolean): Promise<PlainRecord> {
-    const operation = remoteOperation(input);
-    const { directory, action, taskID } = operationNames(input);
-    const key = `${owner}:${taskID}:${action}`;
+    const { directory, action, taskID, entry = "", request: operation } = remoteOperation(input);
+    const key = [owner, taskID, action, entry].join(":");
     if (active.has(key)) throw new CloudRemoteError("busy", "此操作正在进行，请稍候");
     if (action === "trace-stream") throw invalidOperation();
     active.add(key);
@@ -160,8 +159,7 @@ export function createCloudRemoteService(parts: CloudRemoteParts) {
     }
   }
 
-  async function follow(item: Stream, input: unknown, operation: CloudRestRequest, isOwner: () => boolean) {
-    const { directory, taskID } = operationNames(input);
+  async function follow(item: Stream, { directory, taskID, request }: RemoteOperation, isOwner: () => boolean) {
     const { signal } = item.controller;
     const isAlive = () => !signal.aborted;
     const isCurrent = () => isAlive() && isOwner();
@@ -177,7 +175,7 @@ export function createCloudRemoteService(parts: CloudRemoteParts) {
       const identity = identityOf(credentials);
       let known = await snapshot();
       if (known.identity !== identity) throw accountChanged();
-      await streamRemote(credentials, operation, {
+      await streamRemote(credentials, request, {
         signal,
         // A connection may stand for days: it must not outlive a change of account, token or certificate.
         async onActivity() {
@@ -235,15 +233,14 @@ export function createCloudRemoteService(parts: CloudRemoteParts) {
       isCurrent: () => boolean,
       send: (frame: CloudStreamFrame) => void,
     ): { readonly subscribed: true } {
-      const request = isPlainRecord(input) ? { ...input, action: "trace-stream" } : input;
-      const operation = remoteOperation(request);
+      const operation = remoteOperation(isPlainRecord(input) ? { ...input, action: "trace-stream" } : input);
       if (typeof subscription !== "string" || !SUBSCRIPTION_ID.test(subscription)) throw invalidOperation();
-      const key = streamKey(owner, operationNames(request).taskID);
+      const key = streamKey(owner, operation.taskID);
       const old = streams.get(key);
       if (old) end(key, old);
       const item: Stream = { owner, subscription, controller: new AbortController(), send };
       streams.set(key, item);
-      void follow(item, request, operation, isCurrent);
+      void follow(item, operation, isCurrent);
       return { subscribed: true };
     },
     stop,
@@ -253,15 +250,6 @@ export function createCloudRemoteService(parts: CloudRemoteParts) {
 }
 
 const streamKey = (owner: number, taskID: string) => `${owner}:${taskID}`;
-
-/** What a checked input names. */
-function operationNames(input: unknown): { directory: string; action: string; taskID: string } {
-  const { directory, action, taskID } = isPlainRecord(input) ? input : {};
-  if (typeof directory !== "string" || typeof action !== "string" || typeof taskID !== "string") {
-    throw invalidOperation();
-  }
-  return { directory, action, taskID };
-}
 
 function notLoggedIn(): CloudRemoteError {
   return new CloudRemoteError("not_logged_in", "没有可用的企业 MaaS 模型配置，请重新登录账号后再试");

@@ -27,13 +27,20 @@ const CHANGES: Readonly<Record<string, (body: PlainRecord) => PlainRecord>> = {
   env: environmentBody,
 };
 
+/** What a page asks for, checked. */
+export interface RemoteOperation extends Pick<CloudOperationInput, "directory" | "action" | "taskID" | "entry"> {
+  readonly request: CloudRestRequest;
+}
+
 /** The request of a page's operation. Only what stands in this file ever reaches the service. */
-export function remoteOperation(input: unknown): CloudRestRequest {
+export function remoteOperation(input: unknown): RemoteOperation {
   const isInput =
     isPlainRecord(input) && hasExactKeys(input, ["directory", "action", "taskID"], ["after", "entry", "body"]);
   if (!isInput || !isOperation(input)) throw invalidOperation();
-  const { action, taskID, after, entry, body } = input;
+  return { ...input, request: requestOf(input) };
+}
 
+function requestOf({ action, taskID, after, entry, body }: CloudOperationInput): CloudRestRequest {
   if (action === "list" || action === "me" || action === "create") {
     requireThat(taskID === "" && after === undefined && entry === undefined);
     if (action === "create") return { route: "/v1/tasks", method: "POST", body: createBody(requireBody(body)) };

@@ -1,7 +1,7 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { statOrNothing } from "../util/paths";
+import { makeTemporaryFolder } from "../util/temporary-folders";
 import type { EngineEnvironment } from "./engine-environment";
 import { type EngineLaunch, isExecutableFileSync } from "./engine-launch";
 
@@ -35,13 +35,13 @@ export function createEngineCliEnvironment(
   base: EngineEnvironment,
   options: { readonly platform?: NodeJS.Platform; readonly tmpRoot?: string } = {},
 ): EngineCliEnvironment {
-  const { platform = process.platform, tmpRoot = tmpdir() } = options;
+  const { platform = process.platform } = options;
   const windows = platform === "win32";
   const command = resolveCommand(launch, base, platform);
   const pathKey = searchPathKey(base, platform);
   const inherited = base[pathKey];
 
-  const directory = mkdtempSync(path.join(tmpRoot, "orvane-ostrel-cli-"));
+  const directory = makeTemporaryFolder("orvane-ostrel-cli-", options.tmpRoot);
   let removed = false;
   const dispose = () => {
     if (removed) return;
@@ -54,7 +54,6 @@ export function createEngineCliEnvironment(
     if (requireText(directory, "CLI shim directory").includes(separator)) {
       throw new Error("The Ostrel CLI shim directory cannot be added to PATH");
     }
-    chmodSync(directory, 0o700);
     const write = (name: string, text: string, mode: number) =>
       writeFileSync(path.join(directory, name), text, { mode, flag: "wx" });
 

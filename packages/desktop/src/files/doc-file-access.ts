@@ -1,9 +1,9 @@
-import { constants } from "node:fs";
-import { open, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import path from "node:path";
 import type { PreviewFile, PreviewFileReference } from "@ostrel/protocol/bridge";
 import { isPathText } from "@ostrel/protocol/bridge-input";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
+import { type FileContent, readRegularFile } from "../util/files";
 import { errorCode, isPathInside, localPath, realPathOf } from "../util/paths";
 import { externalPreviewMime, isArchive, opensAsProgram } from "./file-types";
 
@@ -106,7 +106,7 @@ export async function readDocFileForPreview(request: FileAccessRequest): Promise
   if (!access.ok) throw previewRefused(access.reason);
   const mime = externalPreviewMime(access.path);
   if (mime === undefined) throw previewRefused("unsupported-type");
-  const { content } = await readRegularFile(access.path, MAX_ATTACHMENT_PREVIEW_BYTES);
+  const { content } = await readPreview(access.path);
   return previewFile(String(request.requestedPath), mime, content);
 }
 
@@ -146,7 +146,7 @@ export async function readAuthorizedReadPreviewFile(request: {
   if (real.path !== capability.path) throw previewRefused("stale");
   const mime = externalPreviewMime(real.path);
   if (mime === undefined) throw previewRefused("unsupported-type");
-  const { content, dev, ino } = await readRegularFile(real.path, MAX_ATTACHMENT_PREVIEW_BYTES);
+  const { content, dev, ino } = await readPreview(real.path);
   if (dev !== capability.dev || ino !== capability.ino) throw previewRefused("stale");
   return previewFile(requestedPath, mime, content);
 }
@@ -187,20 +187,14 @@ function previewFile(requestedPath: string, mime: string, content: Buffer): Prev
   return { name: path.basename(requestedPath), mime, base64: content.toString("base64"), size: content.length };
 }
 
-/** The last link is refused at the open itself: the path was real a moment ago. */
-async function readRegularFile(file: string, maxBytes: number) {
-  const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
-  const handle = await open(file, flags).catch((error: unknown) => {
-    throw previewRefused(errorCode(error) === "ELOOP" ? "stale" : failureReason(error));
+const READ_REFUSALS: Readonly<Record<string, string>> = {
+  ELOOP: "stale", // the path was real a moment ago
+  EINVAL: "unsupported-type",
+  EFBIG: "too-large",
+};
+
+function readPreview(file: string): Promise<FileContent> {
+  return readRegularFile(file, MAX_ATTACHMENT_PREVIEW_BYTES).catch((error: unknown) => {
+    throw previewRefused(READ_REFUSALS[errorCode(error)] ?? failureReason(error));
   });
-  try {
-    const facts = await handle.stat({ bigint: true });
-    if (!facts.isFile()) throw previewRefused("unsupported-type");
-    if (facts.size > maxBytes) throw previewRefused("too-large");
-    const content = await handle.readFile();
-    if (content.length > maxBytes) throw previewRefused("too-large"); // it grew while it was read
-    return { content, dev: facts.dev, ino: facts.ino };
-  } finally {
-    await handle.close();
-  }
 }

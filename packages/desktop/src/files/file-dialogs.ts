@@ -6,7 +6,7 @@ import type { Dialogs, OpenQuestion, Shell } from "@ostrel/shell/port";
 import type { PageRequest } from "../ipc/router";
 import type { WindowBindings } from "../ipc/window-binding";
 import { localPath, parseDirectory } from "../util/paths";
-import { FILE_TEXTS } from "../windows/texts";
+import { FILE_TEXTS } from "../util/texts";
 import type { FileGrants } from "./file-grants";
 import { ATTACHMENT_PREVIEW_MIMES, DOC_PREVIEW_MIMES, extensionOf } from "./file-types";
 import { inspectDirectoryAttachment, inspectDocAttachment, inspectLocalFileAttachment } from "./local-inspection";

@@ -5,7 +5,7 @@ import type { SkillInstallResult, SkillRemoveResult } from "@ostrel/protocol/bri
 import type { Shell } from "@ostrel/shell/port";
 import type { PageRequest } from "../ipc/router";
 import { pathExists } from "../util/paths";
-import { FILE_TEXTS } from "../windows/texts";
+import { FILE_TEXTS } from "../util/texts";
 
 const INVALID_NAME = { error: "invalid name" } as const;
 

@@ -46,8 +46,7 @@ it("opens one window on the default workspace, and serves a second launch that c
   using folder = freshFolder();
   const { shell, launches, options } = setUp(folder.path);
   startHost({ ...options, launches });
-  launches.pending = true;
-  await expect.poll(() => launches.serve).not.toBeNull();
+  launches.serve?.();
   await expect.poll(() => shell.opened.map(({ state }) => state.focused)).toEqual([true]);
   const [window] = shell.opened;
   expect(window?.page.url).toMatch(/renderer\/index\.html#\/d\/%2Fspace%2Fhere$/);
@@ -115,12 +114,12 @@ async function running(folder: string, updater?: Updater) {
   fakeEngine(engines);
   startHost({ ...options, launches });
   onTestFinished(() => shell.app.emit("will-quit", undefined));
-  await expect.poll(() => launches.serve).not.toBeNull();
+  await expect.poll(() => shell.opened).toHaveLength(1);
   const [window] = shell.opened;
   if (!window) throw new Error("no window");
   const ask = (member: keyof typeof CHANNELS, ...values: unknown[]) =>
     shell.invoke(window, CHANNELS[member], ...values);
-  return { shell, window, ask };
+  return { shell, window, launches, ask };
 }
 
 it("comes back when activated without a window in sight, and quits after the last one", async () => {
@@ -131,6 +130,19 @@ it("comes back when activated without a window in sight, and quits after the las
   await expect.poll(() => shell.opened.map(({ state }) => state.visible)).toEqual([true]);
   shell.app.emit("all-closed", undefined);
   expect(shell.calls).toEqual(["quit"]);
+});
+
+it("comes back when it is wanted while it quits, and opens no window meanwhile", async () => {
+  using folder = freshFolder();
+  const { shell, window, launches, ask } = await running(folder.path);
+  window.setState({ visible: false });
+  shell.app.emit("before-quit", { cancel() {} });
+  launches.serve?.();
+  shell.app.emit("activate", undefined);
+  launches.serve?.();
+  await expect(ask("newWindow")).rejects.toThrow("Ostrel is shutting down");
+  await ask("openAbout");
+  expect([shell.calls, shell.opened, window.state.visible]).toEqual([["relaunch"], [window], false]);
 });
 
 it("asks the engine about its memory for the window's own workspace only, and never starts it for that", async () => {
@@ -198,7 +210,7 @@ describe("an update that the installer refuses", () => {
 
 it("has one handler for each channel, and tells the bridge what is missing", () => {
   using folder = freshFolder();
-  const channels = createChannels(createHost(setUp(folder.path).options));
+  const channels = createChannels(createHost(setUp(folder.path).options, () => ({ platform: "linux", absent: [] })));
   const names = channels.map(({ channel }) => channel);
   expect(names).toHaveLength(new Set(names).size);
   expect(names).not.toContain(CHANNELS.getE2EDiagnostics);

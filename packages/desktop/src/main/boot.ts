@@ -1,27 +1,25 @@
+import type { BridgeEnvironment } from "@ostrel/protocol/bridge";
 import { registerIpc } from "../ipc/router";
 import { isUpdaterTest } from "../util/environment";
 import { settledWithin } from "../util/process";
+import { tendTemporaryFolders } from "../util/temporary-folders";
 import { bridgeEnvironment } from "../windows/bridge-environment";
 import { pinRendererAssets } from "../windows/renderer-assets";
 import { absentMembers, createChannels } from "./channels";
 import type { HostOptions } from "./core";
 import { createHost, type Host } from "./host";
-import { installLifecycle } from "./lifecycle";
+import { installLifecycle, type SecondLaunches } from "./lifecycle";
 import { failStart } from "./start-failure";
 
 /** A start that failed waits no longer than this for its record to leave. */
 const FAILURE_REPORT_MS = 800;
 
-/** Second launches of the application. Until `serve` is set they are only remembered. */
-export interface SecondLaunches {
-  pending: boolean;
-  serve: (() => void) | null;
-}
+const FOLDERS_TENDED_EVERY_MS = 86_400_000;
 
 /** Makes the host's services and boots as soon as the shell is ready. */
 export function startHost(options: HostOptions & { readonly launches: SecondLaunches }): void {
-  const host = createHost(options);
-  installLifecycle(host);
+  const host: Host = createHost(options, () => bridgeEnvironmentOf(host));
+  installLifecycle(host, options.launches);
   host.shell.app
     .ready()
     .then(() => boot(host, options.launches))
@@ -45,32 +43,37 @@ async function reportFailedStart({ diagnostics }: Host): Promise<string | null> 
   return id;
 }
 
+function bridgeEnvironmentOf(host: Host): BridgeEnvironment {
+  const { platform, absent } = bridgeEnvironment({
+    platform: process.platform,
+    shell: host.shell,
+    isUpdaterTest: isUpdaterTest(),
+    isDiagnosticsTest: host.settings.diagnosticsTest,
+  });
+  return { platform, absent: [...new Set([...absent, ...absentMembers(createChannels(host))])] };
+}
+
+function tendFolders(): void {
+  tendTemporaryFolders().catch((error: unknown) => console.warn("temporary folders can't be tended:", error));
+}
+
 async function boot(host: Host, launches: SecondLaunches): Promise<void> {
-  const { shell, flags, settings, updates, windows } = host;
+  const { shell, flags, updates, windows } = host;
   void host.diagnostics.open().start(); // first, so that a failure of what follows is recorded
   host.pages.snapshot = await pinRendererAssets(host.locations.assets);
   if (process.platform === "win32") shell.app.setUserModelId?.("ai.orvane.ostrel");
 
   // Before the first window, so that its page finds every handler.
-  const channels = createChannels(host);
-  registerIpc(shell.messages, host.trust, channels);
-  const { absent } = bridgeEnvironment({
-    platform: process.platform,
-    shell,
-    isUpdaterTest: isUpdaterTest(),
-    isDiagnosticsTest: settings.diagnosticsTest,
-  });
-  host.bridgeEnvironment.absent = [...new Set([...absent, ...absentMembers(channels)])];
+  registerIpc(shell.messages, host.trust, createChannels(host));
 
   await updates.connect();
   host.applicationMenu.buildMenu();
   await windows.createWindow();
   flags.bootComplete = true;
   host.memoryWatch.start();
+  tendFolders();
+  setInterval(tendFolders, FOLDERS_TENDED_EVERY_MS).unref();
 
-  launches.serve = () => {
-    windows.showPrimaryOstrelWindow().catch((error: unknown) => console.error("second instance focus failed:", error));
-  };
   if (launches.pending) {
     launches.pending = false;
     await windows.showPrimaryOstrelWindow();

@@ -1,6 +1,6 @@
 import { release } from "node:os";
 import path from "node:path";
-import { CHANNELS } from "@ostrel/protocol/bridge";
+import { type BridgeEnvironment, CHANNELS } from "@ostrel/protocol/bridge";
 import type { Window } from "@ostrel/shell/port";
 import { createBrowserGuests } from "../browser/browser-guests";
 import { createBrowserMcpIntegration } from "../browser/browser-mcp-readiness";
@@ -36,14 +36,18 @@ import { createHostShutdown } from "./host-shutdown";
 
 export type Host = ReturnType<typeof createHost>;
 
-/** Makes the services and ties them together. Nothing here starts a process or opens a window. */
-export function createHost(options: HostOptions) {
+/**
+ * Makes the services and ties them together. Nothing here starts a process or opens a window. `bridgeEnvironment` is
+ * asked for each window.
+ */
+export function createHost(options: HostOptions, bridgeEnvironment: () => BridgeEnvironment) {
   const ground = createHostGround(options);
   const { shell, dataFolder, hostFolder, flags, facts, locations, events, trust, bindings } = ground;
   const { platform } = process;
   const { version } = facts;
   const icon = () => shell.system.image(locations.icon);
   const quit = () => shell.app.quit();
+  const isQuitting = () => flags.isQuitting;
 
   const contextMenus = createContextMenuController({ shell, events, trust, bindings });
   const guests = createBrowserGuests({ shell, events, trust, bindings, contextMenus });
@@ -106,8 +110,6 @@ export function createHost(options: HostOptions) {
     overlay: windowsTitleBarOverlay,
   });
 
-  /** What the bridge has to leave out is known once the channels are. */
-  const bridgeEnvironment: { readonly platform: string; absent: readonly string[] } = { platform, absent: [] };
   const windows = createApplicationWindows({
     shell,
     trust,
@@ -119,7 +121,7 @@ export function createHost(options: HostOptions) {
     version,
     icon,
     ...(shell.app.packaged ? {} : { windowIcon: locations.icon }),
-    isQuitting: () => flags.isQuitting,
+    isQuitting,
     allowWindowClose: () => flags.allowWindowClose,
     isBootComplete: () => flags.bootComplete,
     isTrayAvailable: () => tray.isTrayAvailable(),
@@ -150,6 +152,7 @@ export function createHost(options: HostOptions) {
     icon,
     preferredOstrelWindow,
     diagnosticID: async () => (await diagnostics.open().identity()).installationID,
+    isQuitting,
   });
   const actions = createShellActions({
     trust,
@@ -214,7 +217,6 @@ export function createHost(options: HostOptions) {
     about,
     fileMenu,
     tray,
-    bridgeEnvironment,
     applicationMenu,
     docProjects: createDocProjectManager({ root: path.join(dataFolder, "work-doc", "projects") }),
     openWith: createOpenWith({ shell, events, trust, bindings, files, contextMenus }),
@@ -237,6 +239,7 @@ export function createHost(options: HostOptions) {
         return { version: engineVersion, owned, adoptionRefusal };
       },
       forceOwnedEngineNextRun,
+      isQuitting,
     }),
     onboarding: createOnboardingStateStore({
       io: onboardingFile(path.join(dataFolder, "ostrel-onboarding.v1.json")),

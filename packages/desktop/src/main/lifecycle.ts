@@ -1,13 +1,36 @@
 import type { Host } from "./host";
 
+/** Second launches of the application. Until `serve` is set, and while the first window opens, they are remembered. */
+export interface SecondLaunches {
+  pending: boolean;
+  serve: (() => void) | null;
+}
+
 /** How the application reacts to the system, and how it ends. */
-export function installLifecycle(host: Host): void {
+export function installLifecycle(host: Host, launches: SecondLaunches): void {
   const { shell, diagnostics, engine, flags, notifications, shutdown, windows } = host;
   const { app } = shell;
   const { coordinator, emergencyStop } = shutdown;
 
+  let isComingBack = false;
+  /** Who wants the application while it quits gets a new run of it: no window of this one would last. */
+  const comeBack = () => {
+    if (!isComingBack) app.relaunch();
+    isComingBack = true;
+  };
+
+  launches.serve = () => {
+    if (flags.isQuitting) return comeBack();
+    if (!flags.bootComplete) {
+      launches.pending = true;
+      return;
+    }
+    windows.showPrimaryOstrelWindow().catch((error: unknown) => console.error("second instance focus failed:", error));
+  };
+
   app.on("activate", () => {
     notifications.clearTaskNotificationBadge();
+    if (flags.isQuitting) return comeBack();
     if (!flags.bootComplete || shell.windows.all().some((window) => window.alive && window.state.visible)) return;
     windows.showPrimaryOstrelWindow().catch((error: unknown) => console.error("window activation failed:", error));
   });

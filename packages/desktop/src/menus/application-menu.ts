@@ -2,7 +2,7 @@ import { APP_MENUS, type AppMenuID } from "@ostrel/protocol/bridge";
 import { hasExactKeys, isPlainRecord } from "@ostrel/protocol/records";
 import type { Menu, MenuItem, Point, Shell, Stop, Window } from "@ostrel/shell/port";
 import type { PageRequest } from "../ipc/router";
-import { MENU_TEXTS } from "../windows/texts";
+import { MENU_TEXTS } from "../util/texts";
 import type { FileMenuController } from "./file-menu";
 import type { ShellActions } from "./shell-actions";
 

@@ -8,7 +8,7 @@ import type { PageRequest } from "../ipc/router";
 import type { TrustedSenders } from "../ipc/trusted-senders";
 import type { WindowBindings } from "../ipc/window-binding";
 import { isAllowedExternalURL } from "../util/http";
-import { MENU_TEXTS } from "../windows/texts";
+import { MENU_TEXTS } from "../util/texts";
 
 /** Whom a menu belongs to; told by the host from the request's sender, never by the page. */
 export interface MenuOwner {

@@ -4,7 +4,7 @@ import type { Menu, MenuItem, Stop, Window } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
 import type { PageRequest } from "../ipc/router";
 import type { TrustedSenders } from "../ipc/trusted-senders";
-import { MENU_TEXTS } from "../windows/texts";
+import { MENU_TEXTS } from "../util/texts";
 
 const FILE_MENU_ACTIONS = [
   "new-window",

@@ -1,5 +1,5 @@
 import type { Shell, Tray } from "@ostrel/shell/port";
-import { MENU_TEXTS } from "../windows/texts";
+import { MENU_TEXTS } from "../util/texts";
 import type { ShellActions } from "./shell-actions";
 
 /** The tray keeps the application at hand on Windows while all its windows are hidden. */

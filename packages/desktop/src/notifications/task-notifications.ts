@@ -7,7 +7,7 @@ import type { HostEvents } from "../ipc/host-events";
 import type { PageRequest } from "../ipc/router";
 import type { TrustedSenders } from "../ipc/trusted-senders";
 import { parseDirectory } from "../util/paths";
-import { NOTICE_TEXTS } from "../windows/texts";
+import { NOTICE_TEXTS } from "../util/texts";
 import { drawBadgeOverlay } from "./badge-overlay";
 
 const MAX_TASK_NOTIFICATION_ID_CHARS = 1024;

@@ -1,4 +1,4 @@
-import { OPEN_WITH_TEXTS } from "../windows/texts";
+import { OPEN_WITH_TEXTS } from "../util/texts";
 import { firstThatExists, joinOn, type MachineProbes } from "./probes";
 
 /** An installed application that opens a folder; the folder's path comes after its arguments. */

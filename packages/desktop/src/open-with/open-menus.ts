@@ -6,7 +6,7 @@ import type { MenuItem, Shell } from "@ostrel/shell/port";
 import { isArchive } from "../files/file-types";
 import { ADD_TO_CHAT_ID } from "../menus/context-menus";
 import type { launchDetached } from "../util/process";
-import { OPEN_WITH_TEXTS } from "../windows/texts";
+import { OPEN_WITH_TEXTS } from "../util/texts";
 import type { ApplicationIcons } from "./application-icons";
 import { macFileApplications, wpsExecutableForFile } from "./file-applications";
 import { defaultWorkspaceOpenTarget, workspaceOpenTargets } from "./folder-applications";

@@ -25,25 +25,38 @@ export async function writeFileAtomic(file: string, data: string | Uint8Array): 
   }
 }
 
-/** The bytes of a regular file of at most `maxBytes`. A link, a folder, a device or a larger file throws. */
-export async function readSmallFile(file: string, maxBytes: number): Promise<Buffer> {
+export interface FileContent {
+  readonly content: Buffer;
+  /** Which very file it is: another one can take its name. */
+  readonly dev: bigint;
+  readonly ino: bigint;
+}
+
+/**
+ * Reads a regular file of at most `maxBytes`. Anything else throws with the system's code: a link ELOOP, a folder or a
+ * device EINVAL, a larger file EFBIG.
+ */
+export async function readRegularFile(file: string, maxBytes: number): Promise<FileContent> {
   // O_NOFOLLOW doesn't exist on Windows; O_NONBLOCK keeps a pipe from blocking the open.
   const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
   const handle = await open(file, flags);
   try {
-    const facts = await handle.stat();
-    if (!facts.isFile()) throw new Error("not a regular file");
-    if (facts.size > maxBytes) throw new Error("file too large");
-    const buffer = Buffer.alloc(maxBytes + 1);
-    let length = 0;
-    while (length <= maxBytes) {
-      const { bytesRead } = await handle.read(buffer, length, buffer.length - length, length);
-      if (bytesRead === 0) break;
-      length += bytesRead;
-    }
-    if (length > maxBytes) throw new Error("file too large"); // it grew while it was read
-    return buffer.subarray(0, length);
+    const facts = await handle.stat({ bigint: true });
+    if (!facts.isFile()) throw fileError("EINVAL", "not a regular file");
+    if (facts.size > maxBytes) throw fileError("EFBIG", "file too large");
+    const chunks: Buffer[] = [];
+    const stream = handle.createReadStream({ start: 0, end: maxBytes, autoClose: false });
+    for await (const chunk of stream) chunks.push(chunk);
+    const content = Buffer.concat(chunks);
+    if (content.length > maxBytes) throw fileError("EFBIG", "file too large"); // it grew while it was read
+    return { content, dev: facts.dev, ino: facts.ino };
   } finally {
     await handle.close();
   }
 }
+
+/** The same for a file of which only the bytes matter. */
+export const readSmallFile = async (file: string, maxBytes: number): Promise<Buffer> =>
+  (await readRegularFile(file, maxBytes)).content;
+
+const fileError = (code: string, message: string) => Object.assign(new Error(message), { code });

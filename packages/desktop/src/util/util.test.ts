@@ -1,4 +1,5 @@
-import { mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { mkdirSync, readdirSync, statSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import path from "node:path";
 import { setFlagsFromString } from "node:v8";
@@ -11,6 +12,7 @@ import { engineFetch, isAllowedExternalURL, loopbackOrigin, readLimited } from "
 import { dataPage, htmlEscape } from "./pages";
 import { firstConfiguredPath, firstExistingPath, isPathInside, localPath, parseDirectory, realPathOf } from "./paths";
 import { runTool } from "./process";
+import { makeTemporaryFolder, tendTemporaryFolders } from "./temporary-folders";
 
 describe("paths", () => {
   it("takes absolute directories only, and folds them", () => {
@@ -56,6 +58,25 @@ describe("files", () => {
     mkdirSync(path.join(occupied, "x"), { recursive: true });
     await expect(writeFileAtomic(occupied, "three")).rejects.toThrow();
     expect(readdirSync(path.join(folder.path, "new")).sort()).toEqual(["file.json", "folder"]);
+  });
+
+  it("removes the temporary folders of ended owners only, and renews its own", async () => {
+    using root = freshFolder();
+    const make = (owner: number) => {
+      const folder = makeTemporaryFolder("orvane-renderer-", root.path);
+      if (owner !== process.pid) writeFileSync(path.join(folder, "owner"), String(owner));
+      return folder;
+    };
+    const ended = spawnSync(process.execPath, ["--version"]).pid;
+    const [own, , living] = [make(process.pid), make(ended), make(process.ppid)];
+    const other = path.join(root.path, "orvane-renderer-of-somebody");
+    mkdirSync(other);
+    const page = path.join(own, "page.js");
+    writeFileSync(page, "");
+    utimesSync(page, 0, 0);
+    await tendTemporaryFolders(root.path);
+    expect(readdirSync(root.path).sort()).toEqual([own, living, other].map((each) => path.basename(each)).sort());
+    expect(Date.now() - statSync(page).mtimeMs).toBeLessThan(60_000);
   });
 
   it("reads neither links, nor folders, nor more than allowed", async () => {

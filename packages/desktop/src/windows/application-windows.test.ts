@@ -33,7 +33,7 @@ function start(platform = "linux"): void {
     bindings: createWindowBindings({ defaultWorkspace: "/home/me", events }),
     platform,
     assetDirectory: () => ASSETS,
-    bridge: { script: "/bridge", environment: { platform, absent: [] } },
+    bridge: { script: "/bridge", environment: () => ({ platform, absent: [] }) },
     version: "1.2.3",
     icon: () => "",
     isQuitting: () => flags.quitting,
@@ -101,12 +101,7 @@ describe("what a page may do by itself", () => {
     ["a file of the disk", { ...main, url: "file:///etc/hostname" }, false, []],
     ["a page in a frame", { ...frame, url: "http://127.0.0.1:4000/" }, true, []],
     ["a file of the disk in a frame", { ...frame, url: "file:///etc/hostname" }, false, []],
-    [
-      "a redirect in a frame",
-      { ...frame, redirect: true, url: "https://example.com/" },
-      false,
-      ["openExternal https://example.com/"],
-    ],
+    ["a redirect in a frame", { ...frame, redirect: true, url: "https://example.com/" }, false, []],
     ["the preview", { ...preview, url: "about:srcdoc" }, true, []],
     ["the preview on its way out", { ...preview, url: "https://example.com/" }, false, []],
   ])("%s", async (_name, navigation, allowed, calls) => {
@@ -139,7 +134,8 @@ describe("a page that fails", () => {
       await timers.advance(1_000);
     }
     // Back to the session list: the session may be what the page can't bear.
-    expect(loads).toEqual(["250 #/p/%2Ftmp%2Fa", "1500 #/p/%2Ftmp%2Fa", "2750 #/p/%2Ftmp%2Fa", "3000 recovery"]);
+    const safe = "?recovered#/p/%2Ftmp%2Fa";
+    expect(loads).toEqual([`250 ${safe}`, `1500 ${safe}`, `2750 ${safe}`, "3000 recovery"]);
     expect(recoveryText(window)).toContain("界面暂时无法显示");
     expect(recoveryText(window)).toContain("process-gone:crashed");
 
@@ -154,7 +150,7 @@ describe("a page that fails", () => {
     expect(reload({ mainFrame: false }, nonce)).toThrow(refusal);
     expect(reload({ url: ENTRY }, nonce)).toThrow(refusal);
     expect(reload({}, nonce)()).toBe(true);
-    expect(window.page.url).toBe(`${ENTRY}#/p/%2Ftmp%2Fa`);
+    expect(window.page.url).toBe(ENTRY + safe);
     expect(reload({}, nonce)).toThrow(refusal);
   });
 
@@ -164,7 +160,7 @@ describe("a page that fails", () => {
       crash(window);
       await timers.advance(6_000);
     }
-    expect(window.page.url).toBe(`${ENTRY}#/d/%2Fhome%2Fme`);
+    expect(window.page.url).toBe(`${ENTRY}?recovered#/d/%2Fhome%2Fme`);
     expect(recorded.at(-1)).toMatchObject(["renderer.crash", "NONE", { result: "recovered" }]);
   });
 
@@ -213,6 +209,71 @@ describe("a page that fails", () => {
     expect(load).toHaveBeenCalledOnce();
   });
 
+  describe("while it loads", () => {
+    /** Each load waits for the test, which ends it as a shell does. */
+    function holdLoads() {
+      const loads: { url: string; fail(code: string): void }[] = [];
+      const { create } = shell.windows;
+      vi.spyOn(shell.windows, "create").mockImplementation((options) => {
+        const window = create(options) as FakeWindow;
+        window.page.load = (url) =>
+          new Promise((_resolve, reject) => {
+            loads.push({ url, fail: (code) => reject(Object.assign(new Error(code), { code })) });
+          });
+        return window;
+      });
+      return loads;
+    }
+    const show = ({ page }: FakeWindow, url: string) => {
+      page.url = url;
+      page.emit("loaded", undefined);
+    };
+
+    it("isn't taken for broken when a reload replaces the load, the first one or the recovery button's", async () => {
+      const loads = holdLoads();
+      const opening = windows.createWindow();
+      loads[0]?.fail("ERR_ABORTED");
+      const window = (await opening) as FakeWindow;
+      show(window, `${ENTRY}#/d/%2Fhome%2Fme`);
+      await timers.advance(10_000);
+      expect([loads.length, windows.preferredOstrelWindow()]).toEqual([1, window]);
+      expect(console.error).not.toHaveBeenCalled();
+
+      for (let index = 0; index < 4; index += 1) {
+        crash(window);
+        await timers.advance(1_000);
+      }
+      const recovery = loads.at(-1)?.url ?? "";
+      show(window, recovery);
+      windows.handlers.recoveryReload(senderOf(window), /reload\("(\w+)"\)/.exec(decodeURIComponent(recovery))?.[1]);
+      loads.at(-1)?.fail("ERR_ABORTED");
+      await timers.advance(10_000);
+      expect(loads).toHaveLength(6);
+      expect(loads.at(-1)?.url).toContain(ENTRY);
+    });
+
+    it.each(["before", "after"])("is loaded again after a crash whose news comes %s the load's end", async (order) => {
+      const loads = holdLoads();
+      const opening = windows.createWindow();
+      const [window] = shell.opened as [FakeWindow];
+      for (let index = 0; index < 4; index += 1) {
+        if (order === "before") crash(window);
+        loads.at(-1)?.fail("ERR_FAILED");
+        if (order === "after") setImmediate(() => crash(window));
+        await timers.advance(0);
+        await timers.advance(1_000);
+      }
+      expect(await opening).toBe(window);
+      const safe = `${ENTRY}?recovered#/d/%2Fhome%2Fme`;
+      expect(loads.map(({ url }) => url.replace(/^data:.*/s, "recovery")).slice(1)).toEqual([
+        safe,
+        safe,
+        safe,
+        "recovery",
+      ]);
+    });
+  });
+
   it.each(["before", "after"])(
     "shows the recovery page for a first document whose news comes %s the rejection",
     async (order) => {
@@ -236,6 +297,20 @@ describe("a page that fails", () => {
       expect(shell.opened).toEqual([window]);
     },
   );
+});
+
+it.each([
+  ["linux", undefined, undefined],
+  ["darwin", "inset", { x: 16, y: 10 }],
+  ["win32", "hidden", undefined],
+])("has a frame that gives it buttons on %s", async (platform, frame, buttons) => {
+  start(platform);
+  const { options } = await open();
+  expect([options.frame, options.buttons, options.overlay !== undefined]).toEqual([
+    frame,
+    buttons,
+    platform === "win32",
+  ]);
 });
 
 it.each([

@@ -35,7 +35,7 @@ export interface ApplicationWindowsParts {
   readonly platform: string;
   readonly assetDirectory: () => string;
   /** Path of the bridge script without its ending, and what it is told. */
-  readonly bridge: { readonly script: string; readonly environment: BridgeEnvironment };
+  readonly bridge: { readonly script: string; readonly environment: () => BridgeEnvironment };
   readonly version: string;
   /** The application's icon as a data address, for the recovery page. */
   readonly icon: () => string;
@@ -99,12 +99,12 @@ export function createApplicationWindows(parts: ApplicationWindowsParts): Applic
       navigate({ url, mainFrame, redirect, frameName }: Navigation) {
         if (frameName === HTML_PREVIEW_FRAME) return url === "about:srcdoc";
         if (isTrustedRendererURL(url)) return true;
-        if (mainFrame || redirect) {
+        if (mainFrame) {
           openExternally(url);
           return false;
         }
         // Any other file of the disk would be readable for the page through such a frame.
-        return !/^\s*file:/i.test(url);
+        return !redirect && !/^\s*file:/i.test(url);
       },
     });
   }
@@ -164,6 +164,7 @@ export function createApplicationWindows(parts: ApplicationWindowsParts): Applic
   }
 
   async function createWindow(directory?: string, request: WindowRequest = {}): Promise<Window> {
+    if (parts.isQuitting()) throw new Error("Ostrel is shutting down");
     const workspace = parseDirectory(directory ?? bindings.defaultWorkspace);
     const { landing = "desktop", sessionID, bootstrap = directory === undefined } = request;
     if (sessionID !== undefined && !validSessionID(sessionID)) throw new TypeError("invalid initial session");
@@ -178,12 +179,13 @@ export function createApplicationWindows(parts: ApplicationWindowsParts): Applic
       minHeight: 600,
       title: "Orvane",
       background: "#f8f8f8",
-      bridge: { script: parts.bridge.script, data: parts.bridge.environment },
-      ...(platform === "win32"
-        ? { frame: "hidden", overlay: windowsTitleBarOverlay(shell.theme.dark ? "dark" : "light") }
-        : { frame: "inset" }),
+      bridge: { script: parts.bridge.script, data: parts.bridge.environment() },
+      ...(platform === "win32" && {
+        frame: "hidden",
+        overlay: windowsTitleBarOverlay(shell.theme.dark ? "dark" : "light"),
+      }),
       // Centred in the page's 72 px icon rail.
-      ...(platform === "darwin" ? { buttons: { x: 16, y: 10 } } : {}),
+      ...(platform === "darwin" && { frame: "inset", buttons: { x: 16, y: 10 } }),
       ...(platform !== "darwin" && parts.windowIcon ? { icon: parts.windowIcon } : {}),
       ...(parts.guests ? { guests: parts.guests } : {}),
     });
@@ -212,9 +214,9 @@ export function createApplicationWindows(parts: ApplicationWindowsParts): Applic
     parts.attach?.(window);
 
     try {
-      await window.page.load(`${entryURL()}${hash}`);
+      await recovery.load(`${entryURL()}${hash}`);
     } catch (error) {
-      console.error("Ostrel renderer initial document failed to load:", error);
+      if (!parts.isQuitting()) console.error("Ostrel renderer initial document failed to load:", error);
       if (!(await recovery.showRendererRecoveryPage("initial-load-failed"))) {
         forgetWindowState(window);
         if (window.alive) window.destroy();
@@ -254,6 +256,7 @@ export function createApplicationWindows(parts: ApplicationWindowsParts): Applic
     preferredOstrelWindow,
     recoveryOstrelWindow,
     async showPrimaryOstrelWindow() {
+      if (parts.isQuitting()) return false;
       const window =
         preferredOstrelWindow() ?? recoveryOstrelWindow() ?? (parts.isBootComplete() ? await createWindow() : null);
       if (!window?.alive) return false;

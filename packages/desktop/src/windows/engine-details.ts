@@ -70,6 +70,7 @@ export function createEngineDetails(parts: {
   readonly engine: () => EngineFacts;
   /** Makes the next run start an engine of its own instead of looking for one. */
   readonly forceOwnedEngineNextRun: () => void;
+  readonly isQuitting: () => boolean;
 }) {
   const { shell, events } = parts;
   let aboutWindow: Window | null = null;
@@ -82,6 +83,7 @@ export function createEngineDetails(parts: {
       shell.theme.dark,
     );
     if (aboutWindow?.alive) return aboutWindow.show();
+    if (parts.isQuitting()) return;
     const parent = parts.preferredOstrelWindow();
     const engine = parts.engine();
     const window = shell.windows.create({

@@ -62,6 +62,7 @@ export function createProductAbout(parts: {
   readonly icon: () => string;
   readonly preferredOstrelWindow: () => Window | null;
   readonly diagnosticID: () => Promise<string | null>;
+  readonly isQuitting: () => boolean;
 }) {
   const { shell, events } = parts;
   let productAboutWindow: Window | null = null;
@@ -76,6 +77,7 @@ export function createProductAbout(parts: {
     const diagnosticID = await parts.diagnosticID().catch(() => null);
     // Two requests can arrive together.
     if (productAboutWindow?.alive) return productAboutWindow.show();
+    if (parts.isQuitting()) return;
     const window = shell.windows.create({
       width: 360,
       height: 320,

@@ -21,9 +21,10 @@ export interface RecoveryController {
 export function createRendererRecoveryController(parts: {
   readonly window: Window;
   readonly isTrustedRendererURL: (url: unknown) => boolean;
+  readonly load: (url: string) => Promise<void>;
   readonly onLoadError: (error: unknown, target: string) => void;
 }): RecoveryController {
-  const { window, isTrustedRendererURL, onLoadError } = parts;
+  const { window, isTrustedRendererURL, load, onLoadError } = parts;
   let armed: ArmedReload | null = null;
   let generation = 0;
   let disposed = false;
@@ -63,7 +64,7 @@ export function createRendererRecoveryController(parts: {
       if (!valid) throw new Error("Invalid renderer recovery request");
       armed = null;
       const mine = generation;
-      window.page.load(request.target).catch((error: unknown) => {
+      load(request.target).catch((error: unknown) => {
         if (isAlive() && generation === mine) onLoadError(error, request.target);
       });
       return true;

@@ -1,7 +1,7 @@
 import { closeSync, lstatSync, openSync, readSync, rmSync, writeFileSync } from "node:fs";
-import { chmod, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, readdir, rm } from "node:fs/promises";
 import path from "node:path";
+import { makeTemporaryFolder } from "../util/temporary-folders";
 
 const MAX_FILES = 20_000;
 const MAX_TOTAL_BYTES = 268_435_456;
@@ -33,9 +33,8 @@ export async function pinRendererAssets(
   source: string,
   options: { readonly tempRoot?: string } = {},
 ): Promise<RendererAssetSnapshot> {
-  const root = await mkdtemp(path.join(options.tempRoot ?? tmpdir(), "orvane-renderer-"));
+  const root = makeTemporaryFolder("orvane-renderer-", options.tempRoot);
   try {
-    await chmod(root, 0o700);
     const directory = path.join(root, "renderer");
     const read = createFileReader();
     const { files, bytes } = await copyAssets(source, directory, read);

@@ -10,6 +10,8 @@ const MAX_RENDERER_RECOVERY_ATTEMPTS = 3;
 const RENDERER_STABLE_WINDOW_MS = 5_000;
 const UNRESPONSIVE_GRACE_MS = 8_000;
 const LOAD_ABORTED = -3;
+/** Tells the page that it comes back after a failure: then it opens no conversation by itself. */
+const RECOVERED = "?recovered";
 
 /**
  * The route that a page is brought back on: its workspace, without the session. A session that exhausted the page's
@@ -43,6 +45,8 @@ export interface RendererRecoveryParts {
 
 export interface RendererRecovery {
   readonly controller: RecoveryController;
+  /** Loads a document into the window. Rejects when it can't be shown and nothing else is on its way. */
+  load(url: string): Promise<void>;
   /** True while the window shows the recovery page. */
   isShowingPage(): boolean;
   showRendererRecoveryPage(reason: string, target?: string): Promise<boolean>;
@@ -58,6 +62,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
   const { page } = window;
   let attempts = 0;
   let failureID: unknown;
+  let crashes = 0;
   let isShowingPage = false;
   let isHung = false;
   /** Set while the host waits for the end of a hung process. */
@@ -69,6 +74,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
   const controller = createRendererRecoveryController({
     window,
     isTrustedRendererURL,
+    load,
     onLoadError(error, target) {
       console.error("Ostrel renderer manual recovery failed:", errorCode(error) || "unknown");
       void showRendererRecoveryPage("reload-failed", target);
@@ -98,7 +104,19 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
     }
   };
 
-  /** A hung process never takes the next document, and another route of the same document needs none at all. */
+  /** A load that another one has replaced is no failure, nor is one that a crash has ended: the reload is planned. */
+  async function load(url: string): Promise<void> {
+    const earlier = crashes;
+    try {
+      await page.load(url);
+    } catch (error) {
+      await new Promise(setImmediate); // the news of the crash may come after the end of the load
+      const isReplaced = errorCode(error) === "ERR_ABORTED" || crashes > earlier;
+      if (!isReplaced || !isAlive()) throw error;
+    }
+  }
+
+  /** A hung process never takes the next document. */
   async function replaceDocument(url: string): Promise<void> {
     if (isHung) {
       await new Promise<void>((resolve) => {
@@ -106,7 +124,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
         page.kill();
       });
     }
-    await page.load(url);
+    await load(url);
   }
 
   function rendererTargetURL(): string {
@@ -117,7 +135,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
     } catch {
       // A page that is shutting down may have no address any more.
     }
-    return `${parts.entryURL()}${hash ?? parts.landingHash}`;
+    return `${parts.entryURL()}${RECOVERED}${hash ?? parts.landingHash}`;
   }
 
   async function showRendererRecoveryPage(reason: string, target?: string): Promise<boolean> {
@@ -194,6 +212,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
         return;
       }
       if (reason === "clean-exit" || !window.alive || isQuitting()) return;
+      crashes += 1;
       failureID = record("renderer.crash", "RENDERER_CRASH") ?? undefined;
       console.error("Ostrel renderer exited unexpectedly:", reason);
       scheduleRendererRecovery(`process-gone:${reason || "unknown"}`);
@@ -222,6 +241,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
 
   return {
     controller,
+    load,
     isShowingPage: () => isShowingPage,
     showRendererRecoveryPage,
     dispose() {

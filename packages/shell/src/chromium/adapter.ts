@@ -11,6 +11,7 @@ import {
   showErrorBox,
 } from "./desktop";
 import { findBrowser } from "./find";
+import { claimFolder } from "./folder-claims";
 import { createGuests } from "./guests";
 import { createMenus } from "./menus";
 import { createMessageRouter } from "./messages";
@@ -51,11 +52,19 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
   // A guest's browser has no display to take its colours from.
   const setGuestColours = (page: DrivenPage) => setColours(page, theme.dark ? "dark" : "light");
   theme.on("change", () => guests.pages().forEach(setGuestColours));
-  const profile = () => join(app.dataFolder, "browser");
+  /** Another run of the application has the first profiles while its windows are open. */
+  let run = 1;
+  const profileFolder = (name: string) => join(app.dataFolder, run === 1 ? name : `${name}-${run}`);
   const windows = createWindows({
     machine,
     name: () => app.name,
-    profile,
+    async takeProfile() {
+      for (run = 1; ; run += 1) {
+        const folder = profileFolder("browser");
+        const claim = await claimFolder(folder);
+        if (claim) return { folder, release: () => void claim.close() };
+      }
+    },
     downloads: downloadsFolder(env),
     scripts,
     messages,
@@ -75,7 +84,7 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
       window.on("closed", () => guests.clear(window));
       if (theme.source) setColours(window.page, theme.source);
     },
-    started: (browser) => void test?.reportAddress(browser, profile(), false),
+    started: (browser, folder) => void test?.reportAddress(browser, folder, false),
     failed(error) {
       process.exitCode = 1;
       const reason = error instanceof Error ? error.message : String(error);
@@ -130,7 +139,7 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
   const dialogs = test?.dialogs ?? (display ? createDialogs() : undefined);
   const guests = createGuests({
     machine,
-    folder: () => join(app.dataFolder, "guests"),
+    folder: () => profileFolder("guests"),
     scripts,
     messages,
     clipboard,

@@ -1,13 +1,13 @@
 import { spawn } from "node:child_process";
-import { createHash } from "node:crypto";
-import { existsSync, readFileSync, rmSync } from "node:fs";
-import { mkdir, readFile } from "node:fs/promises";
-import { connect, createServer, type Server } from "node:net";
-import { homedir, tmpdir } from "node:os";
+import { existsSync, readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import type { Server } from "node:net";
+import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import type { App, AppEvents } from "../port";
 import type { Browser } from "./browser";
 import { createEmitter } from "./emitter";
+import { claimFolder, tellOwner } from "./folder-claims";
 
 export interface AppParts {
   /** The host's main file */
@@ -28,9 +28,6 @@ export interface DrivenApp extends App {
   /** Does what a second launch of the application does to this one */
   launchAgain(): Promise<void>;
 }
-
-const SOCKET_PATH_LIMIT = 100;
-const ANSWER_WAIT_MS = 3000;
 
 export function createApp({ entry, env, ...parts }: AppParts): DrivenApp {
   const events = createEmitter<AppEvents>();
@@ -82,8 +79,7 @@ export function createApp({ entry, env, ...parts }: AppParts): DrivenApp {
       name = next;
     },
     async lock(onSecondLaunch) {
-      await mkdir(dataFolder, { recursive: true, mode: 0o700 });
-      server = await listenAlone(socketPath(dataFolder), onSecondLaunch);
+      server = await claimFolder(dataFolder, onSecondLaunch);
       return server !== null;
     },
     async ready() {
@@ -109,7 +105,7 @@ export function createApp({ entry, env, ...parts }: AppParts): DrivenApp {
       });
     },
     async launchAgain() {
-      if (!(await tellRunning(socketPath(dataFolder)))) throw new Error("The application has no lock");
+      if (!(await tellOwner(dataFolder))) throw new Error("The application has no lock");
     },
     allClosed() {
       if (quitting) return;
@@ -117,50 +113,6 @@ export function createApp({ entry, env, ...parts }: AppParts): DrivenApp {
       else events.emit("all-closed");
     },
   };
-}
-
-/** Null: another instance runs there, and has been told. */
-async function listenAlone(path: string, onSecondLaunch: () => void): Promise<Server | null> {
-  for (;;) {
-    const server = createServer((socket) => {
-      socket.on("error", () => {}); // the other instance may be gone before it has read this
-      socket.end("told");
-      onSecondLaunch();
-    });
-    const free = await new Promise<boolean>((resolve, reject) => {
-      server.once("error", (error: NodeJS.ErrnoException) =>
-        error.code === "EADDRINUSE" ? resolve(false) : reject(error),
-      );
-      server.listen(path, () => resolve(true));
-    });
-    if (free) return server;
-    if (await tellRunning(path)) return null;
-    rmSync(path, { force: true }); // left behind by an instance that was killed
-  }
-}
-
-function tellRunning(path: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect(path);
-    socket.once("data", () => {
-      socket.destroy();
-      resolve(true);
-    });
-    socket.once("error", () => resolve(false));
-    // It took the call but is too busy to answer: it runs all the same.
-    socket.setTimeout(ANSWER_WAIT_MS, () => {
-      socket.destroy();
-      resolve(true);
-    });
-    socket.once("close", () => resolve(false));
-  });
-}
-
-function socketPath(dataFolder: string): string {
-  const id = createHash("sha256").update(dataFolder).digest("hex").slice(0, 24);
-  if (process.platform === "win32") return `\\\\.\\pipe\\ostrel-${id}`;
-  const path = join(dataFolder, "instance.sock");
-  return Buffer.byteLength(path) < SOCKET_PATH_LIMIT ? path : join(tmpdir(), `ostrel-${id}.sock`);
 }
 
 function appDataFolder(env: NodeJS.ProcessEnv): string {

@@ -86,9 +86,10 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     const args = [
       "--headless=new",
       "--no-startup-window",
-      `--user-data-dir=${profile}`,
       "--remote-debugging-pipe",
       `--force-device-scale-factor=${scale}`,
+      // An error page that loads itself again would take the pane's own one away.
+      "--disable-auto-reload",
       "--no-first-run",
       "--no-default-browser-check",
       "--password-store=basic",
@@ -183,9 +184,10 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       come.catch(() => {}); // heard below
       // Only a new window takes a size: as a tab of the first guest's window, a second guest would never come.
       (await browser).tell("Target.createTarget", { url: `about:blank#${token}`, newWindow: true, ...FIRST_SIZE });
-      const { session, target } = await come;
+      const open = await come;
+      const { session, target } = open;
       guest.target = session;
-      book.own(session, page);
+      book.own(open, page);
       follow(guest, await browser, session, target.targetId);
       page.attach(session, target);
       // The element may have gone before there was a page to close.

@@ -3,7 +3,7 @@ import type { Page, PageEvents } from "../port";
 import type { Session } from "./browser";
 import type { Emitter } from "./emitter";
 import { type NetError, netError } from "./net-errors";
-import type { Events, FrameTree, TargetInfo } from "./protocol";
+import type { Events, TargetInfo } from "./protocol";
 
 export interface NavigationParts {
   /** The page belongs to the application: it may be loaded from files only, and reads no file but its own assets */
@@ -190,14 +190,12 @@ export function createNavigation({ application, loopbackName, session, events }:
     },
     watchFrames(target) {
       target.on("Page.frameAttached", ({ frameId }) => {
-        // Asked at once: a frame can rename itself later.
         frameNames.set(frameId, nameOfFrame(target, frameId));
       });
       target.on("Page.frameDetached", ({ frameId, reason }) => {
         if (reason === "remove") frameNames.delete(frameId);
       });
       target.on("Page.frameNavigated", committed);
-      target.on("Page.windowOpen", ({ url: wanted }) => rules.open(wanted));
       target.on("Fetch.requestPaused", (paused) => void decide(target, paused));
       target.tell("Fetch.enable", {
         patterns: [
@@ -213,11 +211,12 @@ export function createNavigation({ application, loopbackName, session, events }:
   };
 }
 
+/** As its element says: the frame can rename itself before anybody has asked for its name. */
 async function nameOfFrame(session: Session, frameId: string): Promise<string> {
-  const find = ({ frame, childFrames = [] }: FrameTree): string | undefined =>
-    frame.id === frameId ? (frame.name ?? "") : childFrames.map(find).find((name) => name !== undefined);
   try {
-    return find((await session.send("Page.getFrameTree")).frameTree) ?? "";
+    const { backendNodeId } = await session.send("DOM.getFrameOwner", { frameId });
+    const { attributes = [] } = (await session.send("DOM.describeNode", { backendNodeId })).node;
+    return attributes.find((_value, index) => index % 2 === 1 && attributes[index - 1] === "name") ?? "";
   } catch {
     return ""; // the frame's page has gone, and the frame with it
   }

@@ -32,7 +32,7 @@ export interface PageOptions {
 export interface DrivenPage
   extends Guest,
     Pick<Emitter<PageEvents>, "emit">,
-    Pick<Navigation, "hasFrame" | "mayNavigate"> {
+    Pick<Navigation, "hasFrame" | "mayNavigate" | "wish"> {
   /** The target's session, once there is one. Rejects when there never will be */
   readonly session: Promise<Session>;
   /** Does something with the session, unless there never will be one */
@@ -55,6 +55,8 @@ export interface DrivenPage
 }
 
 const OWN_WORLD = "shell";
+/** No policy holds these connections, so a document that is shown in a frame could send away what it holds. */
+const NO_CALLS = "delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection;";
 
 let lastPageId = 0;
 const requests = new WeakMap<object, DrivenPage>();
@@ -117,20 +119,24 @@ export function createPage(options: PageOptions): DrivenPage {
     target.tell("Runtime.enable");
     navigation.watchFrames(target);
     target.tell("Page.addScriptToEvaluateOnNewDocument", { source: scripts.main });
+    if (application) target.tell("Page.addScriptToEvaluateOnNewDocument", { source: NO_CALLS, runImmediately: true });
     target.tell("Runtime.addBinding", { name: "shellSend", executionContextName: OWN_WORLD });
     const script = `globalThis.shellSettings = ${JSON.stringify(settings)};\n${scripts.own}\n${options.bridge}`;
     target.tell("Page.addScriptToEvaluateOnNewDocument", {
       source: `if (location.href !== ${JSON.stringify(navigation.firstAddress)}) {\n${script}\n}`,
       worldName: OWN_WORLD,
+      // A frame with a process of its own can have its first document before it comes here.
+      runImmediately: true,
     });
     target.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
   }
 
   function hear(report: FromPage, target: Session, context: number): void {
     const main = target === mainSession && context === ownContext;
-    if (report[0] === "open") navigation.wish(report[1]);
-    else if (report[0] === "menu") void requestMenu(report[1], target, context);
+    if (report[0] === "menu") void requestMenu(report[1], target, context);
     else if (report[0] === "focus") options.heard(report);
+    // In the application an inner frame shows a foreign document, which leads nowhere.
+    else if (report[0] === "open" && (main || !application)) navigation.wish(report[1]);
     else if (!main)
       return; // An inner frame has no bridge, and tells only what a page can't see from outside.
     else if (report[0] === "navigate") {
@@ -237,6 +243,7 @@ export function createPage(options: PageOptions): DrivenPage {
     guard: navigation.guard,
     hasFrame: navigation.hasFrame,
     mayNavigate: navigation.mayNavigate,
+    wish: navigation.wish,
     run: async (code) => evaluate(await session, code),
     send: (channel, ...values) => tell("message", channel, pack(values)),
     press: (key) => whenOpen((target) => target.tell("Input.dispatchKeyEvent", keyEvent(key))),

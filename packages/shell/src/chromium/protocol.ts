@@ -20,7 +20,9 @@ export interface Commands {
   ];
   "Browser.resetPermissions": [{ browserContextId?: string | undefined }, unknown];
   "Browser.setPermission": [{ permission: { name: string }; setting: string; origin?: string }, unknown];
+  "DOM.describeNode": [{ backendNodeId: number }, { node: { attributes?: string[] } }];
   "DOM.getFileInfo": [{ objectId: string }, { path: string }];
+  "DOM.getFrameOwner": [{ frameId: string }, { backendNodeId: number }];
   "DOM.setFileInputFiles": [{ files: string[]; backendNodeId: number }, unknown];
   "Emulation.setDeviceMetricsOverride": [
     { width: number; height: number; deviceScaleFactor: number; mobile: boolean },
@@ -42,12 +44,11 @@ export interface Commands {
   ];
   "Network.setBlockedURLs": [{ urls: string[] }, unknown];
   "Network.setUserAgentOverride": [{ userAgent: string }, unknown];
-  "Page.addScriptToEvaluateOnNewDocument": [{ source: string; worldName?: string }, unknown];
+  "Page.addScriptToEvaluateOnNewDocument": [{ source: string; worldName?: string; runImmediately?: boolean }, unknown];
   "Page.bringToFront": [undefined, unknown];
   "Page.close": [undefined, unknown];
   "Page.crash": [undefined, unknown];
   "Page.enable": [undefined, unknown];
-  "Page.getFrameTree": [undefined, { frameTree: FrameTree }];
   "Page.getLayoutMetrics": [undefined, { cssVisualViewport: { zoom?: number } }];
   "Page.getNavigationHistory": [
     undefined,
@@ -133,7 +134,6 @@ export interface Events {
   "Page.javascriptDialogClosed": unknown;
   "Page.lifecycleEvent": { frameId: string; loaderId: string; name: string };
   "Page.navigatedWithinDocument": { frameId: string; url: string };
-  "Page.windowOpen": { url: string };
   "Page.screencastFrame": { data: string; sessionId: number };
   "Runtime.bindingCalled": { name: string; payload: string; executionContextId: number };
   "Runtime.executionContextCreated": {
@@ -159,20 +159,16 @@ export interface TargetInfo {
   title: string;
   url: string;
   browserContextId?: string;
+  /** The page whose frame has opened it */
+  openerId?: string;
 }
 interface Frame {
   id: string;
-  parentId?: string;
   loaderId: string;
-  name?: string;
   url: string;
   urlFragment?: string;
   /** The address that couldn't be shown; the frame holds Chromium's error page then */
   unreachableUrl?: string;
-}
-export interface FrameTree {
-  frame: Frame;
-  childFrames?: FrameTree[];
 }
 export interface Evaluated {
   result: { value?: unknown; objectId?: string };

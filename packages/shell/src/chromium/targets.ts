@@ -15,8 +15,8 @@ export interface TargetBook {
   take(session: Session, target: TargetInfo, parent: Session): void;
   /** Waits for the page whose first address ends with the token */
   expect(token: string, browser: Promise<Browser>): Promise<OpenTarget>;
-  /** Frames below this session belong to the page */
-  own(session: Session, page: DrivenPage): void;
+  /** The page has this target, and what comes from it */
+  own(open: OpenTarget, page: DrivenPage): void;
 }
 
 const WANTED_TARGETS = [
@@ -30,11 +30,20 @@ const PROFILE_WAIT_MS = 10_000;
 const PROFILE_RETRY_MS = 50;
 /** Only ends a wait that would never end: a first start on a busy machine can take half a minute. */
 const TARGET_WAIT_MS = 60_000;
+/** Some windows never ask for an address. */
+const EMPTY_WINDOW_MS = 500;
+
+/**
+ * Of a new profile. Otherwise a bar that offers a translation covers pages in another language, and a document that may
+ * not reach the network still has names looked up there, with whatever it writes into them.
+ */
+const SETTINGS = { translate: { enabled: false }, net: { network_prediction_options: 2 } };
 
 /** `application`: the browser has the application's own pages, which may read files. */
 export function createTargetBook({ application }: { application: boolean }): TargetBook {
   const expected = new Map<string, (open: OpenTarget) => void>();
   const owners = new WeakMap<Session, DrivenPage>();
+  const pages = new Map<string, DrivenPage>();
   return {
     take(session, target, parent) {
       const owner = owners.get(parent);
@@ -46,8 +55,9 @@ export function createTargetBook({ application }: { application: boolean }): Tar
       } else if (take) {
         expected.delete(token);
         take({ session, target });
-      } else if (target.type === "page") refuseWindow(session, target, parent);
-      else resumeWorker(session, application);
+      } else if (target.type === "page") {
+        refuseWindow(session, target, parent, (url) => pages.get(target.openerId ?? "")?.wish(url));
+      } else resumeWorker(session, application);
     },
     async expect(token, browser) {
       const come = new Promise<OpenTarget>((resolve) => expected.set(token, resolve));
@@ -66,7 +76,11 @@ export function createTargetBook({ application }: { application: boolean }): Tar
         expected.delete(token);
       }
     },
-    own: (session, page) => void owners.set(session, page),
+    own({ session, target: { targetId } }, page) {
+      owners.set(session, page);
+      pages.set(targetId, page);
+      void session.ended.then(() => pages.delete(targetId));
+    },
   };
 }
 
@@ -81,6 +95,8 @@ function resumeWorker(session: Session, application: boolean): void {
   session.tell("Runtime.runIfWaitingForDebugger");
 }
 
+export const profileArgument = (profile: string) => `--user-data-dir=${profile}`;
+
 /** Starts a browser for a profile that may have been in use a moment ago, and attaches to all that it opens. */
 export async function openBrowser(
   program: string,
@@ -93,7 +109,7 @@ export async function openBrowser(
   prepareProfile(profile, user);
   const deadline = Date.now() + PROFILE_WAIT_MS;
   for (;;) {
-    const browser = startBrowser(program, args, user);
+    const browser = startBrowser(program, [...args, profileArgument(profile)], user);
     browser.onTarget(book.take);
     try {
       await browser.send("Target.setAutoAttach", {
@@ -126,7 +142,6 @@ async function profileFree(profile: string): Promise<void> {
   }
 }
 
-/** A new profile gets one setting: without it, a bar that offers a translation covers pages in another language. */
 function prepareProfile(profile: string, user?: ProgramUser): void {
   // Left behind by an earlier run, it would lead a test to a port that somebody else may have now.
   rmSync(join(profile, "DevToolsActivePort"), { force: true });
@@ -134,15 +149,28 @@ function prepareProfile(profile: string, user?: ProgramUser): void {
   const file = join(folder, "Preferences");
   if (existsSync(file)) return;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileSync(file, JSON.stringify({ translate: { enabled: false } }));
+  writeFileSync(file, JSON.stringify(SETTINGS));
   if (user) for (const path of [profile, folder, file]) chownSync(path, user.uid, user.gid);
 }
 
 /**
- * Closes a window that a page got in spite of everything. All at once, without waiting: nothing leaves it, and its
- * opener lives on. Closed while it still waits, it would stop the opener for good.
+ * Closes a window that a frame got in spite of everything, as soon as it has told the address that it was made for:
+ * Chromium makes none that the frame's sandbox forbids. Nothing leaves it, and its opener lives on. Closed while it still
+ * waits, it would stop the opener for good.
  */
-function refuseWindow(session: Session, { targetId }: TargetInfo, parent: Session): void {
+function refuseWindow(
+  session: Session,
+  { targetId }: TargetInfo,
+  parent: Session,
+  tellWish: (url: string) => void,
+): void {
+  const close = () => parent.tell("Target.closeTarget", { targetId });
+  const stop = session.on("Fetch.requestPaused", ({ request }) => {
+    stop();
+    tellWish(request.url);
+    close();
+  });
+  session.tell("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
   session.tell("Network.enable");
   session.tell("Network.emulateNetworkConditions", {
     offline: true,
@@ -151,5 +179,5 @@ function refuseWindow(session: Session, { targetId }: TargetInfo, parent: Sessio
     uploadThroughput: 0,
   });
   session.tell("Runtime.runIfWaitingForDebugger");
-  parent.tell("Target.closeTarget", { targetId });
+  setTimeout(close, EMPTY_WINDOW_MS).unref();
 }

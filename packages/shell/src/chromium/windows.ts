@@ -6,7 +6,7 @@ import type { MessageRouter } from "./messages";
 import type { FromPage } from "./page/channel";
 import { createPage, type DrivenPage, type PageScripts } from "./pages";
 import type { Bounds } from "./protocol";
-import { createTargetBook, type OpenTarget, openBrowser } from "./targets";
+import { createTargetBook, type OpenTarget, openBrowser, profileArgument } from "./targets";
 
 export interface Machine {
   /** The browser's program */
@@ -21,8 +21,8 @@ export interface WindowParts {
   machine: Machine;
   /** Of the application */
   name(): string;
-  /** The folder of the browser's profile */
-  profile(): string;
+  /** The folder of the browser's profile, which is this run's own until it is released */
+  takeProfile(): Promise<{ folder: string; release(): void }>;
   /** Where downloads of the application's own pages go */
   downloads: string;
   scripts: PageScripts;
@@ -32,7 +32,7 @@ export interface WindowParts {
   /** A new document stands in the window */
   ready(window: DrivenWindow): void;
   opened(window: DrivenWindow): void;
-  started(browser: Browser): void;
+  started(browser: Browser, profile: string): void;
   /** The browser couldn't be started, or gave no window, and there is no other one */
   failed(error: unknown): void;
   allClosed(): void;
@@ -68,21 +68,27 @@ export function createWindows(parts: WindowParts): DrivenWindows {
   const windows: DrivenWindow[] = [];
   const book = createTargetBook({ application: true });
   let running: Promise<Browser> | null = null;
+  /** Of the last browser */
+  let profile = "";
   /** The last browser has its profile until it has ended */
   let ending: Promise<unknown> = Promise.resolve();
   let focused: Page | null = null;
   let lastToken = 0;
 
-  async function start(command: string[]): Promise<Browser> {
+  async function start(command: readonly string[]): Promise<Browser> {
     await ending;
-    const browser = await openBrowser(machine.program, command, parts.profile(), book);
+    const { folder, release } = await parts.takeProfile();
+    profile = folder;
+    const opening = openBrowser(machine.program, command, folder, book);
+    void opening.then(({ ended }) => ended).then(release, release);
+    const browser = await opening;
     void browser.ended.then(() => forget(browser));
     // As in Electron: only pages of the application run here.
     for (const name of APPLICATION_PERMISSIONS) {
       browser.tell("Browser.setPermission", { permission: { name }, setting: "granted" });
     }
     browser.tell("Browser.setDownloadBehavior", { behavior: "allow", downloadPath: parts.downloads });
-    parts.started(browser);
+    parts.started(browser, folder);
     return browser;
   }
 
@@ -120,7 +126,7 @@ export function createWindows(parts: WindowParts): DrivenWindows {
     } else if (earlier) {
       await earlier;
       // The same command again: it hands its window to the running browser and ends.
-      handOver = startBrowser(program, command);
+      handOver = startBrowser(program, [...command, profileArgument(profile)]);
     }
     try {
       return await come;
@@ -271,8 +277,9 @@ export function createWindows(parts: WindowParts): DrivenWindows {
       closed();
     }
 
-    opening.then(({ session, target }) => {
-      book.own(session, page);
+    opening.then((open) => {
+      const { session, target } = open;
+      book.own(open, page);
       if (machine.headless && !machine.testRun) {
         // Nobody can answer, and the page would wait without end.
         session.on("Page.javascriptDialogOpening", ({ type }) =>
@@ -314,11 +321,10 @@ function blankPage({ title, background = "#f8f8f8" }: WindowOptions, token: stri
 /** A test run asks no service outside this machine, such as the weather's. */
 const NOTHING_OUTSIDE = ", MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1";
 
-function browserCommand({ machine, profile, name }: WindowParts, first: readonly string[]): string[] {
+function browserCommand({ machine, name }: WindowParts, first: readonly string[]): string[] {
   const { root, testRun } = machine;
   return [
     ...first,
-    `--user-data-dir=${profile()}`,
     // Under this name the desktop groups the windows.
     `--class=${name()}`,
     "--remote-debugging-pipe",
@@ -326,6 +332,8 @@ function browserCommand({ machine, profile, name }: WindowParts, first: readonly
     // Each window calls the engine by a name of its own; nothing but this machine may answer to it.
     `--host-resolver-rules=MAP *.localhost 127.0.0.1${testRun ? NOTHING_OUTSIDE : ""}`,
     "--disable-backgrounding-occluded-windows",
+    // A window is never made, only heard of, as in Electron.
+    "--disable-popup-blocking",
     "--test-type",
     "--no-first-run",
     "--no-default-browser-check",

@@ -1,5 +1,6 @@
 // Electron's side of the port: one call for each operation, and no decisions. Its binary doesn't run on every machine that
 // builds this, so on those it is only type-checked, against `electron.d.ts`.
+import { mkdirSync } from "node:fs";
 import type {
   MenuItemConstructorOptions,
   Menu as NativeMenu,
@@ -16,6 +17,19 @@ import { createWindow, nativeOf, windowOf } from "./windows";
 
 const mac = process.platform === "darwin";
 const windows = process.platform === "win32";
+
+/** As in `chromium/windows.ts`. Without this list Electron grants everything. */
+const APPLICATION_PERMISSIONS = [
+  "clipboard-read",
+  "clipboard-sanitized-write",
+  "local-network-access",
+  "loopback-network",
+];
+
+function setPermissions(own: Session, allowed: readonly string[]): void {
+  own.setPermissionCheckHandler((_contents, permission) => allowed.includes(permission));
+  own.setPermissionRequestHandler((_contents, permission, answer) => answer(allowed.includes(permission)));
+}
 
 /** A page's own policy doesn't cover pictures, style sheets and scripts. Its document has passed the guard already. */
 function keepToAssets({ webRequest }: Session): void {
@@ -105,7 +119,7 @@ export async function openElectronShell(): Promise<Shell> {
       note.show();
     },
   };
-  const updater = mac || windows ? openUpdater() : undefined;
+  const updater = mac || windows ? openUpdater(() => app.getPath("userData")) : undefined;
 
   return {
     app: {
@@ -117,7 +131,10 @@ export async function openElectronShell(): Promise<Shell> {
           resources: process.resourcesPath,
         };
       },
-      setDataFolder: (path) => app.setPath("userData", path),
+      setDataFolder(path) {
+        mkdirSync(path, { recursive: true });
+        app.setPath("userData", path);
+      },
       setName: (name) => app.setName(name),
       async lock(onSecondLaunch) {
         app.on("second-instance", () => onSecondLaunch());
@@ -126,6 +143,7 @@ export async function openElectronShell(): Promise<Shell> {
       async ready() {
         await app.whenReady();
         keepToAssets(session.defaultSession);
+        setPermissions(session.defaultSession, APPLICATION_PERMISSIONS);
       },
       quit: () => app.quit(),
       exit: (status) => app.exit(status),
@@ -170,8 +188,9 @@ export async function openElectronShell(): Promise<Shell> {
     guests: {
       setRules(partition, rules) {
         const own = session.fromPartition(partition);
-        own.setPermissionCheckHandler(() => false);
-        own.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
+        setPermissions(own, []);
+        // The element in the page can send its guest anywhere, past the guard.
+        own.webRequest.onBeforeRequest({ urls: ["file:///*"] }, (_request, answer) => answer({ cancel: true }));
         own.on("will-download", (event, item, guest) => {
           const done = new Promise<{ completed: boolean; cancelled: boolean; path: string }>((resolve) => {
             item.once("done", (_event, state) =>

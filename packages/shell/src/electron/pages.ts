@@ -6,6 +6,7 @@ const pages = new WeakMap<WebContents, Guest>();
 const documents = new WeakMap<WebContents, number>();
 const menuParams = new WeakMap<object, ContextMenuParams>();
 const frameNames = new Map<number, string>();
+const LOAD_ABORTED = -3;
 
 /** What Electron knows about a request for a menu, to show it in the same place. */
 export const menuParamsOf = (request: object): ContextMenuParams | undefined => menuParams.get(request);
@@ -16,7 +17,18 @@ export function pageOf(contents: WebContents): Guest {
   let rules: Parameters<Guest["guard"]>[0] = { navigate: () => false, open: () => {} };
   documents.set(contents, 0);
   contents.on("did-navigate", () => documents.set(contents, (documents.get(contents) ?? 0) + 1));
-  contents.on("frame-created", (_event, { frame }) => frame && frameNames.set(frame.frameTreeNodeId, frame.name));
+  contents.on("frame-created", (_event, { frame }) => {
+    // It comes again with each new process of the frame, which may have renamed itself by then.
+    if (frame && !frameNames.has(frame.frameTreeNodeId)) frameNames.set(frame.frameTreeNodeId, frame.name);
+  });
+  // Electron tells the end of the browser's error page like that of any document.
+  let isErrorPage = false;
+  contents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) isErrorPage = false;
+  });
+  contents.on("did-fail-load", (_event, code, _text, _url, isMainFrame) => {
+    if (isMainFrame && code !== LOAD_ABORTED) isErrorPage = true;
+  });
   contents.setWindowOpenHandler(({ url }) => {
     rules.open(url);
     return { action: "deny" };
@@ -60,7 +72,10 @@ export function pageOf(contents: WebContents): Guest {
           take({ url, mainFrame, sameDocument }),
         ),
       navigated: (take) => listen(contents, "did-navigate", (_event, url) => take({ url })),
-      loaded: (take) => listen(contents, "did-finish-load", () => take()),
+      loaded: (take) =>
+        listen(contents, "did-finish-load", () => {
+          if (!isErrorPage) take();
+        }),
       failed: (take) =>
         listen(contents, "did-fail-load", (_event, code, text, url, mainFrame) => take({ code, text, url, mainFrame })),
       gone: (take) => listen(contents, "render-process-gone", (_event, { reason }) => take({ reason })),

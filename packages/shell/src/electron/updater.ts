@@ -1,10 +1,9 @@
 import { createRequire } from "node:module";
 import { join } from "node:path";
-import { app } from "electron";
 import type { Updater } from "../port";
 import { giveUpdaterConfig } from "./updater-config";
 
-export function openUpdater(): Updater {
+export function openUpdater(dataFolder: () => string): Updater {
   // The package makes its updater on first use, behind a name that `import` doesn't see.
   const load = createRequire(import.meta.url);
   const { autoUpdater, CancellationToken }: typeof import("electron-updater") = load("electron-updater");
@@ -62,7 +61,7 @@ export function openUpdater(): Updater {
       autoUpdater.disableWebInstaller = value;
     },
     setFeedURL(feed) {
-      giveUpdaterConfig(autoUpdater, join(process.resourcesPath, "app-update.yml"), app.getPath("userData"));
+      giveUpdaterConfig(autoUpdater, join(process.resourcesPath, "app-update.yml"), dataFolder());
       autoUpdater.setFeedURL(feed);
     },
     checkForUpdates: () => autoUpdater.checkForUpdates(),

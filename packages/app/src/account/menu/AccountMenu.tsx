@@ -4,9 +4,7 @@ import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { refreshAuthStatus, useAccount, useAuthStatus } from "../../runtime/account/authStatus";
-import { useRuntime, useWorkspaceSwitch } from "../../runtime/provider/hooks";
-import { getVerifiedWorkspaceReadiness } from "../../runtime/workspace/admission";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { isComposingKey } from "../../ui/layers";
 import { moveMenuFocus } from "../../ui/Menu";
 import { Notice } from "../../ui/Notice";
@@ -58,10 +56,9 @@ function signInKey(auth: Auth): MessageKey {
 export function AccountMenu({ sessionID, onOpenSettings, onOpenLogin, openUpdates }: AccountMenuProps) {
   useLocale();
   const runtime = useRuntime();
-  const { controller } = useWorkspaceSwitch();
   const chipRef = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const admitted = useAccount();
   const auth = useAuthStatus(directory) ?? admitted;
   const name = accountDisplayName(auth);
@@ -81,13 +78,8 @@ export function AccountMenu({ sessionID, onOpenSettings, onOpenLogin, openUpdate
   });
 
   useEffect(() => {
-    const readiness = controller?.getSnapshot().readiness;
-    const isAsked = readiness?.phase === "pending" && readiness.directory === directory;
-    if (!isAsked && !getVerifiedWorkspaceReadiness(runtime, directory)) void refreshAuthStatus(runtime.api, directory);
-  }, [runtime, controller]);
-  useEffect(() => {
     if (isOpen) void refreshAuthStatus(runtime.api, directory);
-  }, [isOpen, runtime]);
+  }, [isOpen, runtime, directory]);
 
   const leaveTo = (act: () => void) => () => {
     close();

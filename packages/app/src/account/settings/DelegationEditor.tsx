@@ -7,8 +7,7 @@ import type { MessageKey } from "../../i18n/catalogue";
 import { joinLabel } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { listModelOptions } from "../../runtime/account/modelOptions";
-import { EMPTY_LIST, useOptionalRuntime, useOptionalRuntimeStore } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { EMPTY_LIST, useOptionalRuntime, useOptionalRuntimeStore, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { loadSettings, saveDelegationPreferences } from "../../state/settings";
 import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Choice";
@@ -62,12 +61,10 @@ function useCapability() {
 
 /** Models and efforts for delegated work. It is a draft until it is saved. */
 export function DelegationSettings() {
-  const providers = useOptionalRuntimeStore(
-    ({ instances }) => instances[currentWorkspaceDirectory]?.providers,
-    undefined,
-  );
+  const { directory } = useRuntimeBoot();
+  const providers = useOptionalRuntimeStore(({ instances }) => instances[directory]?.providers, undefined);
   const agents = useOptionalRuntimeStore<readonly Agent[]>(
-    ({ instances }) => instances[currentWorkspaceDirectory]?.agents ?? EMPTY_LIST,
+    ({ instances }) => instances[directory]?.agents ?? EMPTY_LIST,
     EMPTY_LIST,
   );
   const { state, recheck } = useCapability();

@@ -2,8 +2,7 @@ import { BookOpen, Bug, CreditCard, ExternalLink, Info } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { refreshAuthStatus, useAuthStatus } from "../../runtime/account/authStatus";
-import { useOptionalRuntime } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useOptionalRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
 import { ApiResponseError } from "../../util/engineHttp";
 import { LOGIN_DEPLOYMENT_DOCS_URL, PRICING_PAGE_URL } from "../../util/site";
@@ -42,7 +41,7 @@ function useOstrelVersion(): string | undefined {
 /** Help, a way to report a problem, and the version. */
 export function SupportSection({ feedbackOpen, onFeedbackOpenChange, onOpenLogin }: SupportSectionProps) {
   const runtime = useOptionalRuntime();
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const isReady = isSignedIn(useAuthStatus(directory));
   const version = useOstrelVersion();
   const reportRef = useRef<HTMLButtonElement>(null);
@@ -50,8 +49,8 @@ export function SupportSection({ feedbackOpen, onFeedbackOpenChange, onOpenLogin
   const [isCollecting, setCollecting] = useState(false);
 
   useEffect(() => {
-    if (runtime) void refreshAuthStatus(runtime.api, currentWorkspaceDirectory);
-  }, [runtime]);
+    if (runtime) void refreshAuthStatus(runtime.api, directory);
+  }, [runtime, directory]);
 
   useEffect(() => {
     if (!feedbackOpen || !runtime) return;

@@ -2,8 +2,7 @@ import { useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useAuthStatus } from "../../runtime/account/authStatus";
-import { useOptionalRuntime } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useOptionalRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Switch } from "../../ui/Choice";
 import { localDayStart } from "../../util/day";
 import { ApiResponseError } from "../../util/engineHttp";
@@ -57,7 +56,7 @@ interface ShownUsage {
 /** The usage of the last year. It is loaded again for another account, and on another day. */
 function useUsage(): ShownUsage {
   const runtime = useOptionalRuntime();
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const owner = accountOwnerKey(directory, useAuthStatus(directory));
   const scope = runtime ? getAccountReadScope(runtime) : undefined;
   const [today, setToday] = useState(() => localDayStart(Date.now()));
@@ -84,7 +83,7 @@ function useUsage(): ShownUsage {
     });
     void loader.load(request);
     return loader.dispose;
-  }, [runtime, scope, owner, from, to, request, empty]);
+  }, [runtime, directory, scope, owner, from, to, request, empty]);
 
   const isCurrent = stored?.scope === scope && stored?.state.owner === request && (!scope || scope.current());
   const shown = isCurrent ? stored?.state : undefined;

@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useAuthStatus } from "../../runtime/account/authStatus";
-import { useOptionalRuntime } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useOptionalRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { type AccountReadScope, accountOwnerKey, getAccountReadScope } from "./accountReads";
 import { type ModelQuotaView, nextQuotaDay, quotaDayOf, recheckQuotaDay, unavailableQuota } from "./quota";
 import { createModelQuotaReader, quotaFailureReason } from "./quotaReader";
@@ -29,7 +28,7 @@ const MISSING = unavailableQuota("missing");
 /** The quota of the account that the window uses, kept fresh while the page is visible. */
 export function useModelQuota(): ModelQuota {
   const runtime = useOptionalRuntime();
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const owner = accountOwnerKey(directory, useAuthStatus(directory));
   const scope = runtime ? getAccountReadScope(runtime) : undefined;
   const [day, setDay] = useState(() => quotaDayOf(Date.now()));

@@ -1,10 +1,10 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate, translateDynamic } from "../../i18n/translate";
+import { commandOfToolInput, redactCommandSecrets } from "../../thread/models/commandSecrets";
 import type { ThreadPartItem } from "../../thread/models/displayItems";
 import { memoryToolActivityLabel } from "../../thread/models/memoryLabels";
 import { firstFilledText, toolFields } from "../../thread/models/records";
-import { commandOfToolInput, redactCommandSecrets } from "../../thread/models/redaction";
 import { type ReadSource, readToolReference } from "../../thread/models/references";
 import {
   browserActionLabel,

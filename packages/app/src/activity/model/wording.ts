@@ -2,9 +2,9 @@ import type { ToolPart } from "@ostrel/protocol/engine";
 import { asPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import type { MessageKey } from "../../i18n/catalogue";
 import { getLocale, translate, translateDynamic } from "../../i18n/translate";
+import { redactCommandSecrets } from "../../thread/models/commandSecrets";
 import type { ThreadPartItem } from "../../thread/models/displayItems";
 import { firstFilledText, numberField, toolFields } from "../../thread/models/records";
-import { redactCommandSecrets, redactedHead } from "../../thread/models/redaction";
 import {
   browserActionLabel,
   browserToolAction,
@@ -222,7 +222,7 @@ function toolActionTarget(name: string, part: ToolPart, view: ToolView | undefin
   const target = browserAction
     ? summarizeBrowserToolArgument(browserAction, input)
     : firstFilledText(...targetCandidates(tool, input, title), ...viewTitles(view), title);
-  return target === undefined ? undefined : redactedHead(target, MAX_TARGET_CHARS, redactCommandSecrets);
+  return target === undefined ? undefined : redactCommandSecrets(target).slice(0, MAX_TARGET_CHARS);
 }
 
 const RUNNING_WORDING: readonly FamilyWording[] = [

@@ -5,7 +5,7 @@ import { translate } from "../../i18n/translate";
 import { describeToolFailure } from "../../thread/models/activityVisibility";
 import { memoryToolAction, memoryToolActivityLabel } from "../../thread/models/memoryLabels";
 import { toolFields } from "../../thread/models/records";
-import { redactCommandSecrets } from "../../thread/models/redaction";
+import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
 import { describeToolInterruption } from "../../thread/models/toolStatus";
 import { redactToolInput } from "../../thread/models/toolView";
@@ -68,7 +68,7 @@ export function ToolOutputSummary(props: {
         </span>
       )}
       {outputPath && (
-        <span data-testid="tool-output-saved" data-tip={redactCommandSecrets(outputPath)}>
+        <span data-testid="tool-output-saved" data-tip={redactKeyValueSecrets(outputPath)}>
           {translate(isIncomplete ? "toolOutput.savedRetained" : "toolOutput.saved")}
         </span>
       )}
@@ -90,7 +90,7 @@ export function ToolOutputDetails({ output }: { readonly output?: ToolOutputCove
         <div className="tool-output-file" data-testid="tool-output-file">
           <FileText className="i i-s" />
           <span>{translate(output.omittedCodeUnits ? "toolOutput.savedRetained" : "toolOutput.saved")}</span>
-          <code>{redactCommandSecrets(output.outputPath)}</code>
+          <code>{redactKeyValueSecrets(output.outputPath)}</code>
         </div>
       )}
     </>
@@ -98,7 +98,7 @@ export function ToolOutputDetails({ output }: { readonly output?: ToolOutputCove
 }
 
 function toolOutputText(output: unknown): string {
-  if (typeof output === "string") return redactCommandSecrets(output);
+  if (typeof output === "string") return redactKeyValueSecrets(output);
   return output === undefined || output === null ? "" : JSON.stringify(redactToolInput(output), null, 2);
 }
 

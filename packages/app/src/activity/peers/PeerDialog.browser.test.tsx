@@ -4,13 +4,11 @@ import { page } from "vitest/browser";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
 import { createThreadWorld, DIRECTORY, SESSION } from "../../../test/thread";
-import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
 import { PeerDialog } from "./PeerDialog";
 
 test("a letter that isn't accepted is kept, also when the dialog is closed", async () => {
   const peer = (id: string, name: string) => ({ id, name, ref: id, kind: "peer", status: "idle", directory: "/maps" });
   const send = `/session/${SESSION}/peers/send`;
-  setCurrentWorkspace(DIRECTORY, false);
   const world = createThreadWorld({
     entries: [],
     answers: [

@@ -2,7 +2,7 @@ import { Check, CircleAlert, Clock, RefreshCw } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { isSessionOwnershipBlocked } from "../../composer/queue/ownership";
 import { useRuntime, useSseState } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import {
   listPeerSessions,
   openPeerSourceSession,
@@ -151,7 +151,7 @@ function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
     editAgain: () => setReceipt(undefined),
     send() {
       // The window may have gone on to another workspace.
-      if (!canSend || directory !== currentWorkspaceDirectory || isPeerSendInFlight(runtime, key)) return;
+      if (!canSend || !isWindowAt(directory) || isPeerSendInFlight(runtime, key)) return;
       setSending(true);
       setError("");
       void sendPeerDialogMessage(runtime, directory, sessionID, draft);

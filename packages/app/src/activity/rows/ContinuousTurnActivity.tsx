@@ -33,6 +33,8 @@ export interface ContinuousTurnActivityProps extends DisclosurePolicyProps {
   readonly showLiveFallback?: boolean | undefined;
   /** One status for a task that goes on over several turns. */
   readonly consolidated?: boolean | undefined;
+  /** The steps don't fold yet: somebody reads them. */
+  readonly keepsOpen?: boolean | undefined;
   readonly taskLabel?: string | undefined;
   /** Another line of the conversation already says what goes on. */
   readonly currentStatusElsewhere?: boolean | undefined;
@@ -51,7 +53,8 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
     showLiveFallback: props.showLiveFallback ?? true,
     currentStatusElsewhere: props.currentStatusElsewhere ?? false,
   });
-  const { status, isSettled, isFoldable, statusText, wait } = turn;
+  const { status, isSettled, statusText, wait } = turn;
+  const isFoldable = turn.isFoldable && props.keepsOpen !== true;
   const [policy, choose] = useFoldPolicy(isFoldable, props);
   if (!turn.isShown) return null;
 

@@ -5,7 +5,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { ExploredGroup, ThreadPartItem } from "../../thread/models/displayItems";
 import { toolFields } from "../../thread/models/records";
-import { redactCommandSecrets } from "../../thread/models/redaction";
+import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import {
   type ActivityFamily,
   buildRoutineGroups,
@@ -198,7 +198,7 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
       subtitle={
         (isUnknown || preview || coverage?.omitted) && (
           <>
-            {preview && <span className="terminal-preview">{redactCommandSecrets(preview)}</span>}
+            {preview && <span className="terminal-preview">{redactKeyValueSecrets(preview)}</span>}
             {isUnknown && (
               <span className="terminal-verify-first" role="alert">
                 {translate("conversation.tool.verifyFirst")}

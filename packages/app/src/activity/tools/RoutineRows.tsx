@@ -7,7 +7,7 @@ import { normalizeSafeID, requestOpenDiff } from "../../state/paneRequests";
 import { countFileDiffChanges } from "../../thread/models/diffs";
 import type { ExploredGroup, ThreadPartItem, ToolItem } from "../../thread/models/displayItems";
 import { toolFields } from "../../thread/models/records";
-import { redactCommandSecrets } from "../../thread/models/redaction";
+import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
 import { exploreToolResultLabel, type PlainToolView } from "../../thread/models/toolView";
 import { Button } from "../../ui/Button";
@@ -212,7 +212,7 @@ function EditRows(props: ToolItemProps) {
   const status = statusOfItem(props);
   const request = toolCallDiffRequest({ ...props, part });
   const verb = actionStatusText(status, translate("conversation.verb.edit"));
-  const error = toolView.error && redactCommandSecrets(toolView.error);
+  const error = toolView.error && redactKeyValueSecrets(toolView.error);
   return toolView.files.map((file) => {
     const path = stripDirectoryPrefix(directory, file.file);
     const presentation = { prefix: verb, target: path, previewTarget: { rawTarget: file.file } };
@@ -301,7 +301,7 @@ function toolRowDetail({ item: { part }, toolView }: ToolItemProps, status: Acti
   if (toolView.error) {
     return (
       <ActivityPayload error={status === "error"}>
-        <ToolErrorView tool={part.tool} error={redactCommandSecrets(toolView.error)} status={status} />
+        <ToolErrorView tool={part.tool} error={redactKeyValueSecrets(toolView.error)} status={status} />
       </ActivityPayload>
     );
   }

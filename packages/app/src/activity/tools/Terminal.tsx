@@ -4,13 +4,14 @@ import { useMemo } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate, translateDynamic } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { commandOfToolInput, redactCommandSecrets } from "../../thread/models/commandSecrets";
 import {
   type TerminalActivityGroup,
   type ToolItem,
   terminalGroupInterruptionSummary,
 } from "../../thread/models/displayItems";
 import { textField, toolFields } from "../../thread/models/records";
-import { commandOfToolInput, redactCommandSecrets } from "../../thread/models/redaction";
+import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { bashExitCode, describeToolInterruption, effectiveToolStatus } from "../../thread/models/toolStatus";
 import { Button } from "../../ui/Button";
 import { formatTaskDuration, stripAnsi } from "../../util/text";
@@ -154,7 +155,7 @@ export function TerminalCommandRow(props: TerminalCommandRowProps) {
         (isUnknown || preview || hasOutputSummary(coverage)) && (
           <>
             {isUnknown && <VerifyFirstNotice testId="terminal-command-unknown-notice" />}
-            {preview && <span className="terminal-preview">{redactCommandSecrets(preview)}</span>}
+            {preview && <span className="terminal-preview">{redactKeyValueSecrets(preview)}</span>}
             {hasOutputSummary(coverage) && <ToolOutputSummary output={coverage} />}
           </>
         )
@@ -216,7 +217,7 @@ function TerminalCommandDetail(props: {
   const { item, status } = props;
   const { part, view } = item;
   const text = (view.kind === "tool" && (view.error || view.output)) || liveOutput(part) || "";
-  const result = useMemo(() => redactCommandSecrets(text), [text]);
+  const result = useMemo(() => redactKeyValueSecrets(text), [text]);
   const interruption = describeToolInterruption(part);
   return (
     <ActivityPayload error={status === "error" && !isUnsuccessfulExit(part)}>
@@ -272,7 +273,7 @@ export function TerminalActivityCard(props: {
         subtitle={
           (preview || isUnknown || coverage?.omitted) && (
             <>
-              {preview && <span className="terminal-preview">{redactCommandSecrets(preview)}</span>}
+              {preview && <span className="terminal-preview">{redactKeyValueSecrets(preview)}</span>}
               {isUnknown && <VerifyFirstNotice />}
               {coverage?.omitted && <ToolOutputSummary coverage={coverage} />}
             </>

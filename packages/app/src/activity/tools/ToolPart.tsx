@@ -6,7 +6,7 @@ import { useLocale } from "../../i18n/useLocale";
 import type { ToolItem } from "../../thread/models/displayItems";
 import { memoryToolActivityLabel } from "../../thread/models/memoryLabels";
 import { toolFields } from "../../thread/models/records";
-import { redactCommandSecrets } from "../../thread/models/redaction";
+import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { describeSubagentTask } from "../../thread/models/tasks/subagents";
 import { normalizeToolName, SUBAGENT_TOOL_NAMES } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, resolveToolStatus } from "../../thread/models/toolStatus";
@@ -164,7 +164,7 @@ interface PlainToolProps extends ToolPartViewProps {
   readonly isWaiting: boolean;
 }
 
-const clean = (text: string | undefined) => (text === undefined ? undefined : redactCommandSecrets(text));
+const clean = (text: string | undefined) => (text === undefined ? undefined : redactKeyValueSecrets(text));
 
 function PlainTool(props: PlainToolProps) {
   const { view: item, toolView, tool, isWaiting, active = true, directory, compactMutation = false } = props;

@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { Spinner } from "../../ui/StateMark";
@@ -21,20 +22,23 @@ export function CloudConnectDialog(props: CloudConnectDialogProps) {
   const reason = status && cloudUnavailableReason(status);
   const unconnected = status ? "当前账号尚未连接云端服务" : "正在检查云端服务…";
   const isImpossible = !status || status.code === "unsupported" || status.code === "not_logged_in";
+  const actionRef = useRef<HTMLButtonElement>(null);
   return (
     <Dialog
       title={isConnected ? "云端暂不可用" : "连接云端"}
       description="使用当前 Orvane 账号连接。连好后，在输入框写任务并发送即可。"
       closeLabel="关闭云端连接"
       data-testid="cloud-connect-dialog"
+      initialFocusRef={actionRef}
       busy={isConnecting}
       onClose={onClose}
       actions={
         <>
-          <Button disabled={isConnecting} onClick={onUseLocal}>
+          <Button ref={isImpossible ? actionRef : undefined} disabled={isConnecting} onClick={onUseLocal}>
             使用本地
           </Button>
           <Button
+            ref={isImpossible ? undefined : actionRef}
             tone="primary"
             data-testid="cloud-connect-submit"
             disabled={isConnecting || isImpossible}

@@ -1,12 +1,11 @@
-import { isPlainRecord } from "@ostrel/protocol/records";
-import { Check, ChevronDown, Cloud, Monitor, X } from "lucide-react";
+import { Check, ChevronDown, Cloud, ListTodo, Monitor, X } from "lucide-react";
 import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import type { CloudControlProps } from "../../composer/composerProps";
-import { useRuntime } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { requestOpenCloudTask } from "../../composer/queue/continuations";
+import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { useLatest } from "../../ui/layers";
-import { Menu, MenuHead, MenuItem } from "../../ui/Menu";
+import { Menu, MenuHead, MenuItem, MenuLine } from "../../ui/Menu";
 import { directorySessionKey } from "../../util/ids";
 import { onPageEvent } from "../../util/pageEvents";
 import { useAttachedCloudTasks, useCloudServices } from "../model/services";
@@ -21,15 +20,16 @@ const SUGGEST_AFTER_MS = 10 * 60_000;
 /** Where the next prompt runs: on this computer or as a task in the cloud. */
 export function CloudDispatchControl(props: CloudControlProps) {
   // A change of workspace or conversation starts over: whatever the last one still waits for is dropped with it.
-  return <OwnedControl key={directorySessionKey(currentWorkspaceDirectory, props.sessionID)} {...props} />;
+  const { directory } = useRuntimeBoot();
+  return <OwnedControl key={directorySessionKey(directory, props.sessionID)} {...props} />;
 }
 
 function OwnedControl(props: CloudControlProps) {
-  const { sessionID, busy, blocked, target, onTargetChange, request, onRequestHandled } = props;
+  const { busy, blocked, target, onTargetChange, request, onRequestHandled } = props;
   const runtime = useRuntime();
   const services = useCloudServices();
   const inputs = useLatest<CloudDispatchInputs>(props);
-  const [directory] = useState(currentWorkspaceDirectory);
+  const { directory } = useRuntimeBoot();
   const { status } = useAttachedCloudTasks(directory);
   const [dispatch] = useState(() =>
     createCloudDispatch({ runtime, directory, services, inputs: () => inputs.current }),
@@ -62,16 +62,12 @@ function OwnedControl(props: CloudControlProps) {
     const stops = [
       onPageEvent("ostrel:connect-cloud", dispatch.openConnect),
       onPageEvent("ostrel:cloud-composer-ready", takeIntent),
-      onPageEvent("ostrel:cloud-submission-notice", (detail) => {
-        if (!isPlainRecord(detail) || detail["directory"] !== directory || detail["sessionID"] !== sessionID) return;
-        if (typeof detail["text"] === "string") dispatch.setNotice(detail["text"]);
-      }),
     ];
     return () => {
       for (const stop of stops) stop();
       deactivate();
     };
-  }, [dispatch, directory, sessionID, inputs]);
+  }, [dispatch, inputs]);
 
   useEffect(() => {
     if (!request || handled.current === request.id) return;
@@ -142,6 +138,14 @@ function OwnedControl(props: CloudControlProps) {
           >
             云端 <small className="muted">{status?.paired && status.reachable ? "已连接" : "未连接"}</small>
             {isCloud && <Check className="i cloud-target-check" />}
+          </MenuItem>
+          <MenuLine />
+          <MenuItem
+            icon={<ListTodo className="i" />}
+            data-testid="cloud-task-list"
+            onSelect={() => requestOpenCloudTask(directory)}
+          >
+            云端任务
           </MenuItem>
         </Menu>
       )}

@@ -1,6 +1,6 @@
 import type { ChildRepository } from "@ostrel/protocol/bridge";
 import { Folder, FolderX } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
@@ -21,6 +21,7 @@ export interface CloudRepoPickerProps {
 export function CloudRepoPicker({ repositories, recommendedDirectory, onConfirm, onClose }: CloudRepoPickerProps) {
   const [chosen, setChosen] = useState(recommendedDirectory ?? repositories[0]?.directory ?? NO_CODE);
   const [filter, setFilter] = useState("");
+  const checkedRef = useRef<HTMLInputElement>(null);
   const wanted = filter.trim().toLowerCase();
   const shown = repositories.filter(({ relativePath }) => relativePath.toLowerCase().includes(wanted));
   return (
@@ -29,6 +30,7 @@ export function CloudRepoPicker({ repositories, recommendedDirectory, onConfirm,
       description="当前目录含多个项目，请选择要打包上云的仓库（无需切换窗口）："
       closeLabel="关闭"
       data-testid="cloud-repo-picker"
+      initialFocusRef={checkedRef}
       onClose={onClose}
       actions={
         <>
@@ -53,6 +55,7 @@ export function CloudRepoPicker({ repositories, recommendedDirectory, onConfirm,
         {shown.map(({ directory, relativePath }) => (
           <label key={directory} data-testid="cloud-repo-option" data-repo-path={relativePath}>
             <input
+              ref={chosen === directory ? checkedRef : undefined}
               type="radio"
               name="repository"
               checked={chosen === directory}
@@ -64,7 +67,13 @@ export function CloudRepoPicker({ repositories, recommendedDirectory, onConfirm,
           </label>
         ))}
         <label data-testid="cloud-repo-standalone">
-          <input type="radio" name="repository" checked={chosen === NO_CODE} onChange={() => setChosen(NO_CODE)} />
+          <input
+            ref={chosen === NO_CODE ? checkedRef : undefined}
+            type="radio"
+            name="repository"
+            checked={chosen === NO_CODE}
+            onChange={() => setChosen(NO_CODE)}
+          />
           <FolderX className="i" />
           <span className="grow">不携带代码（空白环境）</span>
         </label>

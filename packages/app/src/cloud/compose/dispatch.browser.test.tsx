@@ -64,7 +64,7 @@ test("a conversation is handed off with its queue held; a refusal gives the draf
   const queued = sendQueue.enqueue({ directory: DIRECTORY, sessionID: SESSION, text: "Next", request: { parts: [] } });
   await chooseCloud();
   await send("Fix the gauge");
-  await expect.element(id("cloud-target-error")).toHaveTextContent("No room");
+  await expect.element(page.getByText("No room")).toBeInTheDocument();
   expect(draft()).toBe("Fix the gauge");
 
   await sendButton.click();

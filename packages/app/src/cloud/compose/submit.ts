@@ -2,10 +2,8 @@ import type { CloudIntent } from "../../composer/composerProps";
 import { requestOpenCloudTask, setComposerRunTarget } from "../../composer/queue/continuations";
 import { parseModelRef, resolveAvailableModel, validVariantOf } from "../../composer/rules/models";
 import { translate } from "../../i18n/translate";
-import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
 import { isGitWorkspace } from "../../runtime/store/gitStatus";
 import { type SendQueueStore, sendQueue } from "../../state/sendQueue";
-import { sendPageEvent } from "../../util/pageEvents";
 import { type CloudSubmission, CloudTaskError, failureText, hasCloudBridge } from "../model/client";
 import { markCloudUsed } from "../model/origins";
 import { type CloudTaskRecord, cloudTaskTitleFromText } from "../model/records";
@@ -33,19 +31,24 @@ export async function submitCloudIntentDirect(
   // No queued prompt may start in the middle of the hand-off; the user's own pause stays.
   const isOurPause = handedOff !== undefined && !queue.isSessionPaused(directory, handedOff);
   const resume = isOurPause ? queue.pauseForOperation(directory, handedOff) : undefined;
+  let task: CloudTaskRecord;
   try {
     const submission = { title: cloudTaskTitleFromText(text), objective: text, ...choice };
-    const task =
+    task =
       target !== undefined || !hasCloudBridge()
         ? await services.api.submit(rt.transport, target ?? directory, { ...submission, sessionID: handedOff })
         : await createStandalone(intent, submission, services);
-    announce(intent, task, services);
   } catch (error) {
-    const message = failureText(error, translate("composer.sendFailed"));
-    restoreSubmission(message);
-    sendPageEvent("ostrel:cloud-submission-notice", { directory, sessionID, text: message });
+    restoreSubmission(failureText(error, translate("composer.sendFailed")));
+    return;
   } finally {
     resume?.();
+  }
+  try {
+    announce(intent, task, services);
+  } catch (error) {
+    // The task runs: a draft that came back would be sent twice.
+    console.error("The cloud task was sent, but couldn't be shown", error);
   }
 }
 
@@ -57,9 +60,8 @@ function resolveModel({
   variantPref,
 }: CloudIntent): Pick<CloudSubmission, "model" | "variant"> | undefined {
   const providers = rt.store.get().instances[directory]?.providers;
-  if (!isModelInventoryTrusted(directory)) return undefined;
-  const model = providers ? resolveAvailableModel(modelPref, providers) : modelPref;
-  if (providers && !model) return undefined;
+  const model = providers && resolveAvailableModel(modelPref, providers);
+  if (!model) return undefined;
   const variant = model === modelPref ? validVariantOf(model, variantPref, providers) : undefined;
   return { model: parseModelRef(model), variant };
 }

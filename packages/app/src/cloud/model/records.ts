@@ -1,3 +1,5 @@
+import { normalizeWorkspacePathKey } from "../../util/paths";
+
 /** Cloud tasks as the pages hold them, and what can be read off them. */
 
 export type CloudTaskStatus =
@@ -140,13 +142,8 @@ const TITLE_MAX_CHARS = 60;
 
 /** The same folder: drives and network shares without regard to letter case. */
 export function isSameCloudPath(a: string | undefined, b: string | undefined): boolean {
-  const first = comparablePath(a);
-  return first !== "" && first === comparablePath(b);
-}
-
-function comparablePath(path = ""): string {
-  const plain = path.trim().replaceAll("\\", "/").replace(/\/+$/, "");
-  return /^(?:[A-Za-z]:\/|\/\/)/.test(plain) ? plain.toLowerCase() : plain;
+  const first = normalizeWorkspacePathKey(a ?? "");
+  return first !== "" && first === normalizeWorkspacePathKey(b ?? "");
 }
 
 export function cloudTasksForDirectory(tasks: readonly CloudTaskRecord[], directory: string): CloudTaskRecord[] {

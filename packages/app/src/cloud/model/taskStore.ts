@@ -70,7 +70,7 @@ export function createCloudTaskStore(parts: CloudTaskStoreParts = {}): CloudTask
     const isOther = known && (known.url !== status.url || known.user?.id !== status.user?.id || !status.paired);
     statusReadAt = timers.now();
     if (isOther && pass) pass.again = undefined;
-    store.update((state) => ({ ...(isOther ? NO_CLOUD_TASKS : state), status }));
+    store.update((state) => ({ ...(isOther ? NO_CLOUD_TASKS : state), status, error: undefined }));
   }
 
   async function readStatus(owner: Attachment): Promise<boolean> {

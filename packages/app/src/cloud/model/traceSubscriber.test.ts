@@ -37,6 +37,9 @@ test.each([
   await subscriber.start();
   expect(states.at(-1)).toMatchObject({ loading: false, error });
   expect(cloud.openStreams()).toEqual([]);
+  // The task itself can be read all the same: that mends nothing.
+  await subscriber.refreshTask();
+  expect(states.at(-1)).toMatchObject({ error, streamStopped: true });
 });
 
 test("a burst is published once, and an older version of an entry loses", async () => {

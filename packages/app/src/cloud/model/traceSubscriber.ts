@@ -23,7 +23,7 @@ export interface CloudTraceState {
   readonly task?: CloudTaskRecord | undefined;
   readonly signals?: CloudSignals | undefined;
   readonly error?: string | undefined;
-  /** The host won't open the stream again. */
+  /** Nothing connects again by itself: the host refuses, or the record before the stream is missing. */
   readonly streamStopped: boolean;
 }
 
@@ -67,6 +67,8 @@ export function createCloudTraceSubscriber(
   let taskRead: Promise<void> | undefined;
   let readsAgain = false;
   let hasFinalSignals = false;
+  /** What the shown error speaks of. A task that can be read says nothing about its record, nor the other way round. */
+  let broken: "task" | "record" | undefined;
 
   function publish(change: Partial<CloudTraceState>): void {
     if (isDisposed) return;
@@ -111,9 +113,12 @@ export function createCloudTraceSubscriber(
         const task = readTask(await read(directory, taskID, "task"));
         if (isDisposed) return;
         if (!task) throw new Error();
-        publish({ task, error: undefined });
+        publish({ task, ...(broken === "task" && { error: undefined }) });
+        if (broken === "task") broken = undefined;
         goLive();
       } catch (error) {
+        if (broken === "record") continue;
+        broken = "task";
         publish({ error: failureText(error, "暂时无法读取任务") });
       }
     } while (readsAgain && !isDisposed);
@@ -205,8 +210,10 @@ export function createCloudTraceSubscriber(
 
   function receive(frame: CloudStreamFrame): void {
     if (frame.event === "connection") {
-      if (frame.connected) publish({ connected: true, streamStopped: false, error: undefined });
-      else lose(frame);
+      if (frame.connected) {
+        broken = undefined;
+        publish({ connected: true, streamStopped: false, error: undefined });
+      } else lose(frame);
       return;
     }
     losses = 0;
@@ -232,6 +239,7 @@ export function createCloudTraceSubscriber(
   function lose({ message, retry }: { readonly message?: string; readonly retry?: "stop" | "backoff" }): void {
     close();
     const { task } = state;
+    broken = "record";
     publish({ error: message, streamStopped: retry === "stop" });
     if (isDisposed || retry === "stop" || !task || isTerminal(task)) return;
     const delay =
@@ -258,7 +266,8 @@ export function createCloudTraceSubscriber(
         publish({ loading: false });
         goLive();
       } catch (error) {
-        publish({ loading: false, error: failureText(error, "执行记录暂不可用") });
+        broken = "record";
+        publish({ loading: false, streamStopped: true, error: failureText(error, "执行记录暂不可用") });
       }
     },
 

@@ -1,4 +1,4 @@
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
 import { CloudTaskActions } from "./CloudTaskActions";
@@ -18,7 +18,7 @@ export interface CloudTaskPageProps {
 }
 
 export function CloudTaskPage({ taskID, onBack }: CloudTaskPageProps) {
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   if (!taskID) return <TaskList directory={directory} onBack={onBack} />;
   return <TaskDetail key={JSON.stringify([directory, taskID])} directory={directory} taskID={taskID} onBack={onBack} />;
 }

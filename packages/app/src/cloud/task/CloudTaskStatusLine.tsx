@@ -1,3 +1,4 @@
+import { useSecondClock } from "../../ui/hooks";
 import type { CloudTaskRecord } from "../model/records";
 import { type CloudTraceEntry, lastActivityEntry } from "../model/story";
 import "./CloudTaskStatusLine.css";
@@ -12,6 +13,8 @@ export function CloudTaskStatusLine({ task, trace, ...connection }: CloudTaskSta
   const { headline, detail } = describeTicker(task, lastActivityEntry(trace), connection.signals);
   const rest = detail && ` · ${detail}`;
   const sync = syncNotice(task, connection);
+  const hasTrouble = troubleRows(task, connection, Date.now()).length > 0;
+  const now = useSecondClock(hasTrouble);
   return (
     <div role="status" className="cloud-status-line" data-testid="cloud-status-line">
       <span className="grow cut" title={headline + rest}>
@@ -23,7 +26,7 @@ export function CloudTaskStatusLine({ task, trace, ...connection }: CloudTaskSta
           {sync}
         </span>
       )}
-      {troubleRows(task, connection, Date.now()).map(({ key, label, value }) => (
+      {troubleRows(task, connection, now).map(({ key, label, value }) => (
         <span key={key} className="cloud-trouble cut" title={value}>
           {label} · {value}
         </span>

@@ -2,7 +2,7 @@ import { ExternalLink } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { hasCloudBridge } from "../model/client";
 import { cloudTaskWebUrl } from "../model/records";
 import { useCloudServices, useCloudTasks } from "../model/services";
@@ -13,7 +13,9 @@ export interface CloudTaskWebLinkProps {
 }
 
 /** The task's page on the web. The host opens it signed in; the link itself names the task alone. */
-export function CloudTaskWebLink({ taskID, directory = currentWorkspaceDirectory }: CloudTaskWebLinkProps) {
+export function CloudTaskWebLink({ taskID, directory: given }: CloudTaskWebLinkProps) {
+  const boot = useRuntimeBoot();
+  const directory = given ?? boot.directory;
   useLocale();
   const { operate } = useCloudServices();
   const { status } = useCloudTasks();

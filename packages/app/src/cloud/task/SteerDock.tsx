@@ -7,8 +7,7 @@ import { isComposingKey } from "../../ui/layers";
 import { CLOUD_ACTIVE_STATUSES, type CloudTaskRecord } from "../model/records";
 import { useCloudServices } from "../model/services";
 import { isPaused, isTerminal } from "../model/status";
-import { togglePause } from "./TaskMenu";
-import type { TaskActions } from "./useTaskActions";
+import { type TaskActions, togglePause } from "./useTaskActions";
 
 export interface SteerDockProps {
   readonly task: CloudTaskRecord;

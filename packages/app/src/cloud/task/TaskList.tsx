@@ -42,7 +42,11 @@ export function TaskList({ directory, onBack }: { readonly directory: string; re
           {tasks.length > rows && <Button onClick={() => setRows(rows + PAGE_ROWS)}>显示更多任务</Button>}
           {tasks.length === 0 && (
             <Empty
-              title={loaded ? "还没有云端任务" : "正在加载云端任务…"}
+              title={
+                <>
+                  <Cloud className="i i-l" /> {loaded ? "还没有云端任务" : "正在加载云端任务…"}
+                </>
+              }
               action={loaded && <Button onClick={compose}>开始一个任务</Button>}
             />
           )}

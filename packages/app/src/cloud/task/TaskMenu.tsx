@@ -6,7 +6,7 @@ import { CLOUD_ACTIVE_STATUSES, type CloudTaskRecord } from "../model/records";
 import { isTerminal } from "../model/status";
 import { openLocalSession } from "./openSession";
 import type { PanelDialog } from "./TaskDialogs";
-import { type TaskActions, useSourceSession } from "./useTaskActions";
+import { type TaskActions, togglePause, useSourceSession } from "./useTaskActions";
 
 export interface TaskMenuProps {
   readonly task: CloudTaskRecord;
@@ -75,8 +75,4 @@ export function TaskMenu({ task, actions, compact, triggerRef, onRefresh, onOpen
       )}
     </>
   );
-}
-
-export function togglePause({ paused }: CloudTaskRecord, actions: TaskActions): Promise<boolean> {
-  return actions.operate("pause", { action: paused ? "resume" : "pause" });
 }

@@ -22,9 +22,7 @@ export function parseCloudDiff(text: string): CloudDiffFile[] {
     [];
   for (const line of text.split("\n")) {
     if (line.startsWith(FILE_MARK)) {
-      const at = line.indexOf(" b/");
-      const path = at < 0 ? line.slice(FILE_MARK.length) : line.slice(at + 3);
-      files.push({ path, add: 0, del: 0, lines: [], inHunk: false });
+      files.push({ path: changedPath(line.slice(FILE_MARK.length)), add: 0, del: 0, lines: [], inHunk: false });
       continue;
     }
     const file = files.at(-1);
@@ -42,6 +40,21 @@ export function parseCloudDiff(text: string): CloudDiffFile[] {
     const lines = file.lines.at(-1)?.s === "" ? file.lines.slice(0, -1) : file.lines;
     return { ...file, lines };
   });
+}
+
+const ESCAPES: Readonly<Record<string, string>> = { t: "\t", n: "\n", r: "\r", a: "\x07", b: "\b", f: "\f", v: "\v" };
+
+/** The new name in "a/old b/new". Git quotes a name with unusual characters and writes their bytes as octal numbers. */
+function changedPath(names: string): string {
+  const quoted = /"((?:[^"\\]|\\.)*)"$/.exec(names)?.[1];
+  if (quoted === undefined) {
+    const at = names.indexOf(" b/");
+    return at < 0 ? names : names.slice(at + 3);
+  }
+  const bytes = Array.from(quoted.matchAll(/\\([0-7]{3})|\\(.)|([^\\]+)/g), ([, octal, sign = "", text]) =>
+    octal ? [Number.parseInt(octal, 8)] : [...new TextEncoder().encode(text ?? ESCAPES[sign] ?? sign)],
+  );
+  return new TextDecoder().decode(new Uint8Array(bytes.flat())).replace(/^b\//, "");
 }
 
 export interface CloudTestVerdict {

@@ -1,5 +1,6 @@
 const FOLLOW_BOTTOM_PX = 64;
 const EDGE_PX = 4;
+const OUTCOME_GAP_PX = 12;
 const MAX_ANCHORS = 5;
 const SCROLL_KEYS: ReadonlySet<string> = new Set(["ArrowUp", "ArrowDown", "PageUp", "PageDown", "Home", "End", " "]);
 
@@ -13,6 +14,9 @@ const ANCHORS = [
   "[data-chapter-id] > .disclosure-toggle",
   "[data-entry-id]",
 ].join(", ");
+
+/** What the user has to see when the agent stops: its question, or what has come of the task. */
+const OUTCOMES = '[data-testid="cloud-task-question"], [data-testid="cloud-task-result"]';
 
 interface ScrollAnchor {
   readonly kind: "objective" | "plan" | "chapter" | "entry";
@@ -88,8 +92,14 @@ export function createScrollKeeper(container: HTMLElement, isAtRest: () => boole
     } else if (isSuppressed) {
       capture();
     } else if (isFollowing) {
+      const outcome = isAtRest() ? container.querySelector(OUTCOMES) : null;
       if (!isAtRest()) scrollTo(container.scrollHeight);
-      anchors = [];
+      else if (outcome) {
+        isFollowing = false;
+        const { top } = container.getBoundingClientRect();
+        scrollTo(container.scrollTop + outcome.getBoundingClientRect().top - top - OUTCOME_GAP_PX);
+      }
+      capture();
     } else {
       restore();
       capture();

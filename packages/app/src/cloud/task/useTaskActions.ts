@@ -1,9 +1,9 @@
-import { useState } from "react";
+import { useCallback, useState } from "react";
 import { claimContinuationLabel, useContinuationLabel } from "../../composer/queue/continuations";
-import { EMPTY_LIST, useStableRuntimeSelector } from "../../runtime/provider/hooks";
+import { EMPTY_LIST, useRuntimeBoot, useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { failureText, isCloudQuestionClosedError } from "../model/client";
+import { translateCloudReason } from "../model/formats";
 import type { CloudTaskRecord } from "../model/records";
 import { readTask } from "../model/replies";
 import { useCloudServices } from "../model/services";
@@ -25,7 +25,7 @@ export interface TaskActions {
 export function useTaskActions(task: CloudTaskRecord, onChanged?: () => unknown): TaskActions {
   const { store, operate } = useCloudServices();
   const { id } = task;
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const running = useContinuationLabel(directory, id);
   const [error, setError] = useState<string>();
   const accept = (next: CloudTaskRecord) => store.upsert(next, directory);
@@ -39,7 +39,7 @@ export function useTaskActions(task: CloudTaskRecord, onChanged?: () => unknown)
       await store.refresh();
       return true;
     } catch (failure) {
-      const message = failureText(failure, "云端操作失败，请重试");
+      const message = translateCloudReason(failureText(failure, "云端操作失败，请重试"));
       setError(isCloudQuestionClosedError(failure) ? "这条提问已结束，正在刷新任务。" : message);
       void store.refresh();
       return false;
@@ -68,6 +68,10 @@ export function useTaskActions(task: CloudTaskRecord, onChanged?: () => unknown)
   };
 }
 
+export function togglePause({ paused }: CloudTaskRecord, actions: TaskActions): Promise<boolean> {
+  return actions.operate("pause", { action: paused ? "resume" : "pause" });
+}
+
 /** The task's way back to the conversation that it came from; nothing when that is gone. */
 export function useSourceSession(task: Pick<CloudTaskRecord, "sourceSessionID" | "sessionID">) {
   const wanted = task.sourceSessionID ?? task.sessionID;
@@ -76,13 +80,15 @@ export function useSourceSession(task: Pick<CloudTaskRecord, "sourceSessionID" |
 
 /** The workspace's own conversations, without those of subagents and without the archived ones. */
 export function useLocalSessions(): readonly LocalSession[] {
-  return useStableRuntimeSelector(selectLocalSessions) ?? EMPTY_LIST;
-}
-
-function selectLocalSessions({ instances }: EngineState): readonly LocalSession[] | undefined {
-  return instances[currentWorkspaceDirectory]?.sessions
-    .filter(({ parentID, time }) => !parentID && !time.archived)
-    .map(({ id, title }) => ({ id, title }));
+  const { directory } = useRuntimeBoot();
+  const select = useCallback(
+    ({ instances }: EngineState) =>
+      instances[directory]?.sessions
+        .filter(({ parentID, time }) => !parentID && !time.archived)
+        .map(({ id, title }): LocalSession => ({ id, title })),
+    [directory],
+  );
+  return useStableRuntimeSelector<readonly LocalSession[]>(select) ?? EMPTY_LIST;
 }
 
 export interface LocalSession {

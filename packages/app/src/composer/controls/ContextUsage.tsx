@@ -1,8 +1,7 @@
 import type { ModelRef } from "@ostrel/protocol/engine";
 import { useCallback, useEffect, useId, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
-import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { Popover } from "../../ui/Popover";
 import "./ContextUsage.css";
@@ -176,7 +175,7 @@ export interface ContextPressureIndicatorProps {
 
 /** A ring that fills with the context; it opens the breakdown. */
 export function ContextPressureIndicator({ sessionID, selectedModel }: ContextPressureIndicatorProps) {
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const { store } = useRuntime();
   const providers = store.get().instances[directory]?.providers;
   const model = resolveSelectedModel(selectedModel, providers);

@@ -1,8 +1,8 @@
 import { Square } from "lucide-react";
 import type { ReactNode } from "react";
-import { translate } from "../../i18n/translate";
+import { resolveMessage, translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
-import { type ComposerFacts, isSendDisabled, sendLabel } from "../composerModel";
+import { type ComposerFacts, isBusySubmitting, sendLabel, sendObstacle } from "../composerModel";
 
 export interface SendControlsProps {
   readonly facts: ComposerFacts;
@@ -17,6 +17,9 @@ export interface SendControlsProps {
 /** Stop while the agent works, and send. */
 export function SendControls({ facts, isStopping, onStop, onSend, children }: SendControlsProps) {
   const { key, testId } = sendLabel(facts);
+  const isSubmitting = isBusySubmitting(facts);
+  const obstacle = sendObstacle(facts);
+  const reason = obstacle?.kind === "action" ? obstacle.notice : undefined;
   return (
     <div className="composer-control-secondary" data-testid="composer-control-secondary">
       {children}
@@ -29,12 +32,13 @@ export function SendControls({ facts, isStopping, onStop, onSend, children }: Se
       <Button
         tone="primary"
         data-testid={testId}
-        busy={facts.isSubmitting}
-        disabled={isSendDisabled(facts) && !facts.isSubmitting}
+        busy={isSubmitting}
+        disabled={obstacle?.kind === "empty" && !isSubmitting}
+        disabledReason={typeof reason === "object" ? resolveMessage(reason) : reason}
         onClick={onSend}
       >
-        {facts.isCloud && !facts.isSubmitting ? "发送到云端" : translate(key)}
-        {!facts.isSubmitting && <kbd>⏎</kbd>}
+        {facts.isCloud && !isSubmitting ? "发送到云端" : translate(key)}
+        {!isSubmitting && <kbd>⏎</kbd>}
       </Button>
     </div>
   );

@@ -25,7 +25,7 @@ export function UtilityMenu({ binding, triggerRef }: UtilityMenuProps) {
     const files = [...(event.currentTarget.files ?? [])];
     // So that the same file can be chosen again.
     event.currentTarget.value = "";
-    if (files.length > 0) void addFiles(core, files);
+    if (files.length > 0) addFiles(core, files);
   };
   return (
     <>
@@ -65,7 +65,7 @@ export function UtilityMenu({ binding, triggerRef }: UtilityMenuProps) {
             icon={<FolderPlus className="i" />}
             data-testid="composer-action-attach-dir"
             title={translate("composer.attachDirWhy")}
-            onSelect={() => void addFolder(core)}
+            onSelect={() => addFolder(core)}
           >
             {translate("composer.attachDir")}
           </MenuItem>

@@ -2,6 +2,7 @@ import { describeRequestFailure } from "../../i18n/requestFailures";
 import { loadSettings, onSettingsChange, updateSettings } from "../../state/settings";
 import type { PermissionLevel } from "../../util/autoTheme";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
+import { createRetryTimer } from "../../util/retryTimer";
 import { createStore, type Store } from "../../util/store";
 import type { ComposerCore } from "../composerCore";
 import { isSessionOwnershipBlocked } from "../queue/ownership";
@@ -64,7 +65,7 @@ export interface LevelControl extends Store<SyncRecord> {
   /** Of new work, and of every conversation that has no level of its own. */
   storeDefaultLevel(level: PermissionLevel): void;
   /** The user has agreed to trust mode here before. */
-  hasTrustOptIn(): boolean;
+  isTrustAgreed(): boolean;
   /** Asks before trust mode is on; without a dialog it closes. */
   showTrustDialog(dialog: SyncRecord["trustDialog"]): void;
   /** Nothing is brought in step until the choice is made: only then do the preferences agree with it. */
@@ -92,6 +93,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
   const update = (change: Partial<SyncRecord>) => state.update((current) => ({ ...current, ...change }));
   let generation = 0;
   let reconciledFor: string | undefined;
+  const reads = createRetryTimer(core.timers);
   /** Choices under way. */
   let choices = 0;
 
@@ -109,12 +111,15 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     const root = trustState();
     return hasSession && root !== undefined && root.rootID !== sessionID;
   };
+  /** Nothing leaves the engine's level as it is. */
   const desiredLevel = (): PermissionLevel | undefined => {
-    const { prefs } = core.getSnapshot();
-    if (isChild()) return undefined;
-    return prefs.executionIntent === "plan"
-      ? undefined
-      : (prefs.workflowPermission ?? state.getSnapshot().defaultLevel);
+    const { executionIntent, workflowPermission } = core.getSnapshot().prefs;
+    if (isChild() || executionIntent === "plan") return undefined;
+    if (workflowPermission) return workflowPermission;
+    const { defaultLevel } = state.getSnapshot();
+    // Trust mode is agreed to for one conversation: as the default it doesn't spread to others that exist.
+    const isAgreed = !hasSession || defaultLevel !== "trust" || trustState()?.optIn === true;
+    return isAgreed ? defaultLevel : undefined;
   };
   const isSessionReady = () => {
     const instance = core.instance();
@@ -138,6 +143,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       isCurrent: current,
     });
     if (generation !== mine) return;
+    if (result.kind === "ready") reads.reset();
     if (result.kind === "stale") {
       // The conversation is driven by another client; its return starts this anew.
       reconciledFor = undefined;
@@ -149,6 +155,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       if (generation !== mine) return;
       const error = describeRequestFailure(result.error, result.phase);
       update({ applying: false, isRead, applied: undefined, syncFailed: true, error });
+      if (result.phase === "permission-read") reads.plan(() => void runReconciliation(generation));
     }
   };
 
@@ -231,6 +238,11 @@ export function createLevelControl(core: ComposerCore): LevelControl {
         return { kind: "success" };
       };
       update({ applying: true, syncFailed: false, error: undefined });
+      if (runLevel() === "trust" && level !== "trust") {
+        // Who leaves trust mode mustn't get it back because a request failed: the wish counts from now on.
+        core.setPrefs({ ...core.getSnapshot().prefs, workflowPermission: level });
+        if (persistGlobal) storeDefaultLevel(level);
+      }
       try {
         await applyPermissionLevel(runtime, directory, sessionID, level, { isCurrent: current });
         return current() ? succeed() : { kind: "stale" };
@@ -262,7 +274,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     },
 
     storeDefaultLevel,
-    hasTrustOptIn: () => trustState()?.optIn === true,
+    isTrustAgreed: () => (hasSession ? trustState()?.optIn === true : state.getSnapshot().defaultLevel === "trust"),
     showTrustDialog: (trustDialog) => update({ trustDialog }),
     async holdReconciliation(choice) {
       choices += 1;
@@ -280,6 +292,9 @@ export function createLevelControl(core: ComposerCore): LevelControl {
         runtime.store.subscribe(control.reconcile),
         core.subscribe(control.reconcile),
         onPageEvent("ostrel:session-ownership-changed", control.reconcile),
+        runtime.sseState.subscribe(() => {
+          if (runtime.sseState.get().state === "connected") reads.hurry();
+        }),
         onSettingsChange(() => {
           update({ defaultLevel: readDefaultLevel() });
           control.reconcile();
@@ -288,6 +303,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       control.reconcile();
       return () => {
         generation += 1;
+        reads.reset();
         reconciledFor = undefined;
         for (const stop of stops) stop();
       };

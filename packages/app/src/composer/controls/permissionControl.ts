@@ -45,7 +45,7 @@ export function createPermissionControl(core: ComposerCore): PermissionControl {
       if (defaultLevel !== "trust") levels.storeDefaultLevel("trust");
       return takeLevelPrefs();
     }
-    if (mode === "trust" && defaultLevel !== "trust" && !levels.hasTrustOptIn()) {
+    if (mode === "trust" && !levels.isTrustAgreed()) {
       core.update({ menu: undefined });
       return levels.showTrustDialog({});
     }

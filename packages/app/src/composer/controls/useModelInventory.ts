@@ -2,7 +2,6 @@ import type { ProviderInventory } from "@ostrel/protocol/engine";
 import { useEffect, useRef, useState } from "react";
 import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import { listModelOptions, type ModelOption, providerInventoryFingerprint } from "../../runtime/account/modelOptions";
-import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
 import { loadSettings } from "../../state/settings";
 import type { ComposerCore } from "../composerCore";
 import { delegationPreferencesForRequest, parseModelRef, resolveAvailableModel, validVariantOf } from "../rules/models";
@@ -35,7 +34,7 @@ function reconcilePrefs(core: ComposerCore, providers: ProviderInventory): void 
 export function useModelInventory(core: ComposerCore, isMenuOpen: boolean): ModelInventory {
   const { directory, runtime } = core;
   const providers = core.instance()?.providers;
-  const isReady = providers !== undefined && isModelInventoryTrusted(directory);
+  const isReady = providers !== undefined;
   const fingerprint = providerInventoryFingerprint(providers);
   const [refreshState, setRefreshState] = useState<ModelInventory["refreshState"]>("idle");
   const isRefreshing = useRef(false);
@@ -48,7 +47,7 @@ export function useModelInventory(core: ComposerCore, isMenuOpen: boolean): Mode
     isRefreshing.current = true;
     setRefreshState("loading");
     getModelInventoryCoordinator(runtime)
-      .refreshProviders(directory, { invalidate: true, auth: true })
+      .refreshProviders(directory, { anew: true, auth: true })
       .then(
         () => setRefreshState("idle"),
         () => setRefreshState("error"),

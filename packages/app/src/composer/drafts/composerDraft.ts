@@ -1,33 +1,56 @@
 import { createLruCache } from "@ostrel/protocol/collections";
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { openTable } from "../../state/pageDatabase";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 import { storedSessionKey } from "../../util/ids";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
-import { pageStorage } from "../../util/storage";
+import { createPageStorage, onStorageChange, pageStorage } from "../../util/storage";
 import { composerDraftKey } from "../rules/preferences";
 
 /**
- * What stands in the composer of a conversation, sent or not. The text outlives a restart; attachments are kept in
- * memory for the conversations used last.
+ * What stands in the composer of a conversation, sent or not. It outlives a restart. Windows share it, until two of them
+ * write in the same conversation.
  */
 
 const MAX_ATTACHMENT_DRAFTS = 12;
 const MAX_ATTACHMENT_DRAFT_BYTES = 384 * 1024 * 1024;
 
+/** Of this window alone; a reload finds it again. */
+const ownDrafts = createPageStorage(() => globalThis.sessionStorage);
+
 export function readComposerDraft(directory: string, sessionID: string): string {
-  return pageStorage.read(composerDraftKey(directory, sessionID)) ?? "";
+  const key = composerDraftKey(directory, sessionID);
+  return ownDrafts.read(key) ?? pageStorage.read(key) ?? "";
 }
 
 export function writeComposerDraft(directory: string, sessionID: string, text: string): void {
   const key = composerDraftKey(directory, sessionID);
+  if (ownDrafts.read(key) !== undefined) ownDrafts.write(key, text);
   if (text === "") pageStorage.remove(key);
   else pageStorage.write(key, text);
+}
+
+/** Keeps this window's text apart once another window writes in the same conversation, or sends from there. */
+export function guardComposerDraft(directory: string, sessionID: string, text: () => string): () => void {
+  const key = composerDraftKey(directory, sessionID);
+  return onStorageChange((changed) => {
+    if (changed !== key) return;
+    ownDrafts.write(key, text());
+    if (text() !== "" && pageStorage.read(key) === undefined) pageStorage.write(key, text());
+  });
 }
 
 /** What was sent and came back is first; what was typed meanwhile follows. */
 export function joinDrafts(sent: string, typed: string): string {
   if (typed === "" || typed === sent) return sent;
   return sent === "" ? typed : `${sent}\n\n${typed}`;
+}
+
+/** Puts a text in the place of `before`, which has grown into `now` meanwhile: what was added stays. */
+export function carryOver(text: string, before: string, now: string): string {
+  if (now === before) return text;
+  // A text that was made of the draft ends with it.
+  return text.endsWith(before) ? text.slice(0, text.length - before.length) + now : joinDrafts(text, now);
 }
 
 /** In bytes of memory: texts count twice their length, a picture also what it takes when drawn or sent. */
@@ -44,6 +67,9 @@ const attachmentDrafts = createLruCache<string, readonly ComposerAttachment[]>({
   weigh: (attachments) => attachments.reduce((total, each) => total + estimateAttachmentBytes(each), 0),
 });
 
+/** What memory has let go, or a page before this one has left. */
+const storedFiles = openTable("ostrel.draft-files.v1", "drafts");
+
 const NO_ATTACHMENTS: readonly ComposerAttachment[] = Object.freeze([]);
 
 export function getDraftAttachments(directory: string, sessionID: string): readonly ComposerAttachment[] {
@@ -56,8 +82,22 @@ export function setDraftAttachments(
   attachments: readonly ComposerAttachment[],
 ): void {
   const key = storedSessionKey(directory, sessionID);
+  if (attachments.length === 0 && !attachmentDrafts.has(key)) return;
   if (attachments.length === 0) attachmentDrafts.delete(key);
   else attachmentDrafts.set(key, attachments);
+  // Without room there they live as long as the page.
+  (attachments.length === 0 ? storedFiles.remove(key) : storedFiles.write(key, attachments)).catch(() => {});
+}
+
+/** Attachments of the draft that aren't in memory. */
+export async function readStoredAttachments(
+  directory: string,
+  sessionID: string,
+): Promise<readonly ComposerAttachment[]> {
+  const key = storedSessionKey(directory, sessionID);
+  if (attachmentDrafts.has(key)) return NO_ATTACHMENTS;
+  const stored = await storedFiles.read(key).catch(() => undefined);
+  return isAttachmentList(stored) ? stored : NO_ATTACHMENTS;
 }
 
 // Reaching a composer from outside

@@ -1,4 +1,5 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { openTable } from "../../state/pageDatabase";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 import { storedSessionKey } from "../../util/ids";
 import { isAttachmentList } from "./composerDraft";
@@ -21,39 +22,13 @@ export interface HistoricalDraftStore {
   remove(directory: string, sessionID: string): Promise<void>;
 }
 
-const DATABASE = "ostrel.historical-drafts.v1";
-const TABLE = "drafts";
+const drafts = openTable("ostrel.historical-drafts.v1", "drafts");
 
-function openDatabase(): Promise<IDBDatabase> {
-  return new Promise((resolve, reject) => {
-    const request = indexedDB.open(DATABASE, 1);
-    request.onupgradeneeded = () => request.result.createObjectStore(TABLE);
-    request.onsuccess = () => {
-      const database = request.result;
-      database.onversionchange = () => database.close();
-      resolve(database);
-    };
-    request.onerror = () => reject(request.error);
-    request.onblocked = () => reject(new Error("The database is blocked"));
-  });
-}
-
-/** Attachments are too large for the page's key-value storage. */
-async function inTable<T>(mode: IDBTransactionMode, use: (table: IDBObjectStore) => IDBRequest<T>): Promise<T> {
-  let database: IDBDatabase | undefined;
+async function stored<T>(operation: Promise<T>): Promise<T> {
   try {
-    database = await openDatabase();
-    const transaction = database.transaction(TABLE, mode);
-    const request = use(transaction.objectStore(TABLE));
-    return await new Promise<T>((resolve, reject) => {
-      transaction.oncomplete = () => resolve(request.result);
-      transaction.onerror = () => reject(transaction.error);
-      transaction.onabort = () => reject(transaction.error);
-    });
+    return await operation;
   } catch {
     throw new HistoricalDraftError("storage");
-  } finally {
-    database?.close();
   }
 }
 
@@ -70,15 +45,11 @@ function isDraftOf(value: unknown, directory: string, sessionID: string): value 
 
 export const historicalDraftStore: HistoricalDraftStore = {
   async read(directory, sessionID) {
-    const value: unknown = await inTable("readonly", (table) => table.get(storedSessionKey(directory, sessionID)));
+    const value = await stored(drafts.read(storedSessionKey(directory, sessionID)));
     if (value === undefined) return undefined;
     if (!isDraftOf(value, directory, sessionID)) throw new HistoricalDraftError("storage");
     return value;
   },
-  async save(draft) {
-    await inTable("readwrite", (table) => table.put(draft, storedSessionKey(draft.directory, draft.sessionID)));
-  },
-  async remove(directory, sessionID) {
-    await inTable("readwrite", (table) => table.delete(storedSessionKey(directory, sessionID)));
-  },
+  save: (draft) => stored(drafts.write(storedSessionKey(draft.directory, draft.sessionID), draft)),
+  remove: (directory, sessionID) => stored(drafts.remove(storedSessionKey(directory, sessionID))),
 };

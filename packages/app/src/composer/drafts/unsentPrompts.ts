@@ -1,9 +1,12 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { createPageClaims, type PageClaims } from "../../state/pageClaims";
+import { type DatabaseTable, openTable } from "../../state/pageDatabase";
 import { readStoredJson, writeStoredJson } from "../../state/storedJson";
+import type { ComposerAttachment } from "../../thread/models/attachments";
 import { storedSessionKey } from "../../util/ids";
 import { pageStorage } from "../../util/storage";
-import { captureComposerSnapshot, fillComposerDraft, joinDrafts } from "./composerDraft";
+import { isAttachmentList, joinDrafts } from "./composerDraft";
+import { returnDraft } from "./returnedDraft";
 
 /** How long a reloading page may take to let go of its name. */
 const PREDECESSOR_WAIT_MS = 5_000;
@@ -14,43 +17,65 @@ const PREDECESSOR_WAIT_MS = 5_000;
  */
 export interface UnsentPrompts {
   /** The returned function is for when the queue has the prompt, or the user. */
-  keep(directory: string, sessionID: string, text: string): () => void;
+  keep(
+    directory: string,
+    sessionID: string,
+    text: string,
+    attachments?: Promise<readonly ComposerAttachment[]>,
+  ): () => void;
   /** Gives back what pages that have ended left here. */
   recover(directory: string, sessionID: string): Promise<void>;
 }
 
-export function createUnsentPrompts(claims: PageClaims | undefined = createPageClaims()): UnsentPrompts {
+export function createUnsentPrompts(
+  claims: PageClaims | undefined = createPageClaims(),
+  files: DatabaseTable = openTable("ostrel.unsent-files.v1", "prompts"),
+): UnsentPrompts {
   const page = `ostrel.page.${crypto.randomUUID()}`;
   // Held for as long as the page lives.
   const isNamed = claims?.claim(page);
+  let kept = 0;
   const keyOf = (directory: string, sessionID: string) =>
     `ostrel.unsentPrompts.v1.${encodeURIComponent(storedSessionKey(directory, sessionID))}`;
-  const change = (key: string, owner: string, text?: string) => {
-    const { [owner]: _, ...others } = asPlainRecord(readStoredJson(key)) ?? {};
-    const next = text === undefined ? others : { ...others, [owner]: text };
+  const read = (key: string) => asPlainRecord(readStoredJson(key)) ?? {};
+  const change = (key: string, name: string, text?: string) => {
+    const { [name]: _, ...others } = read(key);
+    const next = text === undefined ? others : { ...others, [name]: text };
     if (Object.keys(next).length === 0) pageStorage.remove(key);
     else writeStoredJson(key, next);
   };
 
   return {
-    keep(directory, sessionID, text) {
+    keep(directory, sessionID, text, attachments) {
       const key = keyOf(directory, sessionID);
-      change(key, page, text);
-      return () => change(key, page);
+      kept += 1;
+      const name = `${page} ${kept}`;
+      change(key, name, text);
+      // Without room there the files live as long as the page.
+      const writing = attachments?.then((list) => (list.length > 0 ? files.write(name, list) : undefined));
+      writing?.catch(() => {});
+      return () => {
+        change(key, name);
+        writing?.then(() => files.remove(name)).catch(() => {});
+      };
     },
 
     async recover(directory, sessionID) {
       const key = keyOf(directory, sessionID);
       await isNamed;
-      for (const owner of Object.keys(asPlainRecord(readStoredJson(key)) ?? {})) {
+      const owners = new Set(Object.keys(read(key)).map((name) => name.split(" ")[0] ?? ""));
+      for (const owner of owners) {
         const release = owner === page ? undefined : await claims?.claim(owner, PREDECESSOR_WAIT_MS);
         if (!release) continue;
-        const text = asPlainRecord(readStoredJson(key))?.[owner];
-        if (typeof text === "string") {
-          const current = captureComposerSnapshot(directory, sessionID);
-          fillComposerDraft(directory, sessionID, joinDrafts(text, current.text), current.attachments);
+        const own = Object.entries(read(key)).filter(([name]) => name.split(" ")[0] === owner);
+        const draft = own.reduce((text, [, next]) => joinDrafts(text, typeof next === "string" ? next : ""), "");
+        const lists = await Promise.all(own.map(([name]) => files.read(name).catch(() => undefined)));
+        const attachments = lists.flatMap((list) => (isAttachmentList(list) ? list : []));
+        if (own.length > 0) returnDraft({ directory, sessionID, draft, attachments, filePaths: [] });
+        for (const [name] of own) {
+          change(key, name);
+          files.remove(name).catch(() => {});
         }
-        change(key, owner);
         release();
       }
     },

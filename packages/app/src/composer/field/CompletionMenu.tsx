@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useId, useRef } from "react";
+import { type RefObject, useEffect, useRef } from "react";
 import { translate } from "../../i18n/translate";
 import "../../ui/List.css";
 import { useAnchoredLayer, useDismissibleLayer } from "../../ui/layers";
@@ -8,13 +8,24 @@ import type { CompletionEntry } from "./completion";
 import type { Completion } from "./useCompletion";
 
 export interface CompletionMenuProps {
+  readonly id: string;
   readonly completion: Completion;
   readonly label: string;
   /** The menu stands above it; a press inside keeps it open. */
   readonly anchorRef: RefObject<HTMLElement | null>;
 }
 
-function Row({ entry, isActive, onChoose }: { entry: CompletionEntry; isActive: boolean; onChoose: () => void }) {
+/** The text field keeps the focus and names the marked row by this. */
+export const completionRowID = (listID: string, index: number) => `${listID}-${index}`;
+
+interface RowProps {
+  readonly id: string;
+  readonly entry: CompletionEntry;
+  readonly isActive: boolean;
+  readonly onChoose: () => void;
+}
+
+function Row({ id, entry, isActive, onChoose }: RowProps) {
   const rowRef = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isActive) rowRef.current?.scrollIntoView({ block: "nearest" });
@@ -22,6 +33,7 @@ function Row({ entry, isActive, onChoose }: { entry: CompletionEntry; isActive: 
   return (
     <div
       ref={rowRef}
+      id={id}
       role="option"
       tabIndex={-1}
       aria-selected={isActive}
@@ -42,10 +54,9 @@ function Row({ entry, isActive, onChoose }: { entry: CompletionEntry; isActive: 
 }
 
 /** Files, commands or skills for the word at the caret. */
-export function CompletionMenu({ completion, label, anchorRef }: CompletionMenuProps) {
+export function CompletionMenu({ id, completion, label, anchorRef }: CompletionMenuProps) {
   const { entries, index, close, insert } = completion;
   const menuRef = useRef<HTMLDivElement>(null);
-  const id = useId();
   useAnchoredLayer({ open: true, layerRef: menuRef, anchorRef, side: "above" });
   useDismissibleLayer({ open: true, layerRef: menuRef, triggerRef: anchorRef, onDismiss: close });
   return (
@@ -59,7 +70,13 @@ export function CompletionMenu({ completion, label, anchorRef }: CompletionMenuP
       data-testid="composer-menu"
     >
       {entries.map((entry, at) => (
-        <Row key={entry.id} entry={entry} isActive={at === index} onChoose={() => insert(entry)} />
+        <Row
+          key={entry.id}
+          id={completionRowID(id, at)}
+          entry={entry}
+          isActive={at === index}
+          onChoose={() => insert(entry)}
+        />
       ))}
     </div>
   );

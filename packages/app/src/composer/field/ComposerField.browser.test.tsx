@@ -140,6 +140,19 @@ test("an older value doesn't undo what was typed", async () => {
   await expect.poll(text).toBe("new");
 });
 
+test("the first line ends where the field wraps it", async () => {
+  host.style.width = "200px";
+  await show({ value: "A paragraph without a line break that takes several lines in a narrow field\nand another one" });
+  editor.focus();
+  const isFirst = (caret: number) => {
+    editor.setSelection(caret, caret);
+    return editor.getSnapshot().isOnFirstLine();
+  };
+  expect([0, 5, 60, 76, 80].map(isFirst)).toEqual([true, true, false, false, false]);
+  editor.setText("");
+  expect(isFirst(0)).toBe(true);
+});
+
 test("a long draft stays quick to edit", async () => {
   const line = "2026-01-01 [info] request https://example.com/path took 12 ms\n";
   await show({ value: line.repeat(1_500) });

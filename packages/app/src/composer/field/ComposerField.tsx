@@ -22,6 +22,8 @@ export interface ComposerEditorProps {
   readonly revision: number;
   readonly placeholder: string;
   readonly disabled: boolean;
+  /** The completions that are on show, and the marked one. */
+  readonly list?: { readonly id: string; readonly activeID: string } | undefined;
   /** After every change that the user made; answers with the revision of that text. */
   readonly onChange: (text: string, caret: number) => number;
   /** These two come before the field's own handling; what they prevent is theirs. */
@@ -72,8 +74,8 @@ export function ComposerEditor(props: ComposerEditorProps) {
     editorRef.current = editor;
     setView(editor.view());
     return () => {
-      editorRef.current = null;
       editor.dispose();
+      editorRef.current = null;
     };
   }, [latest]);
 
@@ -84,6 +86,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
     };
     return {
       getSnapshot: () => use((editor) => editor.getSnapshot()),
+      whenComposed: (act) => use((editor) => editor.whenComposed(act)),
       setText: (text, options) => use((editor) => editor.setText(text, options)),
       replaceRange: (start, end, text) => use((editor) => editor.replaceRange(start, end, text)),
       setSelection: (start, end, direction) => use((editor) => editor.setSelection(start, end, direction)),
@@ -118,6 +121,9 @@ export function ComposerEditor(props: ComposerEditorProps) {
           aria-label={placeholder}
           aria-placeholder={placeholder}
           aria-disabled={disabled || undefined}
+          aria-autocomplete="list"
+          aria-controls={props.list?.id}
+          aria-activedescendant={props.list?.activeID}
           className="composer-inline-editor"
           data-testid="composer-input"
           contentEditable={!disabled}

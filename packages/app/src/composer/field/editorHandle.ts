@@ -11,6 +11,8 @@ export interface ComposerEditorSnapshot {
   readonly selection: EditorSelection;
   /** An input method composes. */
   readonly composing: boolean;
+  /** Measured when asked: the first line as it is shown, wrapped or not. */
+  readonly isOnFirstLine: () => boolean;
 }
 
 export interface SetTextOptions {
@@ -21,7 +23,8 @@ export interface SetTextOptions {
 
 export interface ComposerEditorHandle {
   getSnapshot(): ComposerEditorSnapshot;
-  /** Waits while an input method composes; then the last text given counts. */
+  /** Calls back at once, or when the input method has composed its words. They aren't in the text before. */
+  whenComposed(act: () => void): void;
   setText(text: string, options?: SetTextOptions): void;
   /** One step that can be undone. */
   replaceRange(start: number, end: number, text?: string): ComposerEditorSnapshot;

@@ -31,8 +31,6 @@ import { ComposerLinkNode } from "./linkNode";
 import { detectComposerLinks } from "./links";
 
 const HISTORY_DELAY_MS = 300;
-/** Changes that the composer makes by itself aren't reported back to it. */
-const EXTERNAL_TAG = "ostrel-external";
 
 export interface TextEditorView {
   readonly isSourceMode: boolean;
@@ -71,18 +69,33 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   let isDisposed = false;
   let text = initialText;
   let hasLinks = detectComposerLinks(text).length > 0;
-  /** What was to be set while an input method composed; the last one counts. */
-  let pending: { readonly text: string; readonly options: SetTextOptions } | undefined;
+  /** The text that the composer knows. While an input method composes, it isn't told of the letters on the way. */
+  let told = initialText;
+  let waiting: (() => void)[] = [];
 
   const isFocused = () => document.activeElement === element;
   const update = (change: () => void, ...tags: string[]) => {
     // A draft that changes in the background doesn't pull the focus here.
     editor.update(change, { discrete: true, tag: isFocused() ? tags : [...tags, SKIP_DOM_SELECTION_TAG] });
   };
+  /** Whether a caret without a line break before it stands in the first line, as the text is wrapped. */
+  const isAboveWrap = (): boolean => {
+    const selection = document.getSelection();
+    if (!selection?.rangeCount || !element.contains(selection.focusNode)) return false;
+    const caret = selection.getRangeAt(0);
+    const before = document.createRange();
+    before.setStart(element, 0);
+    before.setEnd(caret.startContainer, caret.startOffset);
+    const [first] = before.getClientRects();
+    const [line] = caret.getClientRects();
+    return !first || !line || line.top < first.bottom;
+  };
   const getSnapshot = (): ComposerEditorSnapshot =>
     editor.getEditorState().read(() => {
       const content = $readContent();
-      return { text: content.text, selection: $readSelection(content), composing: isComposing };
+      const selection = $readSelection(content);
+      const isOnFirstLine = () => !content.text.slice(0, selection.start).includes("\n") && isAboveWrap();
+      return { text: content.text, selection, composing: isComposing, isOnFirstLine };
     });
 
   /** Selects a range; one that begins or ends inside a link needs its source to be seen. */
@@ -109,20 +122,24 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     }, HISTORY_MERGE_TAG);
   };
 
+  const whenComposed = (act: () => void) => {
+    if (isComposing) waiting.push(act);
+    else act();
+  };
+  const tell = ({ text: next, selection } = getSnapshot()) => {
+    if (isComposing || next === told) return;
+    told = next;
+    onChange(next, selection.end);
+  };
+
   const setText = (next: string, options: SetTextOptions = {}) => {
-    if (isComposing) {
-      pending = { text: next, options };
-      return;
-    }
+    if (isComposing) return whenComposed(() => setText(next, options));
+    told = next;
     const { start, end } = options.selection ?? { start: next.length, end: next.length };
-    update(
-      () => {
-        if ($readContent().text !== next) $writeContent(next, !isSourceMode);
-        $select(start, end);
-      },
-      EXTERNAL_TAG,
-      HISTORY_PUSH_TAG,
-    );
+    update(() => {
+      if ($readContent().text !== next) $writeContent(next, !isSourceMode);
+      $select(start, end);
+    }, HISTORY_PUSH_TAG);
     if (options.resetHistory) editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
   };
 
@@ -159,15 +176,19 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     isComposing = true;
     onView();
   };
+  const endComposition = () => {
+    isComposing = false;
+    tell();
+    const acts = waiting;
+    waiting = [];
+    for (const act of acts) act();
+  };
   const onCompositionEnd = () => {
     // The kit takes the composed text with this event.
     setTimeout(() => {
-      isComposing = false;
-      if (isDisposed) return;
-      const next = pending;
-      pending = undefined;
-      if (next) setText(next.text, next.options);
-      else syncTokens();
+      if (isDisposed || !isComposing) return;
+      endComposition();
+      syncTokens();
       onView();
     });
   };
@@ -202,13 +223,13 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       },
       COMMAND_PRIORITY_CRITICAL,
     ),
-    editor.registerUpdateListener(({ tags, dirtyElements, dirtyLeaves }) => {
+    editor.registerUpdateListener(({ dirtyElements, dirtyLeaves }) => {
       if (dirtyElements.size + dirtyLeaves.size === 0) return;
       const snapshot = getSnapshot();
       if (snapshot.text !== text) {
         text = snapshot.text;
         hasLinks = detectComposerLinks(text).length > 0;
-        if (!tags.has(EXTERNAL_TAG) && !pending) onChange(text, snapshot.selection.end);
+        tell(snapshot);
       }
       syncTokens();
       onView();
@@ -217,6 +238,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
 
   return {
     getSnapshot,
+    whenComposed,
     setText,
     replaceRange(start, end, replacement = "") {
       update(() => {
@@ -247,6 +269,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     },
     view: () => ({ isSourceMode, hasLinks, isComposing, isEmpty: text === "" }),
     dispose() {
+      if (isComposing) endComposition();
       isDisposed = true;
       for (const stop of stops) stop();
       element.removeEventListener("compositionstart", onCompositionStart);

@@ -4,12 +4,12 @@ import {
   MAX_COMPOSER_ATTACHMENTS,
   MAX_INLINE_ATTACHMENT_BYTES,
   MAX_INLINE_IMAGE_BYTES,
-  mergeLocalAttachments,
 } from "../../thread/models/attachments";
 import { pastedImageFileName } from "../../thread/models/outputs/sourceFiles";
 import { getDesktopBridge } from "../../util/bridge";
 import { filePathToFileUrl } from "../../util/fileLinks";
-import type { ComposerCore, ComposerNotice } from "../composerCore";
+import type { ComposerCore, FileIntake } from "../composerCore";
+import type { ComposerNotice } from "../composerModel";
 import { addWorkspaceFileAttachment, type WorkspaceFileDragRecord } from "./workspaceFiles";
 
 /** Pictures are read into the page; other files and folders stay where they are, and the host grants them by path. */
@@ -98,62 +98,43 @@ export function planIntake(attachments: readonly ComposerAttachment[], files: re
   return { accepted, refusal };
 }
 
-/** Counts a read as under way; its result counts only if nothing was sent or switched meanwhile. */
-async function trackIntake(core: ComposerCore, read: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
-  const generation = core.intakeGeneration();
-  const isCurrent = () => core.intakeGeneration() === generation;
-  core.update({ pendingIntake: core.getSnapshot().pendingIntake + 1 });
-  try {
-    await read(isCurrent);
-  } finally {
-    if (isCurrent()) core.update({ pendingIntake: Math.max(0, core.getSnapshot().pendingIntake - 1) });
-  }
-}
-
-function addAttachments(core: ComposerCore, added: readonly ComposerAttachment[]): void {
-  const merged = mergeLocalAttachments(core.getSnapshot().attachments, added);
-  core.setAttachments(merged.slice(0, MAX_COMPOSER_ATTACHMENTS));
-}
-
 /** From the file chooser, a paste or a drop. One refused file doesn't keep the others out. */
-export function addFiles(core: ComposerCore, files: readonly File[], isPaste = false): Promise<void> {
-  return trackIntake(core, async (isCurrent) => {
-    const now = core.timers.now();
-    const { accepted, refusal } = planIntake(core.getSnapshot().attachments, files);
-    const results = await Promise.allSettled(
-      accepted.map((file, index) =>
-        isImage(file) ? readImage(file, now, isPaste ? index + 1 : undefined) : readDocument(file, now),
-      ),
-    );
-    if (!isCurrent()) return;
-    addAttachments(
-      core,
-      results.flatMap((result) => (result.status === "fulfilled" ? [result.value] : [])),
-    );
-    const problem = refusal ?? (results.some(({ status }) => status === "rejected") ? PICK_FAILED : undefined);
-    if (problem) core.showError(problem, { briefly: true });
-  });
+export function addFiles(core: ComposerCore, files: readonly File[], isPaste = false): void {
+  const now = core.timers.now();
+  const { accepted, refusal } = planIntake(core.getSnapshot().attachments, files);
+  const reads = accepted.map((file, index) =>
+    isImage(file) ? readImage(file, now, isPaste ? index + 1 : undefined) : readDocument(file, now),
+  );
+  const read = async (): Promise<FileIntake> => {
+    const results = await Promise.allSettled(reads);
+    const hasFailed = results.some(({ status }) => status === "rejected");
+    return {
+      added: results.flatMap((result) => (result.status === "fulfilled" ? [result.value] : [])),
+      problem: refusal ?? (hasFailed ? PICK_FAILED : undefined),
+    };
+  };
+  core.addIntake(read());
+}
+
+async function readFolder(now: number, dropped?: File): Promise<FileIntake> {
+  const { pickAttachmentDirectory, resolveLocalAttachment } = getDesktopBridge() ?? {};
+  const ask = dropped ? resolveLocalAttachment && (() => resolveLocalAttachment(dropped)) : pickAttachmentDirectory;
+  if (!ask) return { added: [], problem: DESKTOP_ONLY };
+  const folder = await ask().catch(() => undefined);
+  // Without an answer the user has closed the dialog; a dropped folder was refused.
+  if (folder === null && !dropped) return { added: [] };
+  if (folder?.kind !== "directory" || folder.mime !== DIRECTORY_MIME) return { added: [], problem: PICK_FAILED };
+  const { name, mime, path, kind } = folder;
+  return { added: [{ id: createAttachmentID(now), name, mime, kind, url: filePathToFileUrl(path), path, size: 0 }] };
 }
 
 /** A folder that was dropped, or one that the user picks now. */
-export function addFolder(core: ComposerCore, dropped?: File): Promise<void> {
-  return trackIntake(core, async (isCurrent) => {
-    const { pickAttachmentDirectory, resolveLocalAttachment } = getDesktopBridge() ?? {};
-    const ask = dropped ? resolveLocalAttachment && (() => resolveLocalAttachment(dropped)) : pickAttachmentDirectory;
-    if (!ask) return core.showError(DESKTOP_ONLY, { briefly: true });
-    const folder = await ask().catch(() => undefined);
-    // Without an answer the user has closed the dialog; a dropped folder was refused.
-    if (!isCurrent() || (folder === null && !dropped)) return;
-    if (folder?.kind !== "directory" || folder.mime !== DIRECTORY_MIME) {
-      return core.showError(PICK_FAILED, { briefly: true });
-    }
-    if (core.getSnapshot().attachments.length >= MAX_COMPOSER_ATTACHMENTS) {
-      return core.showError(COUNT_LIMIT, { briefly: true });
-    }
-    const { name, mime, path, kind } = folder;
-    const id = createAttachmentID(core.timers.now());
-    addAttachments(core, [{ id, name, mime, kind, url: filePathToFileUrl(path), path, size: 0 }]);
-  });
+export function addFolder(core: ComposerCore, dropped?: File): void {
+  if (core.getSnapshot().attachments.length >= MAX_COMPOSER_ATTACHMENTS) {
+    core.showError(COUNT_LIMIT, { briefly: true });
+  } else {
+    core.addIntake(readFolder(core.timers.now(), dropped));
+  }
 }
 
 export function addWorkspaceFile(core: ComposerCore, file: WorkspaceFileDragRecord): "added" | "limit" {
@@ -192,6 +173,6 @@ export function readDroppedItems(data: DataTransfer): DroppedItems {
 
 export function addDroppedItems(core: ComposerCore, { folders, files, hasUnreadable }: DroppedItems): void {
   if (hasUnreadable || folders.length + files.length === 0) core.showError(PICK_FAILED, { briefly: true });
-  for (const folder of folders) void addFolder(core, folder);
-  if (files.length > 0) void addFiles(core, files);
+  for (const folder of folders) addFolder(core, folder);
+  if (files.length > 0) addFiles(core, files);
 }

@@ -86,7 +86,8 @@ export function useContinuationLabel(directory: string, taskID: string): string 
   return useSyncExternalStore(changes.on, () => labels.get(storedSessionKey(directory, taskID))?.label ?? "");
 }
 
-export function requestOpenCloudTask(directory: string, taskID: string): void {
+/** Without a task the list of all opens. */
+export function requestOpenCloudTask(directory: string, taskID?: string): void {
   sendPageEvent("ostrel:open-cloud-task", { directory, taskID });
 }
 

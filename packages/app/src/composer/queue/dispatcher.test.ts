@@ -3,9 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { type StandIn, startEngine } from "../../../../engine/test/standin";
-import { IDLE_RUNTIME_PARTS } from "../../../test/idleServices";
+import { TEST_RUNTIME_PARTS } from "../../../test/runtimeParts";
 import { testStorage } from "../../../test/storage";
-import { createOstrelRuntime } from "../../runtime/core/createOstrelRuntime";
+import { createOstrelRuntime } from "../../connection/createOstrelRuntime";
+import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
 import type { KnowledgeSelection } from "../../state/knowledgeLink";
 import { createSendQueueStore, type SendQueueStore } from "../../state/sendQueue";
@@ -29,7 +30,7 @@ afterAll(async () => {
 /** A page: its own runtime, queue and dispatcher. */
 async function openPage(queue: SendQueueStore = createSendQueueStore(), server = engine) {
   const runtime = createOstrelRuntime({
-    ...IDLE_RUNTIME_PARTS,
+    ...TEST_RUNTIME_PARTS,
     baseUrl: server.url,
     password: server.password,
   });
@@ -44,6 +45,8 @@ async function openPage(queue: SendQueueStore = createSendQueueStore(), server =
   onTestFinished(close);
   const { actions } = runtime;
   await actions.hydrateInstance(directory);
+  // As the window does for the project on show.
+  await getModelInventoryCoordinator(runtime).refreshProviders(directory, { auth: true });
   return {
     runtime,
     queue,
@@ -201,6 +204,27 @@ test("after a crash of the page an interrupted send is proved or offered again",
   await expect.poll(() => head()?.recoveredAfterRestart, PATIENCE).toBeUndefined();
   expect(head()?.state).toBe("failed");
   expect(await promptsOf(arrived)).toEqual(["arrived"]);
+});
+
+test("after a reload a waiting prompt doesn't go into the turn that still runs", async () => {
+  const storage = testStorage();
+  const first = await openPage(createSendQueueStore({ storage }));
+  const sessionID = await first.openSession();
+  await engine.steps([{ wait: 2_500 }], sessionID);
+  first.send(sessionID, "long work");
+  await isEmpty(first.queue);
+  first.close();
+  const queue = createSendQueueStore({ storage });
+  queue.enqueue({ directory, sessionID, text: "next", request: { parts: [{ type: "text", text: "next" }] } });
+  await engine.rules([{ route: "GET /session/status", delayMs: 500, times: 5 }]);
+  const second = await openPage(queue);
+  await isEmpty(second.queue);
+  await engine.rules([]);
+  const { messages } = await engine.request<{
+    messages: { info: { time: { created: number; completed?: number } } }[];
+  }>("GET", `/session/${sessionID}/message/page?limit=5`, { directory });
+  const [, reply, next] = messages.map(({ info }) => info.time);
+  expect(next?.created).toBeGreaterThanOrEqual(reply?.completed ?? Number.POSITIVE_INFINITY);
 });
 
 test("two windows send what was written in them, each once and in order", async () => {

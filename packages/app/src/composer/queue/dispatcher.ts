@@ -3,10 +3,11 @@ import type { PromptRequest } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { EngineInstance, SessionError } from "../../runtime/store/engineStore";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { getWorkspaceSwitchController } from "../../runtime/workspace/switchController";
+import { onWorkObstacle, workObstacle } from "../../runtime/workspace/workObstacle";
 import { clearSessionError } from "../../session/turns/errors";
-import { isEntryDispatchableIn, type SendQueueStore } from "../../state/sendQueue";
+import { isEntryDispatchable, type SendQueueStore } from "../../state/sendQueue";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { acknowledgeStopRequest } from "../../state/stopRequests";
 import { latestUserMessageID } from "../../thread/models/records";
@@ -25,6 +26,7 @@ import {
 import { createIdleWatch } from "./idleWatch";
 import { isSessionOwnershipBlocked } from "./ownership";
 import { isDeliveryUnknown, postQueuedPrompt, resolveQueuedRequest } from "./post";
+import { createStatusGate } from "./statusGate";
 
 /** How long the event of a delivered message may take before the engine is asked for it. */
 const PROOF_DELAY_MS = 3_000;
@@ -63,6 +65,8 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   const unanswered = new Map<string, number>();
   /** Message ids whose preparing or posting hasn't ended. */
   const underWay = new Set<string>();
+  /** By workspace: ends the watch over what is in the way there. */
+  const obstacles = new Map<string, () => void>();
   let isDisposed = false;
   let isPassPlanned = false;
 
@@ -76,6 +80,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   };
 
   const { noteIdle, waitUntil, forget, ...idleWatch } = createIdleWatch(timers, schedule);
+  const statuses = createStatusGate(runtime, schedule, timers);
 
   // Proof of delivery
 
@@ -94,9 +99,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   /** The entry has arrived: the one behind it waits for the reply. */
   const settle = (entry: SendQueueEntry) => {
     const { directory, sessionID, messageID, sentAt = entry.createdAt } = entry;
-    const [, next] = queue
-      .getSnapshot()
-      .filter((other) => other.directory === directory && other.sessionID === sessionID);
+    const [, next] = queue.entriesOf(directory, sessionID);
     if (next?.state === "queued") queue.arm(next.id, sentAt, messageID);
     forget(entry.id);
     queue.complete(entry.id);
@@ -171,7 +174,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   };
 
   const isBlocked = ({ directory, sessionID }: SendQueueEntry): boolean =>
-    switchController?.canDispatch(directory) === false ||
+    workObstacle(runtime, directory) !== undefined ||
     isSessionOwnershipBlocked(runtime, directory, sessionID) ||
     queue.isSessionPaused(directory, sessionID);
 
@@ -200,7 +203,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     !isDisposed &&
     !isBlocked(entry) &&
     viewSession(entry) !== undefined &&
-    isEntryDispatchableIn(entry, currentWorkspaceDirectory) &&
+    isEntryDispatchable(entry, isWindowAt) &&
     findAttempt(entry)?.state === "sending";
 
   const send = async (entry: SendQueueEntry, messageID: string, request: PromptRequest) => {
@@ -218,8 +221,8 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
 
   const dispatch = (entry: SendQueueEntry, view: SessionView) => {
     const { id, directory, sessionID } = entry;
-    if (isBlocked(entry) || sseState.get().state !== "connected") return;
-    if (!isEntryDispatchableIn(entry, currentWorkspaceDirectory)) return forget(id);
+    if (isBlocked(entry) || sseState.get().state !== "connected" || !statuses.isKnown(directory)) return;
+    if (!isEntryDispatchable(entry, isWindowAt)) return forget(id);
     if (!isReleased(entry, view)) return;
     forget(id);
     let request: PromptRequest;
@@ -245,6 +248,9 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     for (const id of [...unanswered.keys()]) if (!known.has(id)) unanswered.delete(id);
     const heads = new Map<string, SendQueueEntry>();
     for (const entry of entries) {
+      if (!obstacles.has(entry.directory)) {
+        obstacles.set(entry.directory, onWorkObstacle(runtime, entry.directory, schedule));
+      }
       const key = directorySessionKey(entry.directory, entry.sessionID);
       if (!heads.has(key)) heads.set(key, entry);
     }
@@ -274,7 +280,8 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   return () => {
     isDisposed = true;
     for (const stop of stops) stop();
-    for (const cancel of checks.values()) cancel();
+    for (const cancel of [...checks.values(), ...obstacles.values()]) cancel();
+    statuses.dispose();
     idleWatch.keepOnly(new Set());
   };
 }

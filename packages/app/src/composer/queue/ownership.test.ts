@@ -3,9 +3,9 @@ import type { EngineAnswer } from "../../../test/engine";
 import { testPage } from "../../../test/page";
 import {
   createSessionOwnershipController,
+  holdNewSession,
   isSessionOwnershipBlocked,
   type SessionOwnershipController,
-  waitForSessionOwnership,
 } from "./ownership";
 
 const ROUTE = "/session/s/ownership";
@@ -144,26 +144,26 @@ describe("an engine", () => {
   });
 });
 
-describe("the first prompt of a new conversation", () => {
-  test("waits until the page drives it", async () => {
+describe("a conversation that was just created", () => {
+  test("is held until it is let go, beside its view", async () => {
     const page = open({ get: ROUTE, reply: record() }, { post: ROUTE, reply: MINE, delayMs: 500 });
-    const waiting = waitForSessionOwnership(page.runtime, "/w", "s", () => true, page.clock);
-    await attach(page);
+    const holding = holdNewSession(page.runtime, "/w", "s", page.clock);
     await page.clock.advance(500);
-    await expect(waiting).resolves.toBeUndefined();
+    const release = await holding;
+    // The view still asks.
+    expect([page.ownership.getSnapshot().phase, page.isBlocked()]).toEqual(["checking", false]);
+    release();
+    expect(page.isBlocked()).toBe(true);
   });
 
-  test("is given back when somebody else has it, nobody answers, or the workspace has changed", async () => {
+  test("can't be used when somebody else has it or nobody answers", async () => {
     const foreign = open({ get: ROUTE, reply: FOREIGN }, { post: ROUTE, reply: FOREIGN });
-    const refused = expect(
-      waitForSessionOwnership(foreign.runtime, "/w", "s", () => true, foreign.clock),
-    ).rejects.toThrow("尚未取得本地控制权");
-    await attach(foreign);
+    const refused = expect(holdNewSession(foreign.runtime, "/w", "s", foreign.clock)).rejects.toThrow("本地控制权");
+    await foreign.clock.advance(0);
     await refused;
-
-    const late = expect(waitForSessionOwnership({}, "/w", "s", () => true, foreign.clock)).rejects.toThrow("超时");
+    foreign.engine.answer({ get: ROUTE, reply: record(), delayMs: 60_000 });
+    const late = expect(holdNewSession(foreign.runtime, "/w", "s", foreign.clock)).rejects.toThrow();
     await foreign.clock.advance(10_000);
     await late;
-    await expect(waitForSessionOwnership({}, "/w", "s", () => false)).rejects.toThrow("工作区已切换");
   });
 });

@@ -2,7 +2,7 @@ import { serialChain, systemTimers, type Timers } from "@ostrel/protocol/async";
 import { createEmitter } from "@ostrel/protocol/collections";
 import type { RequestTransport } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
-import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
+import { sendPageEvent } from "../../util/pageEvents";
 import { perOwner, type Store } from "../../util/store";
 import {
   createSessionOwnershipClient,
@@ -36,8 +36,10 @@ export interface SessionOwnershipSnapshot {
   readonly error?: OwnershipErrorKind | undefined;
 }
 
-/** By session; it has an entry only while somebody looks after that session. */
-const SESSION_OWNERSHIP_BY_RUNTIME = perOwner<object, Map<string, SessionOwnershipSnapshot>>(() => new Map());
+/** By session and controller; a session has an entry only while somebody looks after it. */
+const SESSION_OWNERSHIP_BY_RUNTIME = perOwner<object, Map<string, Map<symbol, SessionOwnershipSnapshot>>>(
+  () => new Map(),
+);
 
 function isDrivable(snapshot: SessionOwnershipSnapshot): boolean {
   return snapshot.phase === "unsupported" || (snapshot.phase === "ready" && snapshot.value?.owned === true);
@@ -45,37 +47,8 @@ function isDrivable(snapshot: SessionOwnershipSnapshot): boolean {
 
 /** Ask before anything is sent to a session. One that nobody looks after isn't blocked. */
 export function isSessionOwnershipBlocked(runtime: object, directory: string, sessionID: string): boolean {
-  const snapshot = SESSION_OWNERSHIP_BY_RUNTIME(runtime).get(directorySessionKey(directory, sessionID));
-  return snapshot !== undefined && !isDrivable(snapshot);
-}
-
-/** A new conversation gets its controller when it is shown; the first prompt waits for it. */
-export function waitForSessionOwnership(
-  runtime: object,
-  directory: string,
-  sessionID: string,
-  isCurrent: () => boolean,
-  timers: Timers = systemTimers,
-): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const settle = (act: () => void) => {
-      stopListening();
-      cancelTimeout();
-      act();
-    };
-    const check = () => {
-      if (!isCurrent()) return settle(() => reject(new Error("工作区已切换，草稿已保留")));
-      const snapshot = SESSION_OWNERSHIP_BY_RUNTIME(runtime).get(directorySessionKey(directory, sessionID));
-      if (!snapshot || snapshot.phase === "checking") return;
-      if (isDrivable(snapshot)) return settle(resolve);
-      settle(() => reject(new Error("新会话尚未取得本地控制权，草稿已保留，请确认会话状态后重试")));
-    };
-    const stopListening = onPageEvent("ostrel:session-ownership-changed", check);
-    const cancelTimeout = timers.after(NEW_SESSION_TIMEOUT_MS, () =>
-      settle(() => reject(new Error("确认新会话控制权超时，草稿已保留"))),
-    );
-    check();
-  });
+  const snapshots = SESSION_OWNERSHIP_BY_RUNTIME(runtime).get(directorySessionKey(directory, sessionID));
+  return snapshots !== undefined && ![...snapshots.values()].some(isDrivable);
 }
 
 export interface SessionOwnershipController extends Store<SessionOwnershipSnapshot> {
@@ -101,6 +74,7 @@ export function createSessionOwnershipController(
 ): SessionOwnershipController {
   const registry = SESSION_OWNERSHIP_BY_RUNTIME(runtime);
   const key = directorySessionKey(directory, sessionID);
+  const name = Symbol(key);
   const client = createSessionOwnershipClient(runtime.transport, directory, sessionID);
   const clientID = crypto.randomUUID();
   const changes = createEmitter();
@@ -116,7 +90,7 @@ export function createSessionOwnershipController(
   const publish = (next: SessionOwnershipSnapshot) => {
     if (!isAlive) return;
     snapshot = next;
-    registry.set(key, next);
+    registry.set(key, (registry.get(key) ?? new Map()).set(name, next));
     changes.emit();
     sendPageEvent("ostrel:session-ownership-changed");
   };
@@ -201,9 +175,46 @@ export function createSessionOwnershipController(
       isAlive = false;
       latestRun += 1;
       reattach = undefined;
-      if (registry.get(key) === snapshot) registry.delete(key);
+      const snapshots = registry.get(key);
+      snapshots?.delete(name);
+      if (snapshots?.size === 0) registry.delete(key);
       if (heldEpoch !== undefined) giveBack(heldEpoch);
       heldEpoch = undefined;
     },
   };
+}
+
+/** Holds a conversation that was just created, whether it is shown or not. The returned function lets it go. */
+export async function holdNewSession(
+  runtime: { readonly transport: RequestTransport },
+  directory: string,
+  sessionID: string,
+  timers: Timers = systemTimers,
+): Promise<() => void> {
+  const controller = createSessionOwnershipController(runtime, directory, sessionID, timers);
+  try {
+    await new Promise<void>((resolve, reject) => {
+      const settle = (error?: Error) => {
+        stop();
+        cancelTimeout();
+        if (error) reject(error);
+        else resolve();
+      };
+      const stop = controller.subscribe(() => {
+        const snapshot = controller.getSnapshot();
+        if (isDrivable(snapshot)) settle();
+        else if (snapshot.phase !== "checking") {
+          settle(new Error("新会话尚未取得本地控制权，草稿已保留，请确认会话状态后重试"));
+        }
+      });
+      const cancelTimeout = timers.after(NEW_SESSION_TIMEOUT_MS, () =>
+        settle(new Error("确认新会话控制权超时，草稿已保留")),
+      );
+      controller.attach();
+    });
+  } catch (error) {
+    controller.dispose();
+    throw error;
+  }
+  return controller.dispose;
 }

@@ -1,10 +1,10 @@
 import type { Timers } from "@ostrel/protocol/async";
 import type { PromptRequest, ProviderInventory } from "@ostrel/protocol/engine";
 import { translate } from "../../i18n/translate";
-import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { getSessionIndex } from "../../session/lists/metadataIndex";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
+import { EngineError, mayHaveHappened } from "../../util/engineHttp";
 import { callKnowledgeBridge } from "../knowledge/bridge";
 import {
   buildPrepareContextRequest,
@@ -18,12 +18,11 @@ import { joinSystemText } from "./dispatchRules";
 
 /** What is posted, with a model that is there now. Throws when there is none. */
 export function resolveQueuedRequest(
-  { directory, request }: SendQueueEntry,
+  { request }: SendQueueEntry,
   providers: ProviderInventory | undefined,
 ): PromptRequest {
-  const isTrusted = isModelInventoryTrusted(directory);
-  const resolved = isTrusted ? reconcileRequestModel(request, providers) : undefined;
-  if (isTrusted) assertParentModelUnchanged(request, resolved);
+  const resolved = reconcileRequestModel(request, providers);
+  assertParentModelUnchanged(request, resolved);
   if (!resolved) throw new Error(translate("compact.noModel"));
   return resolved;
 }
@@ -56,5 +55,5 @@ export async function postQueuedPrompt(
 
 /** The connection broke or timed out: the engine may have the prompt, whatever the page was told. */
 export function isDeliveryUnknown(error: unknown): boolean {
-  return error instanceof KnowledgeDeliveryUnknownError || error instanceof TypeError || error instanceof DOMException;
+  return error instanceof KnowledgeDeliveryUnknownError || (error instanceof EngineError && mayHaveHappened(error));
 }

@@ -47,19 +47,18 @@ describe("the prompts of a workspace", () => {
 });
 
 test.each([
-  ["the first line", { selectionStart: 2 }, true],
-  ["the second line", { selectionStart: 5 }, false],
-  ["a selection", { selectionStart: 0, selectionEnd: 2 }, false],
+  ["the first line", {}, true],
+  ["a later line", { isOnFirstLine: false }, false],
+  ["a selection", { isSelecting: true }, false],
   ["Shift", { modified: true }, false],
   ["the menu", { menuOpen: true }, false],
   ["an input method", { composing: true }, false],
   ["the way down before any recall", { direction: "next" as const }, false],
-  ["the way down while recalling", { direction: "next" as const, active: true, selectionStart: 5 }, true],
+  ["the way down while recalling", { direction: "next" as const, active: true, isOnFirstLine: false }, true],
 ])("an arrow key with %s recalls: %o %s", (_, change, expected) => {
-  const { selectionStart = 0 } = { selectionStart: 0, ...change };
-  const base = { value: "one\ntwo", direction: "previous" as const, active: false, menuOpen: false };
-  const rest = { composing: false, modified: false, selectionEnd: selectionStart };
-  expect(shouldRecallHistory({ ...base, ...rest, selectionStart, ...change })).toBe(expected);
+  const where = { isOnFirstLine: true, isSelecting: false, direction: "previous" as const };
+  const base = { ...where, active: false, menuOpen: false, composing: false, modified: false };
+  expect(shouldRecallHistory({ ...base, ...change })).toBe(expected);
 });
 
 test("going back and forth ends at the draft", () => {

@@ -168,9 +168,9 @@ export interface HistoryNavigation {
 export const IDLE_HISTORY_NAVIGATION: HistoryNavigation = Object.freeze({ index: undefined, draft: "" });
 
 export interface HistoryRecallInput {
-  readonly value: string;
-  readonly selectionStart: number;
-  readonly selectionEnd: number;
+  /** The caret stands in the first line that the user sees: above it there is nowhere to go. */
+  readonly isOnFirstLine: boolean;
+  readonly isSelecting: boolean;
   readonly direction: HistoryDirection;
   /** An entry stands in the field. */
   readonly active: boolean;
@@ -182,10 +182,8 @@ export interface HistoryRecallInput {
 
 /** Whether an arrow key recalls a prompt, or just moves the caret. */
 export function shouldRecallHistory(input: HistoryRecallInput): boolean {
-  const { value, selectionStart, selectionEnd, direction, active, menuOpen, composing, modified } = input;
-  if (menuOpen || composing || modified || selectionStart !== selectionEnd) return false;
-  if (active) return true;
-  return direction === "previous" && !value.slice(0, selectionStart).includes("\n");
+  if (input.menuOpen || input.composing || input.modified || input.isSelecting) return false;
+  return input.active || (input.direction === "previous" && input.isOnFirstLine);
 }
 
 export interface HistoryStep {

@@ -40,6 +40,10 @@ function createEngine(initial: AutoModeState) {
   const runtime: TrustRuntime = {
     store,
     actions: {
+      setAutoMode: async (_: string, id: string, active: boolean) => {
+        engine.log.push(`${id} auto ${active}`);
+        engine.state = { ...engine.state, active };
+      },
       refreshAutoMode: async () => {
         engine.log.push("read");
         return keep();
@@ -52,10 +56,6 @@ function createEngine(initial: AutoModeState) {
       },
     },
     api: {
-      setAutoMode: async (_: string, id: string, active: boolean) => {
-        engine.log.push(`${id} auto ${active}`);
-        engine.state = { ...engine.state, active };
-      },
       getAutoMode: async () => engine.autoReply ?? engine.state,
     },
   };
@@ -79,11 +79,11 @@ describe("a level", () => {
     expect(log).toEqual(steps);
   });
 
-  test("that isn't confirmed brings trust mode back", async () => {
+  test("that isn't confirmed doesn't bring trust mode back", async () => {
     const engine = createEngine({ ...TRUSTED, active: false });
     engine.autoReply = { active: false };
     await expect(applyPermissionLevel(engine.runtime, "/w", "root", "auto")).rejects.toThrow("未被 Engine 确认");
-    expect(engine.log).toEqual(["root trust false", "root auto true", "root auto false", "root trust true"]);
+    expect(engine.log).toEqual(["root trust false", "root auto true"]);
   });
 
   test("is written one after another, and once for equal wishes", async () => {

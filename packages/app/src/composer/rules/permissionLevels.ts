@@ -25,8 +25,8 @@ export type RunMode = (typeof RUN_MODES)[number];
 
 export interface TrustRuntime {
   readonly store: EngineRuntime["store"];
-  readonly actions: Pick<EngineRuntime["actions"], "refreshAutoMode" | "setTrustMode">;
-  readonly api: Pick<EngineRuntime["api"], "getAutoMode" | "setAutoMode">;
+  readonly actions: Pick<EngineRuntime["actions"], "refreshAutoMode" | "setAutoMode" | "setTrustMode">;
+  readonly api: Pick<EngineRuntime["api"], "getAutoMode">;
 }
 
 export interface TrustState {
@@ -166,38 +166,20 @@ function trustWriteError(error: unknown): unknown {
   return isUnsupported ? new TrustModeUnsupportedError({ status }) : new TrustModeResponseError(status, detail);
 }
 
-async function setTrustModeForRoot(
-  runtime: TrustRuntime,
-  directory: string,
-  sessionID: string,
-  enabled: boolean,
-  options: { readonly rootID?: string; readonly beforeWrite?: () => void } = {},
-): Promise<TrustState> {
-  const rootID = options.rootID ?? resolveTrustRoot(runtime, directory, sessionID);
-  return serialiseOnRoot(runtime, directory, rootID, async () => {
-    options.beforeWrite?.();
-    try {
-      const reply = validateTrustReply(await runtime.actions.setTrustMode(directory, rootID, enabled), enabled);
-      return stateAfterReply(runtime, directory, rootID, reply);
-    } catch (error) {
-      throw trustWriteError(error);
-    }
-  });
+/** Switches trust mode; the reply must confirm it. */
+async function writeTrustMode(runtime: TrustRuntime, directory: string, rootID: string, on: boolean): Promise<void> {
+  try {
+    validateTrustReply(await runtime.actions.setTrustMode(directory, rootID, on), on);
+  } catch (error) {
+    throw trustWriteError(error);
+  }
 }
 
 /** Switches auto mode and reads it back. */
 async function writeAutoMode(runtime: TrustRuntime, directory: string, rootID: string, active: boolean): Promise<void> {
-  const { api, store } = runtime;
-  await api.setAutoMode(directory, rootID, active);
-  const reply = await api.getAutoMode(directory, rootID);
+  await runtime.actions.setAutoMode(directory, rootID, active);
+  const reply = await runtime.api.getAutoMode(directory, rootID);
   if (!isPlainRecord(reply) || reply["active"] !== active) throw new Error("Auto Mode 状态未被 Engine 确认");
-  const { optIn } = reply;
-  store.update(({ instances }) => {
-    const autoModes = instances[directory]?.autoModes;
-    if (!autoModes) return;
-    const previous = autoModes[rootID] ?? { active: false, optIn: false };
-    autoModes[rootID] = { ...previous, active, ...(typeof optIn === "boolean" && { optIn }) };
-  });
 }
 
 export interface ApplyLevelOptions {
@@ -222,30 +204,20 @@ async function applyLevel(
   if (!createdRoot && !state?.trustKnown) state = await refreshTrustState(runtime, directory, rootID);
   beforeWrite();
   const wasTrusted = state?.active === true;
-  const wasAuto = state?.autoActive === true;
-  const setTrust = (enabled: boolean, guard?: () => void) =>
-    setTrustModeForRoot(runtime, directory, rootID, enabled, { rootID, ...(guard && { beforeWrite: guard }) });
   const wanted = autoModeForLevel(level);
+  const write = (step: () => Promise<void>) =>
+    serialiseOnRoot(runtime, directory, rootID, async () => {
+      beforeWrite();
+      await step();
+    });
   if (wanted === undefined) {
-    if (!wasTrusted) await setTrust(true, beforeWrite);
+    if (!wasTrusted) await write(() => writeTrustMode(runtime, directory, rootID, true));
     return;
   }
-  if (wasTrusted) await setTrust(false, beforeWrite);
-  if (wasTrusted && wasAuto === wanted) return;
-  try {
-    await serialiseOnRoot(runtime, directory, rootID, async () => {
-      beforeWrite();
-      await writeAutoMode(runtime, directory, rootID, wanted);
-    });
-  } catch (error) {
-    if (wasTrusted) {
-      // Back to what the user had. If that fails too, the next look at the conversation reads the engine's state.
-      const undo = () => runtime.api.setAutoMode(directory, rootID, wasAuto);
-      await serialiseOnRoot(runtime, directory, rootID, undo).catch(() => {});
-      await setTrust(true).catch(() => {});
-    }
-    throw error;
-  }
+  // Off it stays, whatever becomes of the next step.
+  if (wasTrusted) await write(() => writeTrustMode(runtime, directory, rootID, false));
+  if (wasTrusted && state?.autoActive === wanted) return;
+  await write(() => writeAutoMode(runtime, directory, rootID, wanted));
 }
 
 /** Resolves once the engine has confirmed the level. Equal changes that nobody may abandon are one. */

@@ -17,9 +17,10 @@ export interface UltraModeState {
   readonly refresh: () => void;
 }
 
-function errorTextOf({ error }: UltraSnapshot): string {
+function errorTextOf({ status, error }: UltraSnapshot): string {
   if (!error) return "";
-  return error.kind === "http" || error.kind === "network" ? translate("workflow.ultraFailed") : error.message;
+  if (status === "unsupported") return translate("workflow.ultraUnsupported");
+  return translate(error.during === "read" ? "workflow.ultraUnread" : "workflow.ultraFailed");
 }
 
 const ignore = () => {};

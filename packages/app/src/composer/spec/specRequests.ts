@@ -87,7 +87,7 @@ export interface OpenSpecDetail {
   readonly changePath?: string;
 }
 
-function isOpenSpecDetail(value: unknown): value is OpenSpecDetail {
+export function isOpenSpecDetail(value: unknown): value is OpenSpecDetail {
   if (!isPlainRecord(value)) return false;
   const { directory, sessionID, changePath } = value;
   return (

@@ -18,9 +18,6 @@ export function watchSpecMode(core: ComposerCore, onExit: () => void): () => voi
     if (core.getSnapshot().prefs.executionIntent !== "spec") return undefined;
     const instance = core.instance();
     if (!instance) return undefined;
-    const queue = sendQueue
-      .getSnapshot()
-      .filter((entry) => entry.directory === directory && entry.sessionID === sessionID);
     const questions = instance.questions[sessionID] ?? [];
     return detect({
       directory,
@@ -31,7 +28,7 @@ export function watchSpecMode(core: ComposerCore, onExit: () => void): () => voi
       revertMessageID: getRevertMessageID(instance.sessions.find(({ id }) => id === sessionID)),
       status: instance.statuses[sessionID]?.type ?? "idle",
       hydrated: instance.hydrated[sessionID] === true,
-      queued: hasQueuedWork(queue),
+      queued: hasQueuedWork(sendQueue.entriesOf(directory, sessionID)),
       approvalPending: (instance.permissions[sessionID] ?? []).length > 0 || questions.some(isQuestionWaiting),
       goalActive: core.isGoalActive(),
       now: timers.now(),

@@ -1,27 +1,32 @@
 import type { EngineCommand, PromptPart } from "@ostrel/protocol/engine";
-import { chineseText, makeMessageDescriptor } from "../../i18n/translate";
-import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
+import { onWorkObstacle, workObstacle } from "../../runtime/workspace/workObstacle";
 import type { KnowledgeSelection } from "../../state/knowledgeLink";
-import {
-  type ComposerAttachment,
-  hasComposerContent,
-  mentionedPaths,
-  mentionFileParts,
-} from "../../thread/models/attachments";
+import { hasQueuedWork, sendQueue } from "../../state/sendQueue";
+import { type ComposerAttachment, mentionedPaths, mentionFileParts } from "../../thread/models/attachments";
 import type { SpecAction } from "../../thread/models/specAction";
 import type { PermissionLevel } from "../../util/autoTheme";
-import type { ComposerCore, ComposerNotice } from "../composerCore";
-import { type DraftKind, isPlainPrompt, readDraftKind } from "../composerModel";
-import { type ComposerIntents, PAUSE_GOAL_FOR_SPEC } from "../controls/intents";
+import { onPageEvent } from "../../util/pageEvents";
+import type { ComposerCore, FileIntake } from "../composerCore";
+import {
+  type ComposerFacts,
+  type DraftKind,
+  isPlainPrompt,
+  readDraftKind,
+  type SendObstacle,
+  sendObstacle,
+} from "../composerModel";
+import type { ComposerProps, ConversationStart } from "../composerProps";
+import type { ComposerIntents } from "../controls/intents";
 import type { PermissionControl } from "../controls/permissionControl";
 import { isHistoricalDraftBusy } from "../drafts/draftLock";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../knowledge/selections";
 import { readComposerRunTarget } from "../queue/continuations";
 import { parseModelRef, resolveAvailableModel } from "../rules/models";
 import type { ComposerPrefs } from "../rules/preferences";
-import { NO_MODEL } from "./refusal";
+import { SubmissionError } from "./refusal";
 
-const MAX_GOAL_CHARS = 20_000;
+/** How long a prompt waits for something that ends by itself. */
+const PASSING_LIMIT_MS = 30_000;
 
 export interface SubmissionParts {
   readonly core: ComposerCore;
@@ -34,6 +39,8 @@ export interface Submission {
   readonly text: string;
   readonly kind: DraftKind;
   readonly attachments: readonly ComposerAttachment[];
+  /** Files that were still being read. */
+  readonly intake: readonly Promise<FileIntake>[];
   readonly mentions: readonly string[];
   readonly mentionParts: readonly PromptPart[];
   readonly refinement: SpecAction | undefined;
@@ -42,26 +49,13 @@ export interface Submission {
   readonly goalDraft: boolean;
   readonly goalToggles: number;
   /** For a conversation that is still to be created. */
+  readonly start: ConversationStart | undefined;
   readonly newLevel: PermissionLevel | undefined;
   readonly startsUltra: boolean;
 }
 
-interface Refusal {
-  readonly error: ComposerNotice;
-  readonly briefly?: boolean;
-}
-
-/** "nothing" ends the submission without a word: the disabled button says why. */
-export type CheckResult = "nothing" | Refusal | Submission;
-
 export function engineCommandsOf(core: ComposerCore): readonly EngineCommand[] {
   return core.instance()?.commands ?? [];
-}
-
-/** Whether some model could take the prompt; true while the models aren't known. */
-export function hasUsableModel(core: ComposerCore): boolean {
-  const providers = core.instance()?.providers;
-  return !providers || resolveAvailableModel(core.getSnapshot().prefs.model, providers) !== undefined;
 }
 
 export function isStreamConnected({ runtime }: ComposerCore): boolean {
@@ -72,50 +66,95 @@ export function goesToCloud({ directory, sessionID }: ComposerCore, kind: DraftK
   return isPlainPrompt(kind) && readComposerRunTarget(directory, sessionID) === "cloud";
 }
 
-function commandRefusal(core: ComposerCore, submission: Submission): Refusal | undefined {
-  const { kind, attachments, selection } = submission;
-  if (selection && kind.engineCommand) return { error: chineseText("conversation.notice.knowledgeCommand") };
-  if (attachments.length > 0 && (kind.local || kind.engineCommand)) {
-    return { error: makeMessageDescriptor("composer.attachmentCommandConflict"), briefly: true };
-  }
-  const entersSpec =
-    kind.engineCommand?.name === "spec" || (!kind.local && submission.prefs.executionIntent === "spec");
-  return entersSpec && core.isGoalActive() ? { error: PAUSE_GOAL_FOR_SPEC } : undefined;
+/** What decides about the draft, or about one that has left the field already. */
+export function readComposerFacts(
+  { core, permission }: SubmissionParts,
+  { props = core.inputs().props, sent }: { readonly props?: ComposerProps; readonly sent?: Submission } = {},
+): ComposerFacts {
+  const { directory, sessionID, runtime } = core;
+  const state = core.getSnapshot();
+  const ultra = runtime.ultra.getSnapshot(directory, sessionID);
+  // Who has gone elsewhere reads it no further.
+  const isUltraLoading = core.isShown() && (ultra.status === "idle" || ultra.status === "loading");
+  const { text, prefs, goalDraft } = sent ?? state;
+  const { isSendBlocked, isBlocked, syncFailed } = permission.view();
+  const providers = core.instance()?.providers;
+  return {
+    text,
+    attachmentCount: sent
+      ? sent.attachments.length + sent.intake.length
+      : state.attachments.length + state.pendingIntake,
+    kind:
+      sent?.kind ??
+      readDraftKind(text.trim(), { goalDraft, mode: props.mode ?? "code", commands: engineCommandsOf(core) }),
+    hasSession: sessionID !== "",
+    hasKnowledgeSelection: knowledgeSelectionStore.get(directory, knowledgeSelectionKey(sessionID)) !== undefined,
+    goalDraft,
+    canSetGoal: props.onSetGoal !== undefined,
+    isGoalActive: core.isGoalActive(),
+    intent: prefs.executionIntent,
+    busy: props.busy === true,
+    hasQueuedWork: hasQueuedWork(sendQueue.entriesOf(directory, sessionID)),
+    isSessionBusy: core.isSessionBusy(sessionID),
+    isQueuePaused: sendQueue.isSessionPaused(directory, sessionID),
+    readOnly: props.readOnly === true,
+    isSubmitting: core.isSubmitting(),
+    isEditingHistory: isHistoricalDraftBusy(directory, sessionID),
+    isPlanPending: core.isPlanPending(),
+    workObstacle: workObstacle(runtime, directory),
+    isConnected: isStreamConnected(core),
+    hasModel: !providers || resolveAvailableModel(prefs.model, providers) !== undefined,
+    permission: syncFailed ? "failed" : isSendBlocked || isBlocked ? "pending" : "ready",
+    isUltraPending: sessionID !== "" && (ultra.pending || isUltraLoading),
+    isCloud: readComposerRunTarget(directory, sessionID) === "cloud",
+  };
 }
 
-function goalRefusal(core: ComposerCore, { text, goalDraft }: Submission): Refusal | undefined {
-  if (!goalDraft) return undefined;
-  if (text === "" || text.length > MAX_GOAL_CHARS) {
-    return { error: makeMessageDescriptor("composer.workflow.goalLength") };
-  }
-  if (core.isSessionBusy(core.sessionID)) return { error: makeMessageDescriptor("composer.workflow.goalBusy") };
-  return core.inputs().props.onSetGoal ? undefined : { error: makeMessageDescriptor("goal.actionFailed") };
-}
-
-function newConversationLevel({ permission }: SubmissionParts, prefs: ComposerPrefs): PermissionLevel {
-  return prefs.executionIntent === "plan" ? permission.levelUnderPlan() : permission.runLevel();
-}
-
-/** Everything that can refuse a submission before it begins, in this order. */
-export function checkSubmission(parts: SubmissionParts): CheckResult {
+/** Waits while something is in the way that ends by itself; the user may be elsewhere by then. */
+export function whenSendable(parts: SubmissionParts, submission: Submission): Promise<void> {
   const { core, permission } = parts;
+  const { runtime, timers } = core;
+  return new Promise((resolve, reject) => {
+    const settle = (obstacle?: SendObstacle) => {
+      for (const stop of stops) stop();
+      if (obstacle) reject(new SubmissionError(obstacle.notice));
+      else resolve();
+    };
+    const check = () => {
+      const obstacle = sendObstacle(readComposerFacts(parts, { sent: submission }));
+      if (obstacle?.kind !== "passing") settle(obstacle);
+      return obstacle;
+    };
+    const stops: (() => void)[] = [];
+    if (check()?.kind !== "passing") return;
+    stops.push(
+      runtime.store.subscribe(check),
+      runtime.sseState.subscribe(check),
+      runtime.ultra.subscribe(check),
+      onWorkObstacle(runtime, core.directory, check),
+      core.subscribe(check),
+      permission.subscribe(check),
+      onPageEvent("ostrel:historical-draft", check),
+      timers.after(PASSING_LIMIT_MS, () => settle(check())),
+    );
+  });
+}
+
+/** Takes everything out of the field that goes along. */
+export function takeSubmission({ core, permission }: SubmissionParts): Submission {
   const { directory, sessionID } = core;
   const { props, ultra } = core.inputs();
-  const { text, attachments, mentions, refinement, prefs, goalDraft, pendingIntake } = core.getSnapshot();
+  const { text, attachments, mentions, refinement, prefs, goalDraft } = core.getSnapshot();
   const trimmed = text.trim();
-  if (props.readOnly) return "nothing";
-  if (isHistoricalDraftBusy(directory, sessionID)) return { error: chineseText("conversation.notice.editing") };
-  const kind = readDraftKind(trimmed, { goalDraft, mode: props.mode ?? "code", commands: engineCommandsOf(core) });
-  const isEmpty = !hasComposerContent(text, attachments.length);
-  if (core.isSubmitting() || pendingIntake > 0 || core.isPlanPending() || isEmpty || kind.isAccountCommand) {
-    return "nothing";
-  }
-  if (!kind.local && !core.canDispatch()) return "nothing";
   const kept = mentionedPaths(trimmed, mentions);
+  const isNew = sessionID === "";
+  if (goalDraft) core.setGoalDraft(false);
+  const levelOf = prefs.executionIntent === "plan" ? permission.levelUnderPlan : permission.runLevel;
   const submission: Submission = {
     text: trimmed,
-    kind,
+    kind: readDraftKind(trimmed, { goalDraft, mode: props.mode ?? "code", commands: engineCommandsOf(core) }),
     attachments,
+    intake: core.takeIntake(),
     mentions: kept,
     mentionParts: mentionFileParts(trimmed, directory, kept),
     refinement: refinement?.owner === core.owner && text.startsWith(refinement.prompt) ? refinement.detail : undefined,
@@ -123,18 +162,17 @@ export function checkSubmission(parts: SubmissionParts): CheckResult {
     prefs,
     goalDraft,
     goalToggles: core.goalToggles(),
-    newLevel: sessionID === "" ? newConversationLevel(parts, prefs) : undefined,
-    startsUltra: sessionID === "" && ultra.enabled,
+    start: isNew ? props.startConversation?.() : undefined,
+    newLevel: isNew ? levelOf() : undefined,
+    startsUltra: isNew && ultra.enabled,
   };
-  if (goesToCloud(core, kind)) return sessionID === "" || isStreamConnected(core) ? submission : "nothing";
-  const refusal = commandRefusal(core, submission) ?? goalRefusal(core, submission);
-  if (refusal) return refusal;
-  if (kind.isBareSpecSwitch || kind.local) return submission;
-  if (!kind.engineCommand && !isModelInventoryTrusted(directory)) return { error: NO_MODEL, briefly: true };
-  const { isBlocked, isSendBlocked } = permission.view();
-  if (isBlocked || isSendBlocked || ultra.pending || ultra.loading) return "nothing";
-  if (sessionID !== "" && !isStreamConnected(core)) return "nothing";
-  return kind.engineCommand || hasUsableModel(core) ? submission : { error: NO_MODEL, briefly: true };
+  core.endRecall();
+  core.setText("");
+  core.setAttachments([]);
+  core.showError(undefined);
+  core.update({ completion: undefined, mentions: [], workspaceFailure: undefined });
+  permission.clearError();
+  return submission;
 }
 
 export function parentModelOf({ model, variant }: ComposerPrefs) {

@@ -1,6 +1,6 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { chineseText } from "../../i18n/translate";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import type { ComposerCore } from "../composerCore";
 import { callKnowledgeBridge, knowledgeBridgeCall } from "../knowledge/bridge";
 import { linkSessionKnowledgeSelection, resolveBoundKnowledgeSelection } from "../knowledge/gate";
@@ -28,7 +28,7 @@ export async function checkReferences(text: string): Promise<void> {
 /** The project that the prompt is to be answered with: the chosen one, else the one that session or workspace have. */
 export async function settleKnowledge(core: ComposerCore, { selection }: Submission, sessionID: string) {
   const { directory } = core;
-  const target = { directory, sessionID, active: () => currentWorkspaceDirectory === directory };
+  const target = { directory, sessionID, active: () => isWindowAt(directory) };
   const call = knowledgeBridgeCall();
   if (!selection) {
     return explained(

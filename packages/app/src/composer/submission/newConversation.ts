@@ -1,7 +1,7 @@
 import { makeMessageDescriptor } from "../../i18n/translate";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { directorySessionKey } from "../../util/ids";
 import type { ComposerCore } from "../composerCore";
-import { isSessionOwnershipBlocked, waitForSessionOwnership } from "../queue/ownership";
+import { holdNewSession, isSessionOwnershipBlocked } from "../queue/ownership";
 import { applyPermissionLevel } from "../rules/permissionLevels";
 import {
   announceComposerPrefs,
@@ -9,41 +9,55 @@ import {
   parseComposerPrefs,
   readComposerPrefs,
   writeComposerPrefs,
-  writeGoalDraftFlag,
 } from "../rules/preferences";
 import { TrustModeUnsupportedError } from "../rules/trustErrors";
 import { applyUltraForSession } from "../rules/ultra";
 import { markSpecEntry } from "../spec/specEntry";
 import type { Submission, SubmissionParts } from "./checks";
-import { explained, refuse } from "./refusal";
+import { type OutboxLine, outbox } from "./outbox";
+import { explained, refuse, SubmissionError } from "./refusal";
 
-/** Gives a conversation that was created for this send what the user had chosen for it. */
-export async function prepareNewSession(
+/**
+ * Creates the conversation of a first prompt and gives it what the user had chosen for it. It is shown only if they are
+ * still where they sent the prompt; what they have typed there meanwhile then goes with them.
+ */
+export async function openConversation(
   { core }: SubmissionParts,
   submission: Submission,
-  target: string,
+  line: OutboxLine,
 ): Promise<void> {
-  const { runtime, directory } = core;
-  const { prefs, newLevel, startsUltra, goalDraft } = submission;
-  const isWindowHere = () => currentWorkspaceDirectory === directory;
-  await explained(() => waitForSessionOwnership(runtime, directory, target, isWindowHere, core.timers), "");
-  if (startsUltra) {
-    const isOn = await applyUltraForSession(runtime, directory, target, true).catch(() => false);
-    if (!isOn) refuse(makeMessageDescriptor("workflow.ultraFailed"));
-  }
+  const { runtime, directory, timers } = core;
+  const { prefs, newLevel, startsUltra, start } = submission;
+  if (!start) throw new Error("session required");
+  const target = await start.create();
+  line.sessionID = target;
   writeComposerPrefs(target, prefs);
   if (prefs.executionIntent === "spec") markSpecEntry(directory, target);
-  if (goalDraft) writeGoalDraftFlag(directory, target, true);
   announceComposerPrefs(target);
-  if (!newLevel) return;
+  await new Promise<void>((resolve) => core.whenComposed(resolve));
+  outbox.open(directorySessionKey(directory, target), line);
+  if (start.isStillThere()) {
+    core.moveDraft(target);
+    start.show(target);
+  }
+
+  const release = await explained(() => holdNewSession(runtime, directory, target, timers), "");
   try {
+    if (startsUltra) {
+      const isOn = await applyUltraForSession(runtime, directory, target, true).catch(() => false);
+      if (!isOn) refuse(makeMessageDescriptor("workflow.ultraFailed"));
+    }
+    if (!newLevel) return;
     const isCurrent = () => !isSessionOwnershipBlocked(runtime, directory, target);
     await applyPermissionLevel(runtime, directory, target, newLevel, { createdRoot: true, isCurrent });
   } catch (error) {
+    if (error instanceof SubmissionError) throw error;
     console.warn("[permission] failed to apply hero permission level", error);
     if (newLevel !== "trust") refuse(makeMessageDescriptor("composer.permission.failed"));
     const isUnsupported = error instanceof TrustModeUnsupportedError;
     refuse(makeMessageDescriptor(isUnsupported ? "composer.permission.unsupported" : "composer.trust.failed"));
+  } finally {
+    release();
   }
 }
 

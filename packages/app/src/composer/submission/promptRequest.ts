@@ -1,25 +1,27 @@
 import type { PromptPart, PromptRequest } from "@ostrel/protocol/engine";
 import { makeMessageDescriptor } from "../../i18n/translate";
-import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
 import { loadSettings } from "../../state/settings";
-import { createAttachmentPart, createGoalInitialPart } from "../../thread/models/attachments";
+import { type ComposerAttachment, createAttachmentPart, createGoalInitialPart } from "../../thread/models/attachments";
 import type { ComposerCore } from "../composerCore";
+import { NO_MODEL } from "../composerModel";
 import { assertParentModelUnchanged, delegationPreferencesForRequest, reconcileRequestModel } from "../rules/models";
 import { customAgentOf } from "../rules/preferences";
 import { systemPromptFor } from "../rules/systemPrompts";
 import { createSpecActionPart, createSpecInitialPart } from "../spec/specTexts";
 import { parentModelOf, type Submission } from "./checks";
-import { NO_MODEL, refuse } from "./refusal";
+import { refuse } from "./refusal";
 
 export function messageAgent({ prefs }: Submission): string {
   const intent = prefs.executionIntent ?? "build";
   return intent === "spec" ? intent : (customAgentOf(prefs.agent) ?? intent);
 }
 
-export function buildPromptRequest(core: ComposerCore, submission: Submission): PromptRequest {
-  const { directory } = core;
-  const { text, prefs, attachments, refinement, goalDraft, mentionParts } = submission;
-  if (!isModelInventoryTrusted(directory)) refuse(NO_MODEL);
+export function buildPromptRequest(
+  core: ComposerCore,
+  submission: Submission,
+  attachments: readonly ComposerAttachment[],
+): PromptRequest {
+  const { text, prefs, refinement, goalDraft, mentionParts } = submission;
   const agent = messageAgent(submission);
   const attachmentParts = attachments.map(
     (attachment) => createAttachmentPart(attachment) ?? refuse(makeMessageDescriptor("composer.attachmentPickFailed")),

@@ -1,8 +1,10 @@
 import { makeMessageDescriptor } from "../../i18n/translate";
-import type { ComposerCore, ComposerNotice } from "../composerCore";
+import { workObstacle } from "../../runtime/workspace/workObstacle";
+import type { ComposerCore } from "../composerCore";
+import { type ComposerNotice, NO_MODEL } from "../composerModel";
+import type { ReturnReason } from "../drafts/returnedDraft";
 import { WorkspaceSendError, type WorkspaceSendFailure } from "../knowledge/bridge";
-
-export const NO_MODEL = makeMessageDescriptor("compact.noModel");
+import { DelegationCheckError } from "../rules/models";
 
 /** Why a submission went no further. The user gets everything back, and this text. */
 export class SubmissionError extends Error {
@@ -31,6 +33,13 @@ export async function explained<T>(step: () => T | Promise<T>, fallback: string)
   }
 }
 
-export function assertDispatch(core: ComposerCore): void {
-  if (!core.canDispatch()) refuse(NO_MODEL);
+export function assertDispatch({ runtime, directory }: ComposerCore): void {
+  if (workObstacle(runtime, directory)) refuse(NO_MODEL);
+}
+
+export function returnReasonOf(error: unknown): ReturnReason {
+  if (error instanceof SubmissionError) return { error: error.notice, workspaceFailure: error.failure };
+  if (error instanceof DelegationCheckError) return { error: error.message };
+  console.warn("[composer] a submission failed", error);
+  return { error: makeMessageDescriptor("composer.sendFailed") };
 }

@@ -2,45 +2,49 @@ import { chineseText, makeMessageDescriptor } from "../../i18n/translate";
 import { clearSessionError } from "../../session/turns/errors";
 import { sendQueue } from "../../state/sendQueue";
 import { acknowledgeStopRequest } from "../../state/stopRequests";
-import type { ComposerCore, ComposerNotice } from "../composerCore";
+import { type ComposerAttachment, mergeLocalAttachments } from "../../thread/models/attachments";
+import type { ComposerCore } from "../composerCore";
+import { type ComposerNotice, sendObstacle } from "../composerModel";
 import { clearRetractedMessageID } from "../drafts/retractRecord";
+import { returnDraft } from "../drafts/returnedDraft";
 import { unsentPrompts } from "../drafts/unsentPrompts";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../knowledge/selections";
-import { DelegationCheckError } from "../rules/models";
 import { writeGoalDraftFlag } from "../rules/preferences";
-import { checkSubmission, goesToCloud, type Submission, type SubmissionParts } from "./checks";
+import {
+  goesToCloud,
+  readComposerFacts,
+  type Submission,
+  type SubmissionParts,
+  takeSubmission,
+  whenSendable,
+} from "./checks";
 import { runEngineCommand } from "./engineCommand";
 import { checkReferences, settleKnowledge } from "./knowledge";
-import { prepareNewSession, resetNewConversationPrefs } from "./newConversation";
+import { openConversation, resetNewConversationPrefs } from "./newConversation";
+import { type OutboxLine, outbox } from "./outbox";
 import { buildPromptRequest } from "./promptRequest";
-import { assertDispatch, refuse, SubmissionError } from "./refusal";
-import { restoreSubmission } from "./restore";
-
-function begin(core: ComposerCore): void {
-  core.update({ isSubmitting: true });
-  core.inputs().props.onSubmissionPendingChange?.(true);
-}
-
-function end(core: ComposerCore): void {
-  core.update({ isSubmitting: false });
-  core.inputs().props.onSubmissionPendingChange?.(false);
-}
+import { assertDispatch, refuse } from "./refusal";
 
 let cloudRequests = 0;
 
 /** What the send button and Enter do. */
 export function submitComposer(parts: SubmissionParts): void {
+  parts.core.whenComposed(() => submit(parts));
+}
+
+function submit(parts: SubmissionParts): void {
   const { core, permission, intents } = parts;
-  const submission = checkSubmission(parts);
-  if (submission === "nothing") return;
-  if ("error" in submission) {
-    core.showError(submission.error, submission);
+  const facts = readComposerFacts(parts);
+  const obstacle = sendObstacle(facts);
+  if (obstacle?.kind === "empty") return;
+  if (obstacle?.kind === "action") {
+    core.showError(obstacle.notice, { briefly: obstacle.isBrief === true });
     return;
   }
-  core.historyNavigation = { index: undefined, draft: "" };
-  core.update({ completion: undefined });
-  const { kind } = submission;
+  const { kind } = facts;
   if (kind.isBareSpecSwitch) {
+    core.endRecall();
+    core.update({ completion: undefined });
     core.setText("");
     if (!permission.getSnapshot().syncFailed) core.showError(undefined);
     intents.switchTo(kind.engineCommand?.name === "spec" ? "spec" : "build");
@@ -49,10 +53,12 @@ export function submitComposer(parts: SubmissionParts): void {
   if (goesToCloud(core, kind)) {
     // The draft stays until the control has cleared it: the user may still be asked to connect, or for a repository.
     cloudRequests += 1;
-    core.update({ cloudRequest: { id: cloudRequests, text: submission.text } });
+    core.update({ completion: undefined, cloudRequest: { id: cloudRequests, text: facts.text.trim() } });
     return;
   }
-  void (kind.local ? runLocal(parts, submission) : runPrompt(parts, submission));
+  const submission = takeSubmission(parts);
+  if (kind.local) void runLocal(core, submission);
+  else sendPrompt(parts, submission);
 }
 
 /** Sends a prompt that the cloud control has cleared. */
@@ -62,11 +68,9 @@ export async function submitToCloud(core: ComposerCore, text: string, chosenRepo
   const { prefs, mentions, text: draft } = core.getSnapshot();
   // Two quick presses are both cleared; and words that the user has changed since aren't theirs to send any more.
   if (!cloud || core.isSubmitting() || draft.trim() !== text) return;
-  const giveBack = (error: ComposerNotice) => {
-    const taken = { text, mentions, attachments: [], refinement: undefined, goalDraft: false };
-    restoreSubmission(core, taken, sessionID, { error, failure: undefined });
-  };
-  begin(core);
+  const giveBack = (error: ComposerNotice) =>
+    returnDraft({ directory, sessionID, draft: text, attachments: [], filePaths: mentions, error });
+  core.update({ isSubmitting: true });
   const forget = unsentPrompts.keep(directory, sessionID, text);
   core.setText("");
   core.showError(undefined);
@@ -87,98 +91,117 @@ export async function submitToCloud(core: ComposerCore, text: string, chosenRepo
     giveBack(makeMessageDescriptor("composer.sendFailed")); // its code couldn't be loaded
   } finally {
     forget();
-    end(core);
+    core.update({ isSubmitting: false });
   }
 }
 
-async function runLocal({ core }: SubmissionParts, { kind, text }: Submission): Promise<void> {
+/** A stop that is under way stays one, whatever else is entered. */
+function acknowledgeSettledStop(core: ComposerCore, sessionID: string): void {
+  const status = core.instance()?.statuses[sessionID]?.type ?? "idle";
+  if (status === "idle") acknowledgeStopRequest(core.directory, sessionID);
+}
+
+async function runLocal(core: ComposerCore, submission: Submission): Promise<void> {
   const { onLocalCommand } = core.inputs().props;
   const { runtime, directory, sessionID } = core;
+  const { text, kind } = submission;
+  const giveBack = (error: ComposerNotice) =>
+    returnDraft({ directory, sessionID, draft: text, attachments: [], filePaths: [], error });
   if (!kind.local) return;
-  if (sessionID === "") return core.showError(chineseText("conversation.notice.enterSession"));
-  if (!onLocalCommand) return core.showError(chineseText("conversation.notice.commandUnavailable"));
-  begin(core);
+  if (sessionID === "") return giveBack(chineseText("conversation.notice.enterSession"));
+  if (!onLocalCommand) return giveBack(chineseText("conversation.notice.commandUnavailable"));
+  core.update({ isSubmitting: true });
   try {
-    acknowledgeStopRequest(directory, sessionID);
+    acknowledgeSettledStop(core, sessionID);
     runtime.store.update((state) => clearSessionError(state, directory, sessionID));
     const notice = await onLocalCommand(kind.local);
     core.history.append(text);
-    core.setAttachments([]);
-    // Whatever was typed while it ran stays.
-    if (core.getSnapshot().text.trim() === text) core.setText("");
-    core.showError(undefined);
     core.showLocalNotice(notice);
   } catch {
-    if (core.isShown()) core.showError(chineseText("conversation.notice.commandFailed"));
+    giveBack(chineseText("conversation.notice.commandFailed"));
   } finally {
-    end(core);
+    core.update({ isSubmitting: false });
   }
 }
 
 /** The composer is empty from here on: the queue has the prompt, or the user gets it back. */
-async function runPrompt(parts: SubmissionParts, submission: Submission): Promise<void> {
-  const { core, permission } = parts;
-  const { directory, sessionID } = core;
-  const { selection } = submission;
-  const keys = new Set([knowledgeSelectionKey(sessionID)]);
-  begin(core);
+function sendPrompt(parts: SubmissionParts, submission: Submission): void {
+  const { core } = parts;
+  const { directory, sessionID, outboxKey } = core;
+  const { text, attachments, intake, mentions, refinement, goalDraft, selection } = submission;
+  const selectionKey = knowledgeSelectionKey(sessionID);
+  const setPending = (isPending: boolean) =>
+    selection && knowledgeSelectionStore.setPending(directory, selectionKey, isPending);
   if (sessionID !== "") clearRetractedMessageID(directory, sessionID);
-  core.discardIntake();
-  const forget = unsentPrompts.keep(directory, sessionID, submission.text);
-  core.setText("");
-  core.setAttachments([]);
-  core.showError(undefined);
-  core.update({ mentions: [], workspaceFailure: undefined });
-  permission.clearError();
-  for (const key of keys) if (selection) knowledgeSelectionStore.setPending(directory, key, true);
-
-  let target = sessionID;
-  try {
-    assertDispatch(core);
-    await checkReferences(submission.text);
-    target = await openTarget(core);
-    keys.add(knowledgeSelectionKey(target));
-    if (target !== sessionID) await prepareNewSession(parts, submission, target);
-    assertDispatch(core);
-    if (selection) {
-      knowledgeSelectionStore.transfer(directory, knowledgeSelectionKey(sessionID), target, selection);
-    }
-    acknowledgeStopRequest(directory, target);
-    if (submission.kind.engineCommand) await runEngineCommand(core, submission, target);
-    else await enqueuePrompt(core, submission, target);
-    if (target !== sessionID) resetNewConversationPrefs(core, submission);
-    for (const id of new Set([sessionID, target])) if (submission.goalDraft) writeGoalDraftFlag(directory, id, false);
-    core.history.append(submission.text);
-  } catch (error) {
-    const isExplained = error instanceof SubmissionError;
-    const notice = isExplained
-      ? error.notice
-      : error instanceof DelegationCheckError
-        ? error.message
-        : makeMessageDescriptor("composer.sendFailed");
-    if (!isExplained) console.warn("[composer] a submission failed", error);
-    restoreSubmission(core, submission, target, { error: notice, failure: isExplained ? error.failure : undefined });
-  } finally {
-    forget();
-    for (const key of keys) if (selection) knowledgeSelectionStore.setPending(directory, key, false);
-    end(core);
-  }
+  const files = Promise.all(intake).then((reads) =>
+    mergeLocalAttachments(
+      attachments,
+      reads.flatMap(({ added }) => added),
+    ),
+  );
+  const forget = unsentPrompts.keep(directory, sessionID, text, files);
+  setPending(true);
+  outbox.send(outboxKey, core, {
+    text,
+    mentions,
+    refinement,
+    attachments: files,
+    async deliver(line) {
+      try {
+        await deliver(parts, submission, line, files);
+      } catch (error) {
+        if (goalDraft) writeGoalDraftFlag(directory, line.sessionID, true);
+        throw error;
+      }
+    },
+    onEnd() {
+      forget();
+      setPending(false);
+    },
+  });
 }
 
-async function openTarget(core: ComposerCore): Promise<string> {
-  const { ensureSession } = core.inputs().props;
-  const target = ensureSession ? await ensureSession() : core.sessionID;
-  if (target === "") throw new Error("session required");
-  return target;
+async function deliver(
+  parts: SubmissionParts,
+  submission: Submission,
+  line: OutboxLine,
+  files: Promise<readonly ComposerAttachment[]>,
+): Promise<void> {
+  const { core } = parts;
+  const { directory } = core;
+  const { text, selection, kind } = submission;
+  const problem = (await Promise.all(submission.intake)).find((intake) => intake.problem)?.problem;
+  if (problem) refuse(problem);
+  // The user has closed the dialog for a folder.
+  if (text === "" && (await files).length === 0) return;
+  await whenSendable(parts, submission);
+  await checkReferences(text);
+  const isFirst = line.sessionID === "";
+  if (isFirst) await openConversation(parts, submission, line);
+  const target = line.sessionID;
+  if (selection) knowledgeSelectionStore.transfer(directory, knowledgeSelectionKey(core.sessionID), target, selection);
+  acknowledgeSettledStop(core, target);
+  if (kind.engineCommand) await runEngineCommand(core, submission, target);
+  else await enqueuePrompt(core, submission, line, await files);
+  if (isFirst) resetNewConversationPrefs(core, submission);
+  core.history.append(text);
 }
 
-async function enqueuePrompt(core: ComposerCore, submission: Submission, target: string): Promise<void> {
+async function enqueuePrompt(
+  core: ComposerCore,
+  submission: Submission,
+  line: OutboxLine,
+  attachments: readonly ComposerAttachment[],
+): Promise<void> {
   const { directory, sessionID } = core;
   const { text, goalDraft } = submission;
-  const request = buildPromptRequest(core, submission);
+  const target = line.sessionID;
+  const request = buildPromptRequest(core, submission, attachments);
   if (goalDraft) await setGoal(core, text, target);
   const knowledge = await settleKnowledge(core, submission, target);
   sendQueue.enqueue({ directory, sessionID: target, text, request, ...(knowledge && { knowledge }) });
+  // What the user has stopped since they sent this waits for them.
+  if (line.isStopped) sendQueue.pauseSession(directory, target);
   for (const key of [knowledgeSelectionKey(sessionID), target]) {
     const chosen = knowledgeSelectionStore.get(directory, key);
     if (submission.selection && chosen) knowledgeSelectionStore.clear(directory, key, chosen);

@@ -4,7 +4,7 @@ import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } fr
 import { draftBrowserAnnotation } from "../../composer/files/workspaceFiles";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { useElementSize } from "../../ui/hooks";
 import { isComposingKey, useLatest } from "../../ui/layers";
@@ -47,6 +47,7 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
   const rounds = useRef(0);
   const { hovered, hover, stopHover } = useHoverPreview(browserID, url);
   const latestClose = useLatest(onClose);
+  const { directory } = useRuntimeBoot();
 
   useEffect(() => {
     picker.current?.focus({ preventScroll: true });
@@ -97,7 +98,7 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
   };
   const add = () => {
     if (!selected || note.trim() === "" || isCapturing) return;
-    if (draftBrowserAnnotation(currentWorkspaceDirectory, sessionID, selected, note)) onAdded();
+    if (draftBrowserAnnotation(directory, sessionID, selected, note)) onAdded();
     else setError("wb.browser.annotation.draftFailed");
   };
   const placeOf = ({ clientX, clientY }: { clientX: number; clientY: number }): Place | undefined => {

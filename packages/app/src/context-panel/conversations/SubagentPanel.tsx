@@ -19,12 +19,12 @@ import { useLocale } from "../../i18n/useLocale";
 import {
   useChildBackgroundTasks,
   useRuntime,
+  useRuntimeBoot,
   useRuntimeSelector,
   useSessionStructureRevision,
   useStableRuntimeSelector,
 } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { isBackgroundTaskPresented, usePresentedBackgroundTasks } from "../../session/lifecycle/presentation";
 import { openSubagent, type SubagentTarget } from "../../state/paneRequests";
 import { registerOpenSubagentPanel, subagentTabTitle } from "../../state/subagentTabs";
@@ -90,7 +90,7 @@ function useSessionName(directory: string, sessionID: string | undefined): strin
 }
 
 function ParentLine({ sessionID }: { readonly sessionID: string | undefined }) {
-  const name = useSessionName(currentWorkspaceDirectory, sessionID);
+  const name = useSessionName(useRuntimeBoot().directory, sessionID);
   return (
     <span className="muted cut" title={sessionID}>
       {translate("taskNavigation.parent", { name })}
@@ -102,7 +102,8 @@ function ParentLine({ sessionID }: { readonly sessionID: string | undefined }) {
 export const SubagentPanel = memo(function SubagentPanel(props: SubagentPanelProps) {
   useLocale();
   const { target, parentSessionID, onBack } = props;
-  const descriptor = useSubagentDescriptor(currentWorkspaceDirectory, parentSessionID, target);
+  const { directory } = useRuntimeBoot();
+  const descriptor = useSubagentDescriptor(directory, parentSessionID, target);
   useEffect(() => {
     if (parentSessionID) bumpPerformanceAuditCount("subagentRendersBySession", parentSessionID);
   });
@@ -146,7 +147,7 @@ const renderPart: RenderPart = (view, { directory, sessionID, turnID }) => (
 function SubagentCall(props: SubagentPanelProps & { readonly descriptor: SubagentTaskDescriptor }) {
   const { target, parentSessionID, descriptor, onTitleChange, onPreviewOwnerChange, onWorkspacePreview } = props;
   const { part } = descriptor;
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const task = useSubagentTask(part, taskViewOf(descriptor, target), directory);
   const { identity, summary, childSessionID, workerDirectory, isTeam } = task;
   const { status, resultKind, resultText, resultTruncated, promptText } = summary;
@@ -257,20 +258,20 @@ function SubagentStatus({ status }: { readonly status: ActivityStatus }) {
 /** The subagents of the session on show. */
 export function SubagentTaskList({ parentSessionID }: { readonly parentSessionID?: string | undefined }) {
   useLocale();
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const markers = usePresentedBackgroundTasks(directory, parentSessionID);
   const backgroundTasks = useChildBackgroundTasks(parentSessionID, directory);
   const targets = useStableRuntimeSelector(
     useCallback(
       (state: EngineState) =>
         listSubagentTargets({
-          instance: state.instances[currentWorkspaceDirectory],
-          directory: currentWorkspaceDirectory,
+          instance: state.instances[directory],
+          directory,
           parentSessionID,
           backgroundTasks,
           isPresented: (task) => isBackgroundTaskPresented(task, markers),
         }),
-      [parentSessionID, backgroundTasks, markers],
+      [directory, parentSessionID, backgroundTasks, markers],
     ),
   );
   return (
@@ -291,7 +292,8 @@ interface SubagentListRowProps {
 }
 
 function SubagentListRow({ target, parentSessionID }: SubagentListRowProps) {
-  const descriptor = useSubagentDescriptor(currentWorkspaceDirectory, parentSessionID, target);
+  const { directory } = useRuntimeBoot();
+  const descriptor = useSubagentDescriptor(directory, parentSessionID, target);
   const { partID, label, agent } = target;
   return (
     <button
@@ -318,5 +320,6 @@ function SubagentListRow({ target, parentSessionID }: SubagentListRowProps) {
 }
 
 function SubagentRowStatus({ part, view }: { readonly part: ToolPart; readonly view: TaskToolView }) {
-  return <SubagentStatus status={useSubagentTask(part, view, currentWorkspaceDirectory).summary.status} />;
+  const { directory } = useRuntimeBoot();
+  return <SubagentStatus status={useSubagentTask(part, view, directory).summary.status} />;
 }

@@ -1,7 +1,7 @@
 import { systemTimers, withTimeout } from "@ostrel/protocol/async";
 import { createLruCache } from "@ostrel/protocol/collections";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { currentRuntimeEvent } from "../../session/revision/revisionTracker";
+import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
 import { engineRequest, type RequestTransport, ResponseTooLargeError, readBoundedJson } from "../../util/engineHttp";
 import { isEquivalentPath } from "../../util/paths";
 import { perOwner } from "../../util/store";

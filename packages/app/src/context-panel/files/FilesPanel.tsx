@@ -4,8 +4,7 @@ import { Fragment, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { writeWorkspaceFileDragData } from "../../composer/files/workspaceFiles";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { compareNames } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
@@ -42,7 +41,8 @@ function parentOf(path: string): string {
 
 /** The workspace, folder by folder. */
 export function FilesPanel({ sessionID, onPreview }: FilesPanelProps) {
-  return <WorkspaceFiles directory={currentWorkspaceDirectory} sessionID={sessionID} onPreview={onPreview} />;
+  const { directory } = useRuntimeBoot();
+  return <WorkspaceFiles directory={directory} sessionID={sessionID} onPreview={onPreview} />;
 }
 
 function WorkspaceFiles({ directory, sessionID, onPreview }: FilesPanelProps & { readonly directory: string }) {

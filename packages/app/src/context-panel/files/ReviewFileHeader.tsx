@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { translate } from "../../i18n/translate";
 import type { FileChangeEntry } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
-import { DiffCounts } from "../../ui/DiffCounts";
+import { ChangeCounts } from "../../ui/ChangeCounts";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { pathBaseName } from "../../util/paths";
 import { changeLetter, changeStatusLabel } from "./changeStatus";
@@ -47,19 +47,6 @@ export function ReviewStatusBadge({ status, compact }: { readonly status?: strin
       {changeLetter(status)}
     </span>
   );
-}
-
-export interface ChangeCountsProps {
-  readonly additions?: number | undefined;
-  readonly deletions?: number | undefined;
-  /** git couldn't count, as with binary files. */
-  readonly unavailable?: boolean | undefined;
-}
-
-export function ChangeCounts({ additions = 0, deletions = 0, unavailable }: ChangeCountsProps) {
-  if (unavailable) return <span className="muted counts-unavailable">{translate("wb.review.countsUnavailable")}</span>;
-  const label = translate("wb.review.counts", { additions, deletions });
-  return <DiffCounts role="img" aria-label={label} additions={additions} deletions={deletions} />;
 }
 
 export interface ChangedFileHeaderProps {

@@ -1,6 +1,11 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { useRuntime, useRuntimeSelector, useSessionStructureRevision } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import {
+  useRuntime,
+  useRuntimeBoot,
+  useRuntimeSelector,
+  useSessionStructureRevision,
+} from "../../runtime/provider/hooks";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { sessionDiffFingerprint } from "../../session/titles/threadFrame";
 import { resolveFileReferenceInWorkspace } from "../../thread/models/references";
 import { useLatest } from "../../ui/layers";
@@ -34,7 +39,7 @@ function selectionIdentity({ directory, workspaceGeneration, request }: PreviewS
 /** Which file a preview shows, and which others of the session stand beside it. */
 export function usePreviewPane(input: PreviewPaneInput) {
   const { sessionID, requestedPreview, latestAttempt, independentRequest = false } = input;
-  const currentDirectory = currentWorkspaceDirectory;
+  const { directory: currentDirectory } = useRuntimeBoot();
   const [owned, setOwned] = useState<PreviewSelection>();
   const [takenOver, setTakenOver] = useState<string>();
   const [query, setQuery] = useState("");
@@ -82,10 +87,8 @@ export function usePreviewPane(input: PreviewPaneInput) {
   const selection = active ?? implicit;
   const isCurrent = useCallback(
     (wanted: PreviewSelection, generation: number) =>
-      isPreviewSelectionCurrent(wanted, generation, {
-        ...latestCurrency.current,
-        currentDirectory: currentWorkspaceDirectory,
-      }),
+      isPreviewSelectionCurrent(wanted, generation, latestCurrency.current) &&
+      isWindowAt(latestCurrency.current.currentDirectory),
     [latestCurrency],
   );
 
@@ -184,7 +187,7 @@ function useExistingEntries(
   const [answer, setAnswer] = useState<{ readonly key: string; readonly existing: ReadonlySet<string> }>();
   useEffect(() => {
     const existingWorkspaceFiles = getDesktopBridge()?.existingWorkspaceFiles;
-    if (key === "" || directory !== currentWorkspaceDirectory || !existingWorkspaceFiles) return undefined;
+    if (key === "" || !isWindowAt(directory) || !existingWorkspaceFiles) return undefined;
     let isWanted = true;
     const show = (existing: ReadonlySet<string>) => {
       if (isWanted) setAnswer({ key, existing });

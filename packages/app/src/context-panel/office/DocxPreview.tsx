@@ -3,7 +3,10 @@ import { translate } from "../../i18n/translate";
 import { useElementSize } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/pdfLayout";
+import paperStyles from "./DocxPaper.css?inline";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";
+import { simplifyWord } from "./plainWord";
+import { SealedFrame } from "./SealedFrame";
 import "./office.css";
 
 const ZOOM = { min: 0.7, max: 1.8, step: 0.1 };
@@ -23,13 +26,14 @@ const PAGE_SELECTOR = "section.docx";
 
 /** Pages as the document's own program last laid them out. */
 async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<DocumentFragment> {
-  const { renderAsync } = await import("docx-preview");
+  const [{ renderAsync }, simple] = await Promise.all([import("docx-preview"), simplifyWord(bytes)]);
   const container = document.createElement("div");
-  await renderAsync(bytes.slice().buffer, container, undefined, {
+  await renderAsync(simple.buffer, container, undefined, {
     inWrapper: true,
     ignoreLastRenderedPageBreak: false,
     experimental: false,
     useBase64URL: true,
+    renderAltChunks: false,
   });
   const pages = document.createDocumentFragment();
   pages.append(...container.childNodes);
@@ -44,24 +48,25 @@ function pageFactor(page: HTMLElement, available: number, zoom: number): number 
 }
 
 export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
-  const scroller = useRef<HTMLDivElement>(null);
-  const body = useRef<HTMLDivElement>(null);
-  const size = useElementSize(body);
+  const area = useRef<HTMLDivElement>(null);
+  const size = useElementSize(area);
+  const [paper, setPaper] = useState<Document>();
   const [status, setStatus] = useState<DocumentStatus>("loading");
   const [zoom, setZoom] = useState(1);
   const [scale, setScale] = useState(1);
   const [pageCount, setPageCount] = useState(1);
   const [page, setPage] = useState(1);
-  const listPages = () => [...(body.current?.querySelectorAll<HTMLElement>(PAGE_SELECTOR) ?? [])];
+  const listPages = () => [...(paper?.querySelectorAll<HTMLElement>(PAGE_SELECTOR) ?? [])];
 
   useEffect(() => {
+    if (!paper) return undefined;
     let isWanted = true;
     setStatus("loading");
     renderDocument(bytes).then(
       (pages) => {
-        if (!isWanted || !body.current) return;
-        body.current.replaceChildren(pages);
-        setPageCount(Math.max(1, body.current.querySelectorAll(PAGE_SELECTOR).length));
+        if (!isWanted) return;
+        paper.body.replaceChildren(pages);
+        setPageCount(Math.max(1, paper.querySelectorAll(PAGE_SELECTOR).length));
         setPage(1);
         setStatus("ready");
       },
@@ -70,13 +75,13 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
     return () => {
       isWanted = false;
     };
-  }, [bytes]);
+  }, [bytes, paper]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pages fit another width
   useEffect(() => {
     if (status !== "ready") return undefined;
     const frame = requestAnimationFrame(() => {
-      const available = Math.max(0, (body.current?.clientWidth ?? 0) - PANE_MARGIN_PX);
+      const available = Math.max(0, (paper?.documentElement.clientWidth ?? 0) - PANE_MARGIN_PX);
       let shown = 1;
       for (const each of listPages()) {
         shown = pageFactor(each, available, zoom);
@@ -90,7 +95,7 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pages have moved
   useEffect(() => {
-    if (status !== "ready") return undefined;
+    if (status !== "ready" || !paper) return undefined;
     const pages: readonly Element[] = listPages();
     const shares = new Map<Element, number>();
     const sights = new IntersectionObserver(
@@ -101,18 +106,17 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
         const [most] = [...shares].sort(([, a], [, b]) => b - a);
         if (most && most[1] > 0) setPage(pages.indexOf(most[0]) + 1);
       },
-      { root: scroller.current, threshold: [0.25, 0.5, 0.75] },
+      { root: paper, threshold: [0.25, 0.5, 0.75] },
     );
     for (const each of pages) sights.observe(each);
     return () => sights.disconnect();
   }, [status, scale]);
 
   const goTo = (number: number) => {
-    const area = scroller.current;
     const target = listPages()[number - 1];
-    if (!area || !target) return;
-    const distance = target.getBoundingClientRect().top - area.getBoundingClientRect().top;
-    area.scrollTo({ top: Math.max(0, area.scrollTop + distance - PAGE_MARGIN_PX), behavior: "smooth" });
+    if (!target) return;
+    const distance = target.getBoundingClientRect().top - PAGE_MARGIN_PX;
+    paper?.defaultView?.scrollBy({ top: distance, behavior: "smooth" });
     setPage(number);
   };
   return (
@@ -135,8 +139,8 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
       {status === "failed" && (
         <OpenOutsideNotice text={translate("preview.office.failed")} onOpenWithSystem={toolbar.onOpenWithSystem} />
       )}
-      <div ref={scroller} className="docx-scroll" hidden={status !== "ready"}>
-        <div ref={body} className="docx-body" data-theme="white" />
+      <div ref={area} className="docx-area" hidden={status !== "ready"}>
+        <SealedFrame title={toolbar.name} styles={paperStyles} onReady={setPaper} />
       </div>
     </div>
   );

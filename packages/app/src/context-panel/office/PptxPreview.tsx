@@ -1,9 +1,11 @@
 import type { PptxViewer } from "@aiden0z/pptx-renderer";
 import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
+import { useIsVisible } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/pdfLayout";
 import type { DocumentStatus } from "./DocxPreview";
+import { openDeck } from "./deck";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";
 import "./office.css";
 
@@ -14,30 +16,6 @@ export interface PptxPreviewProps {
   readonly bytes: Uint8Array<ArrayBuffer>;
   readonly toolbar: FixedToolbarProps;
   readonly onOpenWithSystem?: (() => void) | undefined;
-}
-
-async function openDeck(
-  bytes: Uint8Array<ArrayBuffer>,
-  container: HTMLElement,
-  signal: AbortSignal,
-  onSlideChange: (index: number) => void,
-): Promise<PptxViewer> {
-  const [{ PptxViewer: Viewer, RECOMMENDED_ZIP_LIMITS }, { embeddedPdfRenderer }] = await Promise.all([
-    import("@aiden0z/pptx-renderer"),
-    import("./embeddedPdf"),
-  ]);
-  signal.throwIfAborted();
-  container.replaceChildren();
-  return Viewer.open(bytes.slice(), container, {
-    renderMode: "slide",
-    fitMode: "contain",
-    zipLimits: RECOMMENDED_ZIP_LIMITS,
-    lazyMedia: true,
-    lazySlides: true,
-    pdfjs: embeddedPdfRenderer(),
-    signal,
-    onSlideChange,
-  });
 }
 
 /** Slides one at a time, with small pictures of all of them beside. */
@@ -58,7 +36,8 @@ export default function PptxPreview({ bytes, toolbar, onOpenWithSystem }: PptxPr
     const controller = new AbortController();
     const { signal } = controller;
     let opened: PptxViewer | undefined;
-    openDeck(bytes, container, signal, (index) => !signal.aborted && setSlide(index)).then(
+    const onSlideChange = (index: number) => !signal.aborted && setSlide(index);
+    openDeck(bytes, container, { signal, onSlideChange }).then(
       (deck) => {
         if (signal.aborted) return deck.destroy();
         opened = deck;
@@ -119,7 +98,9 @@ export default function PptxPreview({ bytes, toolbar, onOpenWithSystem }: PptxPr
             ))}
           </nav>
         )}
-        <div ref={stage} className="pptx-stage" data-theme="white" />
+        <div className="pptx-stage" data-theme="white">
+          <div ref={stage} />
+        </div>
       </div>
     </div>
   );
@@ -133,10 +114,12 @@ interface SlideThumbnailProps {
   readonly onOpen: () => void;
 }
 
+/** Drawn only while it is on show: each holds a whole slide, with its charts. */
 function SlideThumbnail({ viewer, index, active, onOpen }: SlideThumbnailProps) {
   const picture = useRef<HTMLSpanElement>(null);
+  const isVisible = useIsVisible(picture);
   useEffect(() => {
-    if (!picture.current) return undefined;
+    if (!picture.current || !isVisible) return undefined;
     try {
       const handle = viewer.renderThumbnailToContainer(index, picture.current, { width: THUMBNAIL_PX });
       return () => handle?.dispose();
@@ -144,7 +127,7 @@ function SlideThumbnail({ viewer, index, active, onOpen }: SlideThumbnailProps) 
       // The number alone leads there too.
       return undefined;
     }
-  }, [viewer, index]);
+  }, [viewer, index, isVisible]);
   return (
     <button
       type="button"
@@ -155,7 +138,14 @@ function SlideThumbnail({ viewer, index, active, onOpen }: SlideThumbnailProps) 
       <span className="num" aria-hidden="true">
         {index + 1}
       </span>
-      <span ref={picture} className="pptx-picture" data-theme="white" aria-hidden="true" inert />
+      <span
+        ref={picture}
+        className="pptx-picture"
+        data-theme="white"
+        aria-hidden="true"
+        inert
+        style={{ aspectRatio: viewer.slideWidth / viewer.slideHeight }}
+      />
     </button>
   );
 }

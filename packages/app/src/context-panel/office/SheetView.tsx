@@ -4,20 +4,16 @@ import { translate } from "../../i18n/translate";
 import { Tab, TabList } from "../../ui/Tabs";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/pdfLayout";
-import { columnLetters } from "./cells";
-import {
-  extractSheetGrids,
-  type GridCell,
-  type SheetGrid,
-  XLSX_PREVIEW_MAX_COLS,
-  XLSX_PREVIEW_MAX_ROWS,
-} from "./sheetGrid";
-import { readWorkbook } from "./workbook";
+import { columnLetters } from "./addresses";
+import { extractSheetGrid, type GridCell, type SheetGrid, XLSX_PREVIEW_LIMITS } from "./sheetGrid";
+import { readWorkbook, type WorkbookSheet } from "./workbook";
 import "./SheetView.css";
 
 const ZOOM = { min: 0.7, max: 1.6, step: 0.1 };
 const ROW_NUMBER_PX = 44;
 const HEADER_PX = 28;
+/** Of one cell in the grid. The bar above shows the whole text. */
+const MAX_SHOWN_CHARS = 1000;
 
 export interface XlsxPreviewProps {
   readonly bytes: Uint8Array<ArrayBuffer>;
@@ -32,46 +28,65 @@ interface Selection {
 
 const FIRST_CELL: Selection = { row: 0, column: 0 };
 
+/** A workbook with one of its sheets on show. */
+interface OpenWorkbook {
+  readonly sheets: readonly WorkbookSheet[];
+  readonly active: number;
+  readonly grid: SheetGrid;
+  /** What formulas call today. */
+  readonly openedAt: Date;
+}
+
+function openSheet(sheets: readonly WorkbookSheet[], active: number, openedAt: Date): OpenWorkbook {
+  const sheet = sheets[active];
+  if (!sheet) throw new Error("The workbook has no such sheet");
+  return { sheets, active, grid: extractSheetGrid(sheet.read(), openedAt), openedAt };
+}
+
 /** The sheets of a workbook, read-only. */
 export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
-  const [grids, setGrids] = useState<readonly SheetGrid[]>();
-  const [hasFailed, setFailed] = useState(false);
-  const [activeSheet, setActiveSheet] = useState(0);
+  const [workbook, setWorkbook] = useState<OpenWorkbook | "loading" | "failed">("loading");
   const [selected, setSelected] = useState(FIRST_CELL);
   const [zoom, setZoom] = useState(1);
   const select = useCallback((row: number, column: number) => setSelected({ row, column }), []);
 
   useEffect(() => {
-    setGrids(undefined);
-    setFailed(false);
-    setActiveSheet(0);
+    setWorkbook("loading");
     setSelected(FIRST_CELL);
     let isWanted = true;
-    readWorkbook(bytes, XLSX_PREVIEW_MAX_ROWS)
+    readWorkbook(bytes, XLSX_PREVIEW_LIMITS)
       .then((sheets) => {
         if (!isWanted) return;
-        if (sheets.length === 0) throw new Error("The workbook has no sheets");
-        const extracted = extractSheetGrids(sheets);
+        const opened = openSheet(sheets, 0, new Date());
         // Tens of thousands of cells: the page stays usable while they are drawn.
-        startTransition(() => setGrids(extracted));
+        startTransition(() => setWorkbook(opened));
       })
-      .catch(() => isWanted && setFailed(true));
+      .catch(() => isWanted && setWorkbook("failed"));
     return () => {
       isWanted = false;
     };
   }, [bytes]);
 
-  const sheet = grids?.[Math.min(activeSheet, grids.length - 1)];
-  if (hasFailed || !sheet || !grids) {
+  if (typeof workbook === "string") {
+    const hasFailed = workbook === "failed";
     return (
       <p className="preview-notice" role={hasFailed ? "alert" : "status"}>
         {translate(hasFailed ? "preview.office.failed" : "preview.office.loading")}
       </p>
     );
   }
+  const { sheets, active, grid: sheet, openedAt } = workbook;
+  const showSheet = (index: number) => {
+    setSelected(FIRST_CELL);
+    try {
+      setWorkbook(openSheet(sheets, index, openedAt));
+    } catch {
+      setWorkbook("failed");
+    }
+  };
   const cell = sheet.rows[selected.row]?.[selected.column];
   const content = cell?.formula ? `=${cell.formula}` : (cell?.text ?? "");
-  const isCut = sheet.totalRows > XLSX_PREVIEW_MAX_ROWS || sheet.totalCols > XLSX_PREVIEW_MAX_COLS;
+  const { rows, columns: cols } = XLSX_PREVIEW_LIMITS;
   return (
     <div className="sheet-view">
       <DocumentPreviewToolbar
@@ -89,25 +104,22 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
           {content}
         </span>
       </div>
-      {isCut && (
+      {(sheet.totalRows > rows || sheet.totalCols > cols) && (
         <p className="sheet-truncated" data-testid="preview-xlsx-truncated">
-          {translate("preview.xlsx.truncated", { rows: XLSX_PREVIEW_MAX_ROWS, cols: XLSX_PREVIEW_MAX_COLS })}
+          {translate("preview.xlsx.truncated", { rows, cols })}
         </p>
       )}
       {/* A workbook brings its own colours, which are made for white paper. */}
       <div className="sheet-scroll" data-theme="white" style={{ "--xlsx-zoom": zoom }}>
-        <SheetTable key={activeSheet} sheet={sheet} selected={selected} onSelect={select} />
+        <SheetTable key={active} sheet={sheet} selected={selected} onSelect={select} />
       </div>
       <TabList
         label={translate("preview.xlsx.sheets")}
         className="sheet-tabs"
-        value={String(activeSheet)}
-        onChange={(index) => {
-          setActiveSheet(Number(index));
-          setSelected(FIRST_CELL);
-        }}
+        value={String(active)}
+        onChange={(index) => showSheet(Number(index))}
       >
-        {grids.map(({ name }, index) => (
+        {sheets.map(({ name }, index) => (
           <Tab key={name} value={String(index)} data-testid="preview-xlsx-sheet">
             {name}
           </Tab>
@@ -188,8 +200,10 @@ const SheetRow = memo(function SheetRow(props: SheetRowProps) {
       style={{ height, ...(isFrozen && { "--xlsx-frozen-top": `${frozenTop}px` }) }}
     >
       <th scope="row">{row + 1}</th>
-      {cells.map(({ text, style, filter, rowSpan, colSpan, covered }, column) =>
-        covered ? null : (
+      {cells.map(({ text: whole, style, filter, rowSpan, colSpan, covered }, column) => {
+        if (covered) return null;
+        const text = whole.slice(0, MAX_SHOWN_CHARS);
+        return (
           // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place
           <td key={column} rowSpan={rowSpan} colSpan={colSpan} style={style}>
             <button
@@ -205,8 +219,8 @@ const SheetRow = memo(function SheetRow(props: SheetRowProps) {
               {filter && <ListFilter className="i i-s" aria-hidden="true" />}
             </button>
           </td>
-        ),
-      )}
+        );
+      })}
     </tr>
   );
 });

@@ -1,17 +1,15 @@
 import { expect, test } from "vitest";
+import { columnLetters, parseCellAddress, parseCellRange } from "./addresses";
 import {
   cellDisplayText,
   cellStyleFromFormat,
   collectConditionalRules,
-  columnLetters,
   compareCellValues,
   conditionalCellStyle,
   evaluateCellValue,
-  parseCellAddress,
-  parseCellRange,
 } from "./cells";
 import { formatDateWithPattern, formatNumberWithPattern } from "./formats";
-import { type CellValue, type ConditionalFormatting, moveFormula, type SheetCell, type Worksheet } from "./workbook";
+import { type CellValue, type ConditionalFormatting, moveFormula, type SheetCell, type Worksheet } from "./worksheet";
 
 test.each([
   [1234.5, "#,##0.00", "1,234.50"],

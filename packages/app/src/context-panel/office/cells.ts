@@ -1,55 +1,12 @@
 import type { CSSProperties } from "react";
-import { formatDateWithPattern, formatNumberWithPattern } from "./formats";
-import type { CellFormat, CellValue, ConditionalFormatting, SheetCell, Worksheet } from "./workbook";
+import { type CellAddress, type CellRange, parseCellAddress, parseCellRange } from "./addresses";
+import { formatDateWithPattern, formatNumberWithPattern, formatText, serialOfDate } from "./formats";
+import type { CellFormat } from "./styles";
+import type { CellValue, ConditionalFormatting, SheetCell, Worksheet } from "./worksheet";
 
 /** What a cell shows: its text, its look, and the few formulas and rules that a preview works out by itself. */
 
-const MAX_ROWS = 1_048_576;
-const MAX_COLUMNS = 16_384;
-const MAX_ADDRESS_CHARS = 16;
-const SERIAL_EPOCH_MS = Date.UTC(1899, 11, 30);
-const DAY_MS = 86_400_000;
 const MAX_EVALUATION_DEPTH = 6;
-
-// Addresses
-
-/** From 1. */
-export interface CellAddress {
-  readonly row: number;
-  readonly column: number;
-}
-
-export interface CellRange {
-  readonly start: CellAddress;
-  readonly end: CellAddress;
-}
-
-export function parseCellAddress(text: string): CellAddress | undefined {
-  if (text.length > MAX_ADDRESS_CHARS) return undefined;
-  const [, letters, digits] = /^([A-Za-z]{1,3})(\d+)$/.exec(text) ?? [];
-  if (letters === undefined) return undefined;
-  const column = [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
-  const row = Number(digits);
-  return row >= 1 && row <= MAX_ROWS && column <= MAX_COLUMNS ? { row, column } : undefined;
-}
-
-/** One range or one cell; its corners in order. */
-export function parseCellRange(text: string): CellRange | undefined {
-  const [first = "", second = first, ...more] = text.trim().replaceAll("$", "").split(":");
-  const a = parseCellAddress(first);
-  const b = parseCellAddress(second);
-  if (!a || !b || more.length > 0) return undefined;
-  return {
-    start: { row: Math.min(a.row, b.row), column: Math.min(a.column, b.column) },
-    end: { row: Math.max(a.row, b.row), column: Math.max(a.column, b.column) },
-  };
-}
-
-/** 0 is A, 26 is AA. */
-export function columnLetters(index: number): string {
-  const rest = Math.floor(index / 26);
-  return (rest > 0 ? columnLetters(rest - 1) : "") + String.fromCharCode(65 + (index % 26));
-}
 
 // Text
 
@@ -58,7 +15,7 @@ export function cellDisplayText(value: CellValue, numberFormat: unknown, ownText
   if (value instanceof Date) return formatDateWithPattern(value, numberFormat);
   if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
   if (typeof value === "number") return formatNumberWithPattern(value, numberFormat) ?? (ownText || String(value));
-  return typeof value === "string" ? value : value.error;
+  return typeof value === "string" ? formatText(value, numberFormat) : value.error;
 }
 
 // Formulas
@@ -70,7 +27,7 @@ function isOperator(text: string | undefined): text is Operator {
 }
 
 function toSerial(value: CellValue): CellValue {
-  return value instanceof Date ? (value.getTime() - SERIAL_EPOCH_MS) / DAY_MS : value;
+  return value instanceof Date ? serialOfDate(value) : value;
 }
 
 export function compareCellValues(leftValue: CellValue, operator: Operator, rightValue: CellValue): boolean {
@@ -86,7 +43,7 @@ export function compareCellValues(leftValue: CellValue, operator: Operator, righ
 
 /** The day of the reader's own calendar. */
 function todaySerial(now: Date): number {
-  return (Date.UTC(now.getFullYear(), now.getMonth(), now.getDate()) - SERIAL_EPOCH_MS) / DAY_MS;
+  return serialOfDate(new Date(Date.UTC(now.getFullYear(), now.getMonth(), now.getDate())));
 }
 
 const REFERENCE = String.raw`\$?([A-Za-z]+)\$?(\d+)`;

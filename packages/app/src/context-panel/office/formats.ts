@@ -1,182 +1,100 @@
-/** Number and date formats of spreadsheets, as far as a preview needs them. What isn't understood gives nothing. */
+import { LimitedMap } from "@ostrel/protocol/collections";
+import { format, getFormatInfo } from "numfmt";
 
-type Piece =
-  /** Stands for itself. */
-  | { readonly kind: "char"; readonly text: string }
-  /** Quoted or escaped. */
-  | { readonly kind: "literal"; readonly text: string }
-  | { readonly kind: "bracket"; readonly text: string }
-  /** Space or filling, whose width nobody sees here. */
-  | { readonly kind: "padding"; readonly text: string };
+/** Number and date formats of spreadsheets. */
 
-/** Cuts a code into pieces. An open quote takes the rest, an open bracket drops it. */
-function readPieces(code: string): Piece[] {
-  const pieces: Piece[] = [];
-  for (let at = 0; at < code.length; at += 1) {
-    const char = code.charAt(at);
-    const next = code.charAt(at + 1);
-    if (char === '"') {
-      const end = code.indexOf('"', at + 1);
-      pieces.push({ kind: "literal", text: code.slice(at + 1, end < 0 ? undefined : end) });
-      if (end < 0) break;
-      at = end;
-    } else if (char === "[") {
-      const end = code.indexOf("]", at + 1);
-      if (end < 0) break;
-      pieces.push({ kind: "bracket", text: code.slice(at + 1, end) });
-      at = end;
-    } else if (char === "\\" || char === "_" || char === "*") {
-      pieces.push({ kind: char === "\\" ? "literal" : "padding", text: next });
-      at += 1;
-    } else pieces.push({ kind: "char", text: char });
-  }
-  return pieces;
+const SERIAL_EPOCH_MS = Date.UTC(1899, 11, 30);
+const DAY_MS = 86_400_000;
+
+/** The day number that a spreadsheet keeps for a date. Its calendar has no time zone: dates are read as if in UTC. */
+export function serialOfDate(date: Date): number {
+  return (date.getTime() - SERIAL_EPOCH_MS) / DAY_MS;
 }
 
-function splitSections(pieces: readonly Piece[]): readonly (readonly Piece[])[] {
-  const sections: Piece[][] = [[]];
-  for (const piece of pieces) {
-    if (piece.kind === "char" && piece.text === ";") sections.push([]);
-    else sections.at(-1)?.push(piece);
-  }
-  return sections;
+export function dateOfSerial(serial: number): Date {
+  return new Date(Math.round(SERIAL_EPOCH_MS + serial * DAY_MS));
 }
 
-function literalText(pieces: readonly Piece[]): string {
-  return pieces
-    .map(({ kind, text }) => {
-      if (kind === "padding") return "";
-      if (kind !== "bracket") return text;
-      // [$€-407]: a currency with its country
-      return /^\$([^-]+)/.exec(text)?.[1] ?? "";
-    })
-    .join("");
-}
+/** Quoted and escaped text, space and filling, brackets, and the two halves of a day. */
+const NOTABLE_PIECES = /"[^"]*"?|\\.|!(.)|[_*].?|\[([^\]]*)\]?|上午\/下午|a\/p/gi;
+const KNOWN_BRACKET = /^(?:[<>=]|(?:h+|m+|s+)$)/i;
 
-const isDigit = ({ kind, text }: Piece) => kind === "char" && /^[0#?]$/.test(text);
-
-function isGeneral(code: string): boolean {
-  return code === "" || code.toLowerCase() === "general";
-}
-
-/** Codes of dates and times have letters of their own. */
-export function isDateFormat(code: string): boolean {
-  if (isGeneral(code.trim())) return false;
-  const hasElapsed = /\[(?:h+|m+|s+)\]/i.test(code);
-  return hasElapsed || /[ymdhs]/i.test(code.replace(/\[[^\]]*\]|"[^"]*"/g, ""));
-}
-
-const MAX_FRACTION_DIGITS = 20;
-
-export function formatNumberWithPattern(value: number, format: unknown): string | undefined {
-  if (!Number.isFinite(value) || typeof format !== "string") return undefined;
-  const code = format.trim();
-  if (isGeneral(code) || isDateFormat(code)) return undefined;
-  const sections = splitSections(readPieces(code)).slice(0, 4);
-  const negative = value < 0 ? sections[1] : undefined;
-  const section = negative ?? (value === 0 ? sections[2] : undefined) ?? sections[0] ?? [];
-  const first = section.findIndex(isDigit);
-  if (first < 0) return literalText(section);
-  const last = section.findLastIndex(isDigit);
-  const core = section.slice(first, last + 1);
-  const coreText = core.map(({ text }) => text).join("");
-  if (/e[+-]|\//i.test(coreText)) return undefined;
-
-  const point = core.findLastIndex(({ kind, text }) => kind === "char" && text === ".");
-  const fraction = point < 0 ? [] : core.slice(point + 1);
-  const whole = point < 0 ? core : core.slice(0, point);
-  const digits = fraction.filter(isDigit);
-  const isPercent = section.some(({ kind, text }) => kind === "char" && text === "%");
-  const written = new Intl.NumberFormat("zh-CN", {
-    useGrouping: whole.some(({ kind, text }) => kind === "char" && text === ","),
-    minimumFractionDigits: Math.min(MAX_FRACTION_DIGITS, digits.filter(({ text }) => text === "0").length),
-    maximumFractionDigits: Math.min(MAX_FRACTION_DIGITS, digits.length),
-  }).format((negative ? -value : value) * (isPercent ? 100 : 1));
-  return literalText(section.slice(0, first)) + written + literalText(section.slice(last + 1));
-}
-
-// Dates
-
-const MONTHS = "January February March April May June July August September October November December".split(" ");
-const WEEKDAYS = "Sunday Monday Tuesday Wednesday Thursday Friday Saturday".split(" ");
-
-interface DatePart {
-  readonly isLiteral: boolean;
+interface Code {
   readonly text: string;
+  readonly type: string;
 }
 
-function readDateParts(pieces: readonly Piece[]): DatePart[] {
-  const parts: DatePart[] = [];
-  for (let at = 0; at < pieces.length; at += 1) {
-    const piece = pieces[at];
-    if (!piece || piece.kind === "padding") continue;
-    if (piece.kind === "bracket") {
-      if (/^(?:hh?|mm?|ss?)$/i.test(piece.text)) parts.push({ isLiteral: false, text: piece.text.toLowerCase() });
-      continue;
+const codes = new LimitedMap<string, Code>(500);
+
+/** The code as the formatter reads it. Colours, widths and the separators of other countries mean nothing here. */
+function readCode(code: string): Code {
+  const known = codes.get(code);
+  if (known) return known;
+  let language = "";
+  const read = (piece: string, escaped?: string, bracket?: string): string => {
+    if (escaped !== undefined) return `\\${escaped}`;
+    if (bracket !== undefined) {
+      // [$€-407]: a currency with its country
+      const [, currency, country] = /^\$([^-]*)(-.+)?/.exec(bracket) ?? [];
+      if (country) language = `[$${country}]`;
+      if (currency) return `"${currency}"`;
+      return KNOWN_BRACKET.test(bracket) ? piece : "";
     }
-    const rest = piece.kind === "char" ? charsFrom(pieces, at) : "";
-    const token = /^(?:am\/pm|a\/p|y+|m+|d+|h+|s+)/i.exec(rest)?.[0];
-    if (token) {
-      parts.push({ isLiteral: false, text: token.toLowerCase() });
-      at += token.length - 1;
-    } else parts.push({ isLiteral: true, text: piece.text });
-  }
-  return parts;
-}
-
-function charsFrom(pieces: readonly Piece[], start: number): string {
-  let text = "";
-  for (const piece of pieces.slice(start, start + 16)) {
-    if (piece.kind !== "char") break;
-    text += piece.text;
-  }
-  return text;
-}
-
-const pad = (value: number, token: string) => String(value).padStart(token.length === 2 ? 2 : 1, "0");
-
-/** The calendar of a spreadsheet has no time zone: its dates are read as if they stood in UTC. */
-export function formatDateWithPattern(date: Date, format: unknown): string {
-  if (Number.isNaN(date.getTime())) return "";
-  const section = splitSections(readPieces(typeof format === "string" ? format : ""))[0] ?? [];
-  const isPlain = isGeneral(
-    section
-      .map(({ text }) => text)
-      .join("")
-      .trim(),
-  );
-  if (isPlain) return date.toISOString().slice(0, 10);
-  const parts = readDateParts(section);
-  const tokens = parts.filter(({ isLiteral }) => !isLiteral);
-  const isHalfDay = tokens.some(({ text }) => text === "am/pm" || text === "a/p");
-  const month = date.getUTCMonth();
-  const hours = date.getUTCHours();
-
-  const write = (part: DatePart): string => {
-    const { text } = part;
-    const { length } = text;
-    if (text === "am/pm") return hours < 12 ? "AM" : "PM";
-    if (text === "a/p") return hours < 12 ? "A" : "P";
-    switch (text.charAt(0)) {
-      case "y":
-        return length === 2 ? String(date.getUTCFullYear()).slice(-2) : String(date.getUTCFullYear());
-      case "m": {
-        const at = tokens.indexOf(part);
-        const isMinutes = tokens[at - 1]?.text.startsWith("h") || tokens[at + 1]?.text.startsWith("s");
-        if (isMinutes) return pad(date.getUTCMinutes(), text);
-        const name = MONTHS[month] ?? "";
-        if (length <= 2) return pad(month + 1, text);
-        return length === 3 ? name.slice(0, 3) : length === 5 ? name.slice(0, 1) : name;
-      }
-      case "d": {
-        const name = WEEKDAYS[date.getUTCDay()] ?? "";
-        return length <= 2 ? pad(date.getUTCDate(), text) : length === 3 ? name.slice(0, 3) : name;
-      }
-      case "h":
-        return pad(isHalfDay ? hours % 12 || 12 : hours, text);
-      default:
-        return pad(date.getUTCSeconds(), text);
-    }
+    if (piece === "上午/下午") language = "[$-804]";
+    if (piece.includes("/")) return piece.length > 3 ? "AM/PM" : "A/P";
+    return /^[_*]/.test(piece) ? "" : piece;
   };
-  return parts.map((part) => (part.isLiteral ? part.text : write(part))).join("");
+  const plain = code.replace(NOTABLE_PIECES, read).trim();
+  const { type } = getFormatInfo(plain);
+  // A country gives dates the names of its months and days.
+  const result = { text: isDateType(type) ? language + plain : plain, type };
+  codes.set(code, result);
+  return result;
+}
+
+function isDateType(type: string): boolean {
+  return type === "date" || type === "time" || type === "datetime";
+}
+
+export function isDateFormat(code: string): boolean {
+  return isDateType(readCode(code).type);
+}
+
+/** Hours, minutes or seconds that go on counting after a day. */
+export function isElapsedFormat(code: string): boolean {
+  return isDateFormat(code) && /\[(?:h+|m+|s+)\]/i.test(code);
+}
+
+function isGeneral(code: unknown): boolean {
+  return typeof code !== "string" || /^\s*(?:general)?\s*$/i.test(code);
+}
+
+/** What the spreadsheet program shows. */
+export function formatStored(value: number | string, code: string | undefined): string {
+  try {
+    const text = format(isGeneral(code) ? "General" : readCode(code ?? "").text, value, { locale: "en" });
+    return typeof value === "number" ? text.trim() : text;
+  } catch {
+    return String(value);
+  }
+}
+
+/** Nothing for a code that doesn't spell the number out: the program's own text stands there. */
+export function formatNumberWithPattern(value: number, code: unknown): string | undefined {
+  if (!Number.isFinite(value) || typeof code !== "string" || isGeneral(code)) return undefined;
+  const { type } = readCode(code);
+  if (isDateType(type) || type === "scientific" || type === "fraction" || type === "error") return undefined;
+  return formatStored(value, code);
+}
+
+export function formatDateWithPattern(date: Date, code: unknown): string {
+  if (Number.isNaN(date.getTime())) return "";
+  return typeof code !== "string" || isGeneral(code)
+    ? date.toISOString().slice(0, 10)
+    : formatStored(serialOfDate(date), code);
+}
+
+/** A text has a section of its own, which may add to it or hide it. */
+export function formatText(value: string, code: unknown): string {
+  return typeof code === "string" && /@|;.*;.*;/.test(code) ? formatStored(value, code) : value;
 }

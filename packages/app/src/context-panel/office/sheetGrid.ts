@@ -1,17 +1,15 @@
+import { type CellRange, parseCellRange } from "./addresses";
 import {
-  type CellRange,
   type CellStyle,
   cellDisplayText,
   cellStyleFromFormat,
   collectConditionalRules,
   conditionalCellStyle,
   evaluateCellValue,
-  parseCellRange,
 } from "./cells";
-import type { Worksheet } from "./workbook";
+import type { Worksheet } from "./worksheet";
 
-export const XLSX_PREVIEW_MAX_ROWS = 500;
-export const XLSX_PREVIEW_MAX_COLS = 60;
+export const XLSX_PREVIEW_LIMITS = { rows: 500, columns: 60 } as const;
 
 export interface GridCell {
   readonly text: string;
@@ -47,17 +45,13 @@ function rowHeightPx(height: number | undefined): number {
   return height === undefined ? 28 : within(height * 1.34, 22, 180);
 }
 
-export function extractSheetGrids(sheets: readonly Worksheet[], now = new Date()): readonly SheetGrid[] {
-  return sheets.map((sheet) => extractSheetGrid(sheet, now));
-}
-
 function numbers(count: number): number[] {
   return Array.from({ length: count }, (_, index) => index + 1);
 }
 
-function extractSheetGrid(sheet: Worksheet, now: Date): SheetGrid {
-  const rows = Math.min(sheet.rowCount, XLSX_PREVIEW_MAX_ROWS);
-  const columns = Math.min(Math.max(1, sheet.columnCount), XLSX_PREVIEW_MAX_COLS);
+export function extractSheetGrid(sheet: Worksheet, now = new Date()): SheetGrid {
+  const rows = Math.min(sheet.rowCount, XLSX_PREVIEW_LIMITS.rows);
+  const columns = Math.min(Math.max(1, sheet.columnCount), XLSX_PREVIEW_LIMITS.columns);
   const filter = sheet.autoFilter === undefined ? undefined : parseCellRange(sheet.autoFilter);
   const conditions = { sheet, rules: collectConditionalRules(sheet, rows, columns), rows, columns, now };
   const isFilterHead = (row: number, column: number) =>

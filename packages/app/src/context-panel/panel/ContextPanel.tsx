@@ -1,7 +1,6 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
 import type { RightPanelOwner } from "../../state/paneRequests";
 import { subagentTargetsFingerprint } from "../../thread/models/tasks/subagents";
@@ -70,7 +69,7 @@ interface PanelProps extends ContextPanelProps {
 
 /** The tools and documents of the shown session, as tabs. */
 export const ContextPanel = memo(function ContextPanel(props: ContextPanelProps) {
-  return <Panel {...props} directory={currentWorkspaceDirectory} />;
+  return <Panel {...props} directory={useRuntimeBoot().directory} />;
 });
 
 function Panel(props: PanelProps) {

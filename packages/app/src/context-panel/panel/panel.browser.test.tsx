@@ -1,9 +1,8 @@
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createThreadWorld, type ThreadWorld } from "../../../test/thread";
+import { createThreadWorld, DIRECTORY as directory, type ThreadWorld } from "../../../test/thread";
 import { setLocale } from "../../i18n/translate";
-import { currentWorkspaceDirectory as directory } from "../../runtime/workspace/currentWorkspace";
 import { ContextPanel, type ContextPanelProps } from "./ContextPanel";
 import type { PaneRequest, PreviewAttempt } from "./requests";
 
@@ -171,7 +170,7 @@ test("a diff is read again when its file is edited, though its counts stay the s
   const shown = () => find('[data-review-file-path="a.ts"] .diff-add .diff-text')?.textContent;
   await expect.poll(shown).toBe("first");
   added = "second";
-  world.send("file.edited", { file: `${directory === "/" ? "" : directory}/a.ts` });
+  world.send("file.edited", { file: `${directory}/a.ts` });
   await expect.poll(shown).toBe("second");
 });
 

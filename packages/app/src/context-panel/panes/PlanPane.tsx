@@ -2,8 +2,7 @@ import type { TodoItem } from "@ostrel/protocol/engine";
 import { Check, Circle, ListChecks } from "lucide-react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { EMPTY_LIST, useBatchedRuntimeState } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { EMPTY_LIST, useBatchedRuntimeState, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { BrandMark } from "../../ui/brand/BrandMark";
 import "./panes.css";
 
@@ -25,8 +24,9 @@ export function planModel(all: readonly TodoItem[]): PlanModel {
 
 export function PlanPane({ sessionID }: { readonly sessionID?: string | undefined }) {
   useLocale();
+  const { directory } = useRuntimeBoot();
   const all = useBatchedRuntimeState(
-    (state) => (sessionID && state.instances[currentWorkspaceDirectory]?.todos[sessionID]) || EMPTY_LIST,
+    (state) => (sessionID && state.instances[directory]?.todos[sessionID]) || EMPTY_LIST,
   );
   const { todos, completed, current } = planModel(all);
   if (todos.length === 0) return <p className="pane-empty">{translate("todos.empty")}</p>;

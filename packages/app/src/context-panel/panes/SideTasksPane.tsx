@@ -9,8 +9,7 @@ import {
 } from "../../activity/model/shellRuns";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { EMPTY_LIST, useBatchedRuntimeState, useRuntime } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { EMPTY_LIST, useBatchedRuntimeState, useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { clearFocusedTask, onFocusTask, peekFocusedTask } from "../../state/paneRequests";
 import { Button } from "../../ui/Button";
 import { Check } from "../../ui/Choice";
@@ -22,11 +21,12 @@ import "./panes.css";
 /** Commands that run beside the conversation. Runs of the same command are one task. */
 export function SideTasksPane({ sessionID }: { readonly sessionID?: string | undefined }) {
   useLocale();
+  const { directory } = useRuntimeBoot();
   const shells = useBatchedRuntimeState((state) => {
-    const all = state.instances[currentWorkspaceDirectory]?.shells ?? EMPTY_LIST;
+    const all = state.instances[directory]?.shells ?? EMPTY_LIST;
     return sessionID ? all.filter((shell) => shell.sessionID === sessionID) : all;
   });
-  const groups = groupShellRuns(shells, currentWorkspaceDirectory, { normalizeDynamicE2EPorts: true });
+  const groups = groupShellRuns(shells, directory, { normalizeDynamicE2EPorts: true });
   const [runningOnly, setRunningOnly] = useState(false);
   const [hideResolved, setHideResolved] = useState(false);
   const [expandedKey, setExpandedKey] = useState<string>();
@@ -156,8 +156,9 @@ interface SideTaskDetailProps {
 
 function SideTaskDetail({ group, meta, attempts }: SideTaskDetailProps) {
   const { id, command, status, type } = group.display;
-  const output = useBatchedRuntimeState((state) => state.instances[currentWorkspaceDirectory]?.shellOutput[id] ?? "");
-  const { state, terminate } = useTerminate(currentWorkspaceDirectory, id);
+  const { directory } = useRuntimeBoot();
+  const output = useBatchedRuntimeState((state) => state.instances[directory]?.shellOutput[id] ?? "");
+  const { state, terminate } = useTerminate(directory, id);
   const isRunning = status === "running";
   const feedback = isRunning && state && state !== "pending" ? state : undefined;
   return (

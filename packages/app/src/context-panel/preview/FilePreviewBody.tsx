@@ -3,8 +3,7 @@ import { type MessageDescriptor, resolveMessage, translate } from "../../i18n/tr
 import { Markdown } from "../../markdown/Markdown";
 import { WorkspaceReferenceVerifierContext } from "../../markdown/references/contexts";
 import { useWorkspaceReferenceVerifier } from "../../markdown/references/useWorkspaceReferenceVerifier";
-import { useRuntime } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { useLatest } from "../../ui/layers";
 import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
@@ -100,6 +99,7 @@ function useFile(props: FilePreviewBodyProps) {
   const { relativePath } = entry;
   const loadKey = [directory, workspaceGeneration, request.requestID, invalidationRequestID, relativePath].join("\0");
   const engine = getEngineFiles(useRuntime());
+  const { directory: currentDirectory } = useRuntimeBoot();
   const latest = useLatest(props);
   const generation = useRef(0);
   const [shown, setShown] = useState<Shown>();
@@ -116,7 +116,7 @@ function useFile(props: FilePreviewBodyProps) {
     let isWanted = true;
     const isCurrent = () =>
       isWanted && generation.current === started && latest.current.isCurrent(wantedSelection, started);
-    const readers = { engine, bridge: getDesktopBridge(), currentDirectory: currentWorkspaceDirectory };
+    const readers = { engine, bridge: getDesktopBridge(), currentDirectory };
     loadPreviewFile(wantedSelection, wanted, readers).then(
       (file) => {
         if (!isCurrent()) return;
@@ -135,7 +135,7 @@ function useFile(props: FilePreviewBodyProps) {
     return () => {
       isWanted = false;
     };
-  }, [loadKey, engine, latest]);
+  }, [loadKey, engine, currentDirectory, latest]);
 
   const isSameFile = scope !== "external" && shown?.relativePath === relativePath;
   const file = shown && (shown.loadKey === loadKey || isSameFile) ? shown.file : undefined;
@@ -152,9 +152,10 @@ function FileView(props: FileViewProps) {
   const { relativePath, absolutePath } = entry;
   const name = file.name?.trim() || relativePath;
   const view = choosePreviewView(file, relativePath, isMarkdown && markdownMode === "preview");
+  const { directory } = useRuntimeBoot();
   const openLocalFile = getDesktopBridge()?.openLocalFile;
   const openWithSystem =
-    openLocalFile && canUseLocalFileAccess(selection, currentWorkspaceDirectory)
+    openLocalFile && canUseLocalFileAccess(selection, directory)
       ? () => {
           // The host tells the user by itself when it can't open a file.
           openLocalFile(localFileInput(selection, absolutePath)).catch(() => {});

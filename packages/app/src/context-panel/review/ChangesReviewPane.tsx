@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useLocale } from "../../i18n/useLocale";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import type { OpenChangesRequest } from "../../state/paneRequests";
 import { ReviewActiveContext } from "../diff/reviewContext";
 import { LastTurnChangesView } from "./LastTurnChanges";
@@ -77,7 +77,7 @@ export function ChangesReviewPane(props: ChangesReviewPaneProps) {
 
   const showUncommitted = () => setHeld((last) => applyReviewRequest(last, { scope: "uncommitted" }));
   const showLatestTurn = () => setHeld((last) => applyReviewRequest(last, { scope: "lastTurn" }));
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const shared = { directory, onWorkspacePreview, fileBrowserVisible, showUncommitted, showLatestTurn };
   const { scope, uncommitted, lastTurn, toolCall } = state;
   return (

@@ -3,8 +3,8 @@ import { type ReactNode, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { type FileChangeEntry, summarizeFileChanges } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
+import { ChangeCounts } from "../../ui/ChangeCounts";
 import { Menu, MenuItem } from "../../ui/Menu";
-import { ChangeCounts } from "../files/ReviewFileHeader";
 import "./ChangesReview.css";
 
 export interface ReviewScopeToolbarProps {

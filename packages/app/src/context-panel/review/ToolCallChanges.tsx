@@ -1,12 +1,13 @@
 import { useMemo } from "react";
 import { translate } from "../../i18n/translate";
 import { useRuntime, useSessionStructureRevision } from "../../runtime/provider/hooks";
+import { ChangeCounts } from "../../ui/ChangeCounts";
 import { Empty } from "../../ui/Progress";
 import { pathBaseName } from "../../util/paths";
 import { FileHunks } from "../diff/DiffBody";
 import { DeferredDiffSection, VirtualDiffFeed } from "../diff/DiffFeed";
 import { countTextLines } from "../diff/workerHunks";
-import { ChangeCounts, ReviewFileHeader, ReviewStatusBadge } from "../files/ReviewFileHeader";
+import { ReviewFileHeader, ReviewStatusBadge } from "../files/ReviewFileHeader";
 import { ReviewWorkspace } from "../files/ReviewWorkspace";
 import { findToolCallDiff, type ToolCallRequest, toolCallFiles } from "./turnDiffs";
 import { useReviewFiles } from "./useReviewFiles";

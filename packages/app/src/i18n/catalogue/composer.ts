@@ -24,6 +24,8 @@ export const composer = {
   "composer.stopping": ["正在停止…", "Stopping…"],
   "composer.files": ["文件", "Files"],
   "composer.commands": ["命令", "Commands"],
+  "composer.readOnly": ["此会话正在另一个 Orvane 中打开，现在只读", "Read only: this session is open in another Orvane process"],
+  "composer.planPending": ["请先确认或拒绝上方的计划", "Approve or reject the plan above first"],
   "composer.accountMenuOnly": ["登录和退出请使用左下角的账户菜单。", "Use the account menu at the bottom left to sign in or out."],
   "composer.skills": ["技能", "Skills"],
   "composer.model": ["模型", "Model"],

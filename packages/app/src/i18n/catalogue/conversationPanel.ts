@@ -65,6 +65,7 @@ export const conversationPanel = {
   "conversation.output.generationReview": ["有内容需要检查", "Some content needs review"],
   "conversation.output.dirty": ["{n} 个文件未提交", "Uncommitted files: {n}"],
   "conversation.output.clean": ["工作区干净", "Working tree clean"],
+  "conversation.output.gitUncounted": ["{location}，{status}，行数未统计。审阅工作区改动", "{location}, {status}, line counts unavailable. Review workspace changes"],
   "conversation.output.git": ["{location}，{status}，新增 {additions} 行，删除 {deletions} 行。审阅工作区改动", "{location}, {status}, {additions} lines added, {deletions} lines deleted. Review workspace changes"],
   "conversation.output.summary": ["摘要", "Summary"],
   "conversation.output.collapse": ["收起摘要", "Collapse summary"],

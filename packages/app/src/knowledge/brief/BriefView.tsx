@@ -4,7 +4,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useWorkspaceChangeSummary } from "../../thread/changes/useWorkspaceChangeSummary";
 import { Button } from "../../ui/Button";
-import { DiffCounts } from "../../ui/DiffCounts";
+import { ChangeCounts } from "../../ui/ChangeCounts";
 import { formatShortcutLabel } from "../../ui/shortcuts";
 import { BoardRule } from "../../ui/sketch/decorations";
 import { HandDrawnIcon } from "../../ui/sketch/HandDrawnIcon";
@@ -93,13 +93,19 @@ function BoardHead(props: { readonly directory: string; readonly sessionCount: n
       <p className="brief-facts">
         {changes ? (
           <>
-            <span className="brief-line">
-              <GitBranch className="i i-s" />
-              {changes.branch}
-            </span>
+            {!changes.detached && (
+              <span className="brief-line">
+                <GitBranch className="i i-s" />
+                {changes.branch}
+              </span>
+            )}
             <span className="brief-line">
               {translate("brief.files", { n: changes.changeCount })}
-              <DiffCounts additions={changes.additions} deletions={changes.deletions} />
+              <ChangeCounts
+                additions={changes.additions}
+                deletions={changes.deletions}
+                unavailable={changes.countsUnavailable && changes.additions + changes.deletions === 0}
+              />
             </span>
           </>
         ) : (

@@ -1,6 +1,6 @@
 import { BUILTIN_KNOWLEDGE_ENDPOINT } from "@ostrel/protocol/knowledge";
 import { useEffect, useMemo, useSyncExternalStore } from "react";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { getDesktopBridge } from "../../util/bridge";
 import { CredentialForm } from "./CredentialForm";
 import { createDesktopKnowledgeApi } from "./credentialClient";
@@ -20,7 +20,7 @@ function createPageController() {
 
 /** The settings' category for the token. Keep it mounted while another one is shown: it remembers what is open. */
 export function KnowledgeSettings({ active = true }: { readonly active?: boolean }) {
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the host answers for the window's workspace
   const controller = useMemo(createPageController, [directory]);
   const state = useSyncExternalStore(controller.subscribe, controller.getSnapshot);

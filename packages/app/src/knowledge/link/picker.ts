@@ -3,7 +3,7 @@ import { asPlainRecord, type PlainRecord, stringOrEmpty } from "@ostrel/protocol
 import { knowledgeBridgeCall } from "../../composer/knowledge/bridge";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../../composer/knowledge/selections";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import type { WorkspaceKnowledgeBinding } from "../../state/knowledgeBindings";
 import {
   getWorkspaceKnowledgeBinding,
@@ -69,9 +69,7 @@ export function createKnowledgePicker(owner: {
     const mine = generation;
     const link = JSON.stringify(getWorkspaceKnowledgeBinding(directory));
     const isCurrent = () =>
-      mine === generation &&
-      currentWorkspaceDirectory === directory &&
-      JSON.stringify(getWorkspaceKnowledgeBinding(directory)) === link;
+      mine === generation && isWindowAt(directory) && JSON.stringify(getWorkspaceKnowledgeBinding(directory)) === link;
     patch({ busy: true, error: undefined });
     try {
       await task(isCurrent);

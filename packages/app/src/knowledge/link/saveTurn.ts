@@ -68,10 +68,8 @@ export async function saveTurnKnowledge(
   if (!isTurnAtRest(request, context)) throw new Error("对话已变化，请重新选择要沉淀的结果");
 
   const text = buildSaveTurnPrompt(request.turnID, target);
-  const isQueued = sendQueue
-    .getSnapshot()
-    .some((entry) => entry.directory === directory && entry.sessionID === sessionID && entry.text === text);
-  if (isQueued) throw new Error("这份整理已在发送队列中，请先查看原请求");
+  if (sendQueue.entriesOf(directory, sessionID).some((entry) => entry.text === text))
+    throw new Error("这份整理已在发送队列中，请先查看原请求");
   const { model: modelRef, variant } = readComposerPrefs(sessionID);
   const model = parseModelRef(modelRef);
   const { endpoint, actorID, projectId, projectName } = target;

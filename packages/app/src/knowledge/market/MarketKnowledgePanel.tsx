@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { buildKnowledgeReferenceQuestion, parseKnowledgeReference } from "../../composer/knowledge/references";
 import { translate, translatePhrase } from "../../i18n/translate";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { Disclosure } from "../../ui/Disclosure";
 import { TextArea } from "../../ui/Field";
@@ -22,7 +22,7 @@ export interface MarketKnowledgePanelProps extends Pick<KnowledgeSectionProps, "
 
 /** The knowledge service: its account, projects and pages. What the agent is to do with them goes into the draft. */
 export function MarketKnowledgePanel({ onAsk, onUse }: MarketKnowledgePanelProps) {
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const [browser] = useState(createKnowledgeBrowser);
   const state = useSyncExternalStore(browser.subscribe, browser.getSnapshot);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the host answers for the window's workspace

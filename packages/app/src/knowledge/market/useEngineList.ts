@@ -1,11 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { useRuntime } from "../../runtime/provider/hooks";
+import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import type { EngineClient } from "../../runtime/wire/engineClient";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 
 /** The engine of the window, for the workspace that it shows. */
 export function useMarketEngine(): { readonly api: EngineClient; readonly directory: string } {
-  return { api: useRuntime().api, directory: currentWorkspaceDirectory };
+  return { api: useRuntime().api, directory: useRuntimeBoot().directory };
 }
 
 /** Something that the engine lists. What can't be read leaves the last list as it was. Keep `read` the same. */

@@ -1,8 +1,7 @@
 import { useCallback, useId, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Dialog } from "../../ui/Dialog";
 import { Tab, TabList } from "../../ui/Tabs";
 import { MemoryControls } from "./MemoryControls";
@@ -20,7 +19,8 @@ export interface MemoryBoardProps {
 
 /** What the engine remembers across conversations, its switch and its sources. */
 export function MemoryBoard(props: MemoryBoardProps) {
-  const { onClose, directory = currentWorkspaceDirectory, returnFocus = null, onOpenSession } = props;
+  const boot = useRuntimeBoot();
+  const { onClose, directory = boot.directory, returnFocus = null, onOpenSession } = props;
   useLocale();
   const { transport } = useRuntime();
   const panelID = useId();

@@ -102,7 +102,11 @@ function refreshFrame(
   setAttribute(figure, "data-code-index", String(index));
   setAttribute(figure, "data-lang", language);
   setAttribute(figure, "data-wrap", state.wrap ? "true" : undefined);
-  setAttribute(figure, "data-collapsed", isLong && !state.expanded ? "true" : undefined);
+  const isCollapsed = isLong && !state.expanded;
+  // Code that is being written keeps the height that it has reached.
+  if (isCollapsed && figure.hasAttribute("data-code-short")) setAttribute(figure, "data-code-grown", "true");
+  setAttribute(figure, "data-code-short", isLong ? undefined : "true");
+  setAttribute(figure, "data-collapsed", isCollapsed ? "true" : undefined);
   setText(label, languageLabel);
 
   const preview = actions.querySelector('[data-code-action="preview"]');

@@ -1,6 +1,7 @@
 import { createHtmlCache } from "./htmlCache";
 import { normalizeBlockquoteDisplayMath, segmentsContainMath, splitBareDisplayMathBlocks } from "./math";
 import type { MathRenderer } from "./mathRenderer";
+import { withoutOpenMarks } from "./openMarks";
 import { renderSectionsHtml } from "./render";
 import { renderStreamingHtml } from "./streamingHtml";
 
@@ -46,13 +47,4 @@ export function buildSectionHtml(source: SectionSource, renderer: MathRenderer |
   const html = renderSectionsHtml(segments, needsMath ? renderer : undefined, inert);
   if (normalised.length <= MAX_COLOURED_CHARS && !lacksMath) cache.set(normalised, html);
   return { html, length: normalised.length, lacksMath };
-}
-
-/**
- * Half a closing fence is a line of code, half a table's rule a line of text, and a lone dash makes a heading of the line
- * above. Drawn, they would make the answer jump when they are complete: so a last line of marks alone waits.
- */
-export function withoutOpenMarks(text: string): string {
-  const lineStart = text.lastIndexOf("\n") + 1;
-  return /^[-=|:`~ \t]+$/.test(text.slice(lineStart)) ? text.slice(0, lineStart) : text;
 }

@@ -1,23 +1,13 @@
 import type { EngineEvent } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { requireRevisionTracker } from "../../runtime/core/services";
+import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
+import { eventTouches } from "../../runtime/store/eventEffects";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
 import type { ReferenceListingCache } from "./listingCache";
 
 /** Counts the events after which an answer about files may be another one. */
 
-const FILE_EVENTS = new Set(["file.edited", "file.watcher.updated", "vcs.branch.updated"]);
-const CONTENT_EVENTS = new Set([
-  "session.updated",
-  "session.deleted",
-  "session.status",
-  "permission.asked",
-  "permission.replied",
-  "message.updated",
-  "message.removed",
-  "message.part.removed",
-]);
 const WRITING_TOOLS = new Set(["bash", "write", "edit", "apply_patch", "patch", "multiedit"]);
 const CONTENT_PARTS = new Set<unknown>(["tool", "file", "patch"]);
 
@@ -32,7 +22,7 @@ export function isWorkspaceFileChangeEvent(
 ): boolean {
   if (!event) return !historyReadInProgress;
   if (event.directory !== directory) return false;
-  if (FILE_EVENTS.has(event.payload.type)) return true;
+  if (eventTouches(event, "files")) return true;
   const part = eventPart(event);
   if (part?.["type"] !== "tool" || typeof part["tool"] !== "string") return false;
   const status = asPlainRecord(part["state"])?.["status"];
@@ -60,8 +50,7 @@ export function createReferenceInvalidation(
         if (isFileChange) listings.clear();
         if (event && event.directory !== directory) return;
         const isContentChange =
-          event !== undefined &&
-          (CONTENT_EVENTS.has(event.payload.type) || CONTENT_PARTS.has(eventPart(event)?.["type"]));
+          event !== undefined && (eventTouches(event, "references") || CONTENT_PARTS.has(eventPart(event)?.["type"]));
         if (!isFileChange && !isContentChange) return;
         version += 1;
         listener();

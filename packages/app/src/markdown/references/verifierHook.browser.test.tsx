@@ -3,8 +3,8 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testEngine, testStream } from "../../../test/engine";
-import { IDLE_RUNTIME_PARTS } from "../../../test/idleServices";
-import { createOstrelRuntime } from "../../runtime/core/createOstrelRuntime";
+import { TEST_RUNTIME_PARTS } from "../../../test/runtimeParts";
+import { createOstrelRuntime } from "../../connection/createOstrelRuntime";
 import { RuntimeContext } from "../../runtime/provider/hooks";
 import { useWorkspaceReferenceVerifier } from "./useWorkspaceReferenceVerifier";
 import type { WorkspaceReferenceVerifier } from "./verifier";
@@ -29,7 +29,7 @@ test("a change of files brings a new verifier that asks again; answers of the ol
   );
   vi.stubGlobal("fetch", engine.fetch);
   const runtime = createOstrelRuntime({
-    ...IDLE_RUNTIME_PARTS,
+    ...TEST_RUNTIME_PARTS,
     baseUrl: engine.baseUrl,
     workspaceEnabled: () => false,
     isWorkspaceActive: () => false,

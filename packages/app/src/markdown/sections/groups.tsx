@@ -2,8 +2,6 @@ import { type ReactElement, useEffect, useState } from "react";
 import { markdownFrameScheduler } from "./scheduler";
 
 const GROUP_SECTIONS = 16;
-/** Chunks turn rich one per frame: so many later, the browser has seen a chunk's height. */
-const SETTLING_FRAMES = 3;
 
 /**
  * An append makes React and the browser visit all siblings of the tail. So the sections of a long text, after the
@@ -41,11 +39,20 @@ function place(start: number, sections: ReactElement[], isSettled = false): Reac
  */
 export function useSettledCount(streaming: boolean, richCount: number): number {
   const [groups, setGroups] = useState(0);
-  const ready = Math.max(0, Math.floor((richCount - SETTLING_FRAMES) / GROUP_SECTIONS));
-  if (streaming && groups !== ready) setGroups(ready);
+  const ready = streaming ? Math.floor(richCount / GROUP_SECTIONS) : 0;
   useEffect(() => {
-    if (streaming || groups === 0) return undefined;
-    return markdownFrameScheduler.enqueue(() => setGroups(groups - 1));
-  }, [streaming, groups]);
+    if (groups === ready) return undefined;
+    if (groups > ready) {
+      return markdownFrameScheduler.enqueue((chars) => {
+        setGroups(groups - 1);
+        return chars;
+      });
+    }
+    // In the second frame, the browser has seen their heights.
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => setGroups(ready));
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [groups, ready]);
   return groups * GROUP_SECTIONS;
 }

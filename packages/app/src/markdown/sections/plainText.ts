@@ -4,7 +4,10 @@ import { extendsSnapshot, type SourceSnapshot, sourceSnapshot } from "./snapshot
 
 const MARKDOWN_CHARACTER = /[`*_~[\]<>|\\$]/;
 const WEB_ADDRESS = /https?:\/\/|www\./i;
-const BLOCK_LINE = /^[ \t]{0,3}(?:#{1,6}\s|>|[-+*]\s|\d+[.)]\s|`{3}|~{3})/m;
+const BLOCK_LINE = /^[ \t]{0,3}(?:#{1,6}\s|>|[-+*]\s|\d+[.)]\s)/m;
+/** Indented code, a rule or an underline, the gap between two paragraphs. */
+const LAYOUT_LINE = /^(?:\t| {4}|[ \t]*[-=][-= \t]*$|[ \t]*\r?\n)/m;
+const CHARACTER_REFERENCE = /&#?\w+;/;
 const MAIL_ADDRESS = /[\p{L}\p{N}._%+-]@[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/u;
 const PATH_START = /(?:^|[\s(])(?:\.{0,2}[/\\]|[A-Za-z]:[/\\])/m;
 const FILE_NAME =
@@ -12,6 +15,7 @@ const FILE_NAME =
 
 function isPlainMarkdownText(text: string): boolean {
   if (text === "" || MARKDOWN_CHARACTER.test(text) || WEB_ADDRESS.test(text) || BLOCK_LINE.test(text)) return false;
+  if (LAYOUT_LINE.test(text) || CHARACTER_REFERENCE.test(text)) return false;
   if (text.includes("@") && MAIL_ADDRESS.test(text)) return false;
   if (text.includes("/") && PATH_START.test(text)) return false;
   return !text.includes(".") || !FILE_NAME.test(text);

@@ -1,32 +1,36 @@
 import { expect, test } from "vitest";
 import { testClock } from "../../../test/clock";
-import { createFrameWorkScheduler, createPublishThrottle, markdownRichStreamingTailIntervalMs } from "./scheduler";
+import {
+  createFrameWorkScheduler,
+  createPublishThrottle,
+  MARKDOWN_RICH_CHARS_PER_FRAME,
+  markdownRichStreamingTailIntervalMs,
+} from "./scheduler";
 
-test("what is visible goes first, but the oldest has its turn after three", () => {
+test("what is visible goes first, the oldest has its turn after three, and all share a frame's characters", () => {
   const frames: (() => void)[] = [];
   const scheduler = createFrameWorkScheduler({ request: (run) => frames.push(run), cancel: () => frames.pop() });
   const done: string[] = [];
-  const add = (name: string, visible: boolean) =>
-    scheduler.enqueue(
-      () => {
-        done.push(name);
-        if (name === "b") throw new Error("broken");
-      },
-      () => visible,
-    );
-  add("old", false);
-  for (const name of ["a", "b", "c", "d"]) add(name, true);
-  const cancel = add("never", true);
+  const work = (name: string, share: number) => (chars: number) => {
+    done.push(`${name} ${chars}`);
+    if (name === "b") throw new Error("broken");
+    return MARKDOWN_RICH_CHARS_PER_FRAME * share;
+  };
+  expect([scheduler.runNow(work("now", 1)), scheduler.runNow(work("later", 1))]).toEqual([true, false]);
+  scheduler.enqueue(work("old", 1), () => false);
+  for (const name of ["a", "b", "c", "d"]) scheduler.enqueue(work(name, 0.5));
+  const cancel = scheduler.enqueue(work("never", 1));
   cancel();
   for (let frame = frames.shift(); frame; frame = frames.shift()) {
+    done.push("frame");
     try {
       frame();
     } catch {
       // The page reports it; the others go on.
     }
   }
-  expect(done).toEqual(["a", "b", "c", "old", "d"]);
-  add("only", true)();
+  expect(done).toEqual("now 16384,frame,a 16384,b 8192,frame,c 16384,old 8192,frame,d 16384,frame".split(","));
+  scheduler.enqueue(work("only", 1))();
   expect(frames).toEqual([]);
 });
 

@@ -1,9 +1,9 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
 
-/** Spreads the cost of making text rich: one piece of work per frame in the whole page. */
+/** Spreads the cost of making text rich over frames. */
 
-/** The largest step of `advanceMarkdownRichCount`. */
-const MARKDOWN_RICH_CHUNKS_PER_FRAME = 8;
+/** So much text turns rich in one frame, in the whole page together. */
+export const MARKDOWN_RICH_CHARS_PER_FRAME = 16_384;
 const MARKDOWN_RICH_STREAMING_TAIL_INTERVAL_MS = 0;
 const LONG_TAIL_CHARS = 24_576;
 const LONG_TAIL_INTERVAL_MS = 64;
@@ -16,13 +16,18 @@ export interface FrameRequests<Handle> {
   cancel(handle: Handle): void;
 }
 
+/** Takes about as many characters of text as it is given, at least one piece, and answers how many they were. */
+export type FrameWork = (chars: number) => number;
+
 export interface FrameWorkScheduler {
   /** Returns a function that withdraws the work. */
-  enqueue(run: () => void, visible?: () => boolean): () => void;
+  enqueue(run: FrameWork, visible?: () => boolean): () => void;
+  /** Runs the work at once, unless this frame has no room left. */
+  runNow(run: FrameWork): boolean;
 }
 
 interface FrameTask {
-  readonly run: () => void;
+  readonly run: FrameWork;
   readonly visible: () => boolean;
 }
 
@@ -30,25 +35,40 @@ export function createFrameWorkScheduler<Handle>({ request, cancel }: FrameReque
   const tasks = new Set<FrameTask>();
   let frame: { readonly handle: Handle } | undefined;
   let visibleRuns = 0;
+  let room = MARKDOWN_RICH_CHARS_PER_FRAME;
+
+  const isIdle = () => tasks.size === 0 && room === MARKDOWN_RICH_CHARS_PER_FRAME;
 
   function requestFrame(): void {
-    if (tasks.size === 0 || frame) return;
+    if (isIdle() || frame) return;
     frame = { handle: request(runFrame) };
   }
 
   function runFrame(): void {
     frame = undefined;
-    const [oldest] = tasks;
-    if (!oldest) return;
-    const visible = visibleRuns < MAX_VISIBLE_RUNS ? [...tasks].find((task) => task.visible()) : undefined;
-    visibleRuns = visible ? visibleRuns + 1 : 0;
-    const task = visible ?? oldest;
-    tasks.delete(task);
+    room = MARKDOWN_RICH_CHARS_PER_FRAME;
     try {
-      task.run();
+      while (room > 0 && tasks.size > 0) spend(takeNextTask().run);
     } finally {
       requestFrame();
     }
+  }
+
+  function takeNextTask(): FrameTask {
+    const all = [...tasks];
+    const visible = visibleRuns < MAX_VISIBLE_RUNS ? all.find((task) => task.visible()) : undefined;
+    visibleRuns = visible ? visibleRuns + 1 : 0;
+    const task = visible ?? all[0];
+    if (!task) throw new Error("no work");
+    tasks.delete(task);
+    return task;
+  }
+
+  function spend(run: FrameWork): void {
+    const left = room;
+    // Work that it brings about has to wait.
+    room = 0;
+    room = Math.max(0, left - Math.max(1, run(left)));
   }
 
   return {
@@ -58,10 +78,16 @@ export function createFrameWorkScheduler<Handle>({ request, cancel }: FrameReque
       requestFrame();
       return () => {
         tasks.delete(task);
-        if (tasks.size > 0 || !frame) return;
+        if (!isIdle() || !frame) return;
         cancel(frame.handle);
         frame = undefined;
       };
+    },
+    runNow(run) {
+      if (room === 0) return false;
+      spend(run);
+      requestFrame();
+      return true;
     },
   };
 }
@@ -75,15 +101,6 @@ export const markdownFrameScheduler = createFrameWorkScheduler<number | ReturnTy
     else clearTimeout(handle);
   },
 });
-
-export function advanceMarkdownRichCount(
-  current: number,
-  total: number,
-  step: number = MARKDOWN_RICH_CHUNKS_PER_FRAME,
-): number {
-  const clamped = Math.min(MARKDOWN_RICH_CHUNKS_PER_FRAME, Math.max(1, step));
-  return Math.min(Math.max(0, total), Math.max(0, current) + clamped);
-}
 
 export function markdownRichStreamingTailIntervalMs(length: number): number {
   return length > LONG_TAIL_CHARS ? LONG_TAIL_INTERVAL_MS : MARKDOWN_RICH_STREAMING_TAIL_INTERVAL_MS;

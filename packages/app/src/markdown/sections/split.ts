@@ -110,7 +110,7 @@ function scanTail(state: TailScannerState, text: string): { boundaries: number[]
     if (continuesBlock(blockFirstLine, line)) pendingBlankEnd = undefined;
     else endBlock(pendingBlankEnd);
   };
-  const takeLine = (line: string, end: number) => {
+  const takeLine = (line: string, start: number, end: number) => {
     if (html) {
       html = continueHtmlBlock(html, line);
     } else if (fence) {
@@ -121,18 +121,21 @@ function scanTail(state: TailScannerState, text: string): { boundaries: number[]
       pendingBlankEnd = end;
     } else {
       decidePending(line);
+      const isFirst = blockFirstLine === undefined;
       blockFirstLine = leadingLine(blockFirstLine, line);
       fence = openingFence(line);
       if (!fence) html = htmlBlockStart(line);
+      else if (isFirst && start > 0) boundaries.push(start);
     }
   };
 
   let start = 0;
   for (let feed = text.indexOf("\n"); feed >= 0; feed = text.indexOf("\n", start)) {
     const line = lineBuffer + text.slice(start, feed);
+    const lineStart = state.offset + start - lineBuffer.length;
     lineBuffer = "";
     start = feed + 1;
-    takeLine(line.endsWith("\r") ? line.slice(0, -1) : line, state.offset + start);
+    takeLine(line.endsWith("\r") ? line.slice(0, -1) : line, lineStart, state.offset + start);
   }
   lineBuffer += text.slice(start);
   // What stands of the open line decides already whether it continues the block.
@@ -196,15 +199,34 @@ export function splitMarkdownRenderSections(
 ): MarkdownSections {
   const limit = Number.isFinite(maxChars) ? Math.max(MIN_CHUNK_CHARS, Math.floor(maxChars)) : MARKDOWN_RICH_CHUNK_CHARS;
   if (!streaming) return { chunks: assembleSectionChunks(text, limit, true).chunks, tail: "" };
-  const stable = blockBoundaries(text).at(-1) ?? 0;
-  const { chunks, remainder } = assembleSectionChunks(text.slice(0, stable), limit, false);
-  return { chunks, tail: remainder + text.slice(stable) };
+  return cutOpenEnd(text, blockBoundaries(text).at(-1) ?? 0, limit);
+}
+
+function cutOpenEnd(text: string, stable: number, maxChars: number): MarkdownSections {
+  const { chunks, remainder } = assembleSectionChunks(text.slice(0, stable), maxChars, false);
+  const rest = text.slice(stable);
+  // Code will be a section of its own: so it is one from its first line on, and keeps its element.
+  const isCode = remainder !== "" && openingFence(lineAt(rest, 0).line) !== undefined;
+  return isCode ? { chunks: [...chunks, remainder], tail: rest } : { chunks, tail: remainder + rest };
 }
 
 export interface RenderStateUpdate {
   /** How many characters this call has looked at. */
   readonly scannedChars: number;
   readonly state: MarkdownRenderState;
+}
+
+/** When a stream ends, its sections stay: cut anew, they would lose their elements. */
+function splitFrom(
+  previous: MarkdownRenderState | undefined,
+  text: string,
+  streaming: boolean,
+  maxChars: number,
+): MarkdownSections {
+  const hasEnded = !streaming && previous?.streaming && extendsSnapshot(previous, text);
+  if (!hasEnded) return splitMarkdownRenderSections(text, streaming, maxChars);
+  const open = text.slice(previous.sourceLength - previous.tail.length);
+  return { chunks: [...previous.chunks, ...splitMarkdownRenderSections(open, false, maxChars).chunks], tail: "" };
 }
 
 export function updateMarkdownRenderState(
@@ -214,7 +236,7 @@ export function updateMarkdownRenderState(
   maxChars: number = MARKDOWN_RICH_CHUNK_CHARS,
 ): RenderStateUpdate {
   if (!streaming || !previous?.streaming || !extendsSnapshot(previous, text)) {
-    const sections = splitMarkdownRenderSections(text, streaming, maxChars);
+    const sections = splitFrom(previous, text, streaming, maxChars);
     const state = { ...sourceSnapshot(text), ...sections, streaming, tailScanner: startTailScan(sections.tail) };
     return { scannedChars: text.length, state };
   }
@@ -235,8 +257,7 @@ export function updateMarkdownRenderState(
     };
     return { scannedChars: added.length, state };
   }
-  const { chunks, remainder } = assembleSectionChunks(open.slice(0, stable), maxChars, false);
-  const tail = remainder + open.slice(stable);
+  const { chunks, tail } = cutOpenEnd(open, stable, maxChars);
   const state = {
     ...sourceSnapshot(text),
     // The same list while nothing was added: views compare by identity.

@@ -2,7 +2,7 @@ import { X } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { isOutputPopoverOpen } from "../../state/paneRequests";
 import { useWorkspaceChangeSummary } from "../../thread/changes/useWorkspaceChangeSummary";
@@ -22,6 +22,8 @@ import { ProcessSection, SubagentSections, WorkflowSection } from "./WorkSection
 
 export interface OutputPopoverProps {
   readonly open: boolean;
+  /** It has its own room beside the conversation; else it lies over it. */
+  readonly beside: boolean;
   readonly sessionID: string | undefined;
   readonly mode: WorkspaceMode;
   /** Opens the panel at the right. */
@@ -31,8 +33,9 @@ export interface OutputPopoverProps {
 }
 
 /** What one conversation has produced, and what still runs for it. */
-export function OutputPopover({ open, sessionID, ...rest }: OutputPopoverProps) {
+export function OutputPopover({ open, beside, sessionID, ...rest }: OutputPopoverProps) {
   useLocale();
+  const { directory } = useRuntimeBoot();
   const isOpen = isOutputPopoverOpen(sessionID, open);
   const activity = useBrowserActivity(sessionID);
   return (
@@ -41,28 +44,24 @@ export function OutputPopover({ open, sessionID, ...rest }: OutputPopoverProps) 
       className="output-popover"
       aria-label={translate("wb.output")}
       hidden={!isOpen}
+      data-beside={beside || undefined}
       data-testid="output-popover"
     >
       {isOpen && sessionID && (
-        <OutputSummary
-          key={`${currentWorkspaceDirectory}\n${sessionID}`}
-          sessionID={sessionID}
-          activity={activity}
-          {...rest}
-        />
+        <OutputSummary key={`${directory}\n${sessionID}`} sessionID={sessionID} activity={activity} {...rest} />
       )}
     </section>
   );
 }
 
-interface OutputSummaryProps extends Omit<OutputPopoverProps, "open" | "sessionID"> {
+interface OutputSummaryProps extends Omit<OutputPopoverProps, "open" | "beside" | "sessionID"> {
   readonly sessionID: string;
   readonly activity: readonly BrowserActivityItem[];
 }
 
 function OutputSummary(props: OutputSummaryProps) {
   const { sessionID, mode, activity, onOpenDock, onOpenPane, onClose } = props;
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   useEffect(() => bumpPerformanceAuditCount("contextSummaryRendersBySession", sessionID));
   const [image, setImage] = useState<{ readonly url: string; readonly name: string }>();
 

@@ -4,7 +4,7 @@ import { ComposerEnvironmentMenu } from "../../runtime/worktrees/ComposerEnviron
 import { listChildGitRepositories } from "../../runtime/worktrees/childRepositories";
 import { requestOpenDiff } from "../../state/paneRequests";
 import type { WorkspaceChangeSummary } from "../../thread/changes/useWorkspaceChangeSummary";
-import { DiffCounts } from "../../ui/DiffCounts";
+import { ChangeCounts } from "../../ui/ChangeCounts";
 import { SummarySection } from "./SummarySection";
 
 export interface RepositoryProps {
@@ -24,13 +24,16 @@ export function Repository({ sessionID, changes }: RepositoryProps) {
 }
 
 function GitStateRow({ changes }: { readonly changes: WorkspaceChangeSummary }) {
-  const { workspace, branch, changeCount, additions, deletions } = changes;
+  const { workspace, branch, changeCount, additions, deletions, countsUnavailable } = changes;
+  const isUncounted = countsUnavailable === true && additions + deletions === 0;
   const location = branch ? `${workspace} / ${branch}` : workspace;
   const status =
     changeCount > 0
       ? translate("conversation.output.dirty", { n: changeCount })
       : translate("conversation.output.clean");
-  const words = translate("conversation.output.git", { location, status, additions, deletions });
+  const words = isUncounted
+    ? translate("conversation.output.gitUncounted", { location, status })
+    : translate("conversation.output.git", { location, status, additions, deletions });
   return (
     <button
       type="button"
@@ -44,7 +47,7 @@ function GitStateRow({ changes }: { readonly changes: WorkspaceChangeSummary }) 
         <span className="cut">{location}</span>
         <span className="output-facts">{status}</span>
       </span>
-      <DiffCounts additions={additions} deletions={deletions} />
+      <ChangeCounts additions={additions} deletions={deletions} unavailable={isUncounted} />
     </button>
   );
 }

@@ -3,8 +3,8 @@ import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Markdown } from "../../markdown/Markdown";
-import { useWorkspaceSwitch } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
+import { useWorkObstacle } from "../../runtime/workspace/workObstacle";
 import { capabilityErrorMessage } from "../../session/actions/capabilityClient";
 import { Button } from "../../ui/Button";
 import { BrandMark } from "../../ui/brand/BrandMark";
@@ -36,7 +36,7 @@ export interface BtwWindowProps {
 
 /** Questions beside the conversation: answered without tools, and not written into it. */
 export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }: BtwWindowProps) {
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   useLocale();
   const titleId = useId();
   const inputRef = useRef<HTMLTextAreaElement>(null);
@@ -45,8 +45,7 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
   const [text, setText] = useState("");
   const [refusal, setRefusal] = useState<"btw.questionTooLong" | "workspace.taskNotReady">();
   const [isClearing, setClearing] = useState(false);
-  const { controller } = useWorkspaceSwitch();
-  const isReady = controller?.canDispatch(directory) ?? true;
+  const isReady = useWorkObstacle(useRuntime(), directory) === undefined;
 
   const send = async (question: string) => {
     const trimmed = question.trim();

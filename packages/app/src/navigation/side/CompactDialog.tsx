@@ -4,8 +4,8 @@ import { formatModelRef, parseModelRef } from "../../composer/rules/models";
 import { readComposerPrefs } from "../../composer/rules/preferences";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime, useRuntimeSelector, useWorkspaceSwitch } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
+import { useWorkObstacle } from "../../runtime/workspace/workObstacle";
 import { capabilityErrorMessage, summarizeSession } from "../../session/actions/capabilityClient";
 import { isAtWork } from "../../session/lists/overviewEvents";
 import { Button } from "../../ui/Button";
@@ -33,13 +33,12 @@ export interface CompactDialogProps {
 
 /** Has the engine sum the conversation up, which frees room for what comes. */
 export function CompactDialog({ sessionID, onClose }: CompactDialogProps) {
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const runtime = useRuntime();
   useLocale();
   const submitRef = useRef<HTMLButtonElement>(null);
   const [outcome, setOutcome] = useState<"running" | "done" | { readonly error: unknown }>();
-  const { controller } = useWorkspaceSwitch();
-  const isReady = controller?.canDispatch(directory) ?? true;
+  const isReady = useWorkObstacle(runtime, directory) === undefined;
   const isBusy = useRuntimeSelector((state) => isAtWork(state.instances[directory]?.statuses[sessionID]));
   const [model] = useState(() =>
     resolveSessionModel(

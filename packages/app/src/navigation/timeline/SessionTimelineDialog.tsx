@@ -3,8 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore
 import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
 import { getLocale, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime, useSessionStructureRevision } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntime, useRuntimeBoot, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import { capabilityErrorMessage, listSessionTimeline } from "../../session/actions/capabilityClient";
 import { findSession } from "../../session/lists/metadataIndex";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
@@ -56,7 +55,7 @@ function useTimeline(directory: string, sessionID: string, query: string) {
 /** What the user has said in this conversation: to find it again, or to go on from there in a copy. */
 export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
   const { sessionID, onClose, revealMessage, onSelectSession, onForkTurn } = props;
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   const runtime = useRuntime();
   const locale = useLocale();
   const searchRef = useRef<HTMLInputElement>(null);

@@ -1,7 +1,7 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { lexer, type Token } from "marked";
 import { isOwnPart, isVisibleTextPart, type PartsByMessage, partsOf } from "../../thread/models/records";
-import { redactCommandSecrets } from "../../thread/models/redaction";
+import { redactKeyValueSecrets } from "../../thread/models/redaction";
 
 /** What the agent said last while a turn still waits for work in the background. */
 
@@ -90,7 +90,7 @@ export function buildBackgroundProgressExcerpt(
   );
   const source = texts.join("\n").slice(0, BACKGROUND_PROGRESS_SOURCE_LIMIT);
   const plain = lexer(source).map(markdownTokenText).filter(Boolean).join("\n");
-  const text = redactCommandSecrets(plain).trim();
+  const text = redactKeyValueSecrets(plain).trim();
   if (text === "") return undefined;
   const isLong = text.length > BACKGROUND_PROGRESS_EXCERPT_LIMIT;
   return { ...place, text: isLong ? `${text.slice(0, BACKGROUND_PROGRESS_EXCERPT_LIMIT)}…` : text };

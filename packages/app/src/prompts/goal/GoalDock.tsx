@@ -2,10 +2,15 @@ import type { SessionGoal } from "@ostrel/protocol/engine";
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime, useRuntimeSelector, useSseState, useStableRuntimeSelector } from "../../runtime/provider/hooks";
+import {
+  useRuntime,
+  useRuntimeBoot,
+  useRuntimeSelector,
+  useSseState,
+  useStableRuntimeSelector,
+} from "../../runtime/provider/hooks";
 import { rememberCompletedGoal } from "../../runtime/session-clients/completedGoals";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { submitGoalCommand } from "../../session/actions/goal";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
@@ -21,7 +26,7 @@ export interface GoalDockProps {
 /** The standing goal of a conversation, above the composer. */
 export function GoalDock({ sessionID, variant = "dock" }: GoalDockProps) {
   useLocale();
-  const directory = currentWorkspaceDirectory ?? "";
+  const { directory } = useRuntimeBoot();
   const { goal, phase, retry } = useSessionGoal(directory, sessionID);
   const status = phase && <ReadStatus phase={phase} onRetry={retry} />;
   if (goal?.status === "done") return null;

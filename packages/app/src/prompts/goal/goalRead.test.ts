@@ -12,8 +12,12 @@ const goal = (objective: string): SessionGoal => ({
   time: { created: 1, updated: 1 },
 });
 
-async function read(reply: unknown, delayMs = 100) {
-  const { runtime, page } = testRuntime([{ get: "/goal?sessionID=ses_1", reply, delayMs }]);
+async function read(reply: unknown, delayMs = 100, failures = 0) {
+  const get = "/goal?sessionID=ses_1";
+  const { runtime, page } = testRuntime([
+    { get, status: 503, times: failures },
+    { get, reply, delayMs },
+  ]);
   await runtime.actions.hydrateInstance(DIRECTORY);
   const phases: GoalReadPhase[] = [];
   const stop = startGoalRead({
@@ -50,4 +54,10 @@ test("a goal is read, missing, or can't be read", async () => {
     expect(phases).toEqual(["loading", phase]);
     stop();
   }
+});
+
+test("a goal that couldn't be read comes by itself", async () => {
+  const { page, phases } = await read(goal("Every gauge agrees"), 0, 3);
+  await page.clock.advance(7200);
+  expect(phases).toEqual(["loading", "error", "ready"]);
 });

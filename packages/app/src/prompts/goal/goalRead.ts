@@ -1,4 +1,4 @@
-import { systemTimers, type Timers } from "@ostrel/protocol/async";
+import type { Timers } from "@ostrel/protocol/async";
 import type { SessionGoal } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
@@ -11,7 +11,8 @@ import {
   isGoalRequestCurrent,
   isGoalUnchangedSince,
 } from "../../session/actions/goal";
-import { engineRequest, type RequestTransport } from "../../util/engineHttp";
+import { callEngine, type RequestTransport } from "../../util/engineHttp";
+import { createRetryTimer } from "../../util/retryTimer";
 
 export type GoalReadPhase = "loading" | "ready" | "empty" | "error";
 
@@ -48,9 +49,8 @@ async function readSessionGoal(
   signal: AbortSignal,
 ): Promise<SessionGoal | null> {
   const path = `/goal?sessionID=${encodeURIComponent(sessionID)}`;
-  const response = await engineRequest(transport, path, { directory, signal });
-  if (!response.ok) throw new Error("Goal read failed");
-  return validateGoalResponse(await response.json(), sessionID);
+  const reply = await callEngine(transport, path, { directory, signal, timeoutMs: GOAL_READ_TIMEOUT_MS });
+  return validateGoalResponse(reply, sessionID);
 }
 
 export interface GoalReadOptions {
@@ -62,9 +62,33 @@ export interface GoalReadOptions {
   readonly timers?: Timers;
 }
 
-/** Reads the goal once. Whatever changes the goal meanwhile is newer, and the read gives way to it. */
+/** Reads the goal, and again while that fails. */
 export function startGoalRead(options: GoalReadOptions): () => void {
-  const { runtime, directory, sessionID, onPhase, onGoal, timers = systemTimers } = options;
+  const retry = createRetryTimer(options.timers);
+  let stop = () => {};
+  let shown: GoalReadPhase | undefined;
+  const onPhase = (phase: GoalReadPhase) => {
+    if (phase === "error") retry.plan(read);
+    else if (phase !== "loading") retry.reset();
+    // A failure stays on show until the next outcome.
+    const isNews = phase !== shown && !(phase === "loading" && shown === "error");
+    if (!isNews) return;
+    shown = phase;
+    options.onPhase(phase);
+  };
+  function read(): void {
+    stop();
+    stop = readGoalOnce({ ...options, onPhase });
+  }
+  read();
+  return () => {
+    retry.reset();
+    stop();
+  };
+}
+
+/** Whatever changes the goal meanwhile is newer, and the read gives way to it. */
+function readGoalOnce({ runtime, directory, sessionID, onPhase, onGoal }: GoalReadOptions): () => void {
   const { store } = runtime;
   const readInstance = () => store.get().instances[directory];
   const storedGoal = () => readInstance()?.goals[sessionID];
@@ -84,7 +108,6 @@ export function startGoalRead(options: GoalReadOptions): () => void {
   function end(): void {
     isPending = false;
     isOver = true;
-    stopTimer();
     stopWatching();
     controller.abort();
   }
@@ -101,8 +124,6 @@ export function startGoalRead(options: GoalReadOptions): () => void {
     }
     // Still watches: an event or a command may tell the goal after all.
     isPending = false;
-    stopTimer();
-    controller.abort();
     onPhase("error");
   }
   function accept(goal: SessionGoal | null): void {
@@ -124,7 +145,6 @@ export function startGoalRead(options: GoalReadOptions): () => void {
   }
 
   onPhase("loading");
-  const stopTimer = timers.after(GOAL_READ_TIMEOUT_MS, fail);
   const stopWatching = store.subscribe(() => {
     if (!isCurrent()) giveWay();
   });

@@ -19,10 +19,10 @@ import {
   type DiffPreview,
   type MessagePreview,
   offersAlwaysAllow,
+  permissionSubject,
   permissionTitle,
   readPermissionSafetyCheck,
   type SshPreview,
-  shownCommand,
 } from "./preview";
 import { getPermissionReplyState, isPermissionPending } from "./replyState";
 import { permissionShortcutAction } from "./shortcuts";
@@ -179,10 +179,10 @@ function PermissionSubject({ request, directory, parts }: PermissionCardProps) {
   const shorten = (path: string) => stripDirectoryPrefix(directory, path);
   const isShownByPreview =
     preview?.kind === "ssh" || (preview?.kind === "diff" && shorten(patterns.join()) === shorten(preview.file));
-  const showsPatterns = patterns.length > 0 && !isPeer && !isShownByPreview;
+  const subject = isPeer || isShownByPreview ? "" : permissionSubject(request, parts);
   return (
     <>
-      {showsPatterns && <pre className="permission-patterns">{shownCommand(patterns.join(", "))}</pre>}
+      {subject && <pre className="permission-patterns">{subject}</pre>}
       {message && <MessageSubject message={message} />}
       {safety && (
         <p className="permission-safety" role="alert" data-critical={safety.critical || undefined}>

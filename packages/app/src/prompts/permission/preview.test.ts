@@ -1,6 +1,6 @@
 import type { PermissionRequest } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
-import { buildPermissionPreview, type DiffPreview, offersAlwaysAllow, shownCommand } from "./preview";
+import { buildPermissionPreview, type DiffPreview, offersAlwaysAllow, permissionSubject, shownText } from "./preview";
 import { permissionShortcutAction } from "./shortcuts";
 
 const request = (permission: string, metadata: object, fields: Partial<PermissionRequest> = {}): PermissionRequest => ({
@@ -34,13 +34,25 @@ test("a removed line that looks like a file header still shows", () => {
 
 test("a command shows exactly as it will run, except for its secrets", () => {
   const exact = String.raw`grep "a\"b" x | tee 'y z'`;
-  expect(shownCommand(exact)).toBe(exact);
+  expect(permissionSubject(request("bash", {}, { patterns: [exact] }), {})).toBe(exact);
+  const parts = request("bash", { command: "git add a && rm b" }, { patterns: ["git add *", "rm *"] });
+  expect(permissionSubject(parts, {})).toBe("git add a && rm b");
   const ssh = buildPermissionPreview(
     request("ssh_exec", { host: "h", username: "ada", port: 22, command: "deploy --token=s3cretvalue --now" }),
   );
   expect(ssh).toMatchObject({ kind: "ssh", target: "ada@h:22" });
   expect(JSON.stringify(ssh)).toContain("--now");
   expect(JSON.stringify(ssh)).not.toContain("s3cretvalue");
+});
+
+test.each([
+  ["rm a\u202etxt.b", "rm a<U+202E>txt.b"],
+  ["rm\u00a0a\u200b\rls", "rm<U+00A0>a<U+200B><U+000D>ls"],
+  ["curl g\u0456thub.com", "curl g<U+0456>thub.com"],
+  ["curl \u0430\u0440\u0440.com", "curl <U+0430><U+0440><U+0440>.com"],
+  ["git commit -m '修复 файл.txt Δt 👩‍💻 ⚠️'\n\tls", "git commit -m '修复 файл.txt Δt 👩‍💻 ⚠️'\n\tls"],
+])("no sign hides or imitates another: %j", (text, shown) => {
+  expect(shownText(text)).toBe(shown);
 });
 
 test("a dangerous call can't be allowed for good", () => {

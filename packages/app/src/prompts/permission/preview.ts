@@ -1,4 +1,4 @@
-import type { MessagePart, PermissionRequest } from "@ostrel/protocol/engine";
+import type { MessagePart, PermissionRequest, ToolPart } from "@ostrel/protocol/engine";
 import {
   asPlainRecord,
   isNonBlankText,
@@ -7,8 +7,9 @@ import {
   stringOrEmpty,
 } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
+import { redactCommandSecrets } from "../../thread/models/commandSecrets";
 import { type PartsByMessage, partsOf, toolFields } from "../../thread/models/records";
-import { redactCommandSecrets } from "../../thread/models/redaction";
+import { redactKeyValueSecrets } from "../../thread/models/redaction";
 
 /** What a permission card shows of what is about to happen. */
 
@@ -62,13 +63,31 @@ export function permissionTitle(kind: string): string {
   }
 }
 
-/**
- * A command without its secrets. Redaction also loosens quotes, so a command that holds no secret is shown exactly as it
- * will run.
- */
-export function shownCommand(command: string): string {
-  const redacted = redactCommandSecrets(command);
-  return redacted === command.replace(/\\(["'])/g, "$1") ? command : redacted;
+/** Letters of other alphabets that look like Latin ones. */
+const LOOK_ALIKES = "аеорсухіјѕԁӏһԛԝАВЕКМНОРСТХУІЈЅοανιυρκΑΒΕΖΗΙΚΜΝΟΡΤΥΧ";
+const IMITATION = new RegExp(`(?<![\\p{L}\\p{N}_.-])(?=[^a-z]*[a-z])[\\w.${LOOK_ALIKES}-]+(?![\\p{L}\\p{N}])`, "giu");
+const LOOK_ALIKE = new RegExp(`[${LOOK_ALIKES}]`, "g");
+/** Except blanks, and the signs that join and colour emoji. */
+const UNSEEN =
+  /(?![\n\t ]|(?<=\p{Extended_Pictographic}|\p{Emoji_Modifier}|\ufe0f)(?:\u200d|\ufe0f))[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}]/gu;
+
+const numbered = (sign: string) => `<U+${sign.codePointAt(0)?.toString(16).toUpperCase().padStart(4, "0")}>`;
+
+/** Signs that hide, turn round or imitate others stand there by their number, so that one sees what is really asked. */
+export function shownText(text: string): string {
+  return text.replace(IMITATION, (word) => word.replace(LOOK_ALIKE, numbered)).replace(UNSEEN, numbered);
+}
+
+/** What the request is about. A command stands there whole, since the patterns may name only parts of it. */
+export function permissionSubject(
+  { permission, patterns = [], ...request }: PermissionRequest,
+  parts: PartsByMessage,
+): string {
+  const call = raisingCall(request, parts);
+  const isOwnRequest = call === undefined || call.tool === permission;
+  const commands = [asPlainRecord(request.metadata)?.["command"], call && toolFields(call).input["command"]];
+  const command = isOwnRequest ? commands.find(isNonBlankText) : undefined;
+  return shownText(redactCommandSecrets(command ?? patterns.join(", ")));
 }
 
 export interface PermissionSafetyCheck {
@@ -80,7 +99,7 @@ export function readPermissionSafetyCheck(metadata: unknown): PermissionSafetyCh
   const check = asPlainRecord(asPlainRecord(metadata)?.["safetyCheck"]);
   const reason = [check?.["reason"], check?.["message"]].find(isNonBlankText);
   if (reason === undefined) return undefined;
-  return { reason: redactCommandSecrets(reason), critical: check?.["critical"] === true };
+  return { reason: shownText(redactKeyValueSecrets(reason)), critical: check?.["critical"] === true };
 }
 
 /** The agent may ask again each time: some calls are too dangerous to be allowed for good. */
@@ -105,8 +124,9 @@ export function buildPermissionPreview(request: PermissionRequest): PermissionPr
       sshSessionId: read("sshSessionId"),
     };
     const { command, ...places } = fields;
-    const shown = { ...places, command: command && shownCommand(command) };
-    const present = Object.entries(shown).filter(([, value]) => value !== undefined);
+    const present = Object.entries({ ...places, command: command && redactCommandSecrets(command) }).flatMap(
+      ([name, value]) => (value === undefined ? [] : [[name, shownText(value)]]),
+    );
     if (present.length === 0 && !readPermissionSafetyCheck(metadata)) return undefined;
     return { kind: "ssh", ...Object.fromEntries(present) };
   }
@@ -130,12 +150,12 @@ function buildDiffPreview(diff: string, file: string): DiffPreview {
   // A removed line that begins with dashes looks like a file header: only what stands above the changes may be dropped.
   const headerEnd = firstHunk === -1 ? 0 : Math.min(firstHunk, HEADER_LINES);
   const shown = lines
-    .map((text, index): DiffPreviewLine => ({ kind: diffPreviewLineKind(lines, index), text }))
+    .map((text, index): DiffPreviewLine => ({ kind: diffPreviewLineKind(lines, index), text: shownText(text) }))
     .filter(({ text }, index) => index >= headerEnd || !/^(?:\+\+\+|---|diff )/.test(text));
   const count = (kind: DiffPreviewLine["kind"]) => shown.filter((line) => line.kind === kind).length;
   return {
     kind: "diff",
-    file,
+    file: shownText(file),
     lines: shown.slice(0, PERMISSION_PREVIEW_MAX_LINES),
     hidden: Math.max(0, shown.length - PERMISSION_PREVIEW_MAX_LINES),
     additions: count("add"),
@@ -166,25 +186,28 @@ export interface MessagePreview {
 export function buildMessagePreview(request: PermissionRequest, parts: PartsByMessage): MessagePreview | undefined {
   if (request.permission !== "send_message") return undefined;
   const metadata = asPlainRecord(request.metadata);
-  const input = inputOfRaisingCall(request, parts);
+  const call = raisingCall(request, parts);
+  const input = call && toolFields(call).input;
   const patterns = (request.patterns ?? []).join(", ");
   if (!metadata && !input && patterns === "") return undefined;
   const pick = (key: string) => (metadata && key in metadata ? metadata[key] : input?.[key]);
   return {
-    target: sanitizeDisplayName(pick("to")) || patterns || "其他对话",
-    summary: stringOrEmpty(pick("summary")),
-    body: stringOrEmpty(metadata?.["message"]) || stringOrEmpty(input?.["message"]),
+    target: shownText(sanitizeDisplayName(pick("to")) || patterns || "其他对话"),
+    summary: shownText(stringOrEmpty(pick("summary"))),
+    body: shownText(stringOrEmpty(metadata?.["message"]) || stringOrEmpty(input?.["message"])),
     notify: metadata?.["notify_when_idle"] === true || input?.["notify_when_idle"] === true,
   };
 }
 
-function inputOfRaisingCall({ tool, sessionID }: PermissionRequest, parts: PartsByMessage): PlainRecord | undefined {
+function raisingCall(
+  { tool, sessionID }: Pick<PermissionRequest, "tool" | "sessionID">,
+  parts: PartsByMessage,
+): ToolPart | undefined {
   if (!tool) return undefined;
-  const isCall = (part: MessagePart) =>
+  const isCall = (part: MessagePart): part is ToolPart =>
     part.type === "tool" &&
     part.messageID === tool.messageID &&
     part.callID === tool.callID &&
     (part.sessionID === undefined || part.sessionID === sessionID);
-  const call = partsOf(parts, tool.messageID).find(isCall);
-  return call?.type === "tool" ? toolFields(call).input : undefined;
+  return partsOf(parts, tool.messageID).find(isCall);
 }

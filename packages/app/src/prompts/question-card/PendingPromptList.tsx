@@ -1,5 +1,10 @@
-import { EMPTY_LIST, EMPTY_RECORD, useBatchedRuntimeState, useRuntime } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import {
+  EMPTY_LIST,
+  EMPTY_RECORD,
+  useBatchedRuntimeState,
+  useRuntime,
+  useRuntimeBoot,
+} from "../../runtime/provider/hooks";
 import { useOwnedSessionQuestions } from "../../session/questions/ownership";
 import { isInlineAnswerableQuestion, isQuestionSuperseded, isQuestionWaiting } from "../../thread/models/questions";
 import { collectPendingPrompts, pendingPromptKey } from "../pendingPrompts";
@@ -16,7 +21,8 @@ export interface PendingPromptListProps {
 
 /** Everything below the conversation that waits for the user. */
 export function PendingPromptList(props: PendingPromptListProps) {
-  const { sessionID, mode = "code", directory = currentWorkspaceDirectory ?? "", dockQuestions = false } = props;
+  const boot = useRuntimeBoot();
+  const { sessionID, mode = "code", directory = boot.directory, dockQuestions = false } = props;
   const runtime = useRuntime();
   const questions = useOwnedSessionQuestions(runtime, directory);
   const instance = useBatchedRuntimeState((state) => state.instances[directory]);

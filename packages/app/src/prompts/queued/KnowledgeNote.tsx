@@ -1,4 +1,4 @@
-import { translate } from "../../i18n/translate";
+import { translate, translatePhrase } from "../../i18n/translate";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 
 /** The knowledge that goes with a prompt. */
@@ -6,7 +6,7 @@ export function KnowledgeNote({ knowledge }: Pick<SendQueueEntry, "knowledge">) 
   if (!knowledge) return null;
   return (
     <small className="muted" data-tip={knowledge.endpoint}>
-      {translate("conversation.knowledgeThisMessage", { name: knowledge.projectName })}
+      {translate("conversation.knowledgeThisMessage", { name: translatePhrase(knowledge.projectName) })}
     </small>
   );
 }

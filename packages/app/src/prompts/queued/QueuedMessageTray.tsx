@@ -1,7 +1,7 @@
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
-import { isEntryDispatchableIn, sendQueue, useSessionQueuePaused } from "../../state/sendQueue";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
+import { isEntryDispatchable, sendQueue, useSessionQueuePaused } from "../../state/sendQueue";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { acknowledgeStopRequest } from "../../state/stopRequests";
 import { Button } from "../../ui/Button";
@@ -68,7 +68,7 @@ function Tray({ items, directory, sessionID }: TrayProps) {
           >
             <span className="queued-text cut">{item.text || translate("composer.queueAttachment")}</span>
             <KnowledgeNote knowledge={item.knowledge} />
-            {item.state === "queued" && !isEntryDispatchableIn(item, currentWorkspaceDirectory ?? "") && (
+            {item.state === "queued" && !isEntryDispatchable(item, isWindowAt) && (
               <span role="status">{translate("conversation.returnWorkspace")}</span>
             )}
             {render(item)}

@@ -20,7 +20,9 @@ export interface AuthRefreshOptions {
 
 interface AuthRecord {
   snapshot: AuthStatusSnapshot | null;
-  /** Rises with each stored status, each request and each cancellation. */
+  /** The last answer that says whether somebody is signed in. */
+  confirmed: AuthStatusSnapshot | null;
+  /** Rises with each stored status, each request and each cancellation: an answer to an earlier one is old. */
   revision: number;
   api?: StatusApi;
   inflight?: Promise<void> | undefined;
@@ -45,7 +47,7 @@ let version = 0;
 function recordOf(directory: string): AuthRecord {
   const known = records.get(directory);
   if (known) return known;
-  const record: AuthRecord = { snapshot: null, revision: 0 };
+  const record: AuthRecord = { snapshot: null, confirmed: null, revision: 0 };
   records.set(directory, record);
   return record;
 }
@@ -54,8 +56,9 @@ export function getAuthSnapshot(directory: string): AuthStatusSnapshot | null {
   return records.get(directory)?.snapshot ?? null;
 }
 
-export function getAuthRevision(directory: string): number {
-  return records.get(directory)?.revision ?? 0;
+/** What is known of the sign-in: a status that couldn't be read says nothing about it. */
+export function getConfirmedAuth(directory: string): AuthStatusSnapshot | null {
+  return records.get(directory)?.confirmed ?? null;
 }
 
 export const subscribeAuthSnapshots: (listener: () => void) => () => void = changes.on;
@@ -91,6 +94,15 @@ const USER_FIELDS = [
   "email",
 ] as const satisfies readonly (keyof AccountUser)[];
 
+/** Which account it is: a user may get another name or role. */
+const ACCOUNT_FIELDS = [
+  "id",
+  "accountId",
+  "orgId",
+  "employeeId",
+  "email",
+] as const satisfies readonly (keyof AccountUser)[];
+
 function sanitizeUser(user: unknown): AccountUser | undefined {
   if (!isPlainRecord(user)) return undefined;
   const fields = USER_FIELDS.filter((field) => typeof user[field] === "string").map((field) => [field, user[field]]);
@@ -105,6 +117,14 @@ function readStatus(reply: unknown): AuthStatusSnapshot | undefined {
   return { status, ...(user && { user }) };
 }
 
+/** Both are signed out, or the same user is signed in. */
+export function isSameAccount(a: AuthStatusSnapshot, b: AuthStatusSnapshot): boolean {
+  if (a.status !== "ready" || b.status !== "ready") return a.status !== "ready" && b.status !== "ready";
+  const { user: one } = a;
+  const { user: other } = b;
+  return !one || !other || ACCOUNT_FIELDS.every((field) => one[field] === other[field]);
+}
+
 function fingerprint(status: AuthStatusSnapshot | null): string {
   return JSON.stringify([status?.status, USER_FIELDS.map((field) => status?.user?.[field])]);
 }
@@ -116,6 +136,7 @@ export function storeAuthStatus(directory: string, status: AuthStatusSnapshot | 
   if (fingerprint(status) === fingerprint(record.snapshot)) return;
   if (status) recordLoginStatusDiagnostic(directory, status.status);
   record.snapshot = status && Object.freeze(status);
+  if (status?.status !== "network_error") record.confirmed = record.snapshot;
   version += 1;
   changes.emit();
 }

@@ -4,7 +4,6 @@ import { DIRECTORY, testRuntime } from "../../../test/runtime";
 import { getAuthSnapshot, readAuthStatus, refreshAuthStatus } from "./authStatus";
 import { getModelInventoryCoordinator } from "./modelInventory";
 import { listModelOptions } from "./modelOptions";
-import { isModelInventoryTrusted } from "./modelTrust";
 
 const inventory = (...all: ProviderInfo[]): ProviderInventory => ({
   connected: all.map((provider) => provider.id),
@@ -94,14 +93,14 @@ describe("while the account changes", () => {
     const command = api.sessionCommand(DIRECTORY, "ses_1", { command: " LOGOUT ", arguments: "" });
     const late = api.getProviders("/a");
     await page.clock.advance(100);
-    expect(directories.map(isModelInventoryTrusted)).toEqual([false, false, false]);
-    expect(runtime.store.get().instances["/a"]?.providers).toBeUndefined();
+    const usable = () =>
+      directories.map((directory) => runtime.store.get().instances[directory]?.providers !== undefined);
+    expect(usable()).toEqual([false, false, false]);
     expect(getModelInventoryCoordinator(runtime).intentEpoch()).toBe(epoch + 1);
     await page.clock.advance(1000);
     await command;
     await late;
-    expect(directories.map(isModelInventoryTrusted)).toEqual([true, true, true]);
-    expect(runtime.store.get().instances["/b"]?.providers).toBeDefined();
+    expect(usable()).toEqual([true, true, true]);
   });
 
   test("a sign-in holds only for the models that were loaded after it", async () => {

@@ -4,46 +4,57 @@ import type { AuthStatusSnapshot, ProviderInventory } from "@ostrel/protocol/eng
 import { perOwner } from "../../util/store";
 import type { EngineState, StoreActions } from "../store/engineStore";
 import type { ObservableState } from "../store/observableState";
-import { conversationUnchanged } from "../store/records";
 import type { EngineClient } from "../wire/engineClient";
-import { cancelAuthRefresh, readAuthStatus, refreshAuthStatus } from "./authStatus";
 import {
-  advanceModelInventoryGeneration,
-  getModelInventoryGeneration,
-  isModelInventoryTrusted,
-  markModelInventoryUntrusted,
-  settleModelInventoryTrust,
-} from "./modelTrust";
+  cancelAuthRefresh,
+  getConfirmedAuth,
+  isSameAccount,
+  readAuthStatus,
+  refreshAuthStatus,
+  subscribeAuthSnapshots,
+} from "./authStatus";
 
 const INVENTORY_TIMEOUT_MS = 30_000;
+const FRESH_FOR_MS = 60_000;
 const SWEEP_WORKERS = 2;
 
 type LoadInventory = () => Promise<ProviderInventory>;
 
 interface ProviderRefreshOptions {
-  /** Takes the models out of use until they are loaded. */
-  readonly invalidate?: boolean;
+  /** An answer that is under way doesn't count: it may be older than what the caller knows. */
+  readonly anew?: boolean;
   /** Reads the sign-in status too. */
   readonly auth?: boolean;
   readonly load?: LoadInventory | undefined;
 }
 
-/** Keeps sign-in status and models in step while the account changes. One for each runtime. */
+/**
+ * Keeps the models of each workspace in step with the account. The list in the store always belongs to the account that is
+ * signed in: a change of the account takes it away, and nothing else does. While it is read again, it stays in use.
+ */
 export interface ModelInventoryCoordinator {
   refreshProviders(directory: string, options?: ProviderRefreshOptions): Promise<ProviderInventory>;
-  /** All workspaces that the page knows. Rejects at its end if one failed. */
-  refreshAll(options?: { readonly invalidate?: boolean; readonly exclude?: string }): Promise<void>;
+  /** All workspaces that the page knows, anew. Rejects at its end if one failed. */
+  refreshAll(options?: { readonly exclude?: string }): Promise<void>;
   readAuth(directory: string, load: () => Promise<AuthStatusSnapshot>): Promise<AuthStatusSnapshot>;
-  /** Advances whenever somebody signs in or out: whoever noted it before is out of date. */
+  /** The models couldn't be read the last time. */
+  hasFailed(directory: string): boolean;
+  isLoading(directory: string): boolean;
+  /** They were read a short while ago. */
+  isFresh(directory: string): boolean;
+  /** Calls the listener after each load, whatever became of it. */
+  subscribe(listener: () => void): () => void;
+  /** Advances whenever somebody signs in or out here: whoever noted it before is out of date. */
   intentEpoch(): number;
   subscribeIntent(listener: () => void): () => void;
   onProviderEvent(): Promise<void>;
   /** Holds all loads back until the change of the account is over. */
   beginMutation(): number;
   finishMutation(id: number): Promise<void>;
+  /** Returns what `commitLogin` takes. */
   beginLogin(directory: string): number;
   /** True when the models were loaded for this very sign-in. */
-  commitLogin(directory: string, generation: number): boolean;
+  commitLogin(directory: string, login: number): boolean;
   dispose(): void;
 }
 
@@ -57,7 +68,6 @@ export interface InventoryRuntime {
 interface LoadEntry {
   /** What is being loaded is old already. */
   dirty: boolean;
-  auth: boolean;
   load: LoadInventory | undefined;
   promise: Promise<ProviderInventory> | undefined;
   /** Ends the current round at once. */
@@ -71,6 +81,7 @@ interface Mutation {
 }
 
 const superseded = () => new DOMException("Account refresh superseded", "AbortError");
+const isAbort = (error: unknown) => error instanceof DOMException && error.name === "AbortError";
 
 export function createModelInventoryCoordinator(
   runtime: InventoryRuntime,
@@ -80,7 +91,12 @@ export function createModelInventoryCoordinator(
   const { api, store, actions } = runtime;
   const known = new Set<string>();
   const loads = new Map<string, LoadEntry>();
+  /** By workspace: when its models were read, unless the last try failed. */
+  const readAt = new Map<string, number>();
+  const failed = new Set<string>();
+  const accounts = new Map<string, AuthStatusSnapshot>();
   const intents = createEmitter();
+  const ends = createEmitter();
   let epoch = 0;
   let mutation: Mutation | undefined;
   let lastMutation = 0;
@@ -103,43 +119,61 @@ export function createModelInventoryCoordinator(
     while (mutation) await mutation.released;
   }
 
-  /** Hard: the account has changed, so nothing that was asked before counts. */
-  function invalidate(directory: string, isHard: boolean): void {
+  /** The account is another one: neither the list nor what is under way counts. */
+  function takeAway(directory: string): void {
     known.add(directory);
-    if (isHard) {
-      cancelAuthRefresh(directory);
-      advanceModelInventoryGeneration(directory);
-    } else markModelInventoryUntrusted(directory);
+    readAt.delete(directory);
     actions.invalidateProviders(directory);
     const entry = loads.get(directory);
     if (!entry) return;
     entry.dirty = true;
-    if (!isHard) return;
     entry.load = undefined;
     entry.wake();
   }
 
-  function invalidateAll(): void {
-    for (const directory of directories()) invalidate(directory, true);
+  function takeAllAway(): void {
+    for (const directory of directories()) {
+      cancelAuthRefresh(directory);
+      takeAway(directory);
+    }
   }
 
-  function refreshProviders(
+  /** Somebody may sign in or out in another window. */
+  function followAccounts(): void {
+    for (const directory of directories()) {
+      const account = getConfirmedAuth(directory);
+      const before = accounts.get(directory);
+      if (!account || account === before) continue;
+      accounts.set(directory, account);
+      if (before && !isSameAccount(before, account)) takeAway(directory);
+    }
+  }
+
+  async function refreshProviders(
     directory: string,
-    { invalidate: isInvalid = false, auth = false, load }: ProviderRefreshOptions = {},
+    { anew = false, auth = false, load }: ProviderRefreshOptions = {},
   ): Promise<ProviderInventory> {
-    if (isDisposed) return Promise.reject(superseded());
+    checkAlive();
     known.add(directory);
-    if (isInvalid) invalidate(directory, false);
+    const [inventory] = await Promise.all([
+      loadModels(directory, anew, load),
+      auth && mutationEnd().then(() => refreshAuthStatus(api, directory, { force: anew }, timers)),
+    ]);
+    return inventory;
+  }
+
+  function loadModels(directory: string, anew: boolean, load: LoadInventory | undefined): Promise<ProviderInventory> {
     const running = loads.get(directory);
     if (running?.promise) {
-      if (load) Object.assign(running, { load, dirty: true });
-      if (auth && !running.auth) Object.assign(running, { auth, dirty: true });
+      if (load) running.load = load;
+      if (load || anew) running.dirty = true;
       return running.promise;
     }
-    const entry: LoadEntry = { dirty: false, auth, load, promise: undefined, wake: () => {} };
+    const entry: LoadEntry = { dirty: false, load, promise: undefined, wake: () => {} };
     loads.set(directory, entry);
     const promise = loadUntilSettled(directory, entry).finally(() => {
       if (loads.get(directory) === entry) loads.delete(directory);
+      ends.emit();
     });
     entry.promise = promise;
     return promise;
@@ -150,7 +184,6 @@ export function createModelInventoryCoordinator(
       await mutationEnd();
       checkAlive();
       entry.dirty = false;
-      const generation = markModelInventoryUntrusted(directory);
       const load = entry.load ?? (() => loadProviders(directory));
       entry.load = undefined;
       try {
@@ -159,14 +192,15 @@ export function createModelInventoryCoordinator(
         if (wasStored === undefined || entry.dirty || mutation) continue;
         const inventory = instanceOf(directory)?.providers;
         if (!wasStored || !inventory) throw superseded();
-        // An empty update, so that views read the mark again.
-        if (settleModelInventoryTrust(directory, generation, true)) {
-          store.update(() => {}, conversationUnchanged(directory));
-        }
+        failed.delete(directory);
+        readAt.set(directory, timers.now());
         return inventory;
       } catch (error) {
         if (!isDisposed && (entry.dirty || mutation)) continue;
-        settleModelInventoryTrust(directory, generation, false);
+        if (!isAbort(error)) {
+          failed.add(directory);
+          readAt.delete(directory);
+        }
         throw error;
       }
     }
@@ -176,18 +210,14 @@ export function createModelInventoryCoordinator(
   async function runRound(directory: string, entry: LoadEntry, load: LoadInventory): Promise<boolean | undefined> {
     let stopTimer = () => {};
     const timeout = new Promise<never>((_resolve, reject) => {
-      stopTimer = timers.after(INVENTORY_TIMEOUT_MS, () => {
-        actions.invalidateProviders(directory);
-        reject(new DOMException("Model inventory request timed out", "TimeoutError"));
-      });
+      stopTimer = timers.after(INVENTORY_TIMEOUT_MS, () =>
+        reject(new DOMException("Model inventory request timed out", "TimeoutError")),
+      );
     });
     const woken = new Promise<undefined>((resolve) => {
       entry.wake = () => resolve(undefined);
     });
-    const stored = Promise.all([
-      actions.refreshProviders(directory, { load }),
-      entry.auth && refreshAuthStatus(api, directory, { force: true }, timers),
-    ]).then(([wasStored]) => wasStored);
+    const stored = actions.refreshProviders(directory, { load });
     // Its failure matters only if nothing else ended the round before.
     stored.catch(() => {});
     try {
@@ -198,23 +228,16 @@ export function createModelInventoryCoordinator(
   }
 
   async function loadWorkspace(directory: string, startedAt: number): Promise<void> {
-    if (!instanceOf(directory)) {
-      markModelInventoryUntrusted(directory);
-      await actions.hydrateInstance(directory);
-    }
-    if (!isDisposed && !mutation && epoch === startedAt) await refreshProviders(directory);
+    if (!instanceOf(directory)) await actions.hydrateInstance(directory);
+    if (!isDisposed && !mutation && epoch === startedAt) await refreshProviders(directory, { anew: true });
   }
 
-  async function refreshAll({
-    invalidate: isInvalid = false,
-    exclude,
-  }: Parameters<ModelInventoryCoordinator["refreshAll"]>[0] = {}): Promise<void> {
+  async function refreshAll({ exclude }: { readonly exclude?: string } = {}): Promise<void> {
     if (isDisposed) return;
     sweep += 1;
     const thisSweep = sweep;
     const startedAt = epoch;
     const waiting = directories().filter((directory) => directory !== exclude);
-    if (isInvalid) for (const directory of waiting) invalidate(directory, false);
     await mutationEnd();
     const isCurrent = () => !isDisposed && sweep === thisSweep && epoch === startedAt;
     const failures: unknown[] = [];
@@ -238,6 +261,8 @@ export function createModelInventoryCoordinator(
     ended?.release();
   }
 
+  const stopFollowing = subscribeAuthSnapshots(followAccounts);
+
   return {
     refreshProviders,
     refreshAll,
@@ -247,9 +272,13 @@ export function createModelInventoryCoordinator(
       checkAlive();
       return status;
     },
+    hasFailed: (directory) => failed.has(directory),
+    isLoading: (directory) => loads.has(directory),
+    isFresh: (directory) => timers.now() - (readAt.get(directory) ?? Number.NEGATIVE_INFINITY) < FRESH_FOR_MS,
+    subscribe: ends.on,
     intentEpoch: () => epoch,
     subscribeIntent: intents.on,
-    onProviderEvent: () => refreshAll({ invalidate: true }),
+    onProviderEvent: () => refreshAll(),
 
     beginMutation() {
       checkAlive();
@@ -262,33 +291,34 @@ export function createModelInventoryCoordinator(
       });
       mutation = { id: lastMutation, released, release };
       previous?.release();
-      invalidateAll();
+      takeAllAway();
       return lastMutation;
     },
     async finishMutation(id) {
       if (isDisposed || mutation?.id !== id) return;
       releaseMutation();
-      await refreshAll({ invalidate: true });
+      await refreshAll();
     },
 
     beginLogin(directory) {
       checkAlive();
       advanceEpoch();
       known.add(directory);
-      invalidateAll();
-      return getModelInventoryGeneration(directory);
+      takeAllAway();
+      return epoch;
     },
-    commitLogin: (directory, generation) =>
-      !isDisposed && getModelInventoryGeneration(directory) === generation && isModelInventoryTrusted(directory),
+    commitLogin: (directory, login) => !isDisposed && epoch === login && instanceOf(directory)?.providers !== undefined,
 
     dispose() {
       if (isDisposed) return;
       isDisposed = true;
+      stopFollowing();
       advanceEpoch();
       releaseMutation();
-      invalidateAll();
+      takeAllAway();
       loads.clear();
       intents.clear();
+      ends.clear();
     },
   };
 }

@@ -1,7 +1,8 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { EngineEvent } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { deltaReplaceKey, eventSessionID } from "../history/loadBuffer";
+import { deltaReplaceKey } from "../history/loadBuffer";
+import { eventTouches, sessionOfEvent } from "../store/eventEffects";
 
 const RAW_HEAD_CHARS = 4096;
 const RAW_ID_MAX_CHARS = 256;
@@ -10,13 +11,6 @@ const RAW_TYPE_MARKER = '"payload":{"type":';
 
 const BATCH_MAX_DELAY_MS = 16;
 const BATCH_EVENT_DELAY_MS = 12;
-
-const MESSAGE_EVENTS: ReadonlySet<string> = new Set([
-  "message.updated",
-  "message.removed",
-  "message.part.updated",
-  "message.part.removed",
-]);
 
 /** Sessions whose messages the page holds or is about to hold: the only ones whose messages it takes. */
 type IsOpen = (directory: string, sessionID: string) => boolean;
@@ -153,8 +147,8 @@ export function coalescePartDeltas(
   const kept: EngineEvent[] = [];
   let lastKey: string | undefined;
   for (const event of events) {
-    if (MESSAGE_EVENTS.has(event.payload.type)) {
-      const sessionID = eventSessionID(event, findSession);
+    if (eventTouches(event, "messages")) {
+      const sessionID = sessionOfEvent(event, findSession);
       if (sessionID === undefined || !isOpen(event.directory ?? "", sessionID)) continue;
     }
     const key = deltaReplaceKey(event);

@@ -1,5 +1,6 @@
 import { systemTimers, type Timers, waitWithAbort } from "@ostrel/protocol/async";
 import type { EngineEvent } from "@ostrel/protocol/engine";
+import { EngineError } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
 import type { EngineStore } from "../store/engineStore";
 import { idOf } from "../store/records";
@@ -127,7 +128,7 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
     active.set(key, entry);
     updateHistoryWindowState(directory, sessionID, { ...SETTLED, loading: true });
     const stopTimer = timers.after(HISTORY_REQUEST_TIMEOUT_MS, () =>
-      controller.abort(new Error("Session history request timed out")),
+      controller.abort(new EngineError("timeout", "Session history request timed out")),
     );
     try {
       await loadPage(directory, sessionID, older, record);
@@ -248,16 +249,15 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
   }
 
   function noteFailure(directory: string, sessionID: string, older: boolean, error: unknown): void {
-    const message = failureText(error);
     updateHistoryWindowState(directory, sessionID, {
       loading: false,
-      error: message,
+      error,
       failedRequest: older ? "older" : "latest",
     });
     const instance = instanceOf(directory);
     if (!instance || instance.hydrated[sessionID]) return;
     engineStore().store.update(() => {
-      instance.hydrationErrors[sessionID] = { message, time: timers.now() };
+      instance.hydrationErrors[sessionID] = { message: failureText(error), time: timers.now(), cause: error };
     });
   }
 

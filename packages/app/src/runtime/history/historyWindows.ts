@@ -28,7 +28,8 @@ export interface HistoryWindowState {
   readonly loading: boolean;
   /** Rises with each update. */
   readonly revision: number;
-  readonly error?: string;
+  /** Why the last load failed. */
+  readonly error?: unknown;
   /** What to ask again after the error. */
   readonly failedRequest?: "latest" | "older";
   readonly strategy?: "cursor" | "legacy";

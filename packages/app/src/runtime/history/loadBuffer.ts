@@ -1,6 +1,7 @@
 import type { EngineEvent, MessageEntry } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import { utf8Length } from "@ostrel/protocol/wire";
+import { sessionOfEvent } from "../store/eventEffects";
 
 const MAX_ENTRIES = 512;
 const MAX_BYTES = 1_500_000;
@@ -32,7 +33,7 @@ export function createLoadEventBuffer(
 
   return {
     push(event) {
-      if (isClosed || event.directory !== directory || eventSessionID(event, () => sessionID) !== sessionID) return;
+      if (isClosed || event.directory !== directory || sessionOfEvent(event, () => sessionID) !== sessionID) return;
       const wire = JSON.stringify(event);
       const bytes = utf8Length(wire);
       const replaceKey = deltaReplaceKey(event);
@@ -55,29 +56,6 @@ export function createLoadEventBuffer(
     clear,
   };
 }
-
-type FindSession = (directory: string, messageID: string) => string | undefined;
-
-/** The session that an event belongs to. A removed part names only its message, in some engines. */
-export function eventSessionID({ directory, payload }: EngineEvent, findSession: FindSession): string | undefined {
-  const properties = payload.properties ?? {};
-  const { messageID } = properties;
-  switch (payload.type) {
-    case "message.updated":
-      return textOf(asPlainRecord(properties["info"])?.["sessionID"]);
-    case "message.part.updated":
-      return textOf(asPlainRecord(properties["part"])?.["sessionID"]);
-    case "message.part.removed":
-      if (typeof properties["sessionID"] !== "string" && typeof messageID === "string") {
-        return findSession(directory ?? "", messageID);
-      }
-      return textOf(properties["sessionID"]);
-    default:
-      return textOf(properties["sessionID"]);
-  }
-}
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
 
 /** Consecutive updates with the same key replace each other, since each has the whole text so far. */
 export function deltaReplaceKey({ directory, payload }: EngineEvent): string | undefined {

@@ -1,52 +1,24 @@
 import { LogIn, RotateCw, X } from "lucide-react";
 import { useEffect, useState } from "react";
+import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Spinner, StateMark } from "../../ui/StateMark";
 import { pathBaseName } from "../../util/paths";
-import type { SignedOutStatus } from "../account/signInStatuses";
-import { currentWorkspaceDirectory } from "../workspace/currentWorkspace";
-import type { WorkspaceFailure } from "../workspace/switchController";
-import { useWorkspaceSwitch } from "./hooks";
+import { getModelInventoryCoordinator } from "../account/modelInventory";
+import { useWorkObstacle, type WorkObstacle } from "../workspace/workObstacle";
+import { useRuntime, useRuntimeBoot, useWorkspaceSwitch } from "./hooks";
 import { NoticeAction, WorkspaceNotice } from "./WorkspaceNotice";
 
 /** A switch that is over sooner shows nothing. */
 const SHOW_AFTER_MS = 180;
 
-/** The folder's name. */
-function workspaceSwitchTargetLabel(directory: string | undefined): string {
-  return directory ? pathBaseName(directory) : translate("ws.switch.target");
-}
-
-function workspaceSwitchFailureText(
-  failure: WorkspaceFailure | undefined,
-  authentication: SignedOutStatus | undefined,
-): string {
-  switch (failure) {
-    case "auth":
-      return translate(authentication ? "ws.switch.auth" : "ws.switch.authUnknown");
-    case "models":
-      return translate("ws.switch.models");
-    case "timeout":
-      return translate("ws.switch.timeout");
-    case "superseded":
-      return translate("ws.switch.superseded");
-    default:
-      return translate("ws.switch.failed");
-  }
-}
-
-export interface WorkspaceNoticeProps {
-  /** Opens the sign-in for a workspace. */
-  readonly onLogin: (directory: string) => void;
-}
-
-/** Follows a switch that takes a while, and says why one has failed. */
-export function WorkspaceSwitchStatus({ onLogin }: WorkspaceNoticeProps) {
+/** Follows a switch that takes a while, and says that one has failed. */
+export function WorkspaceSwitchStatus() {
   useLocale();
   const { controller, snapshot } = useWorkspaceSwitch();
-  const { phase, directory, committing, failure, authentication } = snapshot;
-  const isBusy = phase === "preparing" || phase === "committing";
+  const { phase, directory, committing } = snapshot;
+  const isBusy = phase === "committing";
   const [shown, setShown] = useState<string>();
   useEffect(() => {
     setShown(undefined);
@@ -62,20 +34,10 @@ export function WorkspaceSwitchStatus({ onLogin }: WorkspaceNoticeProps) {
     <WorkspaceNotice data-testid="workspace-switch-status" data-target-directory={directory} data-phase={phase}>
       {hasFailed ? <StateMark state="error" /> : <Spinner />}
       <p className="grow">
-        {!hasFailed && `${translate(phase === "committing" ? "ws.switch.committing" : "ws.switch.preparing")} `}
-        <b data-tip={directory}>{workspaceSwitchTargetLabel(directory)}</b>
-        {hasFailed && `：${workspaceSwitchFailureText(failure, authentication)}`}
+        {!hasFailed && `${translate("ws.switch.committing")} `}
+        <b data-tip={directory}>{directory ? pathBaseName(directory) : translate("ws.switch.target")}</b>
+        {hasFailed && translate("request.failure.reason", { reason: translate("ws.switch.failed") })}
       </p>
-      {hasFailed && directory && (authentication || failure === "models") && (
-        <NoticeAction
-          label={translate("ws.switch.login")}
-          testID="workspace-switch-login"
-          disabled={isLocked}
-          onClick={() => onLogin(directory)}
-        >
-          <LogIn className="i" />
-        </NoticeAction>
-      )}
       {hasFailed && (
         <NoticeAction
           label={translate("ws.switch.retry")}
@@ -98,20 +60,38 @@ export function WorkspaceSwitchStatus({ onLogin }: WorkspaceNoticeProps) {
   );
 }
 
+/** What the user must know. The other obstacles end by themselves within seconds. */
+const OBSTACLE_TEXTS: { readonly [K in WorkObstacle]?: MessageKey } = {
+  "signed-out": "ws.switch.auth",
+  "sign-in-unknown": "ws.switch.authUnknown",
+  "no-models": "ws.switch.models",
+};
+
+export interface WorkspaceReadinessErrorProps {
+  /** Opens the sign-in for a workspace. */
+  readonly onLogin: (directory: string) => void;
+}
+
 /** Says why the current workspace can't take work. */
-export function WorkspaceReadinessError({ onLogin }: WorkspaceNoticeProps) {
+export function WorkspaceReadinessError({ onLogin }: WorkspaceReadinessErrorProps) {
   useLocale();
-  const { controller, snapshot } = useWorkspaceSwitch();
-  const { phase, readiness } = snapshot;
-  if (phase !== "idle" || readiness?.phase !== "failed" || readiness.directory !== currentWorkspaceDirectory) {
-    return null;
-  }
-  const { directory, failure, authentication } = readiness;
+  const runtime = useRuntime();
+  const { directory } = useRuntimeBoot();
+  const obstacle = useWorkObstacle(runtime, directory);
+  const { phase } = useWorkspaceSwitch().snapshot;
+  const text = obstacle && OBSTACLE_TEXTS[obstacle];
+  if (phase !== "idle" || !text) return null;
+  // A failure shows here again.
+  const retry = () => {
+    getModelInventoryCoordinator(runtime)
+      .refreshProviders(directory, { anew: true, auth: true })
+      .catch(() => {});
+  };
   return (
     <WorkspaceNotice data-testid="workspace-readiness-error">
       <StateMark state="error" />
-      <p className="grow">{workspaceSwitchFailureText(failure, authentication)}</p>
-      {(authentication || failure === "models") && (
+      <p className="grow">{translate(text)}</p>
+      {obstacle !== "sign-in-unknown" && (
         <NoticeAction
           label={translate("workspace.readinessLogin")}
           testID="workspace-readiness-login"
@@ -120,11 +100,7 @@ export function WorkspaceReadinessError({ onLogin }: WorkspaceNoticeProps) {
           <LogIn className="i" />
         </NoticeAction>
       )}
-      <NoticeAction
-        label={translate("workspace.readinessRetry")}
-        testID="workspace-readiness-retry"
-        onClick={() => void controller?.retry()}
-      >
+      <NoticeAction label={translate("workspace.readinessRetry")} testID="workspace-readiness-retry" onClick={retry}>
         <RotateCw className="i" />
       </NoticeAction>
     </WorkspaceNotice>

@@ -1,11 +1,10 @@
 import { expect, test, vi } from "vitest";
 import { DIRECTORY, testRuntime } from "../../../test/runtime";
-import { RUNTIME_SERVICES } from "../../shell/services";
-import { requireRevisionTracker } from "../core/services";
+import { requireRevisionTracker } from "../revision/revisionTracker";
 import { getRuntimeChangeSignal } from "./changeSignal";
 
 test("all changes of one frame wake the views once, and none is lost while nobody listens", () => {
-  const { runtime } = testRuntime([], { services: RUNTIME_SERVICES });
+  const { runtime } = testRuntime();
   const frames = new Set<() => void>();
   vi.stubGlobal("requestAnimationFrame", (call: () => void) => frames.add(call) && call);
   vi.stubGlobal("cancelAnimationFrame", (call: () => void) => frames.delete(call));

@@ -1,7 +1,7 @@
 import { createFrameCoalescer } from "../../util/frames";
 import { perOwner } from "../../util/store";
 import type { EngineRuntime } from "../core/engineRuntime";
-import { requireRevisionTracker } from "../core/services";
+import { requireRevisionTracker } from "../revision/revisionTracker";
 
 /** Advances at most once for each display frame, when the store or the revision counters have changed. */
 export interface RuntimeChangeSignal {

@@ -2,7 +2,7 @@ import { createContext, useCallback, useContext, useMemo, useSyncExternalStore }
 import type { BackgroundTaskRegistry } from "../../thread/models/tasks/registry";
 import { type BackgroundTaskRecord, backgroundTaskFingerprint } from "../../thread/models/tasks/taskRecord";
 import type { EngineRuntime } from "../core/engineRuntime";
-import { requireRevisionTracker, type SessionRevisionTracker } from "../core/services";
+import { requireRevisionTracker, type SessionRevisionTracker } from "../revision/revisionTracker";
 import type { EngineState } from "../store/engineStore";
 import type { EngineStreamState } from "../wire/eventStream";
 import {
@@ -15,11 +15,17 @@ import { getRuntimeChangeSignal } from "./changeSignal";
 export interface RuntimeBoot {
   /** Grows with each committed change of the workspace: key the views of the workspace by it. */
   readonly bootId: number;
+  /** The workspace that the window shows. It changes together with `bootId`. */
+  readonly directory: string;
   /** True when the window shows the directory now. Without one it asks the user. */
-  readonly changeDirectory: (directory?: string, options?: { readonly immediate?: boolean }) => Promise<boolean>;
+  readonly changeDirectory: (directory?: string) => Promise<boolean>;
 }
 
-export const RuntimeBootContext = createContext<RuntimeBoot>({ bootId: 0, changeDirectory: async () => false });
+export const RuntimeBootContext = createContext<RuntimeBoot>({
+  bootId: 0,
+  directory: "/",
+  changeDirectory: async () => false,
+});
 export const BackgroundTaskRegistryContext = createContext<BackgroundTaskRegistry | null>(null);
 export const RuntimeContext = createContext<EngineRuntime | null>(null);
 export const WorkspaceSwitchContext = createContext<WorkspaceSwitchController | null>(null);

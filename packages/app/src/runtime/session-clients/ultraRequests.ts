@@ -1,35 +1,19 @@
-import { type Timers, withTimeout } from "@ostrel/protocol/async";
 import { isNonBlankText, isPlainRecord } from "@ostrel/protocol/records";
-import { ApiResponseError, engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
+import { callEngine, EngineError } from "../../util/engineHttp";
 import type { EngineTransport } from "../wire/transport";
 
 /** The engine that first had Ultra mode. */
 const ULTRA_MIN_ENGINE_VERSION = [3, 3, 20] as const;
 
-export class UltraProtocolError extends Error {
-  override readonly name = "UltraProtocolError";
-
-  constructor(message = "Ultra 接口返回了无效状态") {
-    super(message);
-  }
-}
-
 export class UltraUnsupportedError extends Error {
   override readonly name = "UltraUnsupportedError";
-  readonly version: string;
 
   constructor(version: string) {
-    super(`当前引擎 ${version} 不支持 Ultra`);
-    this.version = version;
+    super(`Engine ${version} has no Ultra mode`);
   }
 }
 
-export class UltraTimeoutError extends Error {
-  override readonly name = "UltraTimeoutError";
-  override readonly message = "Ultra 请求超时，请刷新状态后重试";
-}
-
-export const ultraCancelled = (): DOMException => new DOMException("Ultra 请求已取消", "AbortError");
+const unreadable = (message: string) => new EngineError("unreadable", message);
 
 /** The value of a tree, with its root. */
 export interface UltraReply {
@@ -45,35 +29,13 @@ export type UltraExchange = (
   enabled?: boolean,
 ) => Promise<UltraReply>;
 
-export function createUltraExchange(transport: EngineTransport, timeoutMs: number, timers: Timers): UltraExchange {
-  async function request(path: string, directory: string, caller: AbortSignal, enabled?: boolean): Promise<unknown> {
-    if (caller.aborted) throw ultraCancelled();
-    return withTimeout(
-      async (signal) => {
-        const response = await engineRequest(transport, path, {
-          directory,
-          signal,
-          ...(enabled !== undefined && { method: "POST", body: { enabled } }),
-        });
-        try {
-          return await readEngineJsonStrict(response);
-        } catch (error) {
-          throw error instanceof SyntaxError ? new UltraProtocolError("Ultra 接口未返回有效 JSON") : error;
-        }
-      },
-      { timeoutMs, signal: caller, timers, reason: () => new UltraTimeoutError() },
-    ).catch((error: unknown) => {
-      throw caller.aborted ? ultraCancelled() : error;
-    });
-  }
-
+export function createUltraExchange(transport: EngineTransport, timeoutMs: number): UltraExchange {
   /** A 404 may mean that the session is gone, or that the engine is too old. */
   async function explainMissing(directory: string, sessionID: string, signal: AbortSignal): Promise<void> {
-    const session = await request(`/session/${encodeURIComponent(sessionID)}`, directory, signal);
-    if (!isPlainRecord(session) || session["id"] !== sessionID) {
-      throw new UltraProtocolError("无法确认 Ultra 请求所属会话");
-    }
-    const health = await request("/global/health", "", signal);
+    const path = `/session/${encodeURIComponent(sessionID)}`;
+    const session = await callEngine(transport, path, { directory, signal, timeoutMs });
+    if (!isPlainRecord(session) || session["id"] !== sessionID) throw unreadable("Another session came back");
+    const health = await callEngine(transport, "/global/health", { signal, timeoutMs });
     if (!isPlainRecord(health) || health["healthy"] !== true) return;
     const { version } = health;
     if (typeof version === "string" && isEngineBelowUltraVersion(version)) throw new UltraUnsupportedError(version);
@@ -82,18 +44,21 @@ export function createUltraExchange(transport: EngineTransport, timeoutMs: numbe
   return async (directory, sessionID, signal, enabled) => {
     let reply: unknown;
     try {
-      reply = await request(`/session/${encodeURIComponent(sessionID)}/ultra`, directory, signal, enabled);
+      reply = await callEngine(transport, `/session/${encodeURIComponent(sessionID)}/ultra`, {
+        directory,
+        signal,
+        timeoutMs,
+        ...(enabled !== undefined && { method: "POST", body: { enabled } }),
+      });
     } catch (error) {
-      if (error instanceof ApiResponseError && error.status === 404) {
-        await explainMissing(directory, sessionID, signal);
-      }
+      if (error instanceof EngineError && error.status === 404) await explainMissing(directory, sessionID, signal);
       throw error;
     }
     if (!isPlainRecord(reply) || !isNonBlankText(reply["sessionID"]) || typeof reply["enabled"] !== "boolean") {
-      throw new UltraProtocolError();
+      throw unreadable("Invalid Ultra state");
     }
     if (enabled !== undefined && reply["enabled"] !== enabled) {
-      throw new UltraProtocolError("引擎未确认请求的 Ultra 状态");
+      throw unreadable("The engine didn't confirm the Ultra state");
     }
     return Object.freeze({ sessionID: reply["sessionID"], enabled: reply["enabled"] });
   };

@@ -37,7 +37,7 @@ test("a change shows in the whole tree, and changes go out one after another", a
 });
 
 test.each([
-  ["3.3.19", "unsupported", "当前引擎 3.3.19 不支持 Ultra"],
+  ["3.3.19", "unsupported", "Engine 3.3.19 has no Ultra mode"],
   ["3.3.20", "error", "HTTP 404"],
 ])("a missing route on engine %s", async (version, status, message) => {
   const { ultra } = setUp(
@@ -46,13 +46,31 @@ test.each([
     { get: "/global/health", reply: { healthy: true, version } },
   );
   await expect(ultra.load("/w", "ses_1")).rejects.toThrow(message);
-  expect(ultra.getSnapshot("/w", "ses_1")).toMatchObject({ status, error: { message } });
+  expect(ultra.getSnapshot("/w", "ses_1")).toMatchObject({ status, error: { cause: { message } } });
 });
 
 test("an answer that doesn't confirm the change is an error", async () => {
   const { ultra } = setUp({ post: ULTRA, reply: reply(false) });
-  await expect(ultra.set("/w", "ses_1", true)).rejects.toThrow("引擎未确认请求的 Ultra 状态");
-  expect(ultra.getSnapshot("/w", "ses_1")).toMatchObject({ status: "error", error: { kind: "protocol" } });
+  await expect(ultra.set("/w", "ses_1", true)).rejects.toThrow("didn't confirm");
+  expect(ultra.getSnapshot("/w", "ses_1")).toMatchObject({ status: "error", error: { during: "change" } });
+});
+
+test("a value that can't be read is asked for again while it is held", async () => {
+  const { clock, ultra, methods } = setUp(
+    { get: ULTRA, status: 503, times: 3 },
+    { get: ULTRA, reply: reply(true, "ses_1") },
+  );
+  const release = ultra.acquire("/w", "ses_1");
+  const seen = new Set<string>();
+  await clock.advance(0);
+  ultra.subscribe(() => seen.add(ultra.getSnapshot("/w", "ses_1").status));
+  expect(ultra.getSnapshot("/w", "ses_1")).toMatchObject({ status: "error", error: { during: "read" } });
+  await clock.advance(7000);
+  expect(methods()).toHaveLength(4);
+  expect([...seen]).toEqual(["error", "ready"]);
+  release();
+  await clock.advance(60_000);
+  expect(methods()).toHaveLength(4);
 });
 
 test("held values are read again after a reconnect and after a change elsewhere", async () => {

@@ -2,17 +2,10 @@ import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import { createEmitter, createLruCache } from "@ostrel/protocol/collections";
 import type { EngineEvent } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { ApiResponseError } from "../../util/engineHttp";
+import { createRetryTimer } from "../../util/retryTimer";
 import type { EngineStreamState } from "../wire/eventStream";
 import type { EngineTransport } from "../wire/transport";
-import {
-  createUltraExchange,
-  UltraProtocolError,
-  type UltraReply,
-  UltraTimeoutError,
-  UltraUnsupportedError,
-  ultraCancelled,
-} from "./ultraRequests";
+import { createUltraExchange, type UltraReply, UltraUnsupportedError } from "./ultraRequests";
 
 const REQUEST_TIMEOUT_MS = 15_000;
 const MAX_INACTIVE_ENTRIES = 64;
@@ -28,13 +21,7 @@ export interface UltraSnapshot {
   readonly stale: boolean;
   /** The root of the tree, which holds the value. */
   readonly rootSessionID?: string;
-  readonly error?: UltraError;
-}
-
-interface UltraError {
-  readonly kind: "http" | "unsupported" | "protocol" | "timeout" | "network";
-  readonly status?: number;
-  readonly message: string;
+  readonly error?: { readonly during: "read" | "change"; readonly cause: unknown };
 }
 
 export interface UltraModeStore {
@@ -55,6 +42,8 @@ export interface UltraStoreOptions {
   readonly maxInactiveEntries?: number;
   readonly timers?: Timers;
 }
+
+const ultraCancelled = () => new DOMException("Ultra request cancelled", "AbortError");
 
 const INITIAL: UltraSnapshot = Object.freeze({ status: "idle", pending: false, stale: true });
 
@@ -88,7 +77,8 @@ export function createUltraModeStore(transport: EngineTransport, options: UltraS
   if (!(Number.isInteger(maxInactiveEntries) && maxInactiveEntries >= 0)) {
     throw new RangeError("maxInactiveEntries must be nonnegative");
   }
-  const exchange = createUltraExchange(transport, requestTimeoutMs, timers);
+  const exchange = createUltraExchange(transport, requestTimeoutMs);
+  const rereads = createRetryTimer(timers);
   const entries = new Map<string, Entry>();
   const changes = createEmitter();
   /** The end of each workspace's writes. */
@@ -104,6 +94,7 @@ export function createUltraModeStore(transport: EngineTransport, options: UltraS
   const inDirectory = (directory: string) => [...entries.values()].filter((entry) => entry.directory === directory);
   const rootOf = (entry: Entry) => entry.snapshot.rootSessionID ?? entry.sessionID;
   const isRelated = (a: Entry, b: Entry) => a === b || (a.directory === b.directory && rootOf(a) === rootOf(b));
+  const isUnread = ({ snapshot }: Entry) => snapshot.status === "error" && snapshot.error?.during === "read";
   const isFailed = ({ snapshot }: Entry) => snapshot.status === "error" || snapshot.status === "unsupported";
   const needsLoad = ({ snapshot }: Entry) => snapshot.stale || snapshot.status !== "ready";
 
@@ -175,9 +166,14 @@ export function createUltraModeStore(transport: EngineTransport, options: UltraS
     updatePending(entry.directory);
   }
 
-  function fail(entry: Entry, error: unknown): void {
-    const status = error instanceof UltraUnsupportedError ? "unsupported" : "error";
-    change(entry, { status, error: describeError(error), stale: true });
+  function fail(entry: Entry, during: "read" | "change", cause: unknown): void {
+    const status = cause instanceof UltraUnsupportedError ? "unsupported" : "error";
+    change(entry, { status, error: { during, cause }, stale: true });
+    if (entry.refs > 0 && isUnread(entry)) rereads.plan(readFailedAgain);
+  }
+
+  function readFailedAgain(): void {
+    for (const entry of entries.values()) if (entry.refs > 0 && isUnread(entry)) loadQuietly(entry);
   }
 
   const loadQuietly = (entry: Entry) => {
@@ -220,17 +216,19 @@ export function createUltraModeStore(transport: EngineTransport, options: UltraS
   }
 
   async function read(entry: Entry, signal: AbortSignal, epoch: number): Promise<UltraSnapshot> {
-    change(entry, { status: "loading", error: undefined });
+    // A failure stays on show until the next outcome: what is tried again and again mustn't flicker.
+    if (!isUnread(entry)) change(entry, { status: "loading", error: undefined });
     try {
       const reply = await exchange(entry.directory, entry.sessionID, signal);
       if (isDisposed || signal.aborted) throw ultraCancelled();
       if (entry.epoch === epoch) apply(entry, reply);
+      if (![...entries.values()].some((each) => each.refs > 0 && isUnread(each))) rereads.reset();
       return entry.snapshot;
     } catch (error) {
       const { status, stale } = entry.snapshot;
       // A fresher value came in the meantime.
       if (isLive(entry) && signal.aborted && status === "ready" && !stale) return entry.snapshot;
-      if (isLive(entry) && entry.epoch === epoch && !signal.aborted) fail(entry, error);
+      if (isLive(entry) && entry.epoch === epoch && !signal.aborted) fail(entry, "read", error);
       throw error;
     }
   }
@@ -257,7 +255,7 @@ export function createUltraModeStore(transport: EngineTransport, options: UltraS
         if (entry.epoch === epoch) apply(entry, reply);
         return reply;
       } catch (error) {
-        if (isLive(entry) && !signal.aborted && entry.epoch === epoch) fail(entry, error);
+        if (isLive(entry) && !signal.aborted && entry.epoch === epoch) fail(entry, "change", error);
         throw error;
       }
     };
@@ -340,12 +338,14 @@ export function createUltraModeStore(transport: EngineTransport, options: UltraS
       if (isDisposed || state === connection) return;
       connection = state;
       for (const entry of entries.values()) invalidate(entry);
+      rereads.reset();
       if (state === "connected") reloadHeld();
     },
 
     dispose() {
       if (isDisposed) return;
       isDisposed = true;
+      rereads.reset();
       changes.clear();
       sessions.clear();
       for (const entry of entries.values()) {
@@ -355,12 +355,4 @@ export function createUltraModeStore(transport: EngineTransport, options: UltraS
       }
     },
   };
-}
-
-function describeError(error: unknown): UltraError {
-  const message = error instanceof Error ? error.message : "Ultra 请求失败";
-  if (error instanceof ApiResponseError) return Object.freeze({ kind: "http", status: error.status, message });
-  if (error instanceof UltraUnsupportedError) return Object.freeze({ kind: "unsupported", message });
-  if (error instanceof UltraProtocolError) return Object.freeze({ kind: "protocol", message });
-  return Object.freeze({ kind: error instanceof UltraTimeoutError ? "timeout" : "network", message });
 }

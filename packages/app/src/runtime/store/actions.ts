@@ -1,7 +1,7 @@
-import type { QuestionRecord, SessionInfo } from "@ostrel/protocol/engine";
+import type { AutoModeState, QuestionRecord, SessionInfo } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { chineseText } from "../../i18n/translate";
-import { ApiResponseError } from "../../util/engineHttp";
+import { isGone } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
 import type { EngineClient } from "../wire/engineClient";
 import type { EngineStore } from "./engineStore";
@@ -24,20 +24,57 @@ export function createChangeActions(
 ): ChangeActions {
   const { box, questions } = records;
 
-  function storeAutoMode(directory: string, sessionID: string, reply: unknown) {
-    const autoMode = normalizeAutoMode(reply);
+  const autoModeOf = (directory: string, sessionID: string) => records.instance(directory)?.autoModes[sessionID];
+
+  function storeAutoMode(directory: string, sessionID: string, autoMode: AutoModeState): void {
     const instance = records.instance(directory);
-    if (!autoMode || !instance) return autoMode;
-    box.update(() => {
-      instance.autoModes[sessionID] = autoMode;
-      const session = instance.sessions.find((each) => each.id === sessionID);
-      if (session) session.autoMode = autoMode;
-    });
-    return autoMode;
+    if (!instance) return;
+    const session = instance.sessions.find((each) => each.id === sessionID);
+    // A new record, so that a list which is being read doesn't bring the old one back.
+    if (session) records.upsertSession(directory, { ...session, autoMode });
+    else {
+      box.update(() => {
+        instance.autoModes[sessionID] = autoMode;
+      });
+    }
   }
 
-  async function takeReverted(directory: string, sessionID: string, reply: SessionInfo | undefined): Promise<void> {
-    if (isPlainRecord(reply) && reply.id) records.upsertSession(directory, reply);
+  /**
+   * Sends a change of the session's mode. Events that come meanwhile may be older than the change, or tell that another
+   * client has made the next one: then `isOutdated` says so, and the answer must not be stored.
+   */
+  async function changeMode(
+    directory: string,
+    sessionID: string,
+    isAsked: (mode: AutoModeState) => boolean,
+    send: () => Promise<unknown>,
+  ): Promise<{ readonly reply: unknown; readonly isOutdated: boolean }> {
+    let seen = autoModeOf(directory, sessionID);
+    let hasTakenPlace = false;
+    const stop = box.subscribe(() => {
+      const mode = autoModeOf(directory, sessionID);
+      if (mode !== seen && mode && isAsked(mode)) hasTakenPlace = true;
+      seen = mode;
+    });
+    try {
+      const reply = await send();
+      return { reply, isOutdated: hasTakenPlace && seen !== undefined && !isAsked(seen) };
+    } finally {
+      stop();
+    }
+  }
+
+  async function takeReverted(
+    directory: string,
+    sessionID: string,
+    send: () => Promise<SessionInfo | undefined>,
+  ): Promise<void> {
+    const find = () => records.instance(directory)?.sessions.find((session) => session.id === sessionID);
+    const before = find();
+    const reply = await send();
+    const current = find();
+    const isOutdated = current && current !== before && current.time.updated >= (reply?.time?.updated ?? 0);
+    if (isPlainRecord(reply) && reply.id && !isOutdated) records.upsertSession(directory, reply);
     // The engine has done it. That the messages couldn't be read shows in the conversation, with a way to retry.
     await loadSession(directory, sessionID).catch(() => {});
   }
@@ -78,8 +115,7 @@ export function createChangeActions(
     try {
       await client.deleteSession(directory, sessionID);
     } catch (error) {
-      const isGone = error instanceof ApiResponseError && error.status === 404;
-      if (!isGone && !records.pendingDeletes.get(directorySessionKey(directory, sessionID))?.confirmedByEvent) {
+      if (!isGone(error) && !records.pendingDeletes.get(directorySessionKey(directory, sessionID))?.confirmedByEvent) {
         box.update(() => {
           delete instance.deleting[sessionID];
         });
@@ -106,34 +142,34 @@ export function createChangeActions(
     },
 
     async refreshAutoMode(directory, sessionID) {
-      return storeAutoMode(directory, sessionID, await client.getAutoMode(directory, sessionID));
+      const before = autoModeOf(directory, sessionID);
+      const reply = normalizeAutoMode(await client.getAutoMode(directory, sessionID));
+      const told = autoModeOf(directory, sessionID);
+      // What an event has said during the read is newer than the answer.
+      if (reply && told && told !== before) return told;
+      if (reply) storeAutoMode(directory, sessionID, reply);
+      return reply;
     },
 
     async setAutoMode(directory, sessionID, active) {
-      const instance = records.instance(directory);
-      const before = instance?.autoModes[sessionID];
-      const wished = { ...(before ?? { optIn: false }), active };
-      if (instance) {
-        box.update(() => {
-          instance.autoModes[sessionID] = wished;
-        });
-      }
-      try {
-        await client.setAutoMode(directory, sessionID, active);
-      } catch (error) {
-        // The page must not say "manual" while the engine goes on approving by itself.
-        if (instance && instance.autoModes[sessionID] === wished) {
-          box.update(() => {
-            if (before) instance.autoModes[sessionID] = before;
-            else delete instance.autoModes[sessionID];
-          });
-        }
-        throw error;
-      }
+      const { isOutdated } = await changeMode(
+        directory,
+        sessionID,
+        (mode) => mode.active === active,
+        () => client.setAutoMode(directory, sessionID, active),
+      );
+      if (isOutdated) return;
+      const current = autoModeOf(directory, sessionID) ?? { optIn: false };
+      storeAutoMode(directory, sessionID, { ...current, active });
     },
 
     async setTrustMode(directory, sessionID, active) {
-      const reply = await client.setTrustMode(directory, sessionID, active);
+      const { reply, isOutdated } = await changeMode(
+        directory,
+        sessionID,
+        (mode) => mode.trust === active,
+        () => client.setTrustMode(directory, sessionID, active),
+      );
       const state = normalizeAutoMode(reply);
       if (!state) throw new Error(chineseText("conversation.notice.trustAuto"));
       if (typeof state.trust !== "boolean") throw new Error(chineseText("conversation.notice.trustMissing"));
@@ -141,16 +177,14 @@ export function createChangeActions(
         throw new Error(
           chineseText(active ? "conversation.notice.trustExpectedOn" : "conversation.notice.trustExpectedOff"),
         );
-      storeAutoMode(directory, sessionID, state);
+      if (!isOutdated) storeAutoMode(directory, sessionID, state);
       return state;
     },
 
-    async revertToMessage(directory, sessionID, messageID) {
-      await takeReverted(directory, sessionID, await client.revertMessage(directory, sessionID, messageID));
-    },
-    async unrevertSession(directory, sessionID) {
-      await takeReverted(directory, sessionID, await client.unrevert(directory, sessionID));
-    },
+    revertToMessage: (directory, sessionID, messageID) =>
+      takeReverted(directory, sessionID, () => client.revertMessage(directory, sessionID, messageID)),
+    unrevertSession: (directory, sessionID) =>
+      takeReverted(directory, sessionID, () => client.unrevert(directory, sessionID)),
 
     createSession: (directory, title) => client.createSession(directory, title),
     deleteSession(directory, sessionID) {

@@ -59,7 +59,7 @@ export interface EngineInstance {
   questions: BySession<QuestionRecord[]>;
   errors: BySession<SessionError>;
   /** Why the messages of a session couldn't be loaded. */
-  hydrationErrors: BySession<{ message: string; time: number }>;
+  hydrationErrors: BySession<{ message: string; time: number; cause: unknown }>;
   todos: BySession<TodoItem[]>;
   ptys: Pty[];
   sessionDiff: BySession<TurnFileDiff[]>;
@@ -120,6 +120,7 @@ export interface StoreActions {
   ): Promise<boolean>;
   invalidateProviders(directory: string): void;
   refreshAutoMode(directory: string, sessionID: string): Promise<AutoModeState | undefined>;
+  /** The store follows once the engine has confirmed it: the page never says "manual" while tools run unasked. */
   setAutoMode(directory: string, sessionID: string, active: boolean): Promise<void>;
   setTrustMode(directory: string, sessionID: string, active: boolean): Promise<AutoModeState>;
   revertToMessage(directory: string, sessionID: string, messageID: string): Promise<void>;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { testClock } from "../../../test/clock";
 import { DIRECTORY, testRuntime } from "../../../test/runtime";
-import { createGitStatusRequester, installGitStatusRequester, refreshWorkspaceFileStatus } from "./gitStatus";
+import { createGitStatusRequester, refreshWorkspaceFileStatus } from "./gitStatus";
 
 const project = { id: "p", worktree: "/repo", vcs: "git", sandboxes: [DIRECTORY] } as const;
 
@@ -14,7 +14,6 @@ test("readers of one worktree share a request, and failures make it wait longer"
   const instance = runtime.actions.ensureInstance(DIRECTORY);
   const below = runtime.actions.ensureInstance(`${DIRECTORY}/lib`);
   for (const each of [instance, below]) each.project = { ...project, sandboxes: [DIRECTORY] };
-  installGitStatusRequester(runtime);
   const refresh = (passive: boolean) =>
     refreshWorkspaceFileStatus(runtime, DIRECTORY, { passive, now: page.clock.now });
   const reads = () => page.engine.requests.filter((request) => request.path === "/file/status").length;

@@ -20,7 +20,6 @@ const MAX_SCOPES = 32;
 /** What the git status needs of a runtime. */
 export interface GitRuntime {
   readonly api: Pick<EngineClient, "fileStatus">;
-  readonly transport: EngineTransport;
   readonly store: ObservableState<EngineState>;
 }
 
@@ -59,17 +58,19 @@ export function gitStatusDirectory(state: EngineState, directory: string): strin
   return root ?? directory;
 }
 
-const installed = perOwner<GitRuntime, true>((runtime) => {
-  const request = createGitStatusRequester(async (directory, signal) =>
-    readEngineJson<FileStatusEntry[]>(await engineRequest(runtime.transport, "/file/status", { directory, signal })),
+/** Reads the changed files: all readers share one request for each worktree. */
+export function createGitStatusRead(
+  transport: EngineTransport,
+  getState: () => EngineState,
+  timers?: Timers,
+): EngineClient["fileStatus"] {
+  const request = createGitStatusRequester(
+    async (directory, signal) =>
+      readEngineJson<FileStatusEntry[]>(await engineRequest(transport, "/file/status", { directory, signal })),
+    REQUEST_TIMEOUT_MS,
+    timers,
   );
-  runtime.api.fileStatus = (directory) => request(gitStatusDirectory(runtime.store.get(), directory));
-  return true;
-});
-
-/** Once for each runtime: all readers of the git status share one request for each worktree. */
-export function installGitStatusRequester(runtime: GitRuntime): void {
-  installed(runtime);
+  return (directory) => request(gitStatusDirectory(getState(), directory));
 }
 
 function isUnderGit(instance: EngineInstance | undefined): instance is EngineInstance {

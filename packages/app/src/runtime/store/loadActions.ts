@@ -8,6 +8,7 @@ import {
   conversationUnchanged,
   createReadOrder,
   idOf,
+  mergeListed,
   normalizeAutoMode,
   type StoreRecords,
   sessionsUnchanged,
@@ -41,17 +42,14 @@ export function createLoadActions(
 
   async function readSessions(directory: string): Promise<void> {
     const instance = records.instance(directory);
-    const before = new Map(instance?.sessions.map((session) => [session.id, session]));
+    const before = [...(instance?.sessions ?? [])];
     const overlay = new Map<string, SessionInfo | undefined>();
     records.listOverlays.set(directory, overlay);
     try {
       const listed = await client.listSessions(directory);
       if (!records.isCurrent(directory, instance)) return;
       records.settleDeletions(directory, new Set(listed.map(idOf)));
-      const merged = new Map(listed.map((session) => [session.id, session]));
-      const current = new Map(instance.sessions.map((session) => [session.id, session]));
-      for (const id of before.keys()) if (!current.has(id)) merged.delete(id);
-      for (const [id, session] of current) if (before.get(id) !== session) merged.set(id, session);
+      const merged = mergeListed(listed, before, instance.sessions);
       for (const [id, session] of overlay) {
         if (session) merged.set(id, session);
         else merged.delete(id);
@@ -121,15 +119,16 @@ export function createLoadActions(
     }
   }
 
-  /** Reads one list or record of the workspace. */
+  /** Reads one list or record of the workspace. One that was replaced meanwhile is newer. */
   async function load<K extends keyof EngineInstance>(
     directory: string,
     instance: EngineInstance,
     field: K,
     read: () => Promise<EngineInstance[K]>,
   ): Promise<void> {
+    const before = instance[field];
     const value = await read();
-    if (!records.isCurrent(directory, instance)) return;
+    if (!records.isCurrent(directory, instance) || instance[field] !== before) return;
     box.update(() => {
       instance[field] = value;
     }, conversationUnchanged(directory));
@@ -157,6 +156,15 @@ export function createLoadActions(
     }, sessionsUnchanged(directory));
   }
 
+  async function loadPtys(directory: string, instance: EngineInstance): Promise<void> {
+    const before = [...instance.ptys];
+    const listed = await client.listPty(directory);
+    if (!records.isCurrent(directory, instance)) return;
+    box.update(() => {
+      instance.ptys = [...mergeListed(listed, before, instance.ptys).values()];
+    }, conversationUnchanged(directory));
+  }
+
   /** Each by itself: a failure leaves that one as it was. */
   function loadCatalogues(directory: string, instance: EngineInstance): void {
     const reads = [
@@ -170,7 +178,7 @@ export function createLoadActions(
       load(directory, instance, "skills", () => client.listSkills(directory)),
       load(directory, instance, "vcs", () => client.getVcs(directory)),
       loadShells(directory, instance),
-      load(directory, instance, "ptys", () => client.listPty(directory)),
+      loadPtys(directory, instance),
       load(directory, instance, "project", () => client.getProject(directory)),
       load(directory, instance, "fileStatus", () => client.fileStatus(directory)),
     ];

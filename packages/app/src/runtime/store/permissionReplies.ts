@@ -1,5 +1,5 @@
 import type { PermissionReply, PermissionRequest } from "@ostrel/protocol/engine";
-import { ApiResponseError } from "../../util/engineHttp";
+import { EngineError, mayHaveHappened } from "../../util/engineHttp";
 import type { EngineClient } from "../wire/engineClient";
 import type { StoreActions } from "./engineStore";
 import type { PendingPermissionReply, StoreRecords } from "./records";
@@ -109,9 +109,8 @@ export function createPermissionReplies(
   };
 }
 
-/** The engine may have taken the reply although no good answer came. */
+/** The engine may have taken the reply although no good answer came, or another client's before it. */
 function isOutcomeUnknown(error: unknown): boolean {
-  if (error instanceof ApiResponseError) return [404, 408, 409].includes(error.status) || error.status >= 500;
-  if (error instanceof TypeError || error instanceof SyntaxError) return true;
-  return error instanceof Error && /timeout|abort|network|fetch/i.test(`${error.name} ${error.message}`);
+  const isTaken = error instanceof EngineError && (error.status === 404 || error.status === 409);
+  return isTaken || mayHaveHappened(error);
 }

@@ -227,6 +227,20 @@ export function mergeShell(shells: ShellRecord[], shell: ShellRecord): void {
   else shells.push(shell);
 }
 
+/** What the engine has listed; but what came, changed or went since `before` is newer and stays as it is now. */
+export function mergeListed<T extends { readonly id: string }>(
+  listed: readonly T[],
+  before: readonly T[],
+  current: readonly T[],
+): Map<string, T> {
+  const merged = new Map(listed.map((item) => [item.id, item]));
+  const known = new Set(before);
+  const currentIDs = new Set(current.map(idOf));
+  for (const { id } of before) if (!currentIDs.has(id)) merged.delete(id);
+  for (const item of current) if (!known.has(item)) merged.set(item.id, item);
+  return merged;
+}
+
 /** Begins a read of a workspace, and gives the test whether it is still the last one that was begun. */
 export function createReadOrder(): (directory: string) => () => boolean {
   const latest = new Map<string, object>();

@@ -3,6 +3,7 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import { readPublicErrorMetadata, toErrorMessage } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
 import type { EngineInstance } from "./engineStore";
+import { sessionOfEvent } from "./eventEffects";
 import { conversationUnchanged, idOf, mergeShell, putMessage, type StoreRecords } from "./records";
 import { sortedArray } from "./sortedArray";
 
@@ -63,7 +64,7 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
       }
       case "session.error": {
         const { error } = payload.properties;
-        const sessionID = errorSessionID(payload.properties);
+        const sessionID = sessionOfEvent({ payload });
         if (sessionID === undefined) return;
         const publicError = readPublicErrorMetadata(error);
         change(() => {
@@ -274,17 +275,6 @@ function isKnownEvent(payload: { readonly type: string; readonly properties?: ob
   return typeof payload.type === "string" && isPlainRecord(payload.properties);
 }
 
-/** The session that an error belongs to; some engines name it only inside. */
-export function errorSessionID(properties: {
-  readonly sessionID?: string;
-  readonly error?: unknown;
-}): string | undefined {
-  if (properties.sessionID) return properties.sessionID;
-  const data = isPlainRecord(properties.error) ? properties.error["data"] : undefined;
-  const sessionID = isPlainRecord(data) ? data["sessionID"] : undefined;
-  return typeof sessionID === "string" ? sessionID : undefined;
-}
-
 export const requestKey = (directory: string, sessionID: string, requestID: string): string =>
   JSON.stringify([directory, sessionID, requestID]);
 
@@ -312,7 +302,8 @@ function updatePart(instance: EngineInstance, part: MessagePart, delta: string |
 
 function mergePty(instance: EngineInstance, pty: Pty | { readonly info: Pty }): void {
   if (!("id" in pty)) return;
-  const known = instance.ptys.find((each) => each.id === pty.id);
-  if (known) Object.assign(known, pty);
+  const index = instance.ptys.findIndex((each) => each.id === pty.id);
+  // A new record: a list that is being read tells by it what has changed.
+  if (index >= 0) instance.ptys[index] = { ...instance.ptys[index], ...pty };
   else instance.ptys.push(pty);
 }

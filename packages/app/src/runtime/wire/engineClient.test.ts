@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { testClock } from "../../../test/clock";
 import { type EngineAnswer, testEngine } from "../../../test/engine";
-import { createEngineClient, withContentViewParam } from "./engineClient";
+import { createEngineClient, readContentForView } from "./engineClient";
+import { wrapFetch } from "./transport";
 
 const client = (...answers: EngineAnswer[]) => {
   const engine = testEngine(answers, testClock());
@@ -62,7 +63,7 @@ test("only files are read in their form for viewing", async () => {
     ],
     testClock(),
   );
-  const api = createEngineClient(withContentViewParam(engine));
+  const api = createEngineClient(wrapFetch(engine, readContentForView(engine.baseUrl)));
   await api.fileContent("/w", "a b");
   await api.listFiles("/w", "");
   expect(engine.requests.map((request) => request.path)).toEqual([

@@ -26,9 +26,9 @@ import type {
   TurnFileDiff,
 } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { engineRequest, readEngineJson, readEngineJsonStrict } from "../../util/engineHttp";
+import { callEngine } from "../../util/engineHttp";
 import { createHistoryReads, type HistoryReads } from "./historyReads";
-import type { EngineTransport } from "./transport";
+import type { EngineFetch, EngineTransport } from "./transport";
 
 const LIST_PERMISSIONS_TIMEOUT_MS = 15_000;
 const REPLY_PERMISSION_TIMEOUT_MS = 30_000;
@@ -54,15 +54,17 @@ interface MarketplaceItem {
 
 /**
  * One operation per route of the engine. Replies are passed on as they come, so whoever depends on a field checks it.
- * The runtime replaces some operations in place (see `createOstrelRuntime`).
+ * What a window adds to some of them stands in `createOstrelRuntime`.
  */
-export interface EngineClient extends HistoryReads {
+export type EngineClient = Readonly<EngineRoutes>;
+
+interface EngineRoutes extends HistoryReads {
   health(): Promise<EngineHealth>;
   /** Whether prompts may carry delegation preferences. Asked once for each connection. */
   delegationPreferencesSupported(): Promise<boolean>;
   invalidateCapabilities(): void;
 
-  listSessions(directory: string): Promise<SessionInfo[]>;
+  listSessions(directory: string, signal?: AbortSignal): Promise<SessionInfo[]>;
   createSession(directory: string, title?: string): Promise<SessionInfo>;
   deleteSession(directory: string, sessionID: string): Promise<void>;
   getSession(directory: string, sessionID: string): Promise<SessionInfo>;
@@ -149,13 +151,11 @@ export function createEngineClient(transport: EngineTransport): EngineClient {
   let generation = 0;
   let capabilityProbe: Promise<boolean> | undefined;
 
-  const send = (directory: string, path: string, options: RouteOptions = {}) =>
-    engineRequest(transport, path, { directory, ...options });
-  const call = async <T>(directory: string, path: string, options?: RouteOptions): Promise<T> =>
-    readEngineJson<T>(await send(directory, path, options));
-  /** For callers that must tell statuses apart. */
-  const callStrict = async <T>(directory: string, path: string, options?: RouteOptions): Promise<T> =>
-    readEngineJsonStrict<T>(await send(directory, path, options));
+  const call = <T>(directory: string, path: string, options?: RouteOptions): Promise<T> =>
+    callEngine<T>(transport, path, { directory, plainMessage: true, ...options });
+  /** The messages of its errors begin with the status. */
+  const callStrict = <T>(directory: string, path: string, options?: RouteOptions): Promise<T> =>
+    callEngine<T>(transport, path, { directory, ...options });
   const post = <T>(directory: string, path: string, body?: object): Promise<T> =>
     call<T>(directory, path, { method: "POST", ...(body && { body }) });
 
@@ -197,7 +197,8 @@ export function createEngineClient(transport: EngineTransport): EngineClient {
       capabilityProbe = undefined;
     },
 
-    listSessions: (directory) => call(directory, `/session?directory=${encodeURIComponent(directory)}`),
+    listSessions: (directory, signal) =>
+      call(directory, `/session?directory=${encodeURIComponent(directory)}`, { signal }),
     createSession: (directory, title) => post(directory, "/session", { title }),
     deleteSession: (directory, id) => callStrict(directory, session(id), { method: "DELETE" }),
     getSession: (directory, id) => call(directory, session(id)),
@@ -285,20 +286,17 @@ export function createEngineClient(transport: EngineTransport): EngineClient {
   };
 }
 
-/** The same transport, but files are read in the form for viewing. */
-export function withContentViewParam(transport: EngineTransport): EngineTransport {
-  const contentUrl = new URL(`${transport.baseUrl}/file/content`);
-  return {
-    ...transport,
-    fetch(input, init) {
-      const url = new URL(input);
-      const isContentRead =
-        (init?.method ?? "GET").toUpperCase() === "GET" &&
-        url.origin === contentUrl.origin &&
-        url.pathname === contentUrl.pathname;
-      if (!isContentRead) return transport.fetch(input, init);
-      url.searchParams.set("view", "content");
-      return transport.fetch(url, init);
-    },
+/** Files are read in the form for viewing. */
+export function readContentForView(baseUrl: string): (next: EngineFetch) => EngineFetch {
+  const contentUrl = new URL(`${baseUrl}/file/content`);
+  return (next) => (input, init) => {
+    const url = new URL(input);
+    const isContentRead =
+      (init?.method ?? "GET").toUpperCase() === "GET" &&
+      url.origin === contentUrl.origin &&
+      url.pathname === contentUrl.pathname;
+    if (!isContentRead) return next(input, init);
+    url.searchParams.set("view", "content");
+    return next(url, init);
   };
 }

@@ -1,6 +1,10 @@
+import type { Timers } from "@ostrel/protocol/async";
+
 interface QueryEntries {
   readonly [key: string]: unknown;
 }
+
+export type EngineFetch = (input: string | URL, init?: RequestInit) => Promise<Response>;
 
 /** Every request to the engine goes through the one transport of its runtime. */
 export interface EngineTransport {
@@ -8,8 +12,10 @@ export interface EngineTransport {
   readonly baseUrl: string;
   /** Present only when one was given. */
   readonly password?: string;
-  /** Adds the login. The wrappers of the runtime replace it in place. */
-  fetch: (input: string | URL, init?: RequestInit) => Promise<Response>;
+  /** For time-outs. */
+  readonly timers?: Timers;
+  /** Adds the login. */
+  readonly fetch: EngineFetch;
   /** An address for a WebSocket. It holds the password: never log it. */
   wsUrl(path: string, query?: QueryEntries): string;
   /** An address for places that can't send headers. It holds the password: never log it. */
@@ -18,12 +24,13 @@ export interface EngineTransport {
 
 const ENGINE_USER = "orvane";
 
-export function createEngineTransport(baseUrl: string, password?: string): EngineTransport {
+export function createEngineTransport(baseUrl: string, password?: string, timers?: Timers): EngineTransport {
   const base = baseUrl.replace(/\/+$/, "");
   const authorization = password ? `Basic ${encodeBase64(`${ENGINE_USER}:${password}`)}` : undefined;
   return {
     baseUrl: base,
     ...(password === undefined ? {} : { password }),
+    ...(timers && { timers }),
     fetch(input, init) {
       const headers = new Headers(init?.headers);
       if (authorization !== undefined) headers.set("authorization", authorization);
@@ -33,6 +40,14 @@ export function createEngineTransport(baseUrl: string, password?: string): Engin
     wsUrl: (path, query) => base.replace(/^http/, "ws") + appendQueryString(path, { ...query, password }),
     authedUrl: (path, query) => base + appendQueryString(path, { ...query, password }),
   };
+}
+
+/** The same transport with more layers around its requests, the innermost first. */
+export function wrapFetch(
+  transport: EngineTransport,
+  ...layers: readonly ((next: EngineFetch) => EngineFetch)[]
+): EngineTransport {
+  return { ...transport, fetch: layers.reduce((next, layer) => layer(next), transport.fetch) };
 }
 
 /** Adds the entries that are texts, in their order. */

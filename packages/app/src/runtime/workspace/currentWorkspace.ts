@@ -35,10 +35,15 @@ function developmentConnection(settings: {
 export const hasDesktopBridge: boolean = getDesktopBridge() !== undefined;
 
 /**
- * The workspace that this window shows. It changes: read it where you need it, never keep a copy. A loop takes it once
- * and starts anew with `bootId`.
+ * The workspace that this window shows. Only what moves the window reads it. Views get it from `useRuntimeBoot`, other
+ * parts as an argument: it may be another one before they have gone.
  */
 export let currentWorkspaceDirectory: string = readHashWorkspaceDirectory() ?? DEV_ENGINE_CONNECTION.directory;
+
+/** For what goes on after a wait: whether the window still shows the workspace. */
+export function isWindowAt(directory: string): boolean {
+  return directory === currentWorkspaceDirectory;
+}
 
 /** The window shows the folder in which the engine started, and the user hasn't made it a workspace. */
 export let unclaimedBootstrapFlag = false;

@@ -3,10 +3,10 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { type TestClock, testClock } from "../../../test/clock";
 import { testEngine, testStream } from "../../../test/engine";
-import { IDLE_RUNTIME_PARTS } from "../../../test/idleServices";
+import { TEST_RUNTIME_PARTS } from "../../../test/runtimeParts";
+import { TestWindow } from "../../../test/TestWindow";
+import { createOstrelRuntime } from "../../connection/createOstrelRuntime";
 import { onPageEvent } from "../../util/pageEvents";
-import { createOstrelRuntime } from "../core/createOstrelRuntime";
-import { RuntimeContext } from "../provider/hooks";
 import { setCurrentWorkspace } from "../workspace/currentWorkspace";
 import { ComposerEnvironmentMenu } from "./ComposerEnvironmentMenu";
 
@@ -17,7 +17,6 @@ const noRepositories = async () => [];
 
 /** The menu of a repository with one worktree, open. */
 async function openMenu(): Promise<{ clock: TestClock; chosen: unknown[] }> {
-  setCurrentWorkspace("/repo", false);
   const clock = testClock();
   const engine = testEngine(
     [
@@ -29,7 +28,7 @@ async function openMenu(): Promise<{ clock: TestClock; chosen: unknown[] }> {
   );
   vi.stubGlobal("fetch", engine.fetch);
   const runtime = createOstrelRuntime({
-    ...IDLE_RUNTIME_PARTS,
+    ...TEST_RUNTIME_PARTS,
     baseUrl: engine.baseUrl,
     workspaceEnabled: () => false,
     isWorkspaceActive: () => false,
@@ -49,9 +48,9 @@ async function openMenu(): Promise<{ clock: TestClock; chosen: unknown[] }> {
     vi.unstubAllGlobals();
   });
   root.render(
-    <RuntimeContext value={runtime}>
+    <TestWindow runtime={runtime} directory="/repo">
       <ComposerEnvironmentMenu listRepositories={noRepositories} />
-    </RuntimeContext>,
+    </TestWindow>,
   );
   await expect.poll(trigger).not.toBeNull();
   trigger()?.click();

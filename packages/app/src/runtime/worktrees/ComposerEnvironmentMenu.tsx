@@ -6,7 +6,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer, useLatest } from "../../ui/layers";
 import { moveMenuFocus } from "../../ui/Menu";
-import { currentWorkspaceDirectory } from "../workspace/currentWorkspace";
+import { useRuntimeBoot } from "../provider/hooks";
 import { positionEnvironmentMenu, worktreeLabel } from "./environmentModel";
 import { type ListChildRepositories, useEnvironment } from "./useEnvironment";
 import "./ComposerEnvironmentMenu.css";
@@ -31,7 +31,7 @@ export function ComposerEnvironmentMenu({ sessionID, listRepositories }: Environ
     setOpenedFor(undefined);
     setCreatesFrom(false);
   };
-  const environment = useEnvironment(currentWorkspaceDirectory, isOpen, listRepositories, close);
+  const environment = useEnvironment(useRuntimeBoot().directory, isOpen, listRepositories, close);
   const label = translate(environment.mode === "worktree" ? "environment.worktree" : "environment.local");
 
   return (

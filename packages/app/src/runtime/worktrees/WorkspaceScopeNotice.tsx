@@ -5,7 +5,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { useRuntime, useWorkspaceSwitch } from "../provider/hooks";
 import { NoticeAction, WorkspaceNotice } from "../provider/WorkspaceNotice";
 import type { EngineTransport } from "../wire/transport";
-import { currentWorkspaceDirectory } from "../workspace/currentWorkspace";
+import { isWindowAt } from "../workspace/currentWorkspace";
 import { workspaceScopeChecker } from "./workspaceScope";
 
 /** Says once that a folder is too broad for a workspace. */
@@ -20,9 +20,7 @@ export function WorkspaceScopeNotice({ directory }: { readonly directory: string
     if (!isIdle) return;
     const abort = new AbortController();
     const isCurrent = () =>
-      !abort.signal.aborted &&
-      directory === currentWorkspaceDirectory &&
-      (!controller || controller.getSnapshot().phase === "idle");
+      !abort.signal.aborted && isWindowAt(directory) && (!controller || controller.getSnapshot().phase === "idle");
     const timer = setTimeout(async () => {
       const isNeeded = await workspaceScopeChecker.check(transport, directory, abort.signal, isCurrent);
       if (isNeeded && isCurrent()) setShown({ transport, directory });
@@ -34,7 +32,7 @@ export function WorkspaceScopeNotice({ directory }: { readonly directory: string
   }, [transport, directory, isIdle, controller]);
 
   const isShown = shown?.transport === transport && shown.directory === directory;
-  if (!isIdle || !isShown || directory !== currentWorkspaceDirectory) return null;
+  if (!isIdle || !isShown || !isWindowAt(directory)) return null;
   return (
     <WorkspaceNotice data-testid="workspace-scope-notice" data-target-directory={directory}>
       <FolderTree className="i" />

@@ -5,7 +5,7 @@ import { sendPageEvent } from "../../util/pageEvents";
 import { useRuntime, useStableRuntimeSelector } from "../provider/hooks";
 import type { EngineState } from "../store/engineStore";
 import type { EngineTransport } from "../wire/transport";
-import { currentWorkspaceDirectory } from "../workspace/currentWorkspace";
+import { isWindowAt } from "../workspace/currentWorkspace";
 import { environmentModeOf, hasNoRepository, localDirectoryOf } from "./environmentModel";
 import { createWorktree, listWorktrees } from "./worktreeClient";
 
@@ -69,14 +69,13 @@ export function useEnvironment(
   }
 
   async function create(from: string): Promise<void> {
-    const startedIn = currentWorkspaceDirectory;
     setIsCreating(true);
     setPhase((current) => (current === "error" ? "idle" : current));
     setError(undefined);
     try {
       const created = await createWorktree(transport, from);
       // Whoever has gone to another workspace meanwhile stays there.
-      if (currentWorkspaceDirectory === startedIn) choose(created.directory);
+      if (isWindowAt(directory)) choose(created.directory);
     } catch (failure) {
       const message = failure instanceof Error ? failure.message : "";
       const saysNothing = message === "" || /^HTTP \d+$/.test(message);

@@ -3,18 +3,19 @@ import { testClock } from "../../../test/clock";
 import { type EngineAnswer, testEngine } from "../../../test/engine";
 import type { ClientDiagnosticRecord } from "../../util/diagnostics";
 import { engineRequest } from "../../util/engineHttp";
-import { classifyDiagnosticOperation, installDiagnosticsFetch } from "./diagnosticsFetch";
+import { wrapFetch } from "../wire/transport";
+import { classifyDiagnosticOperation, createRequestDiagnostics } from "./diagnosticsFetch";
 
 function setUp(...answers: EngineAnswer[]) {
   const clock = testClock();
   const engine = testEngine(answers, clock);
   const records: ClientDiagnosticRecord[] = [];
-  const remove = installDiagnosticsFetch(engine, (record) => records.push(record), clock);
-  return { clock, engine, records, remove };
+  const { wrap } = createRequestDiagnostics(engine.baseUrl, (record) => records.push(record), clock);
+  return { clock, engine: wrapFetch(engine, wrap), requests: engine.requests, records };
 }
 
 test("a failed send is reported with its session, and the next good one as its recovery", async () => {
-  const { engine, records } = setUp(
+  const { engine, requests, records } = setUp(
     { post: "/session/*/prompt_async", status: 500, text: "secret", times: 1 },
     { post: "/session/*/prompt_async" },
   );
@@ -26,7 +27,7 @@ test("a failed send is reported with its session, and the next good one as its r
     { operation: "session.send", result: "recovered", code: "NONE", recoveryOf: records[0]?.id },
   ]);
   expect(JSON.stringify(records)).not.toContain("secret");
-  expect(engine.requests[0]?.headers["x-orvane-request-id"]).toBe(records[0]?.requestID);
+  expect(requests[0]?.headers["x-orvane-request-id"]).toBe(records[0]?.requestID);
 });
 
 test.each([

@@ -7,7 +7,7 @@ import {
   refreshDiagnosticOwner,
   reportClientDiagnostic,
 } from "../../util/diagnostics";
-import type { EngineTransport } from "../wire/transport";
+import type { EngineFetch } from "../wire/transport";
 
 const SLOW_REQUEST_MS = 2000;
 const MAX_DURATION_MS = 604_800_000;
@@ -78,17 +78,16 @@ function abortOutcome(reason: unknown): Outcome {
 
 /**
  * Reports how the requests end that matter to a user: failures, slow answers, and recoveries. The request itself, its
- * answer and its errors pass unchanged. Returns the function that takes the wrapper away.
+ * answer and its errors pass unchanged.
  */
-export function installDiagnosticsFetch(
-  transport: EngineTransport,
+export function createRequestDiagnostics(
+  baseUrl: string,
   report: (record: ClientDiagnosticRecord, owner: string | null) => void = reportClientDiagnostic,
   { now }: Pick<Timers, "now"> = systemTimers,
-): () => void {
-  const next = transport.fetch;
+): { readonly wrap: (next: EngineFetch) => EngineFetch; readonly dispose: () => void } {
   const openFailures = new LimitedMap<string, OpenFailure>(MAX_OPEN_FAILURES);
-  const base = new URL(transport.baseUrl);
-  let isInstalled = true;
+  const base = new URL(baseUrl);
+  let isDisposed = false;
 
   function classify(input: string | URL, init: RequestInit | undefined) {
     if (!URL.canParse(input.toString(), base)) return undefined;
@@ -98,91 +97,94 @@ export function installDiagnosticsFetch(
     return operation && { url, method, operation };
   }
 
-  async function wrapped(input: string | URL, init?: RequestInit): Promise<Response> {
-    const request = classify(input, init);
-    if (!request) return next(input, init);
-    const { url, method, operation } = request;
-    let requestID: string = crypto.randomUUID();
-    const headers = new Headers(init?.headers);
-    headers.set("x-orvane-request-id", requestID);
-    const sessionID = /^\/session\/(ses_[A-Za-z0-9_-]{1,120})(?:\/|$)/.exec(url.pathname)?.[1];
-    const directory = headers.get("x-orvane-directory") ?? url.searchParams.get("directory") ?? "";
-    const failureKey = `${method}:${url.pathname}:${directory}`;
-    const owner = currentDiagnosticOwner();
-    const startedAt = now();
-    const signal = init?.signal ?? undefined;
-    let isSettled = false;
+  const wrap =
+    (next: EngineFetch): EngineFetch =>
+    async (input, init) => {
+      const request = classify(input, init);
+      if (!request) return next(input, init);
+      const { url, method, operation } = request;
+      let requestID: string = crypto.randomUUID();
+      const headers = new Headers(init?.headers);
+      headers.set("x-orvane-request-id", requestID);
+      const sessionID = /^\/session\/(ses_[A-Za-z0-9_-]{1,120})(?:\/|$)/.exec(url.pathname)?.[1];
+      const directory = headers.get("x-orvane-directory") ?? url.searchParams.get("directory") ?? "";
+      const failureKey = `${method}:${url.pathname}:${directory}`;
+      const owner = currentDiagnosticOwner();
+      const startedAt = now();
+      const signal = init?.signal ?? undefined;
+      let isSettled = false;
 
-    function settle({ result, code, status }: Outcome): void {
-      if (isSettled || !isInstalled) return;
-      isSettled = true;
-      signal?.removeEventListener("abort", onAbort);
-      const durationMs = Math.min(MAX_DURATION_MS, Math.max(0, Math.round(now() - startedAt)));
-      const open = openFailures.get(failureKey);
-      const recovered = open?.owner === owner ? open : undefined;
-      if (open && !recovered) openFailures.delete(failureKey);
-      if (operation === "login.submit" || (operation === "login.status" && !owner)) void refreshDiagnosticOwner();
-      const isSuccess = result === "success";
-      if (isSuccess && !recovered && durationMs < SLOW_REQUEST_MS) return;
-      const id = crypto.randomUUID();
-      if (isSuccess && recovered) openFailures.delete(failureKey);
-      if ((result === "error" || result === "timeout") && !recovered) openFailures.set(failureKey, { id, owner });
-      const record: ClientDiagnosticRecord = {
-        id,
-        occurredAt: now(),
-        operation,
-        result: isSuccess ? (recovered ? "recovered" : "slow") : result,
-        code,
-        durationMs,
-        requestID,
-        ...(status !== undefined && { status }),
-        ...(sessionID && { sessionID }),
-        ...(isSuccess && recovered && { recoveryOf: recovered.id }),
-      };
-      try {
-        report(record, owner);
-      } catch {
-        // A report must never disturb what it reports about.
+      function settle({ result, code, status }: Outcome): void {
+        if (isSettled || isDisposed) return;
+        isSettled = true;
+        signal?.removeEventListener("abort", onAbort);
+        const durationMs = Math.min(MAX_DURATION_MS, Math.max(0, Math.round(now() - startedAt)));
+        const open = openFailures.get(failureKey);
+        const recovered = open?.owner === owner ? open : undefined;
+        if (open && !recovered) openFailures.delete(failureKey);
+        if (operation === "login.submit" || (operation === "login.status" && !owner)) void refreshDiagnosticOwner();
+        const isSuccess = result === "success";
+        if (isSuccess && !recovered && durationMs < SLOW_REQUEST_MS) return;
+        const id = crypto.randomUUID();
+        if (isSuccess && recovered) openFailures.delete(failureKey);
+        if ((result === "error" || result === "timeout") && !recovered) openFailures.set(failureKey, { id, owner });
+        const record: ClientDiagnosticRecord = {
+          id,
+          occurredAt: now(),
+          operation,
+          result: isSuccess ? (recovered ? "recovered" : "slow") : result,
+          code,
+          durationMs,
+          requestID,
+          ...(status !== undefined && { status }),
+          ...(sessionID && { sessionID }),
+          ...(isSuccess && recovered && { recoveryOf: recovered.id }),
+        };
+        try {
+          report(record, owner);
+        } catch {
+          // A report must never disturb what it reports about.
+        }
+        if (operation.startsWith("login.")) void refreshDiagnosticOwner();
       }
-      if (operation.startsWith("login.")) void refreshDiagnosticOwner();
-    }
 
-    const onAbort = () => settle(abortOutcome(signal?.reason));
-    const settleFailure = () => settle(signal?.aborted ? abortOutcome(signal.reason) : NETWORK_ERROR);
-    if (signal?.aborted) onAbort();
-    else signal?.addEventListener("abort", onAbort, { once: true });
+      const onAbort = () => settle(abortOutcome(signal?.reason));
+      const settleFailure = () => settle(signal?.aborted ? abortOutcome(signal.reason) : NETWORK_ERROR);
+      if (signal?.aborted) onAbort();
+      else signal?.addEventListener("abort", onAbort, { once: true });
 
-    let response: Response;
-    try {
-      response = await next(input, { ...init, headers });
-    } catch (error) {
-      settleFailure();
-      throw error;
-    }
-    requestID = response.headers.get("x-orvane-request-id") ?? requestID;
-    const { status, statusText } = response;
-    if (!response.ok) {
-      settle({ result: "error", code: response.headers.get("x-orvane-error-code") ?? "HTTP_ERROR", status });
-      return response;
-    }
-    const success: Outcome = { result: "success", code: "NONE", status };
-    if (method === "HEAD" || status === 204 || status === 205 || !response.body) {
-      settle(success);
-      return response;
-    }
-    const body = watchBody(response.body, {
-      onEnd: () => settle(success),
-      onError: settleFailure,
-      onCancel: () => settle({ result: "cancelled", code: "CANCELLED" }),
-    });
-    return new Response(body, { status, statusText, headers: response.headers });
-  }
+      let response: Response;
+      try {
+        response = await next(input, { ...init, headers });
+      } catch (error) {
+        settleFailure();
+        throw error;
+      }
+      requestID = response.headers.get("x-orvane-request-id") ?? requestID;
+      const { status, statusText } = response;
+      if (!response.ok) {
+        settle({ result: "error", code: response.headers.get("x-orvane-error-code") ?? "HTTP_ERROR", status });
+        return response;
+      }
+      const success: Outcome = { result: "success", code: "NONE", status };
+      if (method === "HEAD" || status === 204 || status === 205 || !response.body) {
+        settle(success);
+        return response;
+      }
+      const body = watchBody(response.body, {
+        onEnd: () => settle(success),
+        onError: settleFailure,
+        onCancel: () => settle({ result: "cancelled", code: "CANCELLED" }),
+      });
+      return new Response(body, { status, statusText, headers: response.headers });
+    };
 
-  transport.fetch = wrapped;
-  return () => {
-    isInstalled = false;
-    openFailures.clear();
-    if (transport.fetch === wrapped) transport.fetch = next;
+  return {
+    wrap,
+    dispose() {
+      isDisposed = true;
+      openFailures.clear();
+    },
   };
 }
 

@@ -2,14 +2,16 @@ import { expect, test } from "vitest";
 import { settle, testClock } from "../../../test/clock";
 import { type EngineAnswer, testEngine } from "../../../test/engine";
 import { engineRequest } from "../../util/engineHttp";
-import { installMetadataRequestScheduler } from "./metadataScheduler";
+import { wrapFetch } from "../wire/transport";
+import { createMetadataRequestScheduler } from "./metadataScheduler";
 
 function setUp(answers: readonly EngineAnswer[] = [{ get: "/agent", reply: [], delayMs: 100 }]) {
   const clock = testClock();
   const engine = testEngine(answers, clock);
-  const scheduler = installMetadataRequestScheduler(engine, undefined, clock);
+  const scheduler = createMetadataRequestScheduler(engine.baseUrl, undefined, clock);
+  const transport = wrapFetch(engine, scheduler.wrap);
   const read = (directory: string, path = "/agent", signal?: AbortSignal) =>
-    engineRequest(engine, path, { directory, signal });
+    engineRequest(transport, path, { directory, signal });
   const running = () => engine.requests.map((request) => request.headers["x-orvane-directory"]);
   return { clock, engine, scheduler, read, running };
 }
@@ -53,11 +55,10 @@ test.each([
 });
 
 test("other requests pass at once, and nobody waits for a scheduler that is gone", async () => {
-  const { engine, scheduler, read, running } = setUp([
+  const { clock, scheduler, read, running } = setUp([
     { get: "/agent", reply: [], delayMs: 100 },
     { get: "/session/*/message", reply: [] },
   ]);
-  const before = engine.fetch;
   const reads = ["/a", "/a", "/a", "/a"].map((directory) => read(directory));
   const giveUp = new AbortController();
   const abandoned = expect(read("/a", "/agent", giveUp.signal)).rejects.toThrow("enough");
@@ -67,5 +68,7 @@ test("other requests pass at once, and nobody waits for a scheduler that is gone
   expect(running()).toEqual(["/a", "/a", "/a", "/m"]);
   scheduler.dispose();
   for (const each of reads) await expect(each).rejects.toThrow("Ostrel request cancelled");
-  expect(engine.fetch).not.toBe(before);
+  const late = read("/a");
+  await clock.advance(100);
+  expect((await late).ok).toBe(true);
 });

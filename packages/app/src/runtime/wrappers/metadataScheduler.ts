@@ -1,7 +1,7 @@
 import { abortableWait, systemTimers, type Timers, withTimeout } from "@ostrel/protocol/async";
 import { decodeDirectoryHeader } from "@ostrel/protocol/wire";
 import { perOwner } from "../../util/store";
-import type { EngineTransport } from "../wire/transport";
+import type { EngineFetch } from "../wire/transport";
 import { getStartupPerformanceCounters, type StartupStage } from "./startupPerformance";
 
 const MAX_RUNNING = 4;
@@ -31,12 +31,15 @@ const METADATA_REQUEST_PATHS: ReadonlySet<string> = new Set([
 const WORKFLOW_RUN_PATH = /^\/workflow(?:\/(?!activity$)[^/]+)?$/;
 
 export interface MetadataRequestScheduler {
+  readonly wrap: (next: EngineFetch) => EngineFetch;
   /** The workspace that the user looks at: its reads go first. */
   select(directory: string): void;
   /** The workspace that is about to open goes before that one, until the returned function is called. */
   prepare(directory: string): () => void;
   dispose(): void;
 }
+
+type SendRead = (signal: AbortSignal) => Promise<Response>;
 
 interface QueuedRead {
   readonly directory: string;
@@ -47,13 +50,12 @@ interface QueuedRead {
  * Lets a few list reads run at a time, since one engine serves them all. One place is kept for the workspace that the
  * user waits for.
  */
-export function installMetadataRequestScheduler(
-  transport: EngineTransport,
+export function createMetadataRequestScheduler(
+  baseUrl: string,
   concurrency: number = MAX_RUNNING,
   timers: Timers = systemTimers,
 ): MetadataRequestScheduler {
-  const next = transport.fetch;
-  const base = new URL(transport.baseUrl);
+  const base = new URL(baseUrl);
   const disposal = new AbortController();
   let queue: QueuedRead[] = [];
   let running = 0;
@@ -96,10 +98,10 @@ export function installMetadataRequestScheduler(
   }
 
   /** One attempt. The place is held until the body is read, so that a slow one lets no more requests in. */
-  function attempt(input: string | URL, init: RequestInit | undefined, signal: AbortSignal, timeoutMs: number) {
+  function attempt(send: SendRead, signal: AbortSignal, timeoutMs: number) {
     return withTimeout(
       async (limited) => {
-        const response = await next(input, { ...init, signal: limited });
+        const response = await send(limited);
         const { status, statusText, headers } = response;
         const body = await response.arrayBuffer();
         return new Response(isBodiless(status) ? null : body, { status, statusText, headers });
@@ -109,11 +111,11 @@ export function installMetadataRequestScheduler(
   }
 
   /** Start-up waits for the list of sessions, so an engine that is busy for a moment is asked once more. */
-  async function readSessionListWithRetry(input: string | URL, init: RequestInit | undefined, signal: AbortSignal) {
+  async function readSessionListWithRetry(send: SendRead, signal: AbortSignal) {
     const startedAt = timers.now();
     let waitMs = RETRY_DEFAULT_WAIT_MS;
     try {
-      const response = await attempt(input, init, signal, READ_TIMEOUT_MS);
+      const response = await attempt(send, signal, READ_TIMEOUT_MS);
       if (!RETRY_STATUSES.has(response.status)) return response;
       const askedMs = readRetryWait(response.headers.get("retry-after"), timers.now());
       if (askedMs === undefined) return response;
@@ -127,7 +129,7 @@ export function installMetadataRequestScheduler(
     const counters = getStartupPerformanceCounters();
     if (counters) counters.sessionReadRetries = (counters.sessionReadRetries ?? 0) + 1;
     const left = Math.ceil(READ_TIMEOUT_MS - (timers.now() - startedAt));
-    return attempt(input, init, signal, Math.max(RETRY_MIN_TIMEOUT_MS, left));
+    return attempt(send, signal, Math.max(RETRY_MIN_TIMEOUT_MS, left));
   }
 
   async function runCounted(stage: StartupStage, run: () => Promise<Response>): Promise<Response> {
@@ -156,28 +158,31 @@ export function installMetadataRequestScheduler(
     }
   }
 
-  async function scheduled(input: string | URL, init?: RequestInit): Promise<Response> {
-    const url = new URL(input, base);
-    const isRead = (init?.method ?? "GET").toUpperCase() === "GET";
-    const isWorkflowRun = WORKFLOW_RUN_PATH.test(url.pathname);
-    const counters = getStartupPerformanceCounters();
-    if (counters && isRead && isWorkflowRun) counters.fullGraphs += 1;
-    const isMetadata = isWorkflowRun || METADATA_REQUEST_PATHS.has(url.pathname);
-    if (url.origin !== base.origin || !isRead || !isMetadata) return next(input, init);
+  const wrap =
+    (next: EngineFetch): EngineFetch =>
+    async (input, init) => {
+      const url = new URL(input, base);
+      const isRead = (init?.method ?? "GET").toUpperCase() === "GET";
+      const isWorkflowRun = WORKFLOW_RUN_PATH.test(url.pathname);
+      const counters = getStartupPerformanceCounters();
+      if (counters && isRead && isWorkflowRun) counters.fullGraphs += 1;
+      const isMetadata = isWorkflowRun || METADATA_REQUEST_PATHS.has(url.pathname);
+      if (disposal.signal.aborted || url.origin !== base.origin || !isRead || !isMetadata) return next(input, init);
 
-    const signal = AbortSignal.any([disposal.signal, ...(init?.signal ? [init.signal] : [])]);
-    signal.throwIfAborted();
-    if (counters) counters.requests += 1;
-    const header = new Headers(init?.headers).get("x-orvane-directory") ?? "";
-    await takePlace(decodeDirectoryHeader(header), signal);
-    const isSessionList = url.pathname === "/session";
-    return runCounted(stageOf(url.pathname), () =>
-      isSessionList ? readSessionListWithRetry(input, init, signal) : attempt(input, init, signal, READ_TIMEOUT_MS),
-    );
-  }
+      const signal = AbortSignal.any([disposal.signal, ...(init?.signal ? [init.signal] : [])]);
+      signal.throwIfAborted();
+      if (counters) counters.requests += 1;
+      const header = new Headers(init?.headers).get("x-orvane-directory") ?? "";
+      await takePlace(decodeDirectoryHeader(header), signal);
+      const send: SendRead = (limited) => next(input, { ...init, signal: limited });
+      const isSessionList = url.pathname === "/session";
+      return runCounted(stageOf(url.pathname), () =>
+        isSessionList ? readSessionListWithRetry(send, signal) : attempt(send, signal, READ_TIMEOUT_MS),
+      );
+    };
 
-  transport.fetch = scheduled;
   return {
+    wrap,
     select(directory) {
       selected = directory;
       pump();
@@ -192,10 +197,7 @@ export function installMetadataRequestScheduler(
         pump();
       };
     },
-    dispose() {
-      disposal.abort(new DOMException("Ostrel request cancelled", "AbortError"));
-      if (transport.fetch === scheduled) transport.fetch = next;
-    },
+    dispose: () => disposal.abort(new DOMException("Ostrel request cancelled", "AbortError")),
   };
 }
 

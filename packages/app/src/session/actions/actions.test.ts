@@ -2,7 +2,7 @@ import type { MessageEntry, MessageInfo, SessionGoal } from "@ostrel/protocol/en
 import { expect, test } from "vitest";
 import type { EngineAnswer } from "../../../test/engine";
 import { testPage } from "../../../test/page";
-import { testRuntime } from "../../../test/runtime";
+import { makeReady, testRuntime } from "../../../test/runtime";
 import { DIRECTORY, reply, SESSION, testSession, text, tool, user } from "../../../test/sessionRecords";
 import {
   capabilityErrorMessage,
@@ -171,6 +171,7 @@ async function withGoals() {
     },
   ]);
   const instance = runtime.actions.ensureInstance(DIRECTORY);
+  await makeReady(runtime);
   const submit = async (...commands: Parameters<typeof submitGoalCommand>[3][]) => {
     const results = Promise.allSettled(
       commands.map((command) => submitGoalCommand(runtime, DIRECTORY, SESSION, command)),

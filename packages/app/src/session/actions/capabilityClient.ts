@@ -47,6 +47,12 @@ export function capabilityErrorMessage(error: unknown, fallback: string): string
   return isSessionCapabilityHttpError(error) ? error.message : fallback;
 }
 
+/** The engine has said that it does nothing. After any other failure it may have done what was asked. */
+export function isClearRefusal(error: unknown): boolean {
+  if (!isSessionCapabilityHttpError(error)) return false;
+  return error.status >= 400 && error.status < 500 && error.status !== 408;
+}
+
 export function forkErrorKey(error: unknown): MessageKey | undefined {
   return isSessionCapabilityHttpError(error) && error.forkCode ? FORK_ERROR_CODES[error.forkCode] : undefined;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { testPage } from "../../../test/page";
+import { makeReady } from "../../../test/runtime";
 import { openTestWindow, startTestWorkspace } from "../../../test/sessionWindow";
 import { createMessageID } from "../../util/ids";
 import {
@@ -22,6 +23,7 @@ async function openSession(...prompts: readonly string[]) {
   testPage();
   const { runtime } = openTestWindow(engine);
   await runtime.actions.hydrateInstance(directory);
+  await makeReady(runtime, directory);
   const { id } = await runtime.actions.createSession(directory);
   const events = await engine.events();
   const image = "data:image/png;base64,iVBORw0KGgo=";

@@ -1,9 +1,10 @@
-import type { SessionGoal } from "@ostrel/protocol/engine";
+import type { EngineEvent, SessionGoal } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { EngineInstance } from "../../runtime/store/engineStore";
+import { eventTouches } from "../../runtime/store/eventEffects";
 import type { GoalCommand } from "../../runtime/wire/engineClient";
-import { getWorkspaceSwitchController } from "../../runtime/workspace/switchController";
+import { workObstacle } from "../../runtime/workspace/workObstacle";
 import { directorySessionKey } from "../../util/ids";
 
 /**
@@ -12,14 +13,6 @@ import { directorySessionKey } from "../../util/ids";
  */
 
 const OBJECTIVE_MAX_CHARS = 20_000;
-
-const GOAL_EVENT_TYPES: ReadonlySet<string> = new Set([
-  "session.goal.updated",
-  "session.goal.continued",
-  "session.goal.judging",
-  "session.goal.judged",
-  "session.goal.paused",
-]);
 
 export interface GoalToken {
   readonly key: string;
@@ -99,9 +92,9 @@ export interface GoalEvent {
   readonly goal: SessionGoal | null;
 }
 
-export function readGoalEvent(type: string, properties: object): GoalEvent | null {
-  const { sessionID, goal } = asPlainRecord(properties) ?? {};
-  if (!GOAL_EVENT_TYPES.has(type) || typeof sessionID !== "string") return null;
+export function readGoalEvent(event: EngineEvent): GoalEvent | null {
+  const { sessionID, goal } = event.payload.properties ?? {};
+  if (!eventTouches(event, "goal") || typeof sessionID !== "string") return null;
   return { sessionID, goal: isGoal(goal) ? goal : null };
 }
 
@@ -127,7 +120,7 @@ export async function submitGoalCommand(
   const objective = "objective" in command ? command.objective.trim() : undefined;
   const isStatus = "action" in command && command.action === "status";
   const startsWork = objective !== undefined || ("action" in command && command.action === "resume");
-  if (startsWork && getWorkspaceSwitchController(runtime)?.canDispatch(directory) === false) {
+  if (startsWork && workObstacle(runtime, directory) !== undefined) {
     throw new Error("Workspace is not ready for task execution");
   }
   if (objective !== undefined && (objective === "" || objective.length > OBJECTIVE_MAX_CHARS)) {

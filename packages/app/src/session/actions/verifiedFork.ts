@@ -1,10 +1,10 @@
 import type { FilePart, MessageEntry, MessagePart, SessionInfo } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { canonicalJson } from "../../runtime/revision/canonicalJson";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
 import { isEquivalentPath, parseWindowsAbsolutePath } from "../../util/paths";
 import { compareText } from "../../util/text";
-import { canonicalJson } from "../revision/canonicalJson";
 import { chooseForkTarget, type ForkTarget, forkError, orderHistoryForFork } from "./fork";
 import { loadFullSessionHistory } from "./forkHistory";
 

@@ -1,6 +1,7 @@
 import type { EngineEvent, MessageInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
+import { sessionOfEvent } from "../../runtime/store/eventEffects";
 import { isVisibleTextPart, partsOf } from "../../thread/models/records";
 import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/launches";
 import { backgroundTaskIdFromReminder } from "../../thread/models/tasks/reminders";
@@ -143,7 +144,7 @@ function isFresh(
   const { type, properties } = event.payload;
   if (type === "message.updated")
     return reply !== undefined && asPlainRecord(properties?.["info"])?.["id"] === reply.id;
-  return hasFailed && type === "session.error" && properties?.["sessionID"] === sessionID;
+  return hasFailed && type === "session.error" && sessionOfEvent(event) === sessionID;
 }
 
 function isOwnTaskDelivery(instance: EngineInstance, sessionID: string, prompt: MessageInfo | undefined): boolean {

@@ -3,6 +3,8 @@ import type { TaskCompletionInput } from "@ostrel/protocol/bridge";
 import { useContext, useEffect, useRef } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { BackgroundTaskRegistryContext, useRuntime } from "../../runtime/provider/hooks";
+import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
+import { isStreamingDeltaEvent, livingSessionOfEvent } from "../../runtime/store/eventEffects";
 import type { BackgroundTaskRegistry } from "../../thread/models/tasks/registry";
 import { isWorkflowBackgroundTask } from "../../thread/models/tasks/taskRecord";
 import { getDesktopBridge } from "../../util/bridge";
@@ -11,8 +13,6 @@ import { perOwner } from "../../util/store";
 import { getSessionWorkSnapshot, subscribeSessionWork } from "../lifecycle/work";
 import { markSessionActivity } from "../lists/activity";
 import { loadNotificationPreferences } from "../notices/preferences";
-import { currentRuntimeEvent } from "../revision/revisionTracker";
-import { isStreamingDeltaEvent, sessionOfEvent } from "../revision/streamingEvents";
 import { type CompletionTarget, collectCompletionStates, lengthPrefixedPair } from "./completionStates";
 import { createExecutionCompletionNotifier } from "./executionNotices";
 import { getExecutionTracker } from "./executionTracker";
@@ -113,7 +113,7 @@ export function startTaskCompletionNotices(runtime: EngineRuntime, parts: TaskNo
     runtime.store.subscribe(() => {
       const event = currentRuntimeEvent(runtime);
       if (isStreamingDeltaEvent(event)) return;
-      const target = sessionOfEvent(event);
+      const target = livingSessionOfEvent(event);
       loadWorkflowActivity(target);
       if (target) check(target);
       else frames.request();

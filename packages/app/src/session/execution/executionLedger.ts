@@ -1,10 +1,10 @@
 import { createEmitter } from "@ostrel/protocol/collections";
 import type { ExecutionRecord, ExecutionReference } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import type { ExecutionScope } from "../../runtime/core/services";
+import { canonicalJson } from "../../runtime/revision/canonicalJson";
 import type { KeyValueStorage } from "../../util/storage";
-import { canonicalJson } from "../revision/canonicalJson";
 import {
+  type ExecutionScope,
   executionReadiness,
   executionScopeKey,
   isBehind,

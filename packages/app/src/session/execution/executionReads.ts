@@ -1,9 +1,9 @@
 import { type Timers, withTimeout } from "@ostrel/protocol/async";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import type { ExecutionScope } from "../../runtime/core/services";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import { type EngineRequestOptions, engineRequest, readBoundedJson } from "../../util/engineHttp";
 import {
+  type ExecutionScope,
   type ExecutionSnapshot,
   MAX_EXECUTION_IDS,
   MAX_EXECUTION_RESPONSE_BYTES,

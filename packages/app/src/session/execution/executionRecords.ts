@@ -7,9 +7,14 @@ import type {
   SessionStatus,
 } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
-import type { ExecutionScope } from "../../runtime/core/services";
 
 /** The engine's records of its executions. One that breaks a rule is refused as a whole. */
+
+export interface ExecutionScope {
+  readonly projectID: string;
+  readonly directory: string;
+  readonly sessionID: string;
+}
 
 export const MAX_EXECUTION_IDS = 16;
 export const MAX_EXECUTION_RESPONSE_BYTES = 524_288;

@@ -1,14 +1,11 @@
 import { singleFlight, systemTimers, type Timers } from "@ostrel/protocol/async";
-import type { EngineEvent, ExecutionReference, SessionStatus } from "@ostrel/protocol/engine";
+import type { EngineEvent, ExecutionReference, ProjectInfo, SessionStatus } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import type {
-  ExecutionScope,
-  ExecutionTrackerOptions,
-  ExecutionTracker as RuntimeExecutionTracker,
-} from "../../runtime/core/services";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { deletedSessionIdOf } from "../lists/catalogue";
+import { sessionOfEvent } from "../../runtime/store/eventEffects";
+import type { EngineTransport } from "../../runtime/wire/transport";
+import type { KeyValueStorage } from "../../util/storage";
 import {
   type Admission,
   createExecutionLedger,
@@ -17,6 +14,7 @@ import {
 } from "./executionLedger";
 import { createExecutionReads } from "./executionReads";
 import {
+  type ExecutionScope,
   executionScopeKey,
   flattenExecutionReference,
   MAX_EXECUTION_IDS,
@@ -33,22 +31,42 @@ const REFRESH_MS = 5_000;
 const MAX_READS = 4;
 const REPLY_MAX_CHARS = 2000;
 
-export interface ExecutionTracker extends RuntimeExecutionTracker {
+export interface ExecutionTrackerOptions {
+  readonly transport: EngineTransport;
+  readonly getState: () => EngineState;
+  readonly getProject: (directory: string) => Promise<ProjectInfo>;
+  /** The engine is the host's own, so its port doesn't name it. */
+  readonly localEngine: boolean;
+  readonly storage: KeyValueStorage | undefined;
+  readonly applyReference: (directory: string, reference: ExecutionReference) => void;
+}
+
+/** Decides from the engine's records of its executions when a turn has truly finished. */
+export interface ExecutionTracker {
   readonly ledger: ExecutionLedger;
+  /** False: the event doesn't reach the store. It may replace the status of a status event. */
+  gate(event: EngineEvent): boolean;
   refresh(directory?: string, sessionIDs?: readonly string[]): Promise<void>;
+  scopeFor(directory: string, sessionID: string): ExecutionScope | undefined;
+  mode(): "unknown" | "v1" | "legacy";
+  statuses(
+    directory: string,
+    engineStatuses: Record<string, SessionStatus>,
+    storeStatuses: Readonly<Record<string, SessionStatus | undefined>>,
+  ): Promise<Record<string, SessionStatus>>;
+  /** Notes that this window sends a prompt or command; the returned function takes it back. */
+  beginRequest(directory: string, sessionID: string, messageID?: string): () => void;
+  completeRequest(directory: string, sessionID: string): void;
   /** For an older engine: whether this window has started the session's latest turn. */
   legacyAllowed(directory: string, sessionID: string): boolean;
-  completeRequest(directory: string, sessionID: string): void;
+  reconnect(): void;
+  dispose(): void;
 }
 
 const trackers = new WeakMap<EngineRuntime, ExecutionTracker>();
 
-export function registerExecutionTracker(runtime: EngineRuntime, tracker: RuntimeExecutionTracker): void {
-  if (isFullTracker(tracker)) trackers.set(runtime, tracker);
-}
-
-function isFullTracker(tracker: RuntimeExecutionTracker): tracker is ExecutionTracker {
-  return "legacyAllowed" in tracker;
+export function registerExecutionTracker(runtime: EngineRuntime, tracker: ExecutionTracker): void {
+  trackers.set(runtime, tracker);
 }
 
 export function getExecutionTracker(runtime: EngineRuntime): ExecutionTracker | undefined {
@@ -257,7 +275,7 @@ export function createExecutionTracker(
     const { type, properties = {} } = payload;
     if (type === "session.execution.updated") return gateExecution(directory, properties);
     if (type === "session.deleted" || type === "session.created") {
-      const sessionID = deletedSessionIdOf(event);
+      const sessionID = sessionOfEvent(event);
       const scope = sessionID === undefined ? undefined : scopeFor(directory, sessionID);
       if (scope && type === "session.created") deletedScopes.delete(executionScopeKey(scope));
       else if (scope) {

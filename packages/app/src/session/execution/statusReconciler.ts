@@ -1,12 +1,34 @@
-import { systemTimers } from "@ostrel/protocol/async";
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { SessionStatus } from "@ostrel/protocol/engine";
-import type { SessionStatusReconciler, StatusReconcilerOptions } from "../../runtime/core/services";
 import { isAtWork } from "../lists/overviewEvents";
 
 /**
  * A lost event leaves a session busy for ever, or idle while it works. Each pass compares the store with the engine. It
  * changes only what it has seen twice while no event touched the session: what happens live always wins.
  */
+
+export interface StatusReconcilerOptions {
+  readonly getProjection: () => {
+    readonly statuses: Readonly<Record<string, SessionStatus | undefined>>;
+    readonly revision: number;
+  };
+  readonly idleStatus: SessionStatus;
+  readonly fetchStatuses: () => Promise<Record<string, SessionStatus>>;
+  readonly onSnapshot: (statuses: Readonly<Record<string, SessionStatus | undefined>>) => void;
+  readonly canRecoverMissing: (sessionID: string) => boolean;
+  readonly recoverMissing: (sessionID: string) => Promise<void>;
+  readonly canClear: (sessionID: string) => boolean;
+  readonly applyStatuses: (statuses: Record<string, SessionStatus>) => void;
+  readonly timers?: Timers;
+}
+
+/** Finds statuses that are wrong because an event was lost, and mends them. */
+export interface SessionStatusReconciler {
+  reconcile(): Promise<boolean>;
+  invalidateSession(sessionID: string, settled?: boolean): void;
+  resetRecovery(): void;
+  dispose(): void;
+}
 
 const MAX_ATTEMPTS = 3;
 const RECOVERY_MS = 5_000;

@@ -1,5 +1,6 @@
 import type { EngineEvent } from "@ostrel/protocol/engine";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { isStreamingDeltaEvent, livingSessionOfEvent } from "../../runtime/store/eventEffects";
 import { isQuestionUnresolved } from "../../thread/models/questions";
 import { isVisibleTextPart, partsOf } from "../../thread/models/records";
 import { perOwner } from "../../util/store";
@@ -8,7 +9,6 @@ import { childSessionsOf } from "../lists/metadataIndex";
 import { isAtWork } from "../lists/overviewEvents";
 import { type NotificationRecord, notificationId } from "../notices/notificationCentre";
 import { sanitizeNotificationText } from "../notices/notificationText";
-import { isStreamingDeltaEvent, sessionOfEvent } from "../revision/streamingEvents";
 import { type CollectedCompletion, type CompletionState, collectCompletionStates } from "./completionStates";
 import { createCompletionTracker } from "./legacyCompletion";
 
@@ -22,7 +22,7 @@ function createTaskNoticeGenerator(now: () => number = Date.now): TaskNoticeGene
   const tracker = createCompletionTracker({ includeFailures: true });
   return (runtime, event) => {
     if (isStreamingDeltaEvent(event)) return [];
-    const target = sessionOfEvent(event);
+    const target = livingSessionOfEvent(event);
     const collected = collectCompletionStates(runtime.store.get(), {
       sessionWork: (directory, sessionID) => getSessionWorkSnapshot(runtime, directory, sessionID),
       includeFinalReply: false,

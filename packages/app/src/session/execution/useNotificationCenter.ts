@@ -1,6 +1,8 @@
 import { useEffect, useSyncExternalStore } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
+import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
+import { isStreamingDeltaEvent } from "../../runtime/store/eventEffects";
 import { loadSettings } from "../../state/settings";
 import { createFrameCoalescer } from "../../util/frames";
 import { onPageEvent } from "../../util/pageEvents";
@@ -19,8 +21,6 @@ import {
 } from "../notices/notificationCentre";
 import { isNotificationKindEnabled, loadNotificationPreferences } from "../notices/preferences";
 import { getQuestionOwnershipResolver } from "../questions/ownership";
-import { currentRuntimeEvent } from "../revision/revisionTracker";
-import { isStreamingDeltaEvent } from "../revision/streamingEvents";
 import { getTaskNoticeGenerator } from "./taskNotices";
 
 interface NotificationCenterSnapshot {

@@ -1,12 +1,12 @@
 import { useEffect, useSyncExternalStore } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
+import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
+import { isStreamingDeltaEvent, livingSessionOfEvent } from "../../runtime/store/eventEffects";
 import { createFrameCoalescer } from "../../util/frames";
 import { localPageStorage, onStorageChange } from "../../util/storage";
 import { perOwner } from "../../util/store";
 import { findSession } from "../lists/metadataIndex";
-import { currentRuntimeEvent } from "../revision/revisionTracker";
-import { isStreamingDeltaEvent, sessionOfEvent } from "../revision/streamingEvents";
 import { createSessionAttentionStore, SESSION_ATTENTION_KEY, type SessionAttentionStore } from "./attentionStore";
 import { deriveSessionOutcome, type SessionOutcome } from "./outcome";
 import { getSessionWorkSnapshot, subscribeSessionWork } from "./work";
@@ -62,7 +62,7 @@ export function startAttentionFeed(runtime: EngineRuntime, store: SessionAttenti
   function onStoreChange(): void {
     const event = currentRuntimeEvent(runtime);
     if (isStreamingDeltaEvent(event)) return;
-    const subject = sessionOfEvent(event);
+    const subject = livingSessionOfEvent(event);
     // At once: a turn may begin and end before the next frame.
     if (subject) store.consume(outcomeOfRoot(subject.directory, subject.sessionID));
     else if (event?.directory) store.consume(outcomesOf(event.directory));

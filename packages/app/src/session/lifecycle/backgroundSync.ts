@@ -1,7 +1,9 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
-import type { EngineEvent } from "@ostrel/protocol/engine";
+import type { EngineEvent, SessionStatus } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import type { BackgroundTaskSync, BackgroundTaskSyncOptions } from "../../runtime/core/services";
+import { sessionOfEvent } from "../../runtime/store/eventEffects";
+import type { EngineStreamState } from "../../runtime/wire/eventStream";
+import type { BackgroundTaskRegistry } from "../../thread/models/tasks/registry";
 import {
   type BackgroundTaskRecord,
   isTerminalTaskStatus,
@@ -13,6 +15,28 @@ import { isAtWork } from "../lists/overviewEvents";
  * Events tell what background tasks do; some get lost. So the list is read anew when a workspace is opened and after a
  * break, single tasks when their result seems to be missing, and running ones when nobody works on them any more.
  */
+
+export interface BackgroundTaskSyncOptions {
+  readonly registry: BackgroundTaskRegistry;
+  readonly canRecoverExecution: () => boolean;
+  readonly fetchSnapshot: (directory: string, signal: AbortSignal) => Promise<readonly BackgroundTaskRecord[]>;
+  readonly fetchTask: (
+    directory: string,
+    taskID: string,
+    signal: AbortSignal,
+  ) => Promise<BackgroundTaskRecord | undefined>;
+}
+
+/** Keeps the registry of background tasks in step with the engine, for one workspace at a time. */
+export interface BackgroundTaskSync {
+  activate(directory: string): void;
+  deactivate(directory: string): void;
+  afterEvent(event: EngineEvent): void;
+  connectionState(state: EngineStreamState, directory: string): void;
+  reconcileExecutions(directory: string, statuses: Readonly<Record<string, SessionStatus | undefined>>): void;
+  resetExecutionRecovery(directory: string): void;
+  dispose(): void;
+}
 
 const MAX_SCHEDULED = 32;
 const MAX_READS = 4;
@@ -349,10 +373,8 @@ function hasOtherOrigin(known: BackgroundTaskRecord, record: BackgroundTaskRecor
 }
 
 /** The session whose turn has just ended, if the event says so. */
-function settledSession({
-  payload,
-}: EngineEvent): { readonly sessionID: string; readonly isFailure: boolean } | undefined {
-  const { type, properties = {} } = payload;
+function settledSession(event: EngineEvent): { readonly sessionID: string; readonly isFailure: boolean } | undefined {
+  const { type, properties = {} } = event.payload;
   const info = asPlainRecord(properties["info"]);
   const isIdle =
     type === "session.idle" || (type === "session.status" && asPlainRecord(properties["status"])?.["type"] === "idle");
@@ -362,6 +384,6 @@ function settledSession({
     info["finish"] === "stop" &&
     Number.isFinite(asPlainRecord(info["time"])?.["completed"]);
   if (!isIdle && !isAnswered && type !== "session.error") return undefined;
-  const sessionID = isAnswered ? info?.["sessionID"] : properties["sessionID"];
-  return typeof sessionID === "string" ? { sessionID, isFailure: type === "session.error" } : undefined;
+  const sessionID = sessionOfEvent(event);
+  return sessionID !== undefined ? { sessionID, isFailure: type === "session.error" } : undefined;
 }

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useMemo, useSyncExternalStore } from "react";
-import { requireRevisionTracker } from "../../runtime/core/services";
 import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
 import { getRuntimeChangeSignal } from "../../runtime/provider/changeSignal";
 import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { getSessionCatalogLoader } from "../lists/catalogue";
 import { sessionContextOf } from "./attention";
 import { mergeCatalogWithSummaries } from "./mergedCatalog";

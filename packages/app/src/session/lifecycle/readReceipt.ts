@@ -1,8 +1,8 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import { type RefObject, useEffect } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { requireRevisionTracker } from "../../runtime/core/services";
 import { useRuntime } from "../../runtime/provider/hooks";
+import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { createFrameCoalescer } from "../../util/frames";
 import { isPageActive } from "../../util/visibility";
 import { getAttentionStore, sessionContextOf } from "./attention";

@@ -1,7 +1,7 @@
 import type { QuestionRecord } from "@ostrel/protocol/engine";
 import type { WorkflowRunSummary } from "@ostrel/protocol/workflow";
 import { expect, test } from "vitest";
-import { UNSUPPORTED_WORKSPACE_ACTIVITY } from "../../../test/idleServices";
+import { UNSUPPORTED_WORKSPACE_ACTIVITY } from "../../../test/idleWorkflows";
 import {
   aborted,
   DIRECTORY,

@@ -1,14 +1,14 @@
 import { createEmitter, type Emitter } from "@ostrel/protocol/collections";
 import type { EngineEvent, SessionInfo } from "@ostrel/protocol/engine";
-import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import type { WorkspaceSessionSummaries as RuntimeSummaries } from "../../runtime/core/services";
 import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
+import { eventTouches } from "../../runtime/store/eventEffects";
+import type { ObservableState } from "../../runtime/store/observableState";
 import { countStartupComputation } from "../../runtime/wrappers/startupPerformance";
 import { isQuestionOpen } from "../../thread/models/questions";
+import { createFrameCoalescer } from "../../util/frames";
 import { compareText } from "../../util/text";
 import { compareActivity, sessionActivityTime, subscribeSessionActivity } from "../lists/activity";
-import { findSession } from "../lists/metadataIndex";
 import { hasCurrentSessionFailure } from "../turns/currentFailure";
 import { getAttentionStore } from "./attention";
 import { sessionAttentionKey } from "./attentionStore";
@@ -50,30 +50,16 @@ export interface SessionCatalog {
   readonly resume: SessionSummary | null;
 }
 
-export interface WorkspaceSessionSummaries extends RuntimeSummaries {
+/** The sessions of each workspace as the lists show them. */
+export interface WorkspaceSessionSummaries {
+  refreshAll(): void;
+  bindWork(runtime: EngineRuntime): void;
+  dispose(): void;
   subscribe(listener: () => void): () => void;
   getSnapshot(directories: readonly string[]): SessionCatalog;
   /** For diagnostics and tests. */
   readonly stats: { readonly refreshes: number; readonly builds: number; readonly sorts: number };
 }
-
-const WORKSPACE_SUMMARY_EVENT_TYPES: ReadonlySet<string> = new Set([
-  "session.created",
-  "session.updated",
-  "session.deleted",
-  "session.status",
-  "session.idle",
-  "session.error",
-  "shell.started",
-  "shell.exited",
-  "permission.asked",
-  "permission.updated",
-  "permission.replied",
-  "question.asked",
-  "question.updated",
-  "question.replied",
-  "question.rejected",
-]);
 
 const MAX_SELECTIONS = 32;
 
@@ -93,8 +79,11 @@ interface Selection {
   readonly catalog: SessionCatalog;
 }
 
-/** Rows and summaries stay the same objects while they show the same, so that lists render only what has changed. */
-export function createWorkspaceSessionSummaries(getState: () => EngineState): WorkspaceSessionSummaries {
+/** They follow the store, at most once for each display frame. Rows and summaries stay the same objects while they show the same, so that lists render only what has changed. */
+export function createWorkspaceSessionSummaries(
+  store: ObservableState<EngineState>,
+  currentEvent: () => EngineEvent | undefined = () => undefined,
+): WorkspaceSessionSummaries {
   const changes: Emitter<void> = createEmitter();
   const known = new Map<string, Known>();
   const stamps = new Map<string, string>();
@@ -104,7 +93,7 @@ export function createWorkspaceSessionSummaries(getState: () => EngineState): Wo
   let stopAttention = () => {};
   let isDisposed = false;
 
-  const instanceOf = (directory: string) => getState().instances[directory];
+  const instanceOf = (directory: string) => store.get().instances[directory];
 
   function tabStateOf(directory: string): WorkspaceTabState {
     const bound = runtime;
@@ -177,7 +166,7 @@ export function createWorkspaceSessionSummaries(getState: () => EngineState): Wo
   }
 
   function refreshAll(): void {
-    for (const directory of new Set([...Object.keys(getState().instances), ...known.keys()])) refresh(directory);
+    for (const directory of new Set([...Object.keys(store.get().instances), ...known.keys()])) refresh(directory);
   }
 
   const stopActivity = subscribeSessionActivity(({ directory }) => {
@@ -186,20 +175,20 @@ export function createWorkspaceSessionSummaries(getState: () => EngineState): Wo
     refresh(directory);
   });
 
-  function recordEvent({ directory, payload }: EngineEvent): void {
-    const { type, properties } = payload;
-    const isMessage = type === "message.updated" || type === "message.removed";
-    if (!directory || (!isMessage && !WORKSPACE_SUMMARY_EVENT_TYPES.has(type))) return;
-    stamps.delete(directory);
-    if (isMessage && !runtime) {
-      const sessionID = asPlainRecord(properties?.["info"])?.["sessionID"] ?? properties?.["sessionID"];
-      const instance = instanceOf(directory);
-      const row = known.get(directory)?.rows.find(({ id }) => id === sessionID);
-      if (!instance || !row) return;
-      if (row.error === hasCurrentSessionFailure(instance, row.id, findSession(instance, row.id))) return;
-    }
-    refresh(directory);
-  }
+  const changed = new Set<string>();
+  const frames = createFrameCoalescer(() => {
+    const directories = [...changed];
+    changed.clear();
+    for (const directory of directories) refresh(directory);
+  });
+  const stopStore = store.subscribe(() => {
+    const event = currentEvent();
+    const { updateHint } = store;
+    if (updateHint?.conversation === "unchanged" || (event && !eventTouches(event, "summary"))) return;
+    const directory = event?.directory ?? updateHint?.directory;
+    for (const each of directory === undefined ? Object.keys(store.get().instances) : [directory]) changed.add(each);
+    frames.request();
+  });
 
   function getSnapshot(requested: readonly string[]): SessionCatalog {
     const directories = [...new Set(requested)];
@@ -237,9 +226,7 @@ export function createWorkspaceSessionSummaries(getState: () => EngineState): Wo
     },
     subscribe: changes.on,
     getSnapshot,
-    refresh: (directory) => refresh(directory),
     refreshAll,
-    recordEvent,
     bindWork(bound) {
       runtime = bound;
       stopAttention();
@@ -253,6 +240,8 @@ export function createWorkspaceSessionSummaries(getState: () => EngineState): Wo
     },
     dispose() {
       isDisposed = true;
+      stopStore();
+      frames.dispose();
       stopActivity();
       stopAttention();
       changes.clear();

@@ -2,13 +2,13 @@ import { createEmitter, type Emitter, LimitedMap } from "@ostrel/protocol/collec
 import { useCallback, useSyncExternalStore } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { WorkflowSessionState, WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
+import { isStreamingDeltaEvent } from "../../runtime/store/eventEffects";
 import { countQueuedWork, hasQueueFailure, sendQueue } from "../../state/sendQueue";
 import type { BackgroundTaskRegistry } from "../../thread/models/tasks/registry";
 import { createFrameCoalescer } from "../../util/frames";
 import { storedSessionKey } from "../../util/ids";
 import { findSession } from "../lists/metadataIndex";
-import { currentRuntimeEvent } from "../revision/revisionTracker";
-import { isStreamingDeltaEvent } from "../revision/streamingEvents";
 import {
   isBackgroundTaskPresented,
   readBackgroundTaskPresentations,
@@ -226,9 +226,7 @@ function readSessionWork(
   const runs = session.runs.map(
     (run) => runtime.workflows.getRunSnapshot(directory, sessionID, run.id).snapshot ?? run,
   );
-  const entries = sendQueue
-    .getSnapshot()
-    .filter((entry) => entry.directory === directory && entry.sessionID === sessionID);
+  const entries = sendQueue.entriesOf(directory, sessionID);
   const queueCount = countQueuedWork(entries);
   return {
     backgroundTasks: tasks.filter((task) => !isBackgroundTaskPresented(task, markers)),

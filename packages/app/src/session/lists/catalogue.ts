@@ -3,11 +3,11 @@ import { createEmitter } from "@ostrel/protocol/collections";
 import type { EngineEvent, SessionInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { sessionOfEvent } from "../../runtime/store/eventEffects";
 import type { EngineStreamState } from "../../runtime/wire/eventStream";
 import { isEquivalentPath, pathBaseName } from "../../util/paths";
 import { sessionActivityTime, sessionsInDirectory } from "./activity";
 import { notifyOverviewListeners } from "./overviewEvents";
-import { invalidateSessionListCache, listSessionsShared } from "./sharedLists";
 
 export interface SessionFilter {
   readonly date: "all" | "today" | "7" | "30";
@@ -306,9 +306,7 @@ const loaders = new WeakMap<EngineRuntime, SessionCatalogLoader>();
 export function getSessionCatalogLoader(runtime: EngineRuntime): SessionCatalogLoader {
   const known = loaders.get(runtime);
   if (known) return known;
-  const loader = createSessionCatalogLoader((directory, signal) =>
-    listSessionsShared(runtime.transport, directory, signal),
-  );
+  const loader = createSessionCatalogLoader(runtime.api.listSessions);
   loaders.set(runtime, loader);
   return loader;
 }
@@ -323,16 +321,9 @@ export function disposeSessionCatalogLoader(runtime: EngineRuntime): void {
   loaders.delete(runtime);
 }
 
-export function deletedSessionIdOf(event: EngineEvent): string | undefined {
-  const { properties } = event.payload;
-  const id = asPlainRecord(properties?.["info"])?.["id"] ?? properties?.["sessionID"];
-  return typeof id === "string" ? id : undefined;
-}
-
 /** Tells all lists that reach across projects of an event. */
 export function routeSessionCatalogEvent(runtime: EngineRuntime, event: EngineEvent): void {
   const { directory = "", payload } = event;
-  invalidateSessionListCache(runtime.transport, event);
   notifyOverviewListeners(runtime, event);
   const loader = loaders.get(runtime);
   switch (payload.type) {
@@ -341,7 +332,7 @@ export function routeSessionCatalogEvent(runtime: EngineRuntime, event: EngineEv
       loader?.applyEvent(directory, payload.type, payload.properties?.["info"]);
       return;
     case "session.deleted":
-      loader?.applyEvent(directory, payload.type, deletedSessionIdOf(event));
+      loader?.applyEvent(directory, payload.type, sessionOfEvent(event));
       return;
     case "session.status":
     case "session.idle":

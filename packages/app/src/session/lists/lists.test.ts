@@ -16,6 +16,7 @@ import {
 } from "../../../test/sessionRecords";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import { createEngineClient } from "../../runtime/wire/engineClient";
+import { wrapFetch } from "../../runtime/wire/transport";
 import { storedSessionKey } from "../../util/ids";
 import { markSessionActivity, orderRootSessions, resetSessionActivityTimes } from "./activity";
 import { createSessionCatalogLoader, DEFAULT_SESSION_FILTER } from "./catalogue";
@@ -24,7 +25,7 @@ import { applyOverviewEvent, type OverviewMetadata } from "./overviewEvents";
 import { readRecentSessionUsage, updateRecentSessionUsage } from "./recentUsage";
 import { createSessionSearchIndex } from "./search";
 import { findRootSessionID, sessionSubtreeIds } from "./sessionTree";
-import { installSharedSessionListCache, invalidateSessionListCache, listSessionsShared } from "./sharedLists";
+import { createSharedSessionLists } from "./sharedLists";
 
 beforeEach(resetSessionActivityTimes);
 
@@ -202,17 +203,16 @@ test("readers of one list share a request, and each gets its own copy", async ()
   const { engine, clock } = testPage({
     engine: [{ get: "/session", reply: [testSession(SESSION)], delayMs: 10 }, { delete: "/session/*" }],
   });
-  const transport = { ...engine };
-  const api = createEngineClient(transport);
-  const remove = installSharedSessionListCache(transport, api, { completedTtlMs: 60_000, now: clock.now });
+  const { load, noteEvent, wrap, dispose } = createSharedSessionLists(engine, clock.now);
+  const api = createEngineClient(wrapFetch(engine, wrap));
   const count = () => engine.requests.filter(({ method }) => method === "GET").length;
   const read = async () => {
-    const reading = listSessionsShared(transport, DIRECTORY);
+    const reading = load(DIRECTORY);
     await clock.advance(10);
     return reading;
   };
   const leaving = new AbortController();
-  const [first, second] = [api.listSessions(DIRECTORY), listSessionsShared(transport, DIRECTORY, leaving.signal)];
+  const [first, second] = [load(DIRECTORY), load(DIRECTORY, leaving.signal)];
   leaving.abort(new Error("gone"));
   await expect(second).rejects.toThrow("gone");
   await clock.advance(10);
@@ -222,15 +222,15 @@ test("readers of one list share a request, and each gets its own copy", async ()
 
   // A list that is read across a change isn't given to who asks after it.
   await clock.advance(60_000);
-  const before = listSessionsShared(transport, DIRECTORY);
-  invalidateSessionListCache(transport, event("session.updated", { info: testSession(SESSION) }));
+  const before = load(DIRECTORY);
+  noteEvent(event("session.updated", { info: testSession(SESSION) }));
   await Promise.all([read(), before]);
   expect(count()).toBe(3);
   await api.deleteSession(DIRECTORY, SESSION);
   await read();
   expect(count()).toBe(4);
-  remove();
-  await expect(listSessionsShared(transport, DIRECTORY, AbortSignal.abort())).rejects.toThrow();
+  dispose();
+  await expect(load(DIRECTORY)).rejects.toThrow("disposed");
 });
 
 test("the overview follows events between its reads", () => {

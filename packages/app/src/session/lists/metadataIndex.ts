@@ -1,9 +1,8 @@
 import type { EngineEvent, SessionInfo } from "@ostrel/protocol/engine";
-import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
+import { eventTouches, isStreamingDeltaEvent, sessionOfEvent } from "../../runtime/store/eventEffects";
 import type { UpdateHint } from "../../runtime/store/observableState";
 import { sortedArray } from "../../runtime/store/sortedArray";
-import { isStreamingDeltaEvent } from "../revision/streamingEvents";
 import { createRecentSessionUsageWriter, type RecentSessionUsageWriter } from "./recentUsage";
 import { createSessionRows, type SessionMetadata } from "./sessionRows";
 import { createSessionTimes, type SessionTimes } from "./sessionTimes";
@@ -22,8 +21,6 @@ export interface SessionMetadataIndex extends Omit<SessionTimes, "reconcile"> {
   noteLifecycle(): void;
 }
 
-const LIST_EVENTS: ReadonlySet<string> = new Set(["session.created", "session.updated", "session.deleted"]);
-
 function createSessionMetadataIndex(directory: string): SessionMetadataIndex {
   const rows = createSessionRows();
   const times = createSessionTimes(directory);
@@ -36,9 +33,8 @@ function createSessionMetadataIndex(directory: string): SessionMetadataIndex {
       rows.updateAll(sessions);
       return;
     }
-    const { type, properties } = event.payload;
-    const sessionID = asPlainRecord(properties?.["info"])?.["id"] ?? properties?.["sessionID"];
-    if (!LIST_EVENTS.has(type) || typeof sessionID !== "string") return;
+    const sessionID = sessionOfEvent(event);
+    if (!eventTouches(event, "record") || sessionID === undefined) return;
     inspected += 1;
     const { found, index } = sortedArray.search(sessions, sessionID, ({ id }) => id);
     rows.updateOne(sessionID, found ? sessions[index] : undefined);

@@ -1,6 +1,7 @@
 import type { EngineEvent, PermissionRequest, QuestionRecord, SessionStatus } from "@ostrel/protocol/engine";
-import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
+import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { sessionOfEvent } from "../../runtime/store/eventEffects";
 
 /** What is known of a project whose conversations aren't loaded: who works, and who waits for the user. */
 export interface OverviewMetadata {
@@ -52,8 +53,8 @@ export function applyOverviewEvent(
     case "question.rejected":
       return { ...metadata, questions: without(metadata.questions, requestID) };
     case "session.deleted": {
-      const deleted = asPlainRecord(properties["info"])?.["id"] ?? sessionID;
-      if (typeof deleted !== "string") return metadata;
+      const deleted = sessionOfEvent(event);
+      if (deleted === undefined) return metadata;
       const isOthers = (request: { readonly sessionID: string }) => request.sessionID !== deleted;
       return {
         ...metadata,

@@ -3,8 +3,8 @@ import type { EngineEvent, PermissionRequest, QuestionRecord, SessionStatus } fr
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { useEffect, useMemo, useState } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { eventTouches, sessionOfEvent } from "../../runtime/store/eventEffects";
 import { engineRequest } from "../../util/engineHttp";
-import { deletedSessionIdOf } from "./catalogue";
 import {
   applyOverviewEvent,
   isAtWork,
@@ -20,18 +20,6 @@ const REQUEST_TIMEOUT_MS = 15_000;
 const EXPIRY_MS = 30_000;
 const SETTLED_AGE_MS = 24 * 60 * 60 * 1000;
 const MAX_SETTLED = 500;
-
-const OVERVIEW_EVENTS: ReadonlySet<string> = new Set([
-  "session.status",
-  "session.idle",
-  "session.deleted",
-  "permission.asked",
-  "permission.replied",
-  "question.asked",
-  "question.updated",
-  "question.replied",
-  "question.rejected",
-]);
 
 export type OverviewSnapshots = ReadonlyMap<string, OverviewMetadata>;
 
@@ -100,8 +88,8 @@ export function startOverviewPoller(
   }
 
   const stopEvents = onOverviewEvent(runtime, (event) => {
-    const { directory = "", payload } = event;
-    if (!polled.has(directory) || !OVERVIEW_EVENTS.has(payload.type)) return;
+    const { directory = "" } = event;
+    if (!polled.has(directory) || !eventTouches(event, "overview")) return;
     const at = timers.now();
     buffers.get(directory)?.push({ event, at });
     const known = snapshots.get(directory);
@@ -137,7 +125,7 @@ function isRequestList<T extends PermissionRequest | QuestionRecord>(value: unkn
 }
 
 function deletedBy(event: EngineEvent): string[] {
-  const id = event.payload.type === "session.deleted" ? deletedSessionIdOf(event) : undefined;
+  const id = event.payload.type === "session.deleted" ? sessionOfEvent(event) : undefined;
   return id === undefined ? [] : [id];
 }
 

@@ -2,8 +2,9 @@ import { waitWithAbort } from "@ostrel/protocol/async";
 import type { EngineEvent, SessionInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { utf8Length } from "@ostrel/protocol/wire";
+import { eventTouches } from "../../runtime/store/eventEffects";
 import type { EngineClient } from "../../runtime/wire/engineClient";
-import type { EngineTransport } from "../../runtime/wire/transport";
+import type { EngineFetch, EngineTransport } from "../../runtime/wire/transport";
 import { engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
 import { isEquivalentPath } from "../../util/paths";
 
@@ -12,6 +13,7 @@ import { isEquivalentPath } from "../../util/paths";
  * time its answer. Whatever can change a list drops it.
  */
 
+const LIFETIME_MS = 60_000;
 const MAX_LISTS = 16;
 const MAX_BYTES = 16 * 1024 * 1024;
 const MAX_LOADS = 16;
@@ -41,46 +43,6 @@ function isSessionRecord(value: unknown): value is SessionInfo {
   return texts.every((text) => typeof text === "string") && Number.isFinite(asPlainRecord(value["time"])?.["created"]);
 }
 
-interface SharedLists {
-  load(directory: string, signal?: AbortSignal): Promise<SessionInfo[]>;
-  invalidate(directory?: string): void;
-}
-
-const installed = new WeakMap<EngineTransport, SharedLists>();
-
-export function listSessionsShared(
-  transport: EngineTransport,
-  directory: string,
-  signal?: AbortSignal,
-): Promise<SessionInfo[]> {
-  return installed.get(transport)?.load(directory, signal) ?? fetchDirectorySessions(transport, directory, signal);
-}
-
-export function dropCachedSessionLists(transport: EngineTransport, directory?: string): void {
-  installed.get(transport)?.invalidate(directory);
-}
-
-const LIST_EVENTS: ReadonlySet<string> = new Set([
-  "session.created",
-  "session.updated",
-  "session.deleted",
-  "session.archived",
-  "session.unarchived",
-  "session.visibility",
-]);
-
-/** Drops what the event can change; every list without one. */
-export function invalidateSessionListCache(transport: EngineTransport, event?: EngineEvent): void {
-  if (!event || event.payload.type === "provider.updated") {
-    dropCachedSessionLists(transport);
-    return;
-  }
-  if (!LIST_EVENTS.has(event.payload.type)) return;
-  const moved = asPlainRecord(event.payload.properties?.["info"])?.["directory"];
-  if (event.directory !== undefined) dropCachedSessionLists(transport, event.directory);
-  if (typeof moved === "string" && moved !== event.directory) dropCachedSessionLists(transport, moved);
-}
-
 interface CachedList {
   readonly sessions: readonly SessionInfo[];
   readonly expires: number;
@@ -96,36 +58,36 @@ interface SharedLoad {
   consumers: number;
 }
 
-export interface SessionListCacheOptions {
-  /** How long an answer is good. Without it only running requests are shared. */
-  readonly completedTtlMs?: number;
-  readonly now?: () => number;
+export interface SharedSessionLists {
+  readonly load: EngineClient["listSessions"];
+  /** Drops the lists of a folder, or all. */
+  drop(directory?: string): void;
+  /** Drops what the event can change. */
+  noteEvent(event: EngineEvent): void;
+  /** Drops all lists around each request that can change one. */
+  readonly wrap: (next: EngineFetch) => EngineFetch;
+  dispose(): void;
 }
 
-/** Replaces `listSessions` of the client; returns the function that takes the cache away. */
-export function installSharedSessionListCache(
-  transport: EngineTransport,
-  api: EngineClient,
-  { completedTtlMs, now = Date.now }: SessionListCacheOptions = {},
-): () => void {
+export function createSharedSessionLists(transport: EngineTransport, now: () => number = Date.now): SharedSessionLists {
   const cache = new Map<string, CachedList>();
   const loads = new Set<SharedLoad>();
   let bytes = 0;
   let isDisposed = false;
 
-  function drop(directory: string): void {
+  function forget(directory: string): void {
     bytes -= cache.get(directory)?.bytes ?? 0;
     cache.delete(directory);
   }
 
   function keep(directory: string, sessions: readonly SessionInfo[]): void {
     const size = utf8Length(JSON.stringify(sessions));
-    if (completedTtlMs === undefined || size > MAX_BYTES) return;
-    drop(directory);
+    if (size > MAX_BYTES) return;
+    forget(directory);
     for (const [known, { expires }] of cache) {
-      if (expires <= now() || cache.size >= MAX_LISTS || bytes + size > MAX_BYTES) drop(known);
+      if (expires <= now() || cache.size >= MAX_LISTS || bytes + size > MAX_BYTES) forget(known);
     }
-    cache.set(directory, { sessions, expires: now() + completedTtlMs, bytes: size });
+    cache.set(directory, { sessions, expires: now() + LIFETIME_MS, bytes: size });
     bytes += size;
   }
 
@@ -159,7 +121,7 @@ export function installSharedSessionListCache(
     signal?.throwIfAborted();
     const known = cache.get(directory);
     if (known && known.expires > now()) return structuredClone([...known.sessions]);
-    if (known) drop(directory);
+    if (known) forget(directory);
     const running = [...loads].find((each) => each.directory === directory && each.isShareable);
     if (!running && loads.size >= MAX_LOADS) return fetchDirectorySessions(transport, directory, signal);
     const shared = running ?? startLoad(directory);
@@ -174,39 +136,40 @@ export function installSharedSessionListCache(
     }
   }
 
-  function invalidate(directory?: string): void {
+  function drop(directory?: string): void {
     const isMeant = (each: string) => directory === undefined || isEquivalentPath(each, directory);
-    for (const known of cache.keys()) if (isMeant(known)) drop(known);
+    for (const known of cache.keys()) if (isMeant(known)) forget(known);
     for (const each of loads) if (isMeant(each.directory)) each.isShareable = false;
   }
 
-  const lists: SharedLists = { load, invalidate };
-  installed.set(transport, lists);
-  const plainList = api.listSessions;
-  const sharedList: EngineClient["listSessions"] = (directory) => load(directory);
-  api.listSessions = sharedList;
-
-  const plainFetch = transport.fetch;
-  const watchedFetch: EngineTransport["fetch"] = async (input, init) => {
-    if (!changesSessionLists(input, init, transport.baseUrl)) return plainFetch(input, init);
-    invalidate();
-    try {
-      return await plainFetch(input, init);
-    } finally {
-      invalidate();
-    }
-  };
-  if (completedTtlMs !== undefined) transport.fetch = watchedFetch;
-
-  return () => {
-    isDisposed = true;
-    cache.clear();
-    bytes = 0;
-    if (installed.get(transport) === lists) installed.delete(transport);
-    if (api.listSessions === sharedList) api.listSessions = plainList;
-    if (transport.fetch === watchedFetch) transport.fetch = plainFetch;
-    for (const each of loads) each.controller.abort(new DOMException("Session metadata owner disposed", "AbortError"));
-    loads.clear();
+  return {
+    load,
+    drop,
+    noteEvent(event) {
+      const { directory, payload } = event;
+      if (payload.type === "provider.updated") drop();
+      if (!eventTouches(event, "listing")) return;
+      const moved = asPlainRecord(payload.properties?.["info"])?.["directory"];
+      if (directory !== undefined) drop(directory);
+      if (typeof moved === "string" && moved !== directory) drop(moved);
+    },
+    wrap: (next) => async (input, init) => {
+      if (!changesSessionLists(input, init, transport.baseUrl)) return next(input, init);
+      drop();
+      try {
+        return await next(input, init);
+      } finally {
+        drop();
+      }
+    },
+    dispose() {
+      isDisposed = true;
+      cache.clear();
+      bytes = 0;
+      for (const each of loads)
+        each.controller.abort(new DOMException("Session metadata owner disposed", "AbortError"));
+      loads.clear();
+    },
   };
 }
 

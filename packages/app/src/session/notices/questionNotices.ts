@@ -1,9 +1,8 @@
 import type { TaskCompletionInput } from "@ostrel/protocol/bridge";
-import type { QuestionRecord } from "@ostrel/protocol/engine";
+import type { EngineEvent, QuestionRecord } from "@ostrel/protocol/engine";
 import { useEffect, useSyncExternalStore } from "react";
 import { translate } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import type { QuestionNoticeStore as RuntimeNoticeStore } from "../../runtime/core/services";
 import { useRuntime } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { loadSettings } from "../../state/settings";
@@ -18,9 +17,13 @@ import { sanitizeNotificationText } from "./notificationText";
 import { loadNotificationPreferences } from "./preferences";
 
 /** Only a question that is asked while the window looks on raises a notice; each does so once. */
-export interface QuestionNoticeStore extends RuntimeNoticeStore, Store<readonly NotificationRecord[]> {
+export interface QuestionNoticeStore extends Store<readonly NotificationRecord[]> {
+  /** `live` is false for what is only repeated after the connection came back. */
+  observe(event: EngineEvent, state: EngineState, live: boolean): void;
+  schedule(getState: () => EngineState): void;
   /** It never comes back. */
   dismiss(id: string): void;
+  dispose(): void;
 }
 
 interface Candidate {
@@ -168,12 +171,12 @@ export function createQuestionDesktopNotifier(
 
 const stores = new WeakMap<EngineRuntime, QuestionNoticeStore>();
 
-export function registerQuestionNoticeStore(runtime: EngineRuntime, store: RuntimeNoticeStore): void {
-  if (isFullStore(store)) stores.set(runtime, store);
+export function registerQuestionNoticeStore(runtime: EngineRuntime, store: QuestionNoticeStore): void {
+  stores.set(runtime, store);
 }
 
-function isFullStore(store: RuntimeNoticeStore): store is QuestionNoticeStore {
-  return "dismiss" in store;
+export function getQuestionNoticeStore(runtime: EngineRuntime): QuestionNoticeStore | undefined {
+  return stores.get(runtime);
 }
 
 const NO_NOTICES: readonly NotificationRecord[] = Object.freeze([]);
@@ -183,7 +186,7 @@ export function useQuestionNotices(runtime: EngineRuntime): {
   readonly notices: readonly NotificationRecord[];
   readonly dismiss: (id: string) => void;
 } {
-  const store = stores.get(runtime);
+  const store = getQuestionNoticeStore(runtime);
   const notices = useSyncExternalStore(store?.subscribe ?? (() => nothing), store?.getSnapshot ?? (() => NO_NOTICES));
   return { notices, dismiss: store?.dismiss ?? nothing };
 }

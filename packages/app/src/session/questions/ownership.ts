@@ -1,10 +1,10 @@
 import type { QuestionRecord } from "@ostrel/protocol/engine";
 import { useCallback, useMemo, useSyncExternalStore } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import type { QuestionOwnershipResolver } from "../../runtime/core/services";
 import { getRuntimeChangeSignal } from "../../runtime/provider/changeSignal";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { createQuestionLookup, questionText } from "./lookup";
+import type { QuestionOwnershipResolver } from "./resolver";
 
 const resolvers = new WeakMap<EngineRuntime, QuestionOwnershipResolver>();
 

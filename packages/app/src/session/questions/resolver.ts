@@ -1,12 +1,11 @@
 import { createEmitter, LimitedMap } from "@ostrel/protocol/collections";
-import type { QuestionRecord, SessionInfo } from "@ostrel/protocol/engine";
+import type { EngineEvent, QuestionRecord, SessionInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord, isNonBlankText } from "@ostrel/protocol/records";
-import type { QuestionOwnershipResolver } from "../../runtime/core/services";
 import type { EngineState } from "../../runtime/store/engineStore";
+import { sessionOfEvent } from "../../runtime/store/eventEffects";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import { isQuestionOpen } from "../../thread/models/questions";
 import { engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
-import { deletedSessionIdOf } from "../lists/catalogue";
 import { directoryOfNewestSession, findLiveQuestion, sessionsWithId } from "./lookup";
 
 const MAX_SESSIONS = 4096;
@@ -14,6 +13,17 @@ const MAX_FETCHES = 2;
 const FETCH_TIMEOUT_MS = 5_000;
 /** Settled in every form that it may still come in. */
 const ANY_REVISION = Number.POSITIVE_INFINITY;
+
+/** Which workspace a session's questions belong to, and which are settled. */
+export interface QuestionOwnershipResolver {
+  owner(state: EngineState, sessionID: string, sessions?: readonly SessionInfo[]): string | undefined;
+  resolved(sessionID: string, questionID: string): boolean;
+  refresh(): void;
+  observeQuestions(questions: readonly QuestionRecord[]): void;
+  observe(event: EngineEvent): void;
+  subscribe(listener: () => void): () => void;
+  dispose(): void;
+}
 
 /** Asks the engine for the workspace of a session that has a question and that the store can't place. */
 export function createQuestionOwnershipResolver(
@@ -134,7 +144,7 @@ export function createQuestionOwnershipResolver(
           return;
         }
         case "session.deleted": {
-          const gone = deletedSessionIdOf(event);
+          const gone = sessionOfEvent(event);
           if (gone === undefined) return;
           deleted.add(gone);
           known.delete(gone);

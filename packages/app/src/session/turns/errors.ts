@@ -1,7 +1,6 @@
 import { createEmitter, type Emitter } from "@ostrel/protocol/collections";
-import type { MessageInfo } from "@ostrel/protocol/engine";
+import type { MessageInfo, PublicErrorMetadata } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
-import type { SessionErrorReport } from "../../runtime/core/services";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { MISSING_ERROR_DETAIL, redactErrorText, validTraceId } from "../../thread/models/errorPresentation";
 import type { SessionErrorEntry } from "../../thread/models/records";
@@ -99,6 +98,17 @@ export function errorHistoryVersion(directory: string, sessionID: string): numbe
 
 export function subscribeSessionErrorHistory(directory: string, sessionID: string, listener: () => void): () => void {
   return additionsOf(directory, sessionID).changes.on(listener);
+}
+
+export interface SessionErrorReport {
+  readonly directory: string;
+  readonly sessionID: string;
+  readonly message: string;
+  readonly time: number;
+  readonly target: { readonly turnID?: string; readonly messageID?: string };
+  readonly publicError?: PublicErrorMetadata | undefined;
+  readonly lastUserTime?: number | undefined;
+  readonly traceID?: string | undefined;
 }
 
 /** Keeps an error, unless it only repeats one of a moment ago. */

@@ -14,10 +14,10 @@ import {
   user,
 } from "../../../test/sessionRecords";
 import { testStorage } from "../../../test/storage";
-import type { SessionErrorReport } from "../../runtime/core/services";
 import type { SessionError } from "../../runtime/store/engineStore";
 import type { SessionErrorEntry } from "../../thread/models/records";
 import { currentFailureID } from "./currentFailure";
+import type { SessionErrorReport } from "./errors";
 import {
   appendSessionErrorHistory,
   bindErrorToTurn,

@@ -4,10 +4,9 @@ import { useLogout } from "../../account/menu/useLogout";
 import { UpdateCenter } from "../../account/updates/UpdateCenter";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { AccountContext } from "../../runtime/account/authStatus";
-import { useRuntime, useWorkspaceSwitch } from "../../runtime/provider/hooks";
-import { getActiveWorkspaceAdmission } from "../../runtime/workspace/admission";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { AccountContext, getConfirmedAuth } from "../../runtime/account/authStatus";
+import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
+import { useWorkObstacle } from "../../runtime/workspace/workObstacle";
 import { Spinner } from "../../ui/StateMark";
 import { parseHashRoute } from "../../util/route";
 import { StartupPlaceholder } from "../start/StartupOverlay";
@@ -28,12 +27,12 @@ function WorkspaceLoadingView() {
   );
 }
 
-/** The workspace that the gate looks at: a change that is still being prepared doesn't move it. */
+/** The workspace that the gate looks at: it follows the window once the new one can take work. */
 function usePinnedDirectory(): { readonly directory: string; readonly isAdmitted: boolean } {
   const runtime = useRuntime();
-  useWorkspaceSwitch();
-  const current = currentWorkspaceDirectory;
-  const isAdmitted = getActiveWorkspaceAdmission(runtime, current) !== undefined;
+  useRuntimeBoot();
+  const { directory: current } = useRuntimeBoot();
+  const isAdmitted = useWorkObstacle(runtime, current) === undefined;
   const [pinned, setPinned] = useState({ runtime, directory: current });
   const directory = isAdmitted || pinned.runtime !== runtime ? current : pinned.directory;
   if (pinned.runtime !== runtime || pinned.directory !== directory) setPinned({ runtime, directory });
@@ -66,9 +65,11 @@ export function LoginGate({ children }: { readonly children: ReactNode }) {
   const { directory, isAdmitted } = usePinnedDirectory();
   const login = useLoginController(false, directory);
   const { controller, state, auth } = login;
+  // A status that can't be read signs nobody out.
+  const account = getConfirmedAuth(directory);
   const [passed, setPassed] = useState<LoginController>();
   const admitted = useRef(new WeakSet<LoginController>());
-  const isReady = auth?.status === "ready";
+  const isReady = account?.status === "ready";
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: an admission that ends later doesn't ask anew
   useLayoutEffect(() => {
@@ -82,19 +83,19 @@ export function LoginGate({ children }: { readonly children: ReactNode }) {
     return () => controller.close();
   }, [controller, directory]);
 
-  const canRecover = shouldAutoRecover(state, auth) && passed !== controller;
+  const isThrough = isReady && (state.phase === "done" || isAdmitted);
+  const canRecover = !isThrough && passed !== controller && shouldAutoRecover(state, auth);
   useEffect(() => {
     if (canRecover) void controller.recover();
   }, [controller, canRecover]);
 
-  const isThrough = isReady && (state.phase === "done" || isAdmitted);
   useEffect(() => {
     if (!isReady) setPassed(undefined);
     else if (isThrough) setPassed(controller);
   }, [controller, isReady, isThrough]);
 
   if (isReady && (passed === controller || isThrough)) {
-    return <AccountContext value={auth}>{children}</AccountContext>;
+    return <AccountContext value={account}>{children}</AccountContext>;
   }
   const isChecking = state.phase === "checking" || state.phase === "confirming";
   if ((!auth && !state.failure) || isChecking || (isReady && state.phase === "idle")) {

@@ -1,7 +1,6 @@
 import { createLoginClient, type LoginClient } from "../../runtime/account/loginClient";
 import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { recordWorkspaceReadiness } from "../../runtime/workspace/admission";
 import { selectSchedulerDirectory } from "../../runtime/wrappers/metadataScheduler";
 import type { LoginBinding } from "./loginController";
 
@@ -62,7 +61,6 @@ export function createLoginBinding(
     commitProviders(generation) {
       check();
       if (!coordinator.commitLogin(directory, generation)) return false;
-      recordWorkspaceReadiness(runtime, directory);
       // Each workspace tells by itself when its models can't be loaded.
       coordinator.refreshAll({ exclude: directory }).catch(() => {});
       return true;

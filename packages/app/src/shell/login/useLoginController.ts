@@ -3,7 +3,6 @@ import { useMemo, useSyncExternalStore } from "react";
 import { getAuthSnapshot, useAuthStatus } from "../../runtime/account/authStatus";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { openExternalLink } from "../../util/bridge";
 import { perOwner } from "../../util/store";
 import { createLoginBinding } from "./loginBinding";
@@ -38,9 +37,8 @@ export interface LoginView {
 /** The sign-in of a workspace. A standalone one belongs to its view alone. */
 export function useLoginController(standalone = false, wanted?: string): LoginView {
   const runtime = useRuntime();
-  // The current workspace is another one after each start of the runtime.
-  useRuntimeBoot();
-  const directory = wanted ?? currentWorkspaceDirectory;
+  const boot = useRuntimeBoot();
+  const directory = wanted ?? boot.directory;
   const controller = useMemo(
     () => (standalone ? makeController(runtime, directory) : sharedController(runtime, directory)),
     [standalone, runtime, directory],

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { testWindow } from "../../../test/shellWindow";
+import { type TestWindow, testWindow } from "../../../test/shellWindow";
 import { readOpenProjectTabs, readWorkspaceList } from "../../state/workspaces";
 
 const LISTED = { "ostrel.workspaces": ["/a", "/b", "/c"] };
@@ -35,6 +35,17 @@ test("after a restart the workspace shows the conversation that it showed last",
   expect(withoutMemory.shown.session).toBe("ses_a2");
 });
 
+test("a page that comes back after a failure opens no conversation by itself, and after the next reload it does", async () => {
+  const failed = testWindow({ hash: "#/p/%2Fb", search: "?recovered", storage: LISTED, sessions: SESSIONS });
+  await failed.settle();
+  expect(failed.shown).toMatchObject({ directory: "/b", view: "work", session: null });
+  const { hash, search } = failed.location;
+  expect([hash, search]).toEqual(["#/p/%2Fb", ""]);
+  const again = testWindow({ hash, search, directory: "/b", storage: LISTED, sessions: SESSIONS });
+  await again.settle();
+  expect(again.shown.session).toBe("ses_b1");
+});
+
 test("a session of another workspace opens there; of two quick choices the later one counts", async () => {
   const window = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: SESSIONS });
   await window.settle();
@@ -67,22 +78,63 @@ test("a refused change of the workspace leaves everything as it was", async () =
   expect(window.shown).toMatchObject({ directory: "/c", view: "work" });
 });
 
-test("the history has a step for each place, and steps lead back", async () => {
-  const window = testWindow({ storage: LISTED, sessions: SESSIONS });
+test("a switch that is tried again shows what was wanted, and only there", async () => {
+  const refused = ["/b", "/c"];
+  const window = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: SESSIONS, refused });
   await window.settle();
-  await window.mounted.navigation.navigateToSession("/a", "ses_a1");
-  await window.mounted.navigation.navigateToSession("/a", "ses_a2");
+  void window.mounted.navigation.navigateToSession("/b", "ses_b1");
   await window.settle();
-  expect(window.steps).toEqual(["#/d/%2Fa", "#/p/%2Fa/t/ses_a1", "#/p/%2Fa/t/ses_a2"]);
-  await window.go("#/p/%2Fa/t/ses_a1");
-  expect(window.shown).toMatchObject({ view: "work", session: "ses_a1" });
-  await window.go("#/d/%2Fa");
-  expect(window.shown.view).toBe("home");
-  await window.go("#/p/%2Fb/t/ses_b1");
+  window.mounted.navigation.goHome();
+  refused.length = 0;
+  expect(window.shown).toMatchObject({ directory: "/a", view: "home" });
+  void window.mounted.navigation.navigateToSession("/b", "ses_b1");
+  refused.push("/b");
+  await window.settle();
+  refused.length = 0;
+  await window.settle();
+  void window.retrySwitch();
+  await window.settle();
   expect(window.shown).toMatchObject({ directory: "/b", view: "work", session: "ses_b1" });
 });
 
-test("a new conversation starts empty, here and elsewhere, and is created once for its first prompt", async () => {
+test("the history has a step for each place, and steps lead there and back", async () => {
+  const window = testWindow({ storage: LISTED, sessions: SESSIONS });
+  await window.settle();
+  const open = async (directory: string, sessionID: string) => {
+    void window.mounted.navigation.navigateToSession(directory, sessionID);
+    await window.settle();
+  };
+  await open("/a", "ses_a1");
+  await open("/a", "ses_a2");
+  await open("/b", "ses_b1");
+  const entries = ["#/d/%2Fa", "#/p/%2Fa/t/ses_a1", "#/p/%2Fa/t/ses_a2", "#/p/%2Fb/t/ses_b1"];
+  expect(window.steps).toEqual({ entries, at: 3 });
+  for (const [steps, expected] of [
+    [-1, { directory: "/a", session: "ses_a2" }],
+    [-1, { directory: "/a", session: "ses_a1" }],
+    [2, { directory: "/b", view: "work", session: "ses_b1" }],
+    [-3, { directory: "/a", view: "home" }],
+    [3, { directory: "/b", session: "ses_b1" }],
+  ] as const) {
+    await window.go(steps);
+    expect(window.shown).toMatchObject(expected);
+    expect(window.steps.entries).toEqual(entries);
+  }
+});
+
+test("a step to a workspace that can't be opened keeps what is on show", async () => {
+  const refused: string[] = [];
+  const window = testWindow({ hash: "#/p/%2Fb/t/ses_b1", storage: LISTED, sessions: SESSIONS, refused });
+  await window.settle();
+  void window.mounted.navigation.navigateToSession("/a", "ses_a1");
+  await window.settle();
+  refused.push("/b");
+  await window.go(-1);
+  expect(window.shown).toMatchObject({ directory: "/a", session: "ses_a1" });
+  expect(window.steps).toEqual({ entries: ["#/p/%2Fa/t/ses_a1", "#/p/%2Fa/t/ses_a1"], at: 0 });
+});
+
+test("a new conversation starts empty, here and elsewhere, and its first prompt shows it", async () => {
   const window = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: SESSIONS });
   await window.settle();
   await window.mounted.navigation.openNewSession();
@@ -94,11 +146,33 @@ test("a new conversation starts empty, here and elsewhere, and is created once f
   expect(await opening).toBe(true);
   expect(window.shown).toMatchObject({ directory: "/b", view: "work", session: null });
 
-  const { ensureSession } = window.mounted.navigation;
-  const [one, two] = await Promise.all([ensureSession(), ensureSession()]);
-  expect(one).toBe(two);
+  const start = window.mounted.navigation.startConversation();
+  const created = await start.create();
+  expect(start.isStillThere()).toBe(true);
+  start.show(created);
   await window.settle();
-  expect(window.shown.session).toBe(one);
+  expect(window.shown.session).toBe(created);
+});
+
+test("a conversation that was created late doesn't take the user away from where they have gone", async () => {
+  const ways: readonly ((window: TestWindow) => unknown)[] = [
+    ({ mounted }) => mounted.navigation.navigateToSession("/a", "ses_a1"),
+    ({ mounted }) => mounted.navigation.openNewSession(),
+    ({ mounted }) => mounted.navigation.goHome(),
+    ({ mounted }) => mounted.tabs.openProject("/b"),
+  ];
+  for (const [index, leave] of ways.entries()) {
+    const window = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: SESSIONS });
+    await window.settle();
+    await window.mounted.navigation.openNewSession();
+    const start = window.mounted.navigation.startConversation();
+    void window.mounted.tabs.selectProject("/a");
+    expect(start.isStillThere(), "the tab on show opens nothing else").toBe(true);
+    void leave(window);
+    expect(start.isStillThere(), `way ${index}, on the way`).toBe(false);
+    await window.settle();
+    expect(start.isStillThere(), `way ${index}`).toBe(false);
+  }
 });
 
 test("a session that is gone from the engine is let go, one that is only missing from the list stays", async () => {

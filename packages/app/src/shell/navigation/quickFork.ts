@@ -3,6 +3,7 @@ import { translate } from "../../i18n/translate";
 import {
   forkErrorKey,
   forkSession,
+  isClearRefusal,
   nextNumberedSessionTitle,
   renameSession,
 } from "../../session/actions/capabilityClient";
@@ -44,7 +45,10 @@ export function createQuickFork(context: ShellContext, navigation: SessionNaviga
     const receipt: ForkReceipt = { uncertain: true };
     page.forkReceipts.set(receipts.key, receipt);
     const boundary = target.kind === "boundary" ? target.messageID : undefined;
-    const fork = await forkSession(transport, directory, sessionID, boundary);
+    const fork = await forkSession(transport, directory, sessionID, boundary).catch((error: unknown) => {
+      if (isClearRefusal(error)) page.forkReceipts.delete(receipts.key);
+      throw error;
+    });
     if (fork.id === sessionID) throw forkError("fork.error");
     receipt.createdSessionID = fork.id;
     receipt.uncertain = false;
@@ -69,13 +73,21 @@ export function createQuickFork(context: ShellContext, navigation: SessionNaviga
     markSessionActivity(directory, fork.id);
   };
 
-  const show = async (directory: string, forkID: string, onPublished: (generation: number) => void) => {
+  /** False when the user has gone elsewhere: the copy waits in the list. */
+  const show = async (
+    directory: string,
+    forkID: string,
+    isWanted: () => boolean,
+    onPublished: (generation: number) => void,
+  ): Promise<boolean> => {
+    if (!isWanted()) return false;
     await actions.hydrateSession(directory, forkID);
+    if (!isWanted()) return false;
     const failure = store.get().instances[directory]?.hydrationErrors[forkID];
-    if (failure) throw new Error(failure.message);
+    if (failure) throw failure.cause;
     const generation = navigation.publish(directory, forkID);
     onPublished(generation);
-    if (await navigation.navigateToSession(directory, forkID, generation)) return;
+    if (await navigation.navigateToSession(directory, forkID, generation)) return true;
     page.cancelSessionNavigation(generation);
     throw new Error("fork navigation failed");
   };
@@ -91,10 +103,11 @@ export function createQuickFork(context: ShellContext, navigation: SessionNaviga
       const forkID =
         receipt?.createdSessionID ?? (await createFork(directory, sessionID, messageID, { key, intent }))?.id;
       if (!forkID) return;
-      await show(directory, forkID, (generation) => {
+      const isWanted = () => page.isNavigationIntentCurrent(intent);
+      const isShown = await show(directory, forkID, isWanted, (generation) => {
         intent = generation;
       });
-      page.forkReceipts.delete(key);
+      if (isShown) page.forkReceipts.delete(key);
     } catch (error) {
       if (page.isNavigationIntentCurrent(intent)) {
         const known = forkErrorKey(error);

@@ -5,57 +5,82 @@ import type { SessionNavigation } from "./sessionNavigation";
 import type { ShellContext } from "./shellContext";
 
 export interface RouteWindow {
-  readonly location: { readonly hash: string };
+  readonly location: Pick<Location, "hash" | "pathname" | "search">;
   readonly history: Pick<History, "pushState" | "replaceState">;
   addEventListener(type: "hashchange" | "popstate", listener: () => void): void;
   removeEventListener(type: "hashchange" | "popstate", listener: () => void): void;
 }
 
-/** Keeps the window's hash and what the shell shows in step, in both directions. */
+/** With this the host brings a page back that has failed: its last conversation may be what it can't bear. */
+const RECOVERED = "?recovered";
+
+/**
+ * Keeps the window's hash and what the shell shows in step, in both directions. While a step in the history is followed,
+ * perhaps into another workspace and its shell, no route is written: that would cut off the way forward.
+ */
 export function startRouteSync(context: ShellContext, navigation: SessionNavigation, page: RouteWindow): () => void {
   const { directory, state, storage, patch } = context;
   const { memory } = context.page;
   const { pendingSelection } = memory;
-  let isFollowing = false;
   let isStopped = false;
 
-  const readFirst = () => {
-    const { home, dir, session } = parseHashRoute(page.location.hash);
-    if (home) {
-      if (dir && dir !== directory) void openFirst(dir, "home");
-      else navigation.setView("home");
-    } else if (dir === directory) {
-      navigation.selectSession(session ?? null);
-      navigation.setView("work");
-    } else if (dir) void openFirst(dir, "work", session);
-  };
-
-  const openFirst = async (dir: string, view: "home" | "work", session?: string) => {
-    memory.setPendingView(view);
-    const owner = session ? pendingSelection.beginUntracked(dir, session) : undefined;
-    const isSwitched = await context.changeDirectory(dir);
-    if (owner) pendingSelection.completeSwitch(owner, isSwitched);
-    if (!isSwitched) memory.clearPendingView(view);
-  };
-
-  const write = () => {
+  const shownRoute = () => {
     const { view, selectedSessionID } = state.getSnapshot();
-    const route = buildHashRoute(view, directory, selectedSessionID ?? undefined);
+    return buildHashRoute(view, directory, selectedSessionID ?? undefined);
+  };
+
+  const write = ({ replaces = false } = {}) => {
+    if (memory.followedRoute !== undefined) return;
+    const route = shownRoute();
+    const { view } = state.getSnapshot();
     const { hash } = page.location;
     if (hash !== route) {
       const isFirst = memory.writtenView === undefined;
       // The project opens first and its session a moment later: for the user that is one step.
       const isCompleted = memory.writtenView === "work" && view === "work" && route.startsWith(`${hash}/t/`);
-      if (isFirst || isCompleted) page.history.replaceState(null, "", route);
+      if (replaces || isFirst || isCompleted) page.history.replaceState(null, "", route);
       else page.history.pushState(null, "", route);
     }
     memory.writtenView = view;
   };
 
-  const follow = async () => {
-    isFollowing = false;
+  /** Whatever shell is on show afterwards puts its own route in the place of one that led nowhere. */
+  const follow = async (go: () => Promise<unknown>) => {
+    const { hash } = page.location;
+    memory.followedRoute = hash;
+    await go();
+    if (memory.followedRoute !== hash) return;
+    memory.followedRoute = undefined;
+    memory.settleRoute?.();
+  };
+
+  const readFirst = () => {
+    const { hash, pathname, search } = page.location;
+    const { home, dir, session } = parseHashRoute(hash);
+    if (search === RECOVERED) {
+      page.history.replaceState(null, "", pathname + hash);
+      memory.markSwitch(dir ?? directory, state.getSnapshot().mode);
+    }
+    if (home) {
+      if (dir && dir !== directory) void follow(() => openFirst(dir, "home"));
+      else navigation.setView("home");
+    } else if (dir === directory) {
+      navigation.selectSession(session ?? null);
+      navigation.setView("work");
+    } else if (dir) void follow(() => openFirst(dir, "work", session));
+  };
+
+  const openFirst = async (dir: string, view: "home" | "work", session?: string) => {
+    memory.setPendingView(dir, view);
+    const owner = session ? pendingSelection.beginUntracked(dir, session) : undefined;
+    const isSwitched = await context.changeDirectory(dir);
+    if (owner) pendingSelection.completeSwitch(owner, isSwitched);
+    if (!isSwitched) memory.holdPendingView();
+  };
+
+  const go = async () => {
     const { home, dir, session } = parseHashRoute(page.location.hash);
-    if (isStopped || (!dir && !home)) return;
+    if (!dir && !home) return;
     if (dir && session) {
       const generation = navigation.publish(dir, session);
       const isOpen = await navigation.navigateToSession(dir, session, generation);
@@ -75,15 +100,15 @@ export function startRouteSync(context: ShellContext, navigation: SessionNavigat
     navigation.setView("work");
   };
 
-  // A step in the history sends both events.
+  // A step in the history sends two events, the second in a later task.
   const onRouteChange = () => {
-    if (isFollowing) return;
-    isFollowing = true;
-    queueMicrotask(() => void follow());
+    const { hash } = page.location;
+    if (!isStopped && hash !== memory.followedRoute && hash !== shownRoute()) void follow(go);
   };
 
   if (memory.takeRouteRead()) readFirst();
   write();
+  memory.settleRoute = () => write({ replaces: true });
   const stopWriting = context.onceSettled(write);
   page.addEventListener("hashchange", onRouteChange);
   page.addEventListener("popstate", onRouteChange);

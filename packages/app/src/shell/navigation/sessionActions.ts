@@ -1,5 +1,5 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { renameSession } from "../../session/actions/capabilityClient";
 import { orderRootSessions } from "../../session/lists/activity";
 import { getSessionCatalogLoader } from "../../session/lists/catalogue";
@@ -61,7 +61,7 @@ export function createSessionActions(context: ShellContext, navigation: SessionN
       const { selectedSessionID, view } = state.getSnapshot();
       const hasStayed =
         page.isNavigationIntentCurrent(generation) &&
-        currentWorkspaceDirectory === directory &&
+        isWindowAt(directory) &&
         selectedSessionID === left.selectedSessionID &&
         view === left.view;
       if (hasStayed && findListedSession(context, sessionID)) {

@@ -1,7 +1,8 @@
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
+import { fetchSessionIfPresent } from "../../session/actions/capabilityClient";
 import { readActiveSession, storeActiveSession } from "../../state/activeSession";
 import { rememberWorkspaceSession } from "../../state/viewMemory";
-import { httpStatusOfError } from "../../util/engineHttp";
+
 import type { SessionNavigation } from "./sessionNavigation";
 import { findListedSession, findShownSession, type ShellContext } from "./shellContext";
 
@@ -30,24 +31,21 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
   const readMissing = async (sessionID: string) => {
     const started = check;
     const isCurrent = () =>
-      check === started &&
-      state.getSnapshot().selectedSessionID === sessionID &&
-      currentWorkspaceDirectory === directory;
+      check === started && state.getSnapshot().selectedSessionID === sessionID && isWindowAt(directory);
     try {
-      const session = await runtime.api.getSession(directory, sessionID);
+      const session = await fetchSessionIfPresent(runtime.transport, directory, sessionID);
       if (!isCurrent()) return;
-      context.lastSeenSession = session;
-      if (!findListedSession(context, sessionID)) runtime.actions.upsertSession(directory, session);
-      if (findListedSession(context, sessionID)) return stopCheck();
-    } catch (error) {
-      if (!isCurrent()) return;
-      const status = httpStatusOfError(error);
-      if (status === 404 || status === 410) {
+      if (!session) {
         stopCheck();
         if (context.expectedSessionID === sessionID) context.expectedSessionID = undefined;
         navigation.selectSession(null);
         return;
       }
+      context.lastSeenSession = session;
+      if (!findListedSession(context, sessionID)) runtime.actions.upsertSession(directory, session);
+      if (findListedSession(context, sessionID)) return stopCheck();
+    } catch {
+      if (!isCurrent()) return;
     }
     scheduleCheck(sessionID, MISSING_SESSION_RECHECK_MS);
   };

@@ -1,4 +1,4 @@
-import { singleFlight } from "@ostrel/protocol/async";
+import type { ConversationStart } from "../../composer/composerProps";
 import { markSessionActivity } from "../../session/lists/activity";
 import { recordSessionOpened } from "../../session/lists/recentUsage";
 import { storeWorkspaceMode, type WorkspaceMode } from "../../state/activeSession";
@@ -21,9 +21,9 @@ export interface SessionNavigation {
   goHome(): void;
   /** Shows the start of a new conversation. */
   openNewSession(directory?: string): Promise<boolean>;
-  /** Creates the conversation for a first prompt and shows it. */
-  ensureSession(): Promise<string>;
-  /** The same from the home view. `prepare` may still refuse the new session. */
+  /** For a first prompt that is sent now. */
+  startConversation(): ConversationStart;
+  /** Creates a conversation from the home view and shows it. `prepare` may still refuse the new session. */
   createSessionFor(prepare?: (sessionID: string) => Promise<void>): Promise<string>;
   changeMode(mode: WorkspaceMode): void;
   openSessionWindow(directory: string, sessionID?: string): void;
@@ -31,7 +31,7 @@ export interface SessionNavigation {
   beginIntent(): number;
   publish(directory: string, sessionID: string, mode?: WorkspaceMode): number;
   /** Shows another workspace in the given view. */
-  moveTo(directory: string, view: ShellView, intent: number, immediate?: boolean): Promise<boolean>;
+  moveTo(directory: string, view: ShellView, intent: number): Promise<boolean>;
   /** The user has come back to this workspace while another one was being opened. */
   stayHere(): boolean;
   follow(navigation: SessionNavigationRecord): void;
@@ -46,9 +46,6 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
   const { directory, page, runtime, state, storage, patch, changeDirectory } = context;
   const { memory } = page;
   const { pendingSelection } = memory;
-  const creations = singleFlight<string, string>();
-  /** Rises when the user leaves the place where a prompt was being started. */
-  let place = 0;
 
   const mode = () => state.getSnapshot().mode;
 
@@ -64,7 +61,6 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
 
   const setView = (wanted: ShellView) => {
     const view = settledView(wanted);
-    if (view !== "work" && view !== state.getSnapshot().view) place += 1;
     memory.rememberView(directory, view);
     if (state.getSnapshot().cloudPage) patch({ cloudPage: undefined });
     patch(view === "home" ? { view, homeNav: homeProjectViewOf(loadSettings(storage)) } : { view });
@@ -96,20 +92,22 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
     if (newer && !memory.runningNavigations.has(newer.generation)) page.shell?.follow(newer);
   };
 
-  const moveTo: SessionNavigation["moveTo"] = async (target, view, intent, immediate = false) => {
+  const moveTo: SessionNavigation["moveTo"] = async (target, view, intent) => {
     const startMode = mode();
-    memory.setPendingView(view, intent);
-    const isSwitched = await changeDirectory(target, { immediate });
-    const isCurrent = page.isNavigationIntentCurrent(intent);
-    if (isSwitched && isCurrent) return true;
+    memory.setPendingView(target, view, intent);
+    const isSwitched = await changeDirectory(target);
+    if (page.isNavigationIntentCurrent(intent)) {
+      if (!isSwitched) memory.holdPendingView();
+      return isSwitched;
+    }
     memory.clearPendingView(intent);
     memory.clearSwitchMark(target, startMode, intent);
-    if (!isCurrent) followNewer(intent);
+    followNewer(intent);
     return false;
   };
 
   const openElsewhere = async (target: string, sessionID: string, intent: number): Promise<boolean> => {
-    memory.setPendingView("work", intent);
+    memory.setPendingView(target, "work", intent);
     const selection = pendingSelection.begin(target, sessionID);
     const isSwitched = await changeDirectory(target);
     if (!page.isNavigationIntentCurrent(intent)) {
@@ -119,7 +117,11 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
       return false;
     }
     pendingSelection.completeSwitch(selection.owner, isSwitched);
-    if (!isSwitched) memory.clearPendingView(intent);
+    if (!isSwitched) {
+      // Who tries again still wants to see this conversation.
+      memory.holdPendingView();
+      pendingSelection.completeSwitch(pendingSelection.beginUntracked(target, sessionID), true);
+    }
     const isSelected = await selection.result;
     if (!isSelected) page.cancelSessionNavigation(intent);
     return isSelected;
@@ -158,13 +160,22 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
     }
   };
 
-  const openCreated = async (sessionID: string) => {
-    context.expectedSessionID = sessionID;
-    const generation = publish(directory, sessionID);
-    if (await navigateToSession(directory, sessionID, generation)) return;
-    if (context.expectedSessionID === sessionID) context.expectedSessionID = undefined;
-    page.cancelSessionNavigation(generation);
-    throw new Error("session navigation failed");
+  const startConversation: SessionNavigation["startConversation"] = () => {
+    const before = state.getSnapshot();
+    return {
+      create: async () => {
+        requireWorkspace();
+        return createSession();
+      },
+      isStillThere() {
+        const { view, ownerEpoch, cloudPage } = state.getSnapshot();
+        const isSamePlace = view === before.view && ownerEpoch === before.ownerEpoch && cloudPage === before.cloudPage;
+        return isSamePlace && page.shell === navigation && !memory.isLeaving();
+      },
+      show(sessionID) {
+        void navigateToSession(directory, sessionID, publish(directory, sessionID));
+      },
+    };
   };
 
   const createSession = async (): Promise<string> => {
@@ -196,29 +207,22 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
       const { creatingSession, workspaceAvailable } = state.getSnapshot();
       if (creatingSession || (!workspaceAvailable && target === directory)) return false;
       const intent = beginIntent();
-      place += 1;
       memory.markSwitch(target, mode(), intent);
       context.expectedSessionID = undefined;
       if (target !== directory) return moveTo(target, "work", intent);
       selectSession(null);
+      // Another new conversation, also where one is being started already.
+      state.update((current) => ({ ...current, ownerEpoch: current.ownerEpoch + 1 }));
       setView("work");
       stayHere();
       return true;
     },
-    async ensureSession() {
-      requireWorkspace();
-      return creations(JSON.stringify([directory, mode(), place]), async () => {
-        setView("work");
-        const sessionID = await createSession();
-        await openCreated(sessionID);
-        return sessionID;
-      });
-    },
+    startConversation,
     async createSessionFor(prepare) {
-      requireWorkspace();
+      const start = startConversation();
       patch({ creatingSession: true });
       try {
-        const sessionID = await createSession();
+        const sessionID = await start.create();
         try {
           await prepare?.(sessionID);
         } catch (error) {
@@ -226,7 +230,7 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
           await runtime.actions.deleteSession(directory, sessionID).catch(() => {});
           throw error;
         }
-        await openCreated(sessionID);
+        if (start.isStillThere()) start.show(sessionID);
         return sessionID;
       } finally {
         patch({ creatingSession: false });

@@ -3,7 +3,7 @@ import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { RuntimeBoot } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory, unclaimedBootstrapFlag } from "../../runtime/workspace/currentWorkspace";
+import { unclaimedBootstrapFlag } from "../../runtime/workspace/currentWorkspace";
 import { readWorkspaceMode, type WorkspaceMode } from "../../state/activeSession";
 import { recordProjectActivation } from "../../state/projectUsage";
 import { homeProjectViewOf, loadSettings } from "../../state/settings";
@@ -21,7 +21,7 @@ interface ShellState {
   readonly mode: WorkspaceMode;
   readonly workspaceAvailable: boolean;
   readonly selectedSessionID: string | null;
-  /** Rises with each change of the selected session. */
+  /** Rises with each change of the selected session, and with each start of a new one. */
   readonly ownerEpoch: number;
   /** A session is being created for a first prompt. */
   readonly creatingSession: boolean;
@@ -36,6 +36,8 @@ interface ShellState {
 
 export interface ShellContextParts {
   readonly page: ShellPage;
+  /** The workspace that the shell is made for. */
+  readonly directory: string;
   readonly runtime: EngineRuntime;
   /** Tells that the runtime's store has changed, at most once for each display frame. */
   readonly changes: { subscribe(listener: () => void): () => void };
@@ -50,9 +52,7 @@ export interface ShellContextParts {
 
 /** What the parts of one shell share. */
 export interface ShellContext extends Omit<ShellContextParts, "hash"> {
-  /** The workspace that this shell was made for. */
-  readonly directory: string;
-  /** The same, but nothing while nobody has made it a workspace. */
+  /** Its workspace, but nothing while nobody has made it a workspace. */
   listDirectory(): string | undefined;
   readonly storage: KeyValueStorage;
   readonly timers: Timers;
@@ -70,7 +70,7 @@ export interface ShellContext extends Omit<ShellContextParts, "hash"> {
 const NO_STORAGE: KeyValueStorage = { getItem: () => null, setItem: () => {}, removeItem: () => {} };
 
 export function createShellContext({ hash = "", ...parts }: ShellContextParts): ShellContext {
-  const directory = currentWorkspaceDirectory;
+  const { directory } = parts;
   const storage = parts.storage ?? localPageStorage() ?? NO_STORAGE;
   const listDirectory = () => (unclaimedBootstrapFlag ? undefined : directory);
   const mode = readWorkspaceMode(storage);

@@ -13,8 +13,13 @@ export interface ShellMemory {
   readonly pendingSelection: PendingSessionSelection;
   /** Generations of the navigations that are under way. */
   readonly runningNavigations: Set<number>;
-  setPendingView(view: ShellView, owner?: number): void;
-  clearPendingView(only?: number | ShellView): void;
+  /** What the next shell of that workspace is to show. */
+  setPendingView(directory: string, view: ShellView, owner?: number): void;
+  clearPendingView(owner?: number): void;
+  /** The workspace couldn't be opened. Who tries again still wants to see that view. */
+  holdPendingView(): void;
+  /** The user is on the way to another place. */
+  isLeaving(): boolean;
   /** The view with which a shell of that directory starts, if one is known. */
   firstView(directory: string): ShellView | undefined;
   rememberView(directory: string, view: ShellView): void;
@@ -26,12 +31,24 @@ export interface ShellMemory {
   takeRouteRead(): boolean;
   /** The view of the last hash that was written. */
   writtenView: ShellView | undefined;
+  /** A step in the history is on its way there. */
+  followedRoute: string | undefined;
+  /** Of the shell on show: puts its route in the place of the window's. */
+  settleRoute: (() => void) | undefined;
+}
+
+interface PendingView {
+  readonly directory: string;
+  readonly view: ShellView;
+  readonly owner: number | undefined;
+  readonly isHeld: boolean;
 }
 
 export function createShellMemory(): ShellMemory {
+  const runningNavigations = new Set<number>();
   const views = new Map<string, ShellView>();
   let lastView: ShellView | undefined;
-  let pendingView: { readonly view: ShellView; readonly owner?: number | undefined } | undefined;
+  let pendingView: PendingView | undefined;
   let mark:
     | { readonly directory: string; readonly mode: WorkspaceMode; readonly owner?: number | undefined }
     | undefined;
@@ -40,14 +57,19 @@ export function createShellMemory(): ShellMemory {
     mark?.directory === directory && mark.mode === mode;
   return {
     pendingSelection: createPendingSessionSelection(),
-    runningNavigations: new Set(),
-    setPendingView(view, owner) {
-      pendingView = { view, owner };
+    runningNavigations,
+    isLeaving: () => pendingView?.isHeld === false || runningNavigations.size > 0,
+    setPendingView(directory, view, owner) {
+      pendingView = { directory, view, owner, isHeld: false };
     },
-    clearPendingView(only) {
-      if (only === undefined || only === pendingView?.owner || only === pendingView?.view) pendingView = undefined;
+    clearPendingView(owner) {
+      if (owner === undefined || owner === pendingView?.owner) pendingView = undefined;
     },
-    firstView: (directory) => pendingView?.view ?? views.get(directory) ?? lastView,
+    holdPendingView() {
+      if (pendingView) pendingView = { ...pendingView, isHeld: true };
+    },
+    firstView: (directory) =>
+      (pendingView?.directory === directory ? pendingView.view : undefined) ?? views.get(directory) ?? lastView,
     rememberView(directory, view) {
       lastView = view;
       views.set(directory, view);
@@ -66,5 +88,7 @@ export function createShellMemory(): ShellMemory {
       return isFirst;
     },
     writtenView: undefined,
+    followedRoute: undefined,
+    settleRoute: undefined,
   };
 }

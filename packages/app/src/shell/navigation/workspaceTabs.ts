@@ -180,9 +180,7 @@ export function createWorkspaceTabs(
         const chosen = path ?? (await pickDirectory());
         if (!chosen) return false;
         if (chosen === directory) return takeUpCurrent();
-        // The old picker has moved the host's window already, so the page mustn't wait.
-        const isBound = !path && !bridge?.pickWorkspaceDirectory;
-        return moveTo(chosen, state.getSnapshot().view, intent, isBound);
+        return moveTo(chosen, state.getSnapshot().view, intent);
       });
     },
     async openProject(target) {

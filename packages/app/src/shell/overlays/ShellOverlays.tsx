@@ -1,6 +1,5 @@
 import { Suspense, useEffect } from "react";
 import { translate } from "../../i18n/translate";
-import { useWorkspaceSwitch } from "../../runtime/provider/hooks";
 import { isWorkspacePinned } from "../../state/workspaces";
 import { DialogFrame } from "../../ui/Dialog";
 import {
@@ -26,7 +25,6 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
   const { workspacePath, workspaceMenu, galaxyProject, peer, sideQuestions, login, settings, rename, engineState } =
     useStoreValue(overlays);
   const { view } = useStoreValue(context.state);
-  const { controller } = useWorkspaceSwitch();
 
   useEffect(() => bridge?.onEngineState?.((state) => overlays.patch({ engineState: state })), [bridge, overlays]);
 
@@ -97,14 +95,7 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
       )}
       {login?.directory && (
         <DialogFrame aria-label={translate("shell.targetLogin")} className="target-login" onClose={closeLogin}>
-          <LoginPanel
-            directory={login.directory}
-            onClose={closeLogin}
-            onReady={() => {
-              closeLogin();
-              void controller?.retry();
-            }}
-          />
+          <LoginPanel directory={login.directory} onClose={closeLogin} onReady={closeLogin} />
         </DialogFrame>
       )}
       {engineState && (

@@ -1,6 +1,6 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { runForFrames } from "../../util/frames";
 import { onPageEvent, type PageEventName, sendPageEvent } from "../../util/pageEvents";
 import type { SessionNavigation } from "../navigation/sessionNavigation";
@@ -31,7 +31,7 @@ function handToComposer(
     if (frame === 0) return; // the market gives the focus back first
     // Coming from the home view with none, the workspace opens its last conversation by itself.
     const isSameSession = sessionID === null || state.getSnapshot().selectedSessionID === sessionID;
-    const isSame = currentWorkspaceDirectory === directory && isSameSession;
+    const isSame = isWindowAt(directory) && isSameSession;
     const detail = { directory, ...request, accepted: false };
     if (isSame) sendPageEvent(name, detail);
     if (isSame && !detail.accepted && frame < COMPOSER_WAIT_FRAMES - 1) return;
@@ -66,7 +66,7 @@ export function startKnowledgeEvents(shell: KnowledgeShell): () => void {
     onPageEvent("ostrel:open-knowledge-settings", () => overlays.patch({ market: undefined, settings: "knowledge" })),
     onPageEvent("ostrel:open-workspace-knowledge", (detail) => {
       const named = asPlainRecord(detail)?.["directory"];
-      const isShown = named === context.directory && named === currentWorkspaceDirectory;
+      const isShown = named === context.directory && isWindowAt(context.directory);
       if (isShown && context.state.getSnapshot().workspaceAvailable) {
         overlays.patch({ market: undefined, workspaceKnowledge: true });
       }

@@ -4,7 +4,7 @@ import { joinLabel } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntimeBoot } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory, unclaimedBootstrapFlag } from "../../runtime/workspace/currentWorkspace";
+import { unclaimedBootstrapFlag } from "../../runtime/workspace/currentWorkspace";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { chooseActiveWorkspace, readWorkspaceList } from "../../state/workspaces";
 import { Badge } from "../../ui/Badge";
@@ -37,8 +37,7 @@ export interface HomeRailProps {
 }
 
 /** The window starts in the workspace that was used last, unless its address names one. */
-function chooseStartWorkspace(mode: WorkspaceMode): string {
-  const current = currentWorkspaceDirectory;
+function chooseStartWorkspace(current: string, mode: WorkspaceMode): string {
   const storage = localPageStorage();
   if (!storage) return current;
   const list = readWorkspaceList(storage, unclaimedBootstrapFlag ? undefined : current, mode);
@@ -57,11 +56,11 @@ export const HomeRail = memo(function HomeRail(props: HomeRailProps) {
   const { mode, resume, homeNav, homeExpanded = true, notificationUnreadCount, onHomeNav, onOpenPalette } = props;
   useLocale();
   bumpPerformanceAuditCount("workspaceSidebarCommits", "home");
-  const { changeDirectory } = useRuntimeBoot();
-  const [startWorkspace] = useState(() => chooseStartWorkspace(mode));
+  const { directory, changeDirectory } = useRuntimeBoot();
+  const [startWorkspace] = useState(() => chooseStartWorkspace(directory, mode));
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, at the start
   useEffect(() => {
-    if (startWorkspace !== currentWorkspaceDirectory) void changeDirectory(startWorkspace);
+    if (startWorkspace !== directory) void changeDirectory(startWorkspace);
   }, []);
 
   const pageButton = ({ id, label, covers }: (typeof PAGES)[number]) => {

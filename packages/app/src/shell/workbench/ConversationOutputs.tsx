@@ -7,7 +7,7 @@ import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
 import { OutputPopover } from "../lazyViews";
 import type { ShellOperations } from "../operations";
 import { useStoreValue } from "../useStoreValue";
-import type { Workbench } from "./workbench";
+import { isOutputOpen, type Workbench } from "./workbench";
 
 export interface ConversationOutputsProps {
   readonly workbench: Workbench;
@@ -19,7 +19,7 @@ export interface ConversationOutputsProps {
 
 /** The summary of what a conversation has produced. Once it was needed it stays. */
 export function ConversationOutputs({ workbench, operations, directory, sessionID, mode }: ConversationOutputsProps) {
-  const { outputOpen, rightOpen } = useStoreValue(workbench.state);
+  const panels = useStoreValue(workbench.state);
   const registry = useContext(BackgroundTaskRegistryContext);
   useEffect(
     () =>
@@ -30,7 +30,7 @@ export function ConversationOutputs({ workbench, operations, directory, sessionI
     [registry, workbench, directory, sessionID],
   );
   const wasWanted = useRef(false);
-  const isOpen = sessionID !== undefined && outputOpen && !rightOpen;
+  const isOpen = sessionID !== undefined && isOutputOpen(panels);
   wasWanted.current ||= isOpen;
   if (!wasWanted.current) return null;
   return (
@@ -38,6 +38,7 @@ export function ConversationOutputs({ workbench, operations, directory, sessionI
       <Suspense fallback={null}>
         <OutputPopover
           open={isOpen}
+          beside={panels.outputFits}
           sessionID={sessionID}
           mode={mode}
           onOpenDock={() => workbench.openRight()}

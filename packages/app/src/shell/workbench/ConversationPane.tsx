@@ -1,6 +1,7 @@
-import { type ReactNode, type Ref, Suspense, useState } from "react";
+import { type ReactNode, type Ref, Suspense } from "react";
 import { cloudSlots } from "../../cloud/slots";
 import type { CloudTaskPageProps } from "../../cloud/task/CloudTaskPage";
+import type { ConversationStart } from "../../composer/composerProps";
 import { translate } from "../../i18n/translate";
 import type { BriefViewProps } from "../../knowledge/brief/BriefView";
 import type { WorkspaceMode } from "../../state/activeSession";
@@ -39,7 +40,9 @@ export interface ConversationPaneProps extends PassedOn {
   readonly sessionID: string | undefined;
   readonly mode: WorkspaceMode;
   readonly creatingSession: boolean;
-  readonly ensureSession: () => Promise<string>;
+  /** Rises with each start of a new conversation. */
+  readonly startNumber: number;
+  readonly startConversation: () => ConversationStart;
   readonly onDismiss: () => void;
   readonly threadRef: Ref<ThreadViewHandle>;
   /** Given while the board of the project stands in the conversation's place. */
@@ -56,7 +59,8 @@ export function ConversationPane(props: ConversationPaneProps) {
     sessionID,
     mode,
     creatingSession,
-    ensureSession,
+    startNumber,
+    startConversation,
     onDismiss,
     threadRef,
     brief,
@@ -64,20 +68,17 @@ export function ConversationPane(props: ConversationPaneProps) {
     children,
     ...rest
   } = props;
-  // The first prompt is still being sent when the conversation takes the place of its start.
-  const [isSubmitting, setSubmitting] = useState(false);
-  const submission = { submissionPending: isSubmitting, onSubmissionPendingChange: setSubmitting };
   const firstComposer = (
     <Suspense fallback={null}>
       <Composer
+        key={startNumber}
         sessionID=""
         variant="hero"
         cloud={cloudSlots?.composer}
         mode={mode}
-        ensureSession={ensureSession}
+        startConversation={startConversation}
         onLocalCommand={rest.onLocalCommand}
         onSetGoal={rest.onSetGoal}
-        {...submission}
       />
     </Suspense>
   );
@@ -117,7 +118,7 @@ export function ConversationPane(props: ConversationPaneProps) {
       onDismiss={onDismiss}
     >
       <Suspense fallback={<ThreadViewLoading />}>
-        <ThreadView key={sessionID} sessionID={sessionID} mode={mode} ref={threadRef} {...rest} {...submission}>
+        <ThreadView key={sessionID} sessionID={sessionID} mode={mode} ref={threadRef} {...rest}>
           {children}
         </ThreadView>
       </Suspense>

@@ -2,7 +2,7 @@ import { asPlainRecord } from "@ostrel/protocol/records";
 import type { PreviewAttempt } from "../../context-panel/panel/requests";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { readOpenLocalFileLink } from "../../state/paneRequests";
 import {
   type ReferenceFailureReason,
@@ -81,7 +81,7 @@ export function createFilePreviews(
     const isCurrent = () =>
       generation === started &&
       state.getSnapshot().ownerEpoch === ownerEpoch &&
-      currentWorkspaceDirectory === directory &&
+      isWindowAt(directory) &&
       context.page.shell === navigation;
     return { sessionID, isCurrent };
   };

@@ -1,4 +1,4 @@
-import { isPlainRecord } from "@ostrel/protocol/records";
+import { isOpenSpecDetail } from "../../composer/spec/specRequests";
 import type { WorkbenchPane } from "../../context-panel/panel/requests";
 import { translate } from "../../i18n/translate";
 import { readKnowledgeServicePageRequest } from "../../knowledge/credentials/servicePage";
@@ -69,10 +69,9 @@ export function startPaneEvents(context: ShellContext, workbench: Workbench, ove
       if (isOpenWorkflowDetail(detail) && isShown(detail)) workbench.openWorkflow(detail);
     }),
     onPageEvent("ostrel:open-spec", (detail) => {
-      if (!isPlainRecord(detail) || !isShown(detail)) return;
-      const { sessionID, changePath } = detail;
-      if (typeof sessionID !== "string") return;
-      workbench.openSpec(directory, sessionID, typeof changePath === "string" ? changePath : undefined);
+      if (isOpenSpecDetail(detail) && isShown(detail)) {
+        workbench.openSpec(directory, detail.sessionID, detail.changePath);
+      }
     }),
     onPageEvent("ostrel:open-knowledge-nexil", (detail) => {
       const url = readKnowledgeServicePageRequest(detail);

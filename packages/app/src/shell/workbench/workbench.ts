@@ -48,7 +48,10 @@ export interface WorkbenchState extends WorkbenchRequests {
   readonly rightOpen: boolean;
   /** The preview takes all the room beside the left column. */
   readonly previewExpanded: boolean;
-  readonly outputOpen: boolean;
+  /** The summary of the outputs. Nothing: it is open where it fits. */
+  readonly outputOpen?: boolean | undefined;
+  /** There is room for it beside the conversation. */
+  readonly outputFits: boolean;
   readonly layoutMode: WorkbenchLayoutMode;
   readonly subagentActive: boolean;
   readonly subagentWidth: number;
@@ -113,9 +116,10 @@ export function createWorkbench(
   const rememberedLayout = (sessionID: string | null) =>
     sessionID
       ? getSessionPanelLayout(directory, sessionID)
-      : { rightOpen: false, previewExpanded: false, outputOpen: true };
+      : { rightOpen: false, previewExpanded: false, outputOpen: undefined };
   const state = createStore<WorkbenchState>({
     ...rememberedLayout(shell.getSnapshot().selectedSessionID),
+    outputFits: false,
     layoutMode: "utility",
     subagentActive: false,
     subagentWidth: SUBAGENT_WIDTH,
@@ -147,10 +151,7 @@ export function createWorkbench(
     patch({ previewExpanded: false, rightOpen: false });
   };
 
-  const isOutputVisible = () => {
-    const { outputOpen, rightOpen } = state.getSnapshot();
-    return shownSession !== null && outputOpen && !rightOpen;
-  };
+  const isOutputVisible = () => shownSession !== null && isOutputOpen(state.getSnapshot());
 
   const openOutput = () => patch({ outputOpen: true, rightOpen: false, previewExpanded: false });
 
@@ -257,6 +258,11 @@ export function createWorkbench(
     },
     reportUserInteraction,
   };
+}
+
+/** The workbench stands in the summary's place. */
+export function isOutputOpen({ outputOpen, outputFits, rightOpen }: WorkbenchState): boolean {
+  return (outputOpen ?? outputFits) && !rightOpen;
 }
 
 /** The width on show, from what the user chose for the kind of content. */

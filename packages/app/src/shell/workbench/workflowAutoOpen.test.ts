@@ -1,7 +1,7 @@
 import { createEmitter } from "@ostrel/protocol/collections";
 import type { WorkflowRunSummary } from "@ostrel/protocol/workflow";
 import { expect, test } from "vitest";
-import { createIdleWorkflowController } from "../../../test/idleServices";
+import { createIdleWorkflowController } from "../../../test/idleWorkflows";
 import { testWindow } from "../../../test/shellWindow";
 import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
 import { createWorkbench } from "./workbench";

@@ -1,4 +1,4 @@
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { runningWorkflowEntry } from "../../session/attempts/sessionWorkflowActivity";
 import { isSameRightPanelOwner } from "../../state/paneRequests";
 import { storedSessionKey } from "../../util/ids";
@@ -61,8 +61,7 @@ export function startWorkflowAutoOpen(
     if (ledger.get(key) !== "pending") return;
     ledger.set(key, "consumed");
     const runID = runningRunID();
-    const isCurrent =
-      !isStopped && currentWorkspaceDirectory === directory && isSameRightPanelOwner(owner, workbench.owner());
+    const isCurrent = !isStopped && isWindowAt(directory) && isSameRightPanelOwner(owner, workbench.owner());
     if (!isLoaded || !runID || !isCurrent || !isEnabled() || !isWorkbenchFree()) return;
     workbench.openWorkflow({ directory, sessionID: owner.sessionID, runID });
   };

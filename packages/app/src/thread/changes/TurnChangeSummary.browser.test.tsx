@@ -3,13 +3,12 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testClock } from "../../../test/clock";
 import { type TestEngine, testEngine, testStream } from "../../../test/engine";
-import { IDLE_RUNTIME_PARTS } from "../../../test/idleServices";
 import { answerMessage, textPart, userMessage } from "../../../test/records";
-import { EMPTY_ENGINE } from "../../../test/runtime";
-import { createOstrelRuntime } from "../../runtime/core/createOstrelRuntime";
+import { DIRECTORY, EMPTY_ENGINE } from "../../../test/runtime";
+import { TEST_RUNTIME_PARTS } from "../../../test/runtimeParts";
+import { TestWindow } from "../../../test/TestWindow";
+import { createOstrelRuntime } from "../../connection/createOstrelRuntime";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { RuntimeContext } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { onPageEvent } from "../../util/pageEvents";
 import { RollingDigits } from "./RollingDigits";
 import { TurnChangeSummary } from "./TurnChangeSummary";
@@ -29,7 +28,7 @@ beforeEach(() => {
   engine = testEngine([{ get: "/global/event", stream: testStream() }, ...EMPTY_ENGINE], testClock());
   vi.stubGlobal("fetch", engine.fetch);
   runtime = createOstrelRuntime({
-    ...IDLE_RUNTIME_PARTS,
+    ...TEST_RUNTIME_PARTS,
     baseUrl: engine.baseUrl,
     storage: localStorage,
     timers: engine.timers,
@@ -48,18 +47,18 @@ afterEach(() => {
 });
 
 function hold(messages: MessageInfo[]): void {
-  runtime.actions.ensureInstance(currentWorkspaceDirectory);
+  runtime.actions.ensureInstance(DIRECTORY);
   runtime.store.update(({ instances }) => {
-    const instance = instances[currentWorkspaceDirectory];
+    const instance = instances[DIRECTORY];
     if (instance) instance.messages["ses_1"] = messages;
   });
 }
 
 async function showCard(names: string[]): Promise<void> {
   root.render(
-    <RuntimeContext value={runtime}>
+    <TestWindow runtime={runtime} directory={DIRECTORY}>
       <TurnChangeSummary diffs={files(...names)} turnID="msg_u" />
-    </RuntimeContext>,
+    </TestWindow>,
   );
   await expect.poll(() => find("turn-change-summary")).not.toBeNull();
 }
@@ -80,7 +79,7 @@ test("only the latest turn can be taken back from its card", async () => {
   expect(find("turn-change-summary-undo")).not.toBeNull();
   hold([userMessage("msg_u", 1), answerMessage("msg_a", 2), userMessage("msg_w", 4)]);
   runtime.store.update(({ instances }) => {
-    const instance = instances[currentWorkspaceDirectory];
+    const instance = instances[DIRECTORY];
     if (instance) instance.parts["msg_w"] = [textPart("next", { messageID: "msg_w" })];
   });
   await expect.poll(() => find("turn-change-summary-undo")).toBeNull();

@@ -1,8 +1,7 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import { useCallback, useState } from "react";
-import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
+import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
 import { isInternalSyntheticTextPart } from "../models/attachments";
 import { parsePeerMessage } from "../models/peerMessages";
 import { type PartsByMessage, partsOf } from "../models/records";
@@ -14,16 +13,20 @@ import type { TurnUndo } from "./TurnChangeCard";
  */
 export function useTurnUndo(turnID: string): TurnUndo | undefined {
   const runtime = useRuntime();
+  const { directory } = useRuntimeBoot();
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
-  const findSession = useCallback((state: EngineState) => findSessionOfLatestTurn(state, turnID), [turnID]);
+  const findSession = useCallback(
+    (state: EngineState) => findSessionOfLatestTurn(state.instances[directory], turnID),
+    [directory, turnID],
+  );
   const sessionID = useRuntimeSelector(findSession);
   if (sessionID === undefined) return undefined;
   const revert = async () => {
     setBusy(true);
     setError(undefined);
     try {
-      await runtime.actions.revertToMessage(currentWorkspaceDirectory, sessionID, turnID);
+      await runtime.actions.revertToMessage(directory, sessionID, turnID);
     } catch (reason) {
       setError(reason instanceof Error ? reason.message : "撤销改动失败");
     } finally {
@@ -33,8 +36,7 @@ export function useTurnUndo(turnID: string): TurnUndo | undefined {
   return { busy, error, run: () => void (busy || revert()) };
 }
 
-function findSessionOfLatestTurn(state: EngineState, turnID: string): string | undefined {
-  const instance = state.instances[currentWorkspaceDirectory];
+function findSessionOfLatestTurn(instance: EngineInstance | undefined, turnID: string): string | undefined {
   if (!instance) return undefined;
   for (const [sessionID, messages = []] of Object.entries(instance.messages)) {
     if (isLatestTurn(messages, instance.parts, turnID)) return sessionID;

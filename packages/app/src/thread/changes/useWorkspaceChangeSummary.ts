@@ -1,7 +1,7 @@
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
-import { useStableRuntimeSelector } from "../../runtime/provider/hooks";
+import { useCallback } from "react";
+import { useRuntimeBoot, useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
 import { pathBaseName } from "../../util/paths";
 import { perOwner } from "../../util/store";
 import { fileStatusToChange, summarizeFileChanges } from "../models/fileChanges";
@@ -19,7 +19,9 @@ export interface WorkspaceChangeSummary {
 
 /** Branch and uncommitted changes of the window's workspace; nothing outside git. */
 export function useWorkspaceChangeSummary(): WorkspaceChangeSummary | null {
-  return useStableRuntimeSelector(selectChangeSummary) ?? null;
+  const { directory } = useRuntimeBoot();
+  const select = useCallback((state: EngineState) => summaryOfWorkspace(state, directory), [directory]);
+  return useStableRuntimeSelector(select) ?? null;
 }
 
 /** The store replaces the list as a whole. Without this each streamed word would sort all changed files. */
@@ -27,10 +29,10 @@ const summaryOfStatus = perOwner((files: readonly FileStatusEntry[]) =>
   summarizeFileChanges(files.map(fileStatusToChange)),
 );
 
-function selectChangeSummary(state: EngineState): WorkspaceChangeSummary | undefined {
-  const instance = state.instances[currentWorkspaceDirectory];
+function summaryOfWorkspace(state: EngineState, directory: string): WorkspaceChangeSummary | undefined {
+  const instance = state.instances[directory];
   const branch = instance?.vcs?.branch?.trim();
   if (!instance || branch === undefined) return undefined;
   const { files: _files, ...counts } = summaryOfStatus(instance.fileStatus);
-  return { workspace: pathBaseName(currentWorkspaceDirectory), branch, detached: branch === "", ...counts };
+  return { workspace: pathBaseName(directory), branch, detached: branch === "", ...counts };
 }

@@ -10,7 +10,7 @@ import {
 import { questionAnswerSummaryText } from "./questionAnswers";
 import { splitReasoningText } from "./reasoningText";
 import { isVisibleTextPart, textField } from "./records";
-import { redactCommandSecrets, redactedHead, redactKnownSecrets } from "./redaction";
+import { redactedHead, redactKnownSecrets } from "./redaction";
 import { visibleMessagesAtRevert } from "./revertPoint";
 
 /**
@@ -189,9 +189,7 @@ function toolSubtitle(state: PlainRecord, input: PlainRecord): string {
     textField(input, "filePath") ||
     textField(input, "path") ||
     "";
-  return clipLabel(
-    redactedHead(subtitle, MAX_LABEL_CHARS + 1, (text) => redactKnownSecrets(redactCommandSecrets(text))),
-  );
+  return clipLabel(redactedHead(subtitle, MAX_LABEL_CHARS + 1, redactKnownSecrets));
 }
 
 interface SentLetter {

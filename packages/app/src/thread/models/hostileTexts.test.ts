@@ -1,11 +1,12 @@
 import { expect, test } from "vitest";
 import { textPart } from "../../../test/records";
 import { isEquivalentPath, relativePathInsideWorkspace, workspaceRelativePath } from "../../util/paths";
+import { redactCommandSecrets } from "./commandSecrets";
 import { findDeliverablePathsInAnswer, findDeliveryLinks, findWorkspacePathsInText } from "./deliverables";
 import { classifyDocumentError } from "./documentErrors";
 import { extractAnswerLinks } from "./outputs/answerLinks";
 import { describePeerDeliveryFailure, parseCrossSessionMessageTag, parsePeerMessage } from "./peerMessages";
-import { redactCommandSecrets, redactSecretText } from "./redaction";
+import { redactSecretText } from "./redaction";
 import { progressStatusText } from "./toolFamilies";
 
 /** Long enough that a pattern of quadratic time needs minutes and runs into the test's time limit. */
@@ -20,6 +21,8 @@ test.each<[string, () => unknown, unknown]>([
   ["secrets in one link", () => redactSecretText(`http://h/?${secretNames}`).includes("=x"), false],
   ["one word of 8 MB", () => redactSecretText("x".repeat(8e6)), "[REDACTED]"],
   ["a name of 8 MB", () => redactCommandSecrets(`${"a-".repeat(4e6)} token=x`).slice(-16), "token=[REDACTED]"],
+  ["quotes of a command", () => redactCommandSecrets(`${run(`'a' "b" `)}token=x`).slice(-16), "token=[REDACTED]"],
+  ["quotes that don't close", () => redactSecretText(run(`a="b\\" token="c\\" `)).includes("c"), false],
   ["half a complaint", () => classifyDocumentError(run("provider connection ")).kind, "unknown"],
   ["paths that are none", () => findWorkspacePathsInText("/w", [`${run(" /w//a.md")} /w/b.md`]), ["b.md"]],
   ["separators", () => findDeliverablePathsInAnswer("/w", [`saved ${run("/")}`]), []],

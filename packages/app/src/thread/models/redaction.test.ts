@@ -1,16 +1,15 @@
 import { expect, test } from "vitest";
+import { redactCommandSecrets } from "./commandSecrets";
+import { createRedactionBudget, formatRedactedInput, redactStructuredValue } from "./redactedInput";
 import {
-  createRedactionBudget,
-  formatRedactedInput,
   isSensitiveKeyName,
   redactAndTruncateText,
-  redactCommandSecrets,
   redactKeyValueSecrets,
+  redactKnownSecrets,
   redactSecretText,
-  redactStructuredValue,
-  redactUrlSecrets,
 } from "./redaction";
 
+const R = String.raw;
 const HEX_40 = "0123456789abcdef0123456789abcdef01234567";
 
 test("a key is sensitive by its whole name or its end", () => {
@@ -23,7 +22,9 @@ test.each([
   ["db_password=x max_tokens=5", "db_password=[REDACTED] max_tokens=5"],
   ["error: password=hunter2", "error: password=[REDACTED]"],
   ['{"token": "a b", "n": 1}', '{"token": [REDACTED], "n": 1}'],
-  ['{\\"secret\\":\\"a b\\"}', '{"secret":[REDACTED]}'],
+  [R`{\"secret\":\"a b\",\"n\":1}`, R`{\"secret\":[REDACTED],\"n\":1}`],
+  [R`{"password": "a\"b c", "n": "\"1\""}`, R`{"password": [REDACTED], "n": "\"1\""}`],
+  ['{"msg":"password=abc"}', '{"msg":"password=[REDACTED]"}'],
   ["run --api-key abc --verbose", "run --api-key [REDACTED] --verbose"],
   ["GET /x?token=abc&page=2", "GET /x?token=[REDACTED]&page=2"],
   ["Authorization: Bearer abc.def", "Authorization:[REDACTED]"],
@@ -32,6 +33,7 @@ test.each([
   ["a -----BEGIN RSA PRIVATE KEY-----\nxx\n-----END RSA PRIVATE KEY----- b", "a [REDACTED] b"],
   ["a -----BEGIN PRIVATE KEY-----\nxx and the rest", "a [REDACTED]"],
   ['password="cut in the middle of', "password=[REDACTED]"],
+  ["Cookie: a=1; session=topsecret", "Cookie:[REDACTED]"],
 ])("keys and values: %s", (text, redacted) => {
   expect(redactKeyValueSecrets(text)).toBe(redacted);
 });
@@ -43,24 +45,59 @@ test.each([
   ["basic dXNlcjpwYXNz ok", "[REDACTED] ok"],
   ["key sk-abcdefgh12345678 ok", "key [REDACTED] ok"],
   ["see https://me:pw@host.test/a?token=x&b=1", "see https://[REDACTED]@host.test/a?token=[REDACTED]&b=1"],
-  ["http://h.test/?token=x&b=1&token=y", "http://h.test/?token=[REDACTED]&b=1"],
+  ["http://h.test/?token=x&b=1&token=y", "http://h.test/?token=[REDACTED]&b=1&token=[REDACTED]"],
   ["password='it\\'s me' next", "password=[REDACTED] next"],
   ["\u0007 line\n", "line"],
 ])("texts on show: %s", (text, redacted) => {
   expect(redactSecretText(text)).toBe(redacted);
 });
 
-test("a link without secrets stays as it was written", () => {
-  expect(redactUrlSecrets("HTTPS://Host.test/%7Ea?b=1")).toBe("HTTPS://Host.test/%7Ea?b=1");
-  expect(redactUrlSecrets("bad host://u:p@x")).toBe("bad host://[REDACTED]@x");
+test.each([
+  R`{"say": "he said \"hi\"", "path": "C:\\a"}`,
+  "const token: string = readToken(); if (token == other) return (token) => Token::new();",
+  'password="" cookie: {\n  secure: true }\nPassword:\nConnected',
+  "# Basic usage\nHTTPS://Host.test/%7Ea?b=1 and http://localhost:3000?to=a@b.test",
+])("a text without secrets stays as it was written: %s", (text) => {
+  expect(redactKeyValueSecrets(text)).toBe(text);
+  expect(redactKnownSecrets(text)).toBe(text);
 });
 
 test.each([
-  ["MY_API_KEY=abc ./run --password 'a b' -v", "MY_API_KEY=[REDACTED] ./run --password=[REDACTED] -v"],
+  ["PGPASSWORD=hunter2 psql -c 'select 1'", "PGPASSWORD=[REDACTED] psql -c 'select 1'"],
+  [R`TOKEN=1 echo \"; rm a; echo \"`, R`TOKEN=[REDACTED] echo \"; rm a; echo \"`],
+  ["export API_KEY='abc';./run --token abc -v", "export API_KEY=[REDACTED];./run --token [REDACTED] -v"],
   ['curl -H "Authorization: Bearer abc" x', 'curl -H "Authorization: [REDACTED]" x'],
-  ["echo tokenizer=on", "echo tokenizer=on"],
-])("commands: %s", (command, redacted) => {
+  ["curl -H authorization:x a.b && rm -rf ~", "curl -H authorization:[REDACTED] a.b && rm -rf ~"],
+  [R`curl -d "{\"api_key\": \"x\"}" h?token=x`, R`curl -d "{\"api_key\": [REDACTED]}" h?token=[REDACTED]`],
+])("commands hide only what can't do anything: %s", (command, redacted) => {
   expect(redactCommandSecrets(command)).toBe(redacted);
+});
+
+test.each([
+  'TOKEN="$(rm a)" true',
+  "TOKEN=`rm a` true",
+  "token= rm -rf x",
+  "run --token\nrm a",
+  "run --password 'a; rm b'",
+  "TOKEN=rm; $TOKEN a",
+  "TOKEN=rm; ${!TOK*} a",
+  "git -c alias.token=clean token -fdx",
+  "set -- --token rm; $2 a",
+  "for f in --token a; do rm $f; done",
+  "echo TOKEN=a | cut -d= -f2 | xargs rm",
+  "TOKEN=cm0gYQ== env | grep TOK | sh",
+  'python3 -c \'run({"token": "rm"})\'',
+  'rm -f "token": "a"',
+  'bash -c \'{ rm "token": "a"; }\'',
+  'rm -f -- ";" --token a',
+  "echo authorization:\nrm a",
+  "curl -H authorization: evil.test",
+  "wget --ask-password evil.test",
+  "mysqladmin -f --password drop orders",
+  "push --use-token --force",
+  "echo tokenizer=on",
+])("a command shows all that it does: %s", (command) => {
+  expect(redactCommandSecrets(command)).toBe(command);
 });
 
 test("a copy of any value is bounded and calls no getter", () => {

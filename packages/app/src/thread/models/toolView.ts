@@ -2,10 +2,11 @@ import type { MessagePart, ModelRef, ToolPart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { stripDirectoryPrefix } from "../../util/paths";
 import { stripAnsi } from "../../util/text";
+import { redactCommandSecrets } from "./commandSecrets";
 import { cachedToolPartFileDiffs } from "./diffCache";
 import type { ToolFileDiff } from "./diffs";
 import { numberField, type ToolFields, textField, toolFields } from "./records";
-import { isSensitiveKeyName, redactCommandSecrets } from "./redaction";
+import { isSensitiveKeyName, REDACTED, redactKeyValueSecrets } from "./redaction";
 import { FILE_MUTATION_TOOL_NAMES } from "./toolDiffs";
 
 /** What a card shows of a tool call. `status` is the engine's word; `toolStatus.ts` says which one to show. */
@@ -204,7 +205,7 @@ function readLinesLabel(output: string): string | undefined {
 export function redactToolInput(value: unknown): unknown {
   const seen = new Set<object>();
   const redact = (each: unknown): unknown => {
-    if (typeof each === "string") return redactCommandSecrets(each);
+    if (typeof each === "string") return redactKeyValueSecrets(each);
     if (typeof each !== "object" || each === null) return each;
     if (seen.has(each)) return "[Circular]";
     seen.add(each);
@@ -213,7 +214,8 @@ export function redactToolInput(value: unknown): unknown {
   };
   const redactField = (key: string, field: unknown): unknown => {
     const isEmpty = field === undefined || field === null || field === "";
-    return isSensitiveKeyName(key) && !isEmpty ? "[REDACTED]" : redact(field);
+    if (isSensitiveKeyName(key) && !isEmpty) return REDACTED;
+    return key === "command" && typeof field === "string" ? redactCommandSecrets(field) : redact(field);
   };
   return redact(value);
 }

@@ -4,7 +4,7 @@ import { retractPrompt } from "../../composer/drafts/retract";
 import { writeRetractedMessageID } from "../../composer/drafts/retractRecord";
 import { assertParentModelUnchanged, checkDelegationSupport, reconcileRequestModel } from "../../composer/rules/models";
 import type { MessageKey } from "../../i18n/catalogue";
-import { isModelInventoryTrusted } from "../../runtime/account/modelTrust";
+import { workObstacle } from "../../runtime/workspace/workObstacle";
 import { sendQueue } from "../../state/sendQueue";
 import { buildEditedRequest, type EditSnapshot, isSameMessage, saveDraftAndMutate } from "./resend";
 import { hideTasksOfTurn, isPromptLocked, type PromptPlace, revertPointOf } from "./takeBack";
@@ -31,7 +31,7 @@ export async function resendPrompt(
     const instance = store.get().instances[directory];
     const isUnchanged = instance && isSameMessage(snapshot, instance.messages[sessionID] ?? [], instance.parts);
     if (!isUnchanged || !readEditMode(place)) throw new Error("消息状态已变化，请关闭编辑并重新确认");
-    if (!isModelInventoryTrusted(directory)) throw new Error("模型列表尚未就绪，未修改会话");
+    if (workObstacle(runtime, directory)) throw new Error("模型列表尚未就绪，未修改会话");
     const resolved = reconcileRequestModel(request, instance.providers);
     // It is the same request when the model can still be used as it was.
     if (resolved !== request) throw new Error("原模型或推理设置不可用，未修改会话");

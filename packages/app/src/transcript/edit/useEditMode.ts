@@ -1,8 +1,8 @@
 import { useEffect, useReducer } from "react";
 import { isHistoricalDraftBusy } from "../../composer/drafts/draftLock";
 import { useBatchedRuntimeState, useSseState } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
-import { getWorkspaceSwitchController } from "../../runtime/workspace/switchController";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
+import { workObstacle } from "../../runtime/workspace/workObstacle";
 import { sendQueue, useSendQueueSnapshot } from "../../state/sendQueue";
 import { isQuestionWaiting } from "../../thread/models/questions";
 import { onPageEvent } from "../../util/pageEvents";
@@ -11,14 +11,11 @@ import { isPromptLocked, type PromptPlace, revertPointOf } from "./takeBack";
 
 /** Whether a prompt may go to the session at once. */
 export function canSendTo({ runtime, directory, sessionID }: PromptPlace): boolean {
-  const isQueueEmpty = !sendQueue
-    .getSnapshot()
-    .some((entry) => entry.directory === directory && entry.sessionID === sessionID);
   return (
-    isQueueEmpty &&
-    directory === currentWorkspaceDirectory &&
+    sendQueue.entriesOf(directory, sessionID).length === 0 &&
+    isWindowAt(directory) &&
     runtime.sseState.get().state === "connected" &&
-    getWorkspaceSwitchController(runtime)?.canDispatch(directory) !== false
+    workObstacle(runtime, directory) === undefined
   );
 }
 

@@ -17,7 +17,7 @@ export function HydrationLoadingPlaceholder() {
 
 export interface HistoryNoticesProps {
   readonly hydrated: boolean;
-  readonly hydrationError: { readonly message: string } | undefined;
+  readonly hydrationError: { readonly cause: unknown } | undefined;
   readonly window: HistoryWindowState;
   readonly onRetryHydration: () => void;
   readonly onRetryHistory: () => void;
@@ -34,7 +34,7 @@ export function HistoryNotices(props: HistoryNoticesProps) {
       <Notice
         tone="error"
         data-testid="session-load-error"
-        title={loading ? retrying : describeRequestFailure(hydrationError, "session-load")}
+        title={loading ? retrying : describeRequestFailure(hydrationError.cause, "session-load")}
         action={
           <Button
             size="s"

@@ -3,17 +3,16 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react
 import { preloadMarkdownPresentation } from "../../markdown/html/mathRenderer";
 import { type HistoryWindowState, visibleHistoryMessageIds } from "../../runtime/history/historyWindows";
 import { useRuntime } from "../../runtime/provider/hooks";
-import { httpStatusOfError } from "../../util/engineHttp";
+import { EngineError } from "../../util/engineHttp";
 import type { TranscriptRow } from "../timeline/rows";
 
 const HYDRATE_RETRY_DELAYS_MS = [3000, 6000];
 const FINAL_STATUSES: ReadonlySet<number | undefined> = new Set([401, 403, 404, 405, 501]);
-const FINAL_ERRORS = /session history request timed out|TimeoutError|AbortError|superseded/i;
 
 /** Trying again by itself may help. */
 function isRetryableHydrateError(error: unknown): boolean {
-  const text = error instanceof Error ? `${error.name} ${error.message}` : String(error);
-  return !FINAL_ERRORS.test(text) && !FINAL_STATUSES.has(httpStatusOfError(error));
+  if (error instanceof EngineError) return error.reason !== "timeout" && !FINAL_STATUSES.has(error.status);
+  return !(error instanceof Error && error.name === "AbortError");
 }
 
 // The state of the store tells what became of it.

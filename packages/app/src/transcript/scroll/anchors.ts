@@ -1,65 +1,83 @@
 import type { ReadingPosition } from "../rows/base/geometry";
 import { SCROLL_EPSILON_PX } from "./position";
-import { findReadingBlock, findRowElement, rowKeyOf, viewportAnchorOf } from "./rowElements";
-
-/**
- * What the reader looks at, measured from the beginning of the conversation. When something above it grows, shrinks,
- * comes or goes, the difference is what the view has to scroll by. The reader's own scrolling doesn't change it.
- */
-export interface ScrollAnchor {
-  /** Finds the row again when its element was replaced. */
-  readonly messageID: string;
-  readonly row: HTMLElement;
-  readonly rowTop: number;
-  /** A paragraph inside a row that begins above the viewport. */
-  readonly block?: HTMLElement | undefined;
-  readonly blockTop?: number | undefined;
-}
+import { findRowElement, listRowsOf, rowKeyOf, viewportAnchorOf } from "./rowElements";
+import { findWordsBelow, topOfWords, type Words } from "./wordsInView";
 
 export function contentTopOf(container: HTMLElement, element: Element): number {
   return element.getBoundingClientRect().top - container.getBoundingClientRect().top + container.scrollTop;
 }
 
-const isShown = (container: HTMLElement, element: HTMLElement): boolean =>
-  container.contains(element) && element.offsetHeight > 0;
+/**
+ * Something that the reader looks at, measured from the beginning of the conversation. When what is above it grows,
+ * shrinks, comes or goes, the difference is what the view has to scroll by. The reader's own scrolling doesn't change it.
+ */
+interface Mark {
+  readonly messageID: string;
+  readonly row: HTMLElement;
+  /** Without them the row itself is the mark. */
+  readonly words?: Words | undefined;
+  readonly top: number;
+}
 
-export function captureAnchor(container: HTMLElement, alwaysByBlock = false): ScrollAnchor | undefined {
-  const picked = viewportAnchorOf(container).anchor;
-  if (!picked) return undefined;
-  const isRowEnough = !alwaysByBlock && picked.top >= container.getBoundingClientRect().top;
-  const block = isRowEnough ? undefined : findReadingBlock(container)?.row;
-  const row = block?.closest<HTMLElement>(".thread-message") ?? picked.row;
-  const messageID = row.dataset["messageId"];
-  if (!messageID) return undefined;
-  return {
-    messageID,
-    row,
-    rowTop: contentTopOf(container, row),
-    block,
-    blockTop: block && contentTopOf(container, block),
-  };
+/** The best mark first. The other one stands in when it is gone. */
+export type ScrollAnchor = readonly [Mark, ...Mark[]];
+
+export function captureAnchor(container: HTMLElement): ScrollAnchor | undefined {
+  const { top: edge } = container.getBoundingClientRect();
+  const toContent = container.scrollTop - edge;
+  const { topmost, anchor } = viewportAnchorOf(container);
+  const marks: Mark[] = [];
+  // A row that begins above the view may change there: only its words in sight tell where the reader is.
+  const found = topmost && topmost.top < edge ? findWordsBelow(topmost.row, edge) : undefined;
+  if (topmost && found) {
+    const { row } = topmost;
+    const source = found.element?.closest<HTMLElement>("[data-source-message-id]");
+    const messageID = source?.dataset["sourceMessageId"] ?? row.dataset["messageId"];
+    const top = topOfWords(row, found.words);
+    if (messageID && top !== undefined) marks.push({ messageID, row, words: found.words, top: top + toContent });
+  }
+  const messageID = anchor?.row.dataset["messageId"];
+  if (anchor && messageID && (anchor.top >= edge || marks.length === 0)) {
+    marks.push({ messageID, row: anchor.row, top: anchor.top + toContent });
+  }
+  const [first, ...others] = marks;
+  return first && [first, ...others];
 }
 
 /** How far what the reader looks at has moved, and where it is now. */
 export function followAnchor(
   container: HTMLElement,
-  { messageID, row, rowTop, block, blockTop }: ScrollAnchor,
+  anchor: ScrollAnchor,
 ): { readonly drift: number; readonly anchor: ScrollAnchor } | undefined {
-  const currentRow = isShown(container, row) ? row : findRowElement(container, messageID);
-  if (!currentRow || !isShown(container, currentRow)) return undefined;
-  const currentTop = contentTopOf(container, currentRow);
-  const anchor = { messageID, row: currentRow, rowTop: currentTop };
-  if (!block || blockTop === undefined || !isShown(container, block)) {
-    return { drift: withoutTremor(currentTop - rowTop), anchor };
-  }
-  const currentBlockTop = contentTopOf(container, block);
+  const toContent = container.scrollTop - container.getBoundingClientRect().top;
+  const [first, ...others] = anchor.flatMap((mark) => {
+    const found = findMark(container, mark);
+    return found ? { before: mark.top, mark: { ...mark, row: found.row, top: found.top + toContent } } : [];
+  });
+  if (!first) return undefined;
+  const drift = first.mark.top - first.before;
   return {
-    drift: withoutTremor(currentBlockTop - blockTop),
-    anchor: { ...anchor, block, blockTop: currentBlockTop },
+    drift: Math.abs(drift) < SCROLL_EPSILON_PX ? 0 : drift,
+    anchor: [first.mark, ...others.map(({ mark }) => mark)],
   };
 }
 
-const withoutTremor = (drift: number): number => (Math.abs(drift) < SCROLL_EPSILON_PX ? 0 : drift);
+function findMark(
+  container: HTMLElement,
+  { messageID, row, words }: Mark,
+): { row: HTMLElement; top: number } | undefined {
+  const topIn = (each: HTMLElement): number | undefined => {
+    if (!container.contains(each) || each.offsetHeight === 0) return undefined;
+    return words ? topOfWords(each, words) : each.getBoundingClientRect().top;
+  };
+  const known = topIn(row);
+  if (known !== undefined) return { row, top: known };
+  for (const other of listRowsOf(container, messageID)) {
+    const top = topIn(other);
+    if (top !== undefined) return { row: other, top };
+  }
+  return undefined;
+}
 
 // Disclosures
 

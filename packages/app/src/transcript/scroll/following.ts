@@ -14,10 +14,10 @@ import {
   scrollTopForToggle,
   type ToggleAnchor,
 } from "./anchors";
+import { createRowDrawing, type DrawnRows } from "./drawnRows";
 import {
   distanceToEnd,
   FOLLOW_THRESHOLD_PX,
-  isDownwardKey,
   isNearTop,
   isScrollKey,
   readScrollPosition,
@@ -25,18 +25,8 @@ import {
   SCROLLED_THRESHOLD_PX,
   wheelDistance,
 } from "./position";
+import { createReaderGesture, isDownwardInput, isScrollBarPress } from "./readerGesture";
 import { disclosureSignature, findRowElement, isInViewport, listRows, rowKeyOf, viewportAnchorOf } from "./rowElements";
-import { createRowHeights } from "./rowHeights";
-import {
-  clampWindow,
-  growWindowNewer,
-  growWindowOlder,
-  initialWindow,
-  isSameWindow,
-  type RowWindow,
-  reconcileWindow,
-  windowAround,
-} from "./virtualWindow";
 
 const SETTLE_STABLE_FRAMES = 3;
 const SETTLE_MAX_FRAMES = 180;
@@ -44,7 +34,6 @@ const REVEAL_MAX_FRAMES = 8;
 const REVEAL_MARGIN_MIN_PX = 16;
 const REVEAL_MARGIN_MAX_PX = 80;
 const TOGGLE_SETTLE_FRAMES = 3;
-const SCROLL_INTENT_WINDOW_MS = 700;
 const RESTORE_FALLBACK_OFFSET_PX = 16;
 const WINDOW_EDGE_PX = 120;
 
@@ -53,7 +42,6 @@ export interface ScrollFacts {
   readonly rows: RowLookup;
   /** Changes when rows come, go or change places. */
   readonly boundaryKey: string;
-  /** Changes when the panes around the view are laid out anew. */
   readonly hydrated: boolean;
   /** The latest turn is shown as running. */
   readonly running: boolean;
@@ -69,65 +57,65 @@ export interface ScrollView {
   readonly pinned: boolean;
   /** Rises when other rows are to be drawn, or the room of those outside the document has changed. */
   readonly layout: number;
+  /** The row of a running turn's work that the reader is at. It stays until he has left it, also when the turn ends. */
+  readonly readRowID?: string | undefined;
 }
+
+type RememberedAnchor = Extract<ReadingPosition, { kind: "anchor" }>;
 
 export interface ScrollerOptions {
   readonly sessionID: string;
   /** Where the reader was when the conversation was last shown. */
-  readonly restore?: Extract<ReadingPosition, { kind: "anchor" }> | undefined;
-  /** The reader's place is a paragraph, not a row. */
-  readonly anchorsByBlock: boolean;
+  readonly restore?: RememberedAnchor | undefined;
   readonly autoScroll: () => boolean;
   readonly loadOlder: () => void;
   readonly now?: () => number;
 }
 
-export interface DrawnRows {
-  readonly window: RowWindow;
-  /** The room of the rows before and after the window. */
-  readonly above: number;
-  readonly below: number;
-}
-
 export type TranscriptScroller = ReturnType<typeof createTranscriptScroller>;
+
+/** What keeps the view from simply following or holding still. */
+type Step =
+  /** The conversation has no place yet. */
+  | {
+      readonly kind: "placing";
+      readonly restore?: RememberedAnchor | undefined;
+      /** The reader scrolled before there was anything to see. */
+      readonly startsAtTop?: boolean;
+    }
+  /** A message is being brought into view. */
+  | { readonly kind: "revealing"; readonly rowID: string; readonly finish: (isVisible: boolean) => void }
+  /** A disclosure opens or closes. */
+  | { readonly kind: "toggling"; readonly anchor: ToggleAnchor | undefined; readonly stop: () => void };
 
 /**
  * Follows the newest words while the reader is at the end, and holds still what the reader looks at otherwise, whatever
  * happens above it. All corrections are made before the next picture is painted.
  */
 export function createTranscriptScroller(options: ScrollerOptions) {
-  const { now = systemTimers.now } = options;
-  const heights = createRowHeights(options.sessionID);
   const view = createStore<ScrollView>({ pinned: options.restore === undefined, layout: 0 });
+  const drawing = createRowDrawing(options.sessionID, () =>
+    view.update((current) => ({ ...current, layout: current.layout + 1 })),
+  );
   const observed = new Set<Element>();
   const evaluation = createFrameCoalescer(evaluate);
+  const gesture = createReaderGesture(options.now ?? systemTimers.now);
 
   let container: HTMLElement | undefined;
   let sizes: ResizeObserver | undefined;
   let facts: ScrollFacts | undefined;
-  let drawnIDs: readonly string[] = [];
-  let drawnWindow: RowWindow = { start: 0, end: 0 };
-  /** What is to be drawn next. */
-  let window = drawnWindow;
-  let isPlaced = false;
-  let restore = options.restore;
-  let hasUserScrolled = false;
-  /** The reader scrolled before there was anything to see. */
-  let startsAtTop = false;
-  let programmaticTop: number | undefined;
+  let step: Step | undefined = { kind: "placing", restore: options.restore };
   let anchor: ScrollAnchor | undefined;
-  /** After an upward turn of the wheel only a downward gesture leads back to following. */
-  let hasLeftUpwards = false;
-  let downward: { readonly top: number; readonly height: number; readonly until: number } | undefined;
-  /** Where the last scrolling ended. The browser may scroll before it tells of the wheel. */
-  let seen = { top: 0, height: 0 };
-  let followsAfterJump = false;
+  let hasUserScrolled = false;
+  let programmaticTop: number | undefined;
   let wasRunning = false;
-  let toggle: { readonly anchor: ToggleAnchor | undefined; readonly stop: () => void } | undefined;
-  /** What the newest row said when a disclosure was opened at the end: until it says more, the view stays. */
+  /** Until the newest row says more, the view stays where a disclosure was opened at the end. */
   let contentAtToggle: string | undefined;
-  let stopSettling: (() => void) | undefined;
-  let reveal: { readonly rowID: string; readonly finish: (isVisible: boolean) => void } | undefined;
+  /** A jump to the end, which follows what comes even where the settings say otherwise. */
+  let jump: { readonly stop: () => void } | undefined;
+
+  const isPinned = (): boolean => view.getSnapshot().pinned;
+  const phase = () => step?.kind ?? (isPinned() ? "following" : "reading");
 
   // Scrolling
 
@@ -137,12 +125,8 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (Math.abs(container.scrollTop - target) < SCROLL_EPSILON_PX) return;
     container.scrollTop = target;
     programmaticTop = container.scrollTop;
-    noteSeen();
+    gesture.noteScroll(container);
     updateShadow();
-  }
-
-  function noteSeen(): void {
-    if (container) seen = { top: container.scrollTop, height: container.scrollHeight };
   }
 
   function scrollToEnd(): void {
@@ -155,52 +139,62 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   }
 
   function setPinned(pinned: boolean): void {
-    const { pinned: wasPinned } = view.getSnapshot();
+    const wasPinned = isPinned();
     if (pinned) anchor = undefined;
     if (pinned === wasPinned) return;
-    const hasNewRoom = heights.repin(wasPinned, pinned);
-    view.update((current) => ({ ...current, pinned, layout: current.layout + (hasNewRoom ? 1 : 0) }));
+    view.update((current) => ({ ...current, pinned }));
+    drawing.repin(wasPinned, pinned);
   }
 
-  function setWindow(next: RowWindow): void {
-    if (isSameWindow(window, next)) return;
-    window = next;
-    requestLayout();
+  /** There is nothing to scroll, so no scrolling could ever lead back to the end. */
+  function isAllInView(): boolean {
+    if (!container || container.clientHeight === 0) return false;
+    return drawing.reachesStart && drawing.reachesEnd && container.scrollHeight <= container.clientHeight;
   }
 
-  function requestLayout(): void {
-    view.update((current) => ({ ...current, layout: current.layout + 1 }));
+  function returnToEnd(): void {
+    gesture.forget();
+    setPinned(true);
   }
 
-  const isPinned = (): boolean => view.getSnapshot().pinned;
-  const rowCount = (): number => facts?.rows.rowIDs.length ?? 0;
+  function captureReader(): void {
+    anchor = container && !isPinned() ? captureAnchor(container) : undefined;
+  }
 
   /** Holds what the reader looks at in its place. */
   function holdReader(): void {
-    if (!container || isPinned() || reveal) return;
+    if (!container) return;
+    if (isAllInView()) {
+      returnToEnd();
+      return;
+    }
     const followed = anchor && followAnchor(container, anchor);
     if (followed?.drift) scrollTo(container.scrollTop + followed.drift);
-    anchor = followed?.anchor ?? captureAnchor(container, options.anchorsByBlock);
+    if (followed) anchor = followed.anchor;
+    else captureReader();
+  }
+
+  function letGo(): void {
+    setPinned(false);
+    holdReader();
   }
 
   function holdToggle(): void {
-    const top = container && toggle?.anchor && scrollTopForToggle(container, toggle.anchor);
+    const toggle = step?.kind === "toggling" ? step.anchor : undefined;
+    const top = container && toggle && scrollTopForToggle(container, toggle);
     if (top !== undefined) scrollTo(top);
   }
 
   /** After each change of what is shown. */
-  function follow(): void {
-    if (!facts || !isPinned()) return;
-    const { running } = facts;
+  function follow(running: boolean): void {
     const hasEnded = wasRunning && !running;
-    const mayFollow = options.autoScroll() || followsAfterJump;
-    if (running && !mayFollow) {
-      setPinned(false);
-      holdReader();
+    const mayFollow = options.autoScroll() || jump !== undefined;
+    if (running && !mayFollow && !isAllInView()) {
+      letGo();
       return;
     }
     if (hasEnded && !mayFollow) return;
-    if (hasEnded) followsAfterJump = false;
+    if (hasEnded) endJump();
     keepAtEnd();
   }
 
@@ -213,33 +207,32 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   // The first place
 
   function place(): void {
-    if (!container || !facts) return;
+    if (!container || !facts || step?.kind !== "placing") return;
+    const { restore, startsAtTop } = step;
     if (startsAtTop) {
-      if (rowCount() === 0) return;
-      startsAtTop = false;
-      isPlaced = true;
+      if (drawing.count === 0) return;
+      step = undefined;
       setPinned(false);
-      setWindow(windowAround(window, rowCount(), 0));
+      drawing.showAround(0);
       scrollTo(0);
       return;
     }
     const target = restore && facts.restoreTarget();
-    if (restore && target?.state === "pending") return;
+    if (target?.state === "pending") return;
     if (restore && target?.state === "ready") {
       const row = findRowElement(container, target.rowID);
       if (!row) {
-        setWindow(windowAround(window, rowCount(), target.index));
+        drawing.showAround(target.index);
         return;
       }
       const isUnchanged = disclosureSignature(row) === restore.disclosureSignature;
       scrollTo(contentTopOf(container, row) - (isUnchanged ? restore.offset : RESTORE_FALLBACK_OFFSET_PX));
-      anchor = captureAnchor(container, options.anchorsByBlock);
+      captureReader();
     } else if (restore) {
       setPinned(true);
-      setWindow(initialWindow(rowCount()));
+      drawing.showNewest();
     }
-    restore = undefined;
-    isPlaced = true;
+    step = undefined;
     if (isPinned()) scrollToEnd();
   }
 
@@ -249,82 +242,82 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (!container || (event instanceof KeyboardEvent && !isScrollKey(event))) return;
     const nested = event.target instanceof Element ? event.target.closest(NESTED_SELECTOR) : null;
     if (nested && nested.scrollHeight > nested.clientHeight + 1) return;
-    const hadRestore = restore !== undefined;
-    restore = undefined;
     if (!facts?.hydrated) {
-      startsAtTop = true;
+      // Other presses mean what they hit, such as the button that loads again.
+      const isScrolling = event.type !== "pointerdown" || isScrollBarPress(event, container);
+      if (isScrolling) step = { kind: "placing", startsAtTop: true };
       return;
     }
-    if (hadRestore) isPlaced = true;
-    hasUserScrolled = true;
+    if (step?.kind !== "revealing") endStep();
     endJump();
-    endToggle();
+    hasUserScrolled = true;
     if (event instanceof WheelEvent && event.deltaY < 0) {
       leaveUpwards(event);
       return;
     }
-    const isDownward =
-      event instanceof WheelEvent ||
-      (event instanceof KeyboardEvent
-        ? isDownwardKey(event)
-        : event.type === "touchmove" || event.target === container);
-    downward = isDownward ? { ...seen, until: now() + SCROLL_INTENT_WINDOW_MS } : undefined;
+    // The rest of a long conversation has only an estimated height: the browser would stop before its end.
+    if (event instanceof KeyboardEvent && event.key === "End") {
+      jumpToLatest();
+      return;
+    }
+    const isBar = isScrollBarPress(event, container);
+    const isDownward = isBar || isDownwardInput(event);
+    // Whoever holds the scroll bar goes where he wants, whatever the rows on the way turn out to measure.
+    if (isBar) gesture.forget();
+    else gesture.begin(isDownward);
+    // Nothing will scroll, so nothing else would tell.
+    if (isDownward && drawing.reachesEnd && distanceToEnd(container) <= 1) returnToEnd();
   }
 
   function leaveUpwards(event: WheelEvent): void {
     if (!container) return;
-    downward = undefined;
     if (container.scrollTop <= 0) {
       loadOlder();
       return;
     }
-    hasLeftUpwards = true;
+    gesture.leaveUpwards();
     setPinned(false);
-    anchor ??= captureAnchor(container, options.anchorsByBlock);
+    if (!anchor) captureReader();
     const nextTop = Math.max(0, container.scrollTop + wheelDistance(event, container.clientHeight));
-    if (window.start === 0 && isNearTop(nextTop, container.clientHeight, false)) loadOlder();
+    if (drawing.reachesStart && isNearTop(nextTop, container.clientHeight, false)) loadOlder();
   }
 
   function onScroll(): void {
-    if (!container || !facts?.hydrated || !isPlaced) return;
+    if (!container || !facts?.hydrated) return;
     const position = readScrollPosition(container, programmaticTop);
     programmaticTop = undefined;
     updateShadow();
-    if (position.kind === "programmatic") return;
-    if (isPinned() && !hasUserScrolled && options.restore === undefined && !reveal && !toggle) {
+    // The page may be too short for a moment while a disclosure changes or other rows are drawn.
+    if (step) return;
+    if (position.kind === "programmatic") {
+      if (view.getSnapshot().readRowID !== undefined) evaluation.request();
+      return;
+    }
+    if (isPinned() && !hasUserScrolled && options.restore === undefined) {
       // Something else scrolled, such as a field that took the focus.
       scrollToEnd();
       return;
     }
-    // The page was too short for a moment while a disclosure changed.
-    if (toggle) return;
     hasUserScrolled = true;
-    setPinned(position.pinned && reachesEnd() && (!hasLeftUpwards || continuesDownwards()));
-    noteSeen();
+    const isAtEnd = position.pinned && gesture.leadsToEnd(container);
+    gesture.noteScroll(container);
     // The old place is out of date from now on.
     anchor = undefined;
+    if (isAtEnd && !drawing.reachesEnd) {
+      jumpToLatest();
+      return;
+    }
+    setPinned(isAtEnd);
     evaluation.request();
   }
-
-  /** The reader comes back to the end by an own movement, not because the conversation has grown shorter. */
-  function continuesDownwards(): boolean {
-    if (!container || !downward || now() > downward.until) return false;
-    const { scrollTop: top, scrollHeight: height } = container;
-    if (top - downward.top <= Math.max(0, height - downward.height)) return false;
-    downward = { top, height, until: now() + SCROLL_INTENT_WINDOW_MS };
-    if (distanceToEnd(container) <= 1) hasLeftUpwards = false;
-    return true;
-  }
-
-  const reachesEnd = (): boolean => window.end >= rowCount();
 
   function loadOlder(): void {
     if (facts?.canLoadOlder) options.loadOlder();
   }
 
   function growOlder(): void {
-    if (window.start > 0) setWindow(growWindowOlder(window, rowCount()));
-    else loadOlder();
+    if (drawing.reachesStart) loadOlder();
+    else drawing.growOlder();
   }
 
   /**
@@ -332,98 +325,100 @@ export function createTranscriptScroller(options: ScrollerOptions) {
    * once for each frame.
    */
   function evaluate(): void {
-    if (!container || !facts?.hydrated || !isPlaced || toggle || reveal) return;
+    if (!container || !facts?.hydrated || step) return;
+    noteReadSteps(container);
     const { first, last, hasVisibleMessage } = viewportAnchorOf(container);
     if (!first || !last) return;
     const viewport = container.getBoundingClientRect();
-    if (isPinned() && reachesEnd()) {
+    if (isPinned() && drawing.reachesEnd) {
       // The newest rows may be too small to fill the view.
       if (first.top > viewport.top) growOlder();
       return;
     }
     if (!hasVisibleMessage) {
       // The scroll bar was dragged far away.
-      const rowsTop = contentTopOf(container, first.row) - heights.heightOf(0, window.start);
-      setWindow(windowAround(window, rowCount(), heights.indexAt(container.scrollTop - rowsTop)));
+      drawing.showAround(drawing.indexAt(container.scrollTop - contentTopOf(container, first.row)));
       return;
     }
-    anchor = captureAnchor(container, options.anchorsByBlock);
+    captureReader();
     // One viewport ahead, so that a quick hand doesn't meet an empty page.
     const edge = Math.max(WINDOW_EDGE_PX, viewport.height);
-    if (!reachesEnd() && last.bottom < viewport.bottom + edge) {
-      setWindow(growWindowNewer(window, rowCount()));
+    if (!drawing.reachesEnd && last.bottom < viewport.bottom + edge) {
+      drawing.growNewer();
     } else if (first.top > viewport.top - edge) {
       growOlder();
-    } else if (window.start === 0 && isNearTop(container.scrollTop, container.clientHeight, isPinned())) loadOlder();
+    } else if (drawing.reachesStart && isNearTop(container.scrollTop, container.clientHeight, isPinned())) loadOlder();
+  }
+
+  function noteReadSteps(within: HTMLElement): void {
+    const { readRowID } = view.getSnapshot();
+    const idInView = (row: HTMLElement | null | undefined) =>
+      row && isInViewport(within, row) ? rowKeyOf(row) : undefined;
+    const known = readRowID === undefined ? undefined : idInView(findRowElement(within, readRowID));
+    const live = isPinned() ? undefined : idInView(within.querySelector<HTMLElement>(LIVE_ROW_SELECTOR));
+    const next = known ?? live;
+    if (next !== readRowID) view.update((current) => ({ ...current, readRowID: next }));
   }
 
   // Disclosures
 
   function beforeDisclosureToggle(element: HTMLElement): void {
     if (!container) return;
-    toggle?.stop();
-    const isSeen = isInViewport(container, element);
-    let frames = 0;
-    const stop = runForFrames(TOGGLE_SETTLE_FRAMES, () => {
+    endStep();
+    const stop = runForFrames(TOGGLE_SETTLE_FRAMES, (frame) => {
       holdToggle();
-      frames += 1;
-      if (frames === TOGGLE_SETTLE_FRAMES) settleToggle();
+      if (frame === TOGGLE_SETTLE_FRAMES - 1) settleToggle();
     });
-    toggle = { anchor: isSeen ? captureToggle(container, element) : undefined, stop };
+    const isSeen = isInViewport(container, element);
+    step = { kind: "toggling", anchor: isSeen ? captureToggle(container, element) : undefined, stop };
   }
 
   function settleToggle(): void {
-    toggle = undefined;
+    step = undefined;
     if (!container || !facts) return;
     const isReading = facts.running && distanceToEnd(container) >= FOLLOW_THRESHOLD_PX;
-    if (isPinned() && !isReading) contentAtToggle = facts.lastRowContent();
-    else if (isPinned()) {
-      // Who opens something in the middle of a turn wants to read it: the next word must not take it away.
-      setPinned(false);
-      anchor = captureAnchor(container, options.anchorsByBlock);
-    } else {
-      const { pinned } = readScrollPosition(container, undefined);
-      setPinned(pinned && reachesEnd() && !hasLeftUpwards);
-      anchor = isPinned() ? undefined : captureAnchor(container, options.anchorsByBlock);
+    if (isPinned() && !isReading) {
+      contentAtToggle = facts.lastRowContent();
+      return;
     }
+    // Who opens something in the middle of a turn wants to read it: the next word must not take it away.
+    const isAtEnd = !isPinned() && readScrollPosition(container, undefined).pinned && drawing.reachesEnd;
+    setPinned(isAtEnd && gesture.isFree());
+    captureReader();
   }
 
-  function endToggle(): void {
-    toggle?.stop();
-    toggle = undefined;
+  /** What is under way is over: the reader, or a newer wish, comes first. */
+  function endStep(): void {
+    if (step?.kind === "toggling") step.stop();
+    if (step?.kind === "revealing") step.finish(false);
+    step = undefined;
   }
 
   // Going somewhere
 
   function endJump(): void {
-    stopSettling?.();
-    stopSettling = undefined;
-    followsAfterJump = false;
+    jump?.stop();
+    jump = undefined;
   }
 
   function jumpToLatest(): void {
     if (!facts) return;
-    restore = undefined;
-    startsAtTop = false;
-    isPlaced = true;
-    reveal?.finish(false);
-    endToggle();
+    endStep();
     endJump();
-    hasLeftUpwards = false;
-    downward = undefined;
     contentAtToggle = undefined;
-    followsAfterJump = true;
     const contentAtJump = facts.lastRowContent();
-    setWindow(initialWindow(rowCount()));
-    setPinned(true);
+    drawing.showNewest();
+    returnToEnd();
     let stableFrames = 0;
     let height = 0;
     const stop = runForFrames(SETTLE_MAX_FRAMES, (frame) => {
-      if (!container || !facts) return stop();
+      if (!container || !facts) {
+        endJump();
+        return;
+      }
       if (!options.autoScroll() && facts.lastRowContent() !== contentAtJump) {
         endJump();
-        setPinned(false);
-        holdReader();
+        letGo();
         return;
       }
       scrollToEnd();
@@ -432,11 +427,11 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       height = container.scrollHeight;
       stableFrames = isStable ? stableFrames + 1 : 0;
       if (stableFrames < SETTLE_STABLE_FRAMES && frame < SETTLE_MAX_FRAMES - 1) return;
+      // While the turn runs, the jump goes on as a wish to follow it.
       stop();
-      stopSettling = undefined;
-      if (!facts.running) followsAfterJump = false;
+      if (!facts.running) endJump();
     });
-    stopSettling = stop;
+    jump = { stop };
   }
 
   /** Brings a message into view. False when it has no row or can't be reached. */
@@ -444,30 +439,24 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     const index = facts && rowIndexForMessage(facts.rows, messageID);
     const rowID = index === undefined ? undefined : facts?.rows.rowIDs[index];
     if (index === undefined || rowID === undefined) return Promise.resolve(false);
-    restore = undefined;
-    startsAtTop = false;
-    isPlaced = true;
-    reveal?.finish(false);
+    endStep();
     endJump();
-    endToggle();
     return new Promise((resolve) => {
-      const stop = runForFrames(REVEAL_MAX_FRAMES, (frame) => {
-        if (showRow(rowID)) reveal?.finish(true);
-        else if (frame === REVEAL_MAX_FRAMES - 1) reveal?.finish(false);
-      });
-      reveal = {
-        rowID,
-        finish(isVisible) {
-          stop();
-          reveal = undefined;
-          if (isVisible) hasUserScrolled = true;
-          anchor = container && isVisible && !isPinned() ? captureAnchor(container, options.anchorsByBlock) : undefined;
-          resolve(isVisible);
-        },
+      const finish = (isVisible: boolean) => {
+        stop();
+        step = undefined;
+        if (isVisible) hasUserScrolled = true;
+        captureReader();
+        resolve(isVisible);
       };
+      const stop = runForFrames(REVEAL_MAX_FRAMES, (frame) => {
+        if (showRow(rowID)) finish(true);
+        else if (frame === REVEAL_MAX_FRAMES - 1) finish(false);
+      });
+      step = { kind: "revealing", rowID, finish };
       const row = container && findRowElement(container, rowID);
       if (!container || !row || !isInViewport(container, row)) setPinned(false);
-      setWindow(windowAround(window, rowCount(), index));
+      drawing.showAround(index);
       showRow(rowID);
     });
   }
@@ -488,25 +477,35 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   function onResize(entries: readonly ResizeObserverEntry[]): void {
     if (!container) return;
     for (const { target, borderBoxSize } of entries) {
-      const key = target instanceof HTMLElement && target !== container ? rowKeyOf(target) : undefined;
-      if (key !== undefined) heights.measure(key, borderBoxSize[0]?.blockSize ?? 0);
+      const key = target instanceof HTMLElement ? rowKeyOf(target) : undefined;
+      if (key !== undefined) drawing.measure(key, borderBoxSize[0]?.blockSize ?? 0);
     }
-    if (heights.reestimate(isPinned())) requestLayout();
-    if (!isPlaced || !facts?.hydrated || reveal) return;
-    if (toggle) holdToggle();
-    else if (isPinned()) keepAtEnd();
-    else holdReader();
+    drawing.reestimate(isPinned());
+    if (!facts?.hydrated) return;
+    switch (phase()) {
+      case "toggling":
+        holdToggle();
+        break;
+      case "following":
+        // A card that waits for the user there must be whole, whatever was opened above it.
+        if (facts.running && entries.some(({ target }) => target.matches(TAIL_SELECTOR))) contentAtToggle = undefined;
+        keepAtEnd();
+        break;
+      case "reading":
+        holdReader();
+    }
   }
 
-  function observeRows(): void {
+  function observeSizes(): void {
     if (!container || !sizes) return;
-    const rows = new Set<Element>([container, ...listRows(container)]);
+    const tail = container.querySelector(TAIL_SELECTOR);
+    const wanted = new Set<Element>([container, ...listRows(container), ...(tail ? [tail] : [])]);
     for (const element of observed) {
-      if (rows.has(element)) continue;
+      if (wanted.has(element)) continue;
       sizes.unobserve(element);
       observed.delete(element);
     }
-    for (const element of rows) {
+    for (const element of wanted) {
       if (observed.has(element)) continue;
       sizes.observe(element, { box: "border-box" });
       observed.add(element);
@@ -519,23 +518,11 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     revealMessage,
     beforeDisclosureToggle,
 
-    /** The rows to draw, asked at each render. It changes nothing, so a render may be thrown away. */
+    /** Asked at each render. It changes nothing, so a render may be thrown away. */
     drawnRows(rows: RowLookup, sequenceKey: string): DrawnRows {
-      const { rowIDs } = rows;
-      const readerIndex = anchor && rowIndexForMessage(rows, anchor.messageID);
-      const drawn =
-        drawnIDs.length === 0
-          ? firstWindow(rows)
-          : (reconcileWindow(window, drawnIDs, rowIDs, isPinned()) ??
-            (readerIndex === undefined
-              ? initialWindow(rowIDs.length)
-              : windowAround({ start: 0, end: 0 }, rowIDs.length, readerIndex)));
-      heights.sync(rowIDs, sequenceKey);
-      return {
-        window: drawn,
-        above: heights.heightOf(0, drawn.start),
-        below: heights.heightOf(drawn.end, rowIDs.length),
-      };
+      const readerID = step?.kind === "placing" ? step.restore?.messageID : anchor?.[0].messageID;
+      const index = readerID === undefined ? undefined : rowIndexForMessage(rows, readerID);
+      return drawing.plan(rows.rowIDs, sequenceKey, { pinned: isPinned(), index });
     },
 
     /** Begins to watch the scrolling element; returns the function that ends it. */
@@ -551,8 +538,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
         element.removeEventListener("scroll", onScroll);
         sizes?.disconnect();
         observed.clear();
-        reveal?.finish(false);
-        endToggle();
+        if (phase() !== "placing") endStep();
         endJump();
         container = undefined;
       };
@@ -560,30 +546,37 @@ export function createTranscriptScroller(options: ScrollerOptions) {
 
     /** After each render, before it is painted. */
     commit(next: ScrollFacts, drawn: DrawnRows): void {
-      const hasOtherRows =
-        next.boundaryKey !== facts?.boundaryKey ||
-        next.rows.rowIDs !== drawnIDs ||
-        !isSameWindow(drawn.window, drawnWindow);
+      const hasOtherBoundary = next.boundaryKey !== facts?.boundaryKey;
       facts = next;
-      drawnIDs = next.rows.rowIDs;
-      drawnWindow = drawn.window;
-      window = drawn.window;
-      if (hasOtherRows) {
-        observeRows();
+      if (drawing.commit(next.rows.rowIDs, drawn.window) || hasOtherBoundary) {
+        observeSizes();
         evaluation.request();
       }
       if (!next.hydrated) return;
-      if (!isPlaced) place();
-      else if (reveal) showRow(reveal.rowID);
-      else if (toggle) holdToggle();
-      else if (isPinned()) follow();
-      else holdReader();
+      // A page may hold nothing that can be shown.
+      if (drawing.count === 0 && container && container.clientHeight > 0) loadOlder();
+      switch (phase()) {
+        case "placing":
+          place();
+          break;
+        case "revealing":
+          if (step?.kind === "revealing") showRow(step.rowID);
+          break;
+        case "toggling":
+          holdToggle();
+          break;
+        case "following":
+          follow(next.running);
+          break;
+        case "reading":
+          holdReader();
+      }
       wasRunning = next.running;
     },
 
     /** Where the reader is, to come back to it later. Nothing when that can't be told. */
     readingPosition(): { readonly position: ReadingPosition; readonly rowID?: string } | undefined {
-      if (!container || !facts?.hydrated || !isPlaced || restore) return undefined;
+      if (!container || !facts?.hydrated || phase() === "placing") return undefined;
       if (isPinned() || (!hasUserScrolled && options.restore === undefined)) return { position: { kind: "bottom" } };
       const box = viewportAnchorOf(container).anchor;
       const messageID = box?.row.dataset["messageId"];
@@ -603,23 +596,12 @@ export function createTranscriptScroller(options: ScrollerOptions) {
 
     /** When the setting is turned off in the middle of a turn. */
     stopFollowing(): void {
-      if (!isPinned() || !facts?.running) return;
-      setPinned(false);
-      holdReader();
-    },
-
-    dispose(): void {
-      evaluation.dispose();
+      if (isPinned() && facts?.running) letGo();
     },
   };
-
-  function firstWindow(rows: RowLookup): RowWindow {
-    const count = rows.rowIDs.length;
-    const index = restore && rowIndexForMessage(rows, restore.messageID);
-    return index === undefined
-      ? initialWindow(count)
-      : clampWindow(windowAround({ start: 0, end: 0 }, count, index), count);
-  }
 }
 
 const NESTED_SELECTOR = '[data-testid="turn-tool-batch-viewport"]';
+const LIVE_ROW_SELECTOR = '[data-live-activity-row="true"]';
+/** What follows the rows: requests that wait, errors, the state of the turn. */
+const TAIL_SELECTOR = ".thread-tail";

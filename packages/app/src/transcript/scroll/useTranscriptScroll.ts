@@ -11,19 +11,13 @@ import {
 import { loadSettings, onSettingsChange } from "../../state/settings";
 import { useLatest } from "../../ui/layers";
 import type { ReadingPosition } from "../rows/base/geometry";
-import {
-  createTranscriptScroller,
-  type DrawnRows,
-  type ScrollFacts,
-  type ScrollView,
-  type TranscriptScroller,
-} from "./following";
+import type { DrawnRows } from "./drawnRows";
+import { createTranscriptScroller, type ScrollFacts, type ScrollView, type TranscriptScroller } from "./following";
 
 export interface TranscriptScrollOptions extends ScrollFacts {
   readonly sessionID: string;
   readonly sequenceKey: string;
   readonly restore: Extract<ReadingPosition, { kind: "anchor" }> | undefined;
-  readonly anchorsByBlock: boolean;
   readonly loadOlder: () => void;
   /** Called when the view goes. */
   readonly onLeave: (scroller: TranscriptScroller) => void;
@@ -45,7 +39,6 @@ export function useTranscriptScroll(options: TranscriptScrollOptions): Transcrip
     createTranscriptScroller({
       sessionID: options.sessionID,
       restore: options.restore,
-      anchorsByBlock: options.anchorsByBlock,
       autoScroll: () => settings.autoScroll,
       loadOlder: () => latest.current.loadOlder(),
     }),

@@ -17,11 +17,7 @@ import type { CompactionTurnPhases } from "../../thread/models/compaction";
 
 import "./ComposerStack.css";
 
-export interface ComposerStackProps
-  extends Pick<
-    ComposerProps,
-    "sessionID" | "onLocalCommand" | "onSetGoal" | "submissionPending" | "onSubmissionPendingChange"
-  > {
+export interface ComposerStackProps extends Pick<ComposerProps, "sessionID" | "onLocalCommand" | "onSetGoal"> {
   readonly directory: string;
   readonly mode: WorkspaceMode;
   readonly readOnly: boolean;
@@ -43,7 +39,7 @@ export const ComposerStack = memo(function ComposerStack(props: ComposerStackPro
   const { directory, sessionID, mode, readOnly, isNew, queuedItems, running } = props;
   const connection = useSseState();
   return (
-    <div className="composer-stack">
+    <>
       <GoalDock sessionID={sessionID} variant={isNew ? "hero" : "dock"} />
       {!isNew && (
         <>
@@ -71,10 +67,8 @@ export const ComposerStack = memo(function ComposerStack(props: ComposerStackPro
           variant={isNew ? "hero" : "dock"}
           onLocalCommand={props.onLocalCommand}
           onSetGoal={props.onSetGoal}
-          submissionPending={props.submissionPending ?? false}
-          onSubmissionPendingChange={props.onSubmissionPendingChange}
         />
       </QuestionDock>
-    </div>
+    </>
   );
 });

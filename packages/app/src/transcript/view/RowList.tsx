@@ -30,6 +30,8 @@ export interface RowListProps {
   readonly rows: readonly TranscriptRow[];
   /** The line below the last answer tells what goes on in the background. */
   readonly statusInFooter: boolean;
+  /** The running turn's work that the reader is at. */
+  readonly readRowID: string | undefined;
   /** The row whose actions stay in view. */
   readonly pinnedRowID: string | undefined;
   /** Sent prompts by message: they stand in its place until the engine shows it. */
@@ -81,6 +83,7 @@ const shapeOfActivityRow = perOwner((row: ActivityTurnRow) =>
 
 function TurnRow({
   row,
+  readRowID,
   model,
   surroundings,
   workbench,
@@ -138,6 +141,7 @@ function TurnRow({
       currentStatusElsewhere={statusInFooter || (running && turnID === logicalActiveTurnID)}
       continuation={isAfterBoundary || model.continuationTurnIDs.has(turnID)}
       consolidated={isGrouped}
+      beingRead={row.id === readRowID}
       compactPublicNarration={!workbench}
       historyPartial={sourceMessageIDs.some(isPartial)}
       errors={placedErrors}

@@ -7,9 +7,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { BackgroundWorkInput } from "../../prompts/background/useThreadBackgroundWork";
 import { WorkflowDock } from "../../prompts/workflow-cards/WorkflowDock";
-import { EMPTY_LIST, useRuntime } from "../../runtime/provider/hooks";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
-import { useOutcomeReadReceipt } from "../../session/lifecycle/readReceipt";
+import { EMPTY_LIST, useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { diffsForUserTurn } from "../../thread/models/changes";
 import { bumpPerformanceAuditCount } from "../../util/audit";
@@ -17,6 +15,7 @@ import { useHistoryLoading } from "../history/useHistoryLoading";
 import { SessionOwnershipNotice } from "../ownership/SessionOwnershipNotice";
 import { useSessionOwnership } from "../ownership/useSessionOwnership";
 import { BackgroundStrip } from "./BackgroundStrip";
+import { ComposerNotices } from "./ComposerNotices";
 import { ComposerStack } from "./ComposerStack";
 import { RevertBanner } from "./RevertBanner";
 import { describeStatusLine } from "./statusLine";
@@ -54,8 +53,7 @@ export interface ThreadViewHandle {
   canExport(): boolean;
 }
 
-export interface ThreadViewProps
-  extends Pick<ComposerProps, "onLocalCommand" | "onSetGoal" | "submissionPending" | "onSubmissionPendingChange"> {
+export interface ThreadViewProps extends Pick<ComposerProps, "onLocalCommand" | "onSetGoal"> {
   readonly sessionID: string;
   readonly mode?: WorkspaceMode;
   /** "compact-readonly" for a conversation inside a panel. */
@@ -87,7 +85,8 @@ export interface ThreadViewProps
 
 /** One session as a conversation. Each place that shows it keeps its own reading position. */
 export const ThreadView = memo(function ThreadView(props: ThreadViewProps) {
-  const directory = props.workspaceDirectory ?? currentWorkspaceDirectory;
+  const boot = useRuntimeBoot();
+  const directory = props.workspaceDirectory ?? boot.directory;
   const scope = props.readingScope ?? props.variant ?? "workbench";
   const positionKey = JSON.stringify([directory, props.sessionID, scope]);
   return <ThreadViewContent key={positionKey} {...props} directory={directory} positionKey={positionKey} />;
@@ -100,7 +99,7 @@ interface ThreadViewContentProps extends ThreadViewProps {
 
 function ThreadViewContent(props: ThreadViewContentProps) {
   const { directory, positionKey, sessionID, mode = "code", variant = "workbench", workflowReadOnly = false } = props;
-  const { ref, submissionPending = false } = props;
+  const { ref } = props;
   const workbench = variant === "workbench" && !workflowReadOnly;
   useLocale();
   bumpPerformanceAuditCount("threadRendersBySession", sessionID);
@@ -124,9 +123,9 @@ function ThreadViewContent(props: ThreadViewContentProps) {
   const agentHue = useAgentHue(sessionID);
   const { scroll, policies, setDisclosurePolicy, revealMessage } = useReading({
     model,
+    directory,
     sessionID,
     positionKey,
-    readingScope: props.readingScope ?? variant,
     pendingFingerprint: pending.fingerprint,
     loadOlder: history.loadOlder,
   });
@@ -146,6 +145,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
   });
   const { exportMarkdown, canExport, notice } = useMarkdownExport({
     model,
+    directory,
     sessionID,
     mode,
     workbench,
@@ -157,7 +157,6 @@ function ThreadViewContent(props: ThreadViewContentProps) {
     canExport,
   ]);
   useCompactionFindMessages(model, directory, sessionID, workbench ? props.onCompactionFindMessages : undefined);
-  useOutcomeReadReceipt(scroll.containerRef, directory, sessionID, workbench && hydrated && !running);
   useDiagnosis(runtime, directory, sessionID, model.outcome);
 
   const hasCloudTask = useSessionHasCloudTask(directory, sessionID, CLOUD_TASKS_ENABLED);
@@ -165,7 +164,8 @@ function ThreadViewContent(props: ThreadViewContentProps) {
     workbench &&
     !hasCloudTask &&
     hydrated &&
-    model.visibleMessages.length === 0 &&
+    // A conversation that was taken back to its first message isn't new: the user may undo that.
+    model.messagesThroughRevert.length === 0 &&
     model.queuedItems.length === 0 &&
     pending.trailing.length === 0 &&
     !gaps.hasDeferred;
@@ -173,27 +173,6 @@ function ThreadViewContent(props: ThreadViewContentProps) {
     !workbench || activeTurnID === undefined || revertMessageID !== undefined
       ? undefined
       : diffsForUserTurn(sessionID, model.viewMessages, activeTurnID, { partsByMessageID: model.viewParts, directory }),
-  );
-  const stack = workbench && (
-    <ComposerStack
-      sessionID={sessionID}
-      directory={directory}
-      mode={mode}
-      readOnly={readOnly}
-      isNew={isNew}
-      queuedItems={pending.tray}
-      busy={model.status !== "idle" || running}
-      running={running}
-      activeTurnID={activeTurnID}
-      diffs={turnDiffs ?? EMPTY_LIST}
-      planTodos={model.planTodos}
-      compaction={model.compaction.current}
-      recoveryNotice={model.errors.recoveryNotice}
-      onLocalCommand={props.onLocalCommand}
-      onSetGoal={props.onSetGoal}
-      submissionPending={submissionPending}
-      onSubmissionPendingChange={props.onSubmissionPendingChange}
-    />
   );
   const statusLine = describeStatusLine(model);
   const workflowActivity = useWorkflowActivity(model, directory, sessionID, workbench);
@@ -212,6 +191,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
         className={agentHue === undefined ? "thread" : "thread hue"}
         data-testid="thread-view"
         data-thread-variant={variant}
+        data-new={isNew || undefined}
         style={{ "--agent-hue": agentHue }}
       >
         {notice && (
@@ -220,57 +200,73 @@ function ThreadViewContent(props: ThreadViewContentProps) {
           </p>
         )}
         {rowNotice !== "" && <ThreadToast key={rowNotice} text={rowNotice} onEnd={() => showNotice("")} />}
-        {props.children}
-        {workbench && cloudSlots && (
-          <Suspense fallback={null}>
-            <cloudSlots.LocalSource directory={directory} sessionID={sessionID} />
-          </Suspense>
-        )}
-        {ownership.readOnly && ownership.controller && (
-          <SessionOwnershipNotice
-            controller={ownership.controller}
-            runtime={runtime}
-            directory={directory}
-            sessionID={sessionID}
+        <div className="thread-notices">
+          {props.children}
+          {workbench && cloudSlots && (
+            <Suspense fallback={null}>
+              <cloudSlots.LocalSource directory={directory} sessionID={sessionID} />
+            </Suspense>
+          )}
+          {ownership.readOnly && ownership.controller && (
+            <SessionOwnershipNotice
+              controller={ownership.controller}
+              runtime={runtime}
+              directory={directory}
+              sessionID={sessionID}
+            />
+          )}
+          {taskNotice.notice && <TaskNotice notice={taskNotice.notice} mode={mode} onDismiss={taskNotice.dismiss} />}
+        </div>
+        {isNew ? (
+          <WelcomeHero mode={mode} disabled={running} />
+        ) : (
+          <Transcript
+            model={model}
+            statusLine={statusLine}
+            surroundings={surroundings}
+            workbench={workbench}
+            workflowReadOnly={workflowReadOnly}
+            scroll={scroll}
+            history={history}
+            gaps={gaps}
+            pending={pending}
+            policies={policies}
+            workflowActivity={workflowActivity}
+            knowledge={knowledge}
+            marks={marks}
           />
         )}
-        {taskNotice.notice && <TaskNotice notice={taskNotice.notice} mode={mode} onDismiss={taskNotice.dismiss} />}
-        {isNew ? (
-          <div className="thread-hero">
-            <WelcomeHero mode={mode} disabled={running || submissionPending} />
-            {stack}
-          </div>
-        ) : (
-          <>
-            <Transcript
-              model={model}
-              statusLine={statusLine}
-              surroundings={surroundings}
-              workbench={workbench}
-              workflowReadOnly={workflowReadOnly}
-              scroll={scroll}
-              history={history}
-              gaps={gaps}
-              pending={pending}
-              policies={policies}
-              workflowActivity={workflowActivity}
-              knowledge={knowledge}
-              marks={marks}
-            />
-            {workbench && revertMessageID !== undefined && (
+        {workbench && (
+          <div className="composer-stack">
+            {isNew && <ComposerNotices model={model} mode={mode} />}
+            {revertMessageID !== undefined && (
               <RevertBanner directory={directory} sessionID={sessionID} onNotice={showNotice} />
             )}
-            {workbench && <WorkflowDock entries={model.background.workflowCardLifecycle.dock} />}
-            {workbench && (
-              <BackgroundStrip
-                model={model}
-                directory={directory}
-                sessionID={sessionID}
-                statusInFooter={statusLine.tellsBackground}
-              />
-            )}
-            {stack}
-          </>
+            <WorkflowDock entries={model.background.workflowCardLifecycle.dock} />
+            <BackgroundStrip
+              model={model}
+              directory={directory}
+              sessionID={sessionID}
+              statusInFooter={statusLine.tellsBackground}
+            />
+            <ComposerStack
+              sessionID={sessionID}
+              directory={directory}
+              mode={mode}
+              readOnly={readOnly}
+              isNew={isNew}
+              queuedItems={pending.tray}
+              busy={model.status !== "idle" || running}
+              running={running}
+              activeTurnID={activeTurnID}
+              diffs={turnDiffs ?? EMPTY_LIST}
+              planTodos={model.planTodos}
+              compaction={model.compaction.current}
+              recoveryNotice={model.errors.recoveryNotice}
+              onLocalCommand={props.onLocalCommand}
+              onSetGoal={props.onSetGoal}
+            />
+          </div>
         )}
       </section>
     </ThreadContexts>

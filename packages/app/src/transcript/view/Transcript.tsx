@@ -12,7 +12,7 @@ import {
   findCompletedGoalForMessage,
   useCompletedGoals,
 } from "../../runtime/session-clients/completedGoals";
-import { TranscriptErrorList } from "../../thread/errors/TranscriptErrorList";
+import { useOutcomeReadReceipt } from "../../session/lifecycle/readReceipt";
 import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowParts";
 import { Button } from "../../ui/Button";
 import { HistoryNotices, HydrationLoadingPlaceholder } from "../history/HistoryStates";
@@ -21,6 +21,7 @@ import { type HistoryLoading, useVisibleHistory } from "../history/useHistoryLoa
 import { HistoryPartialNotice } from "../rows/base/HistoryPartialNotice";
 import type { RowSurroundings } from "../rows/base/surroundings";
 import type { TranscriptScroll } from "../scroll/useTranscriptScroll";
+import { ComposerNotices } from "./ComposerNotices";
 import { pendingKey, RowList } from "./RowList";
 import type { StatusLine } from "./statusLine";
 import type { MessageMarks } from "./useCopyAndFork";
@@ -65,6 +66,9 @@ export function Transcript(props: TranscriptProps) {
     atEnd: window.end === timeline.rows.length,
   });
   const isPainted = useFirstVisiblePaint(scroll.containerRef, hydrated, rowCount);
+  // Words that still stream in can't have been read to their end.
+  const isAtRest = workbench && isPainted && model.status === "idle";
+  useOutcomeReadReceipt(scroll.containerRef, directory, sessionID, isAtRest);
   const hydrationError = instance?.hydrationErrors[sessionID];
   const goalsByFooter = useGoalCompletions(model, directory, sessionID);
   const isWaiting = model.hasPendingPermissions || model.hasPendingQuestions;
@@ -109,6 +113,7 @@ export function Transcript(props: TranscriptProps) {
             workbench={workbench}
             rows={rows}
             statusInFooter={statusLine.tellsBackground}
+            readRowID={scroll.readRowID}
             pinnedRowID={isLineFree ? timeline.rows.at(-1)?.id : undefined}
             pendingByMessageID={pending.inRows}
             onDismissPending={pending.dismiss}
@@ -155,13 +160,7 @@ export function Transcript(props: TranscriptProps) {
                 <PendingPromptList sessionID={sessionID} mode={mode} directory={directory} dockQuestions={workbench} />
               </>
             )}
-            <div className="composer-notice-outlet" data-testid="composer-notice-outlet">
-              <TranscriptErrorList
-                errors={errors.currentUnbound}
-                mode={mode}
-                backgroundState={background.errorBackgroundState}
-              />
-            </div>
+            <ComposerNotices model={model} mode={mode} />
             {!workbench && hydrated && rows.length === 0 && !gaps.hasDeferred && (
               <p className="muted" data-testid="thread-compact-empty">
                 {translate("subagent.empty")}

@@ -1,12 +1,22 @@
+import type { MessageInfo } from "@ostrel/protocol/engine";
 import { sanitizeMarkdownFilename } from "@ostrel/protocol/text";
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
+import { getHistoryWindowState } from "../../runtime/history/historyWindows";
+import { useRuntime } from "../../runtime/provider/hooks";
+import type { EngineInstance } from "../../runtime/store/engineStore";
 import type { WorkspaceMode } from "../../state/activeSession";
-import { compactionNoticeText, compactionPhaseLabel } from "../../thread/models/compaction";
-import { exportConversationMarkdown } from "../../thread/models/exportMarkdown";
-import { partsOf } from "../../thread/models/records";
+import {
+  compactionNotices,
+  compactionNoticeText,
+  compactionPhaseLabel,
+  compactionTurnPhases,
+} from "../../thread/models/compaction";
+import { type ExportMessage, exportConversationMarkdown } from "../../thread/models/exportMarkdown";
+import { type PartsByMessage, partsOf } from "../../thread/models/records";
 import { useLatest } from "../../ui/layers";
 import { saveMarkdownExport } from "../../util/bridge";
+import { dropFailedCompactionSummaries } from "../timeline/messages";
 import type { ThreadModel } from "./useThreadModel";
 
 type ExportNotice = Extract<MessageKey, `export.${string}`>;
@@ -18,15 +28,19 @@ export interface MarkdownExport {
   readonly notice: ExportNotice | undefined;
 }
 
-/** Saves the whole conversation as a Markdown document. Only the main conversation offers it. */
-export function useMarkdownExport(input: {
+interface MarkdownExportInput {
   readonly model: ThreadModel;
+  readonly directory: string;
   readonly sessionID: string;
   readonly mode: WorkspaceMode;
   readonly workbench: boolean;
   readonly onAvailabilityChange: ((available: boolean) => void) | undefined;
-}): MarkdownExport {
+}
+
+/** Saves the whole conversation as a Markdown document. Only the main conversation offers it. */
+export function useMarkdownExport(input: MarkdownExportInput): MarkdownExport {
   const { model, sessionID, workbench, onAvailabilityChange } = input;
+  const { actions, store } = useRuntime();
   const latest = useLatest(input);
   const runs = useRef(false);
   const [isRunning, setRunning] = useState(false);
@@ -41,44 +55,67 @@ export function useMarkdownExport(input: {
   const exportMarkdown = useCallback(
     async (includeReasoning = false) => {
       if (!available.current || runs.current) return;
-      const { model: current, mode } = latest.current;
-      const { incomplete, deferred = [] } = current.historyWindow;
-      if (incomplete || deferred.length > 0) {
-        setNotice("export.incomplete");
-        return;
-      }
       runs.current = true;
       setRunning(true);
       setNotice("export.saving");
-      const title =
-        current.instance?.sessions.find(({ id }) => id === latest.current.sessionID)?.title || "conversation";
-      try {
-        const { saved } = await saveMarkdownExport({
-          defaultName: sanitizeMarkdownFilename(title),
-          content: exportConversationMarkdown({
-            title,
-            messages: exportedMessages(current),
-            revertMessageID: current.revertMessageID,
-            retractedMessageID: current.retractedMessageID,
-            includeReasoning: includeReasoning && mode === "code",
-          }),
-        });
-        setNotice(saved ? "export.saved" : "export.cancelled");
-      } catch {
-        setNotice("export.failed");
+      const { directory, sessionID: exported } = latest.current;
+      if (getHistoryWindowState(directory, exported).hasOlder) {
+        // The state of the history tells what is still missing.
+        await actions.loadAllSessionMessages(directory, exported).catch(() => {});
       }
+      const { hasOlder, incomplete, deferred = [] } = getHistoryWindowState(directory, exported);
+      const isWhole = !hasOlder && !incomplete && deferred.length === 0;
+      setNotice(
+        isWhole ? await save(latest.current, store.get().instances[directory], includeReasoning) : "export.incomplete",
+      );
       runs.current = false;
       setRunning(false);
     },
-    [available, latest],
+    [available, latest, actions, store],
   );
   return { exportMarkdown, canExport: useCallback(() => available.current, [available]), notice };
 }
 
-function exportedMessages({ conversationMessages, viewParts, notices, compaction }: ThreadModel) {
-  return conversationMessages.map(({ id, role, time, summary, mode, agent }) => {
+async function save(
+  { model, sessionID, mode }: MarkdownExportInput,
+  instance: EngineInstance | undefined,
+  includeReasoning: boolean,
+): Promise<ExportNotice> {
+  const title = instance?.sessions.find(({ id }) => id === sessionID)?.title || "conversation";
+  try {
+    const { saved } = await saveMarkdownExport({
+      defaultName: sanitizeMarkdownFilename(title),
+      content: exportConversationMarkdown({
+        title,
+        messages: exportedMessages(instance?.messages[sessionID] ?? [], instance?.parts ?? {}, model),
+        revertMessageID: model.revertMessageID,
+        retractedMessageID: model.retractedMessageID,
+        includeReasoning: includeReasoning && mode === "code",
+      }),
+    });
+    return saved ? "export.saved" : "export.cancelled";
+  } catch {
+    return "export.failed";
+  }
+}
+
+/** What the store holds now: the view may not have rendered since older messages came in. */
+function exportedMessages(
+  messages: readonly MessageInfo[],
+  parts: PartsByMessage,
+  { status, stopping, outcome }: ThreadModel,
+): ExportMessage[] {
+  const notices = compactionNotices(messages, parts);
+  const { phases } = compactionTurnPhases({
+    messages,
+    parts,
+    status,
+    stopped: stopping,
+    failed: outcome.outcome === "failed",
+  });
+  return dropFailedCompactionSummaries(messages).map(({ id, role, time, summary, mode, agent }) => {
     const notice = notices.get(id);
-    const phase = compaction.phases.get(id);
+    const phase = phases.get(id);
     const text = notice && (phase === "ready" ? compactionNoticeText(notice) : compactionPhaseLabel(phase));
     return {
       id,
@@ -88,7 +125,7 @@ function exportedMessages({ conversationMessages, viewParts, notices, compaction
       ...(mode !== undefined && { mode }),
       ...(agent !== undefined && { agent }),
       ...(text !== undefined && { compactionNotice: text }),
-      parts: partsOf(viewParts, id),
+      parts: partsOf(parts, id),
     };
   });
 }

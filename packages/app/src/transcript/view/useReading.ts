@@ -1,6 +1,11 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type { DisclosurePolicy } from "../../activity/model/items";
-import { onFocusBackgroundTask, peekFocusedBackgroundTask } from "../../state/paneRequests";
+import {
+  consumeFocusedBackgroundTask,
+  onFocusBackgroundTask,
+  peekFocusedBackgroundTask,
+} from "../../state/paneRequests";
+import { sendQueue } from "../../state/sendQueue";
 import { findTaskMessageID } from "../../thread/models/tasks/launches";
 import { useLatest } from "../../ui/layers";
 import { rowContentFingerprint } from "../rows/base/fingerprints";
@@ -11,12 +16,15 @@ import { type TranscriptScroll, useTranscriptScroll } from "../scroll/useTranscr
 import type { TranscriptRow } from "../timeline/rows";
 import type { ThreadModel } from "./useThreadModel";
 
+/** How long a task's card may take to show once its message is in view. */
+const TASK_CARD_WAIT_MS = 3_000;
+
 export interface ReadingInput {
   readonly model: ThreadModel;
+  readonly directory: string;
   readonly sessionID: string;
   /** Whose reading position it is. */
   readonly positionKey: string;
-  readonly readingScope: string;
   /** Of the prompts that are on their way. */
   readonly pendingFingerprint: string;
   readonly loadOlder: () => void;
@@ -39,7 +47,7 @@ export function disclosureKeyOfRow(sessionID: string, row: TranscriptRow): strin
 
 /** Where the reader is in the conversation, and what he has unfolded there. It is remembered when he leaves. */
 export function useReading(input: ReadingInput): Reading {
-  const { model, sessionID, positionKey, readingScope, pendingFingerprint, loadOlder } = input;
+  const { model, directory, sessionID, positionKey, pendingFingerprint, loadOlder } = input;
   const { timeline, metadata, historyWindow, hydrated, running } = model;
   const [restore] = useState(() => {
     const position = readingPositions.get(positionKey);
@@ -101,7 +109,6 @@ export function useReading(input: ReadingInput): Reading {
       );
     },
     restore,
-    anchorsByBlock: readingScope.startsWith("workflow:"),
     loadOlder,
     onLeave: remember,
   });
@@ -119,14 +126,36 @@ export function useReading(input: ReadingInput): Reading {
     },
     [latest, scroller, sessionID, setDisclosurePolicy],
   );
+  useEffect(
+    () =>
+      sendQueue.onEnqueue((queueDirectory, queueSessionID) => {
+        if (queueDirectory !== directory || queueSessionID !== sessionID) return;
+        // Whoever sends a prompt wants to see its answer. While the agent is busy the prompt waits above the composer.
+        if (latest.current.status === "idle") scroller.jumpToLatest();
+      }),
+    [latest, scroller, directory, sessionID],
+  );
   useEffect(() => {
-    const reveal = (taskID: string | undefined) => {
+    let answered: string | undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const finish = () => {
+      clearTimeout(timer);
+      if (answered !== undefined) consumeFocusedBackgroundTask(answered);
+    };
+    const reveal = async (taskID: string | undefined) => {
       const { conversationMessages, viewParts } = latest.current;
       const messageID = taskID && findTaskMessageID(taskID, conversationMessages, viewParts);
-      if (messageID) void revealMessage(messageID);
+      if (!messageID) return;
+      answered = taskID;
+      // A card that doesn't show must not bring the reader back here each time.
+      if (await revealMessage(messageID)) timer = setTimeout(finish, TASK_CARD_WAIT_MS);
     };
-    reveal(peekFocusedBackgroundTask());
-    return onFocusBackgroundTask(reveal);
-  }, [latest, revealMessage]);
+    if (hydrated) void reveal(peekFocusedBackgroundTask());
+    const stop = onFocusBackgroundTask((taskID) => void reveal(taskID));
+    return () => {
+      stop();
+      finish();
+    };
+  }, [latest, revealMessage, hydrated]);
   return { scroll, policies, setDisclosurePolicy, revealMessage };
 }

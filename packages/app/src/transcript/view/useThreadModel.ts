@@ -8,7 +8,6 @@ import {
   type BackgroundWorkInput,
   useThreadBackgroundWork,
 } from "../../prompts/background/useThreadBackgroundWork";
-import { requireRevisionTracker } from "../../runtime/core/services";
 import { type HistoryWindowState, useHistoryWindowState } from "../../runtime/history/historyWindows";
 import {
   EMPTY_LIST,
@@ -19,6 +18,7 @@ import {
   useSessionStructureRevision,
   useThreadContentRevision,
 } from "../../runtime/provider/hooks";
+import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { useSessionActivity } from "../../runtime/session-clients/activityTracker";
 import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
 import { useOwnedSessionQuestions } from "../../session/questions/ownership";
@@ -74,7 +74,8 @@ export interface ThreadModel extends ThreadRows {
   messageRevision(messageID: string): string;
   readonly revertMessageID: string | undefined;
   readonly retractedMessageID: string | undefined;
-  /** In their order, up to the revert point. */
+  /** In their order, up to the revert point, with a prompt that went back into the composer. */
+  readonly messagesThroughRevert: readonly MessageInfo[];
   readonly visibleMessages: readonly MessageInfo[];
   readonly viewMessages: readonly MessageInfo[];
   readonly viewParts: PartsByMessage;

@@ -3,14 +3,13 @@ import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { TestWindow } from "../../../test/TestWindow";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
 import { type EngineAnswer, testEngine, testStream } from "../../../test/engine";
 import { createThreadWorld } from "../../../test/thread";
 import { DIRECTORY, RUN, SESSION, workflowNode, workflowRun } from "../../../test/workflowRuns";
 import { setLocale } from "../../i18n/translate";
-import { RuntimeContext } from "../../runtime/provider/hooks";
-import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
 import { createWorkflowController } from "../client/controller";
 import { WorkflowPanel } from "./WorkflowPanel";
 
@@ -19,7 +18,6 @@ const button = (name: string | RegExp) => page.getByRole("button", { name });
 
 beforeEach(() => {
   setLocale("en");
-  setCurrentWorkspace(DIRECTORY, false);
 });
 
 /** The panel beside an engine that says what a test wants. */
@@ -48,9 +46,9 @@ async function open(runs: readonly WorkflowRun[], ...answers: readonly EngineAns
     world.dispose();
   });
   root.render(
-    <RuntimeContext value={{ ...world.runtime, workflows }}>
+    <TestWindow runtime={{ ...world.runtime, workflows }} directory={DIRECTORY}>
       <WorkflowPanel active sessionID={SESSION} onOpenChild={() => {}} />
-    </RuntimeContext>,
+    </TestWindow>,
   );
   await vi.waitFor(() => expect(stream.connections).toBe(1));
   const [{ revision } = workflowRun(0)] = runs;

@@ -3,7 +3,7 @@ import { Crosshair, RefreshCw, TriangleAlert, WifiOff } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { currentWorkspaceDirectory } from "../../runtime/workspace/currentWorkspace";
+import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import type { WorkflowChildTarget } from "../../state/paneRequests";
 import { Button } from "../../ui/Button";
 import { Empty } from "../../ui/Progress";
@@ -31,7 +31,7 @@ export interface WorkflowPanelProps {
 
 /** The workflow runs of the session in the window. */
 export function WorkflowPanel({ active, sessionID, ...rest }: WorkflowPanelProps) {
-  const directory = currentWorkspaceDirectory;
+  const { directory } = useRuntimeBoot();
   if (!active || !sessionID) return null;
   // Another session begins anew, with what was remembered of it.
   const key = JSON.stringify([directory, sessionID]);

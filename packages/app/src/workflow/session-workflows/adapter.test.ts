@@ -1,7 +1,7 @@
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { describe, expect, test } from "vitest";
 import { settle } from "../../../test/clock";
-import { createIdleWorkflowController } from "../../../test/idleServices";
+import { createIdleWorkflowController } from "../../../test/idleWorkflows";
 import { DIRECTORY, RUN, runSummary, SESSION, workflowNode, workflowRun } from "../../../test/workflowRuns";
 import {
   EMPTY_RUN_STATE,

@@ -3,32 +3,33 @@ import type { GuestEvent, GuestState } from "./channel";
 import { defineGuestElement } from "./guest-element";
 import { createLink } from "./link";
 
-addEventListener(
-  "shell:link",
-  (event) => {
-    event.stopImmediatePropagation();
-    event.preventDefault();
-    if (!(event instanceof FocusEvent) || !event.relatedTarget) return;
-    const states = new Map<number, (state: GuestState, events: readonly GuestEvent[]) => void>();
-    const link = createLink(event.relatedTarget, "main", {
-      guestState: (element: number, state: GuestState, events: readonly GuestEvent[]) =>
-        states.get(element)?.(state, events),
-      expose(name: string, members: readonly string[]) {
-        const value = Object.freeze(
-          Object.fromEntries(
-            members.map((member) => [member, (...values: unknown[]) => link.call("use", [name, member, ...values])]),
-          ),
-        );
-        Object.defineProperty(globalThis, name, { value, enumerable: true });
-      },
-    });
-    if (link.call("mayShowGuests", [])) defineGuestElement(event.relatedTarget, link, states);
-    window.open = (url = "") => {
-      link.call("open", [url === "" ? "about:blank" : new URL(url, document.baseURI).href]);
-      return null;
-    };
-  },
-  { once: true, capture: true },
-);
-// For the other script, in case it has come first.
-dispatchEvent(new Event("shell:hello"));
+function takeLink(event: Event): void {
+  event.stopImmediatePropagation();
+  event.preventDefault();
+  if (!(event instanceof FocusEvent) || !event.relatedTarget) return;
+  const states = new Map<number, (state: GuestState, events: readonly GuestEvent[]) => void>();
+  const link = createLink(event.relatedTarget, "main", {
+    guestState: (element: number, state: GuestState, events: readonly GuestEvent[]) =>
+      states.get(element)?.(state, events),
+    expose(name: string, members: readonly string[]) {
+      const value = Object.freeze(
+        Object.fromEntries(
+          members.map((member) => [member, (...values: unknown[]) => link.call("use", [name, member, ...values])]),
+        ),
+      );
+      Object.defineProperty(globalThis, name, { value, enumerable: true });
+    },
+  });
+  if (link.call("mayShowGuests", [])) defineGuestElement(event.relatedTarget, link, states);
+  window.open = (url = "") => {
+    link.call("open", [url === "" ? "about:blank" : new URL(url, document.baseURI).href]);
+    return null;
+  };
+}
+
+// An inner frame has no bridge, and its sandbox says which windows it may open.
+if (window === top) {
+  addEventListener("shell:link", takeLink, { once: true, capture: true });
+  // For the other script, in case it has come first.
+  dispatchEvent(new Event("shell:hello"));
+}

@@ -97,8 +97,8 @@ function offerLink(): void {
   linked = !dispatchEvent(new FocusEvent("shell:link", { relatedTarget: node, cancelable: true }));
   if (linked) for (const [name, members] of exposed) link.call("expose", [name, Object.keys(members)]);
 }
-offerLink();
-if (!linked) {
+if (window === top) offerLink();
+if (window === top && !linked) {
   addEventListener(
     "shell:hello",
     (event) => {

@@ -75,7 +75,10 @@ function addressOf(link: ReturnType<typeof linkOf>): string {
   return link instanceof SVGAElement ? new URL(link.href.baseVal, document.baseURI).href : link.href;
 }
 
-/** A link that would open a window: by its target, by a key held down, or by the middle button. */
+/**
+ * A link that would open a window: by its target, by a key held down, or by the middle button. In an inner frame the
+ * sandbox has a say in the first, so Chromium decides that.
+ */
 function reportLink(event: Event, say: Say): void {
   if (!(event instanceof MouseEvent) || event.button === 2) return;
   const link = linkOf(event);
@@ -84,7 +87,8 @@ function reportLink(event: Event, say: Say): void {
   const target = link instanceof SVGAElement ? link.target.baseVal : link.target;
   const elsewhere =
     target !== "" && !/^_(self|top|parent)$/i.test(target) && !document.getElementsByName(target).length;
-  if (!elsewhere && !event.ctrlKey && !event.metaKey && !event.shiftKey && event.button !== 1) return;
+  const asked = event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
+  if (!asked && (!elsewhere || window !== top)) return;
   event.preventDefault();
   say("open", url);
 }

@@ -35,7 +35,7 @@ test("a result counts as read only when it is the one asked for", () => {
   const { summary, rows } = summarizeWorkflowActivityRows(
     entriesOf({ input, output }, { input, output }, { input, output: { artifact: { ...artifact, runID: "r2" } } }),
   );
-  expect(summary).toBe("Read 1 results");
+  expect(summary).toBe("Read 1 result");
   expect(rows.map(({ title }) => title)).toEqual(["Read workflow result", "Read result · Survey"]);
   const both = entriesOf({ input: { ...input, nodeID: "n1" } })[0];
   expect(both?.presentation.title).toBe("Query workflow details");

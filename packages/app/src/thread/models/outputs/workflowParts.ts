@@ -11,7 +11,7 @@ import {
   toolFields,
   toolOutputRecord,
 } from "../records";
-import { redactCommandSecrets } from "../redaction";
+import { redactKeyValueSecrets } from "../redaction";
 import { WORKFLOW_TOOL_NAMES } from "../toolFamilies";
 import { latestSessionWorkflowRuns } from "./workflowRuns";
 
@@ -41,7 +41,7 @@ function boundedIdentifier(value: unknown): string | undefined {
 /** A name from the engine that may stand in a line. */
 function displayLabel(value: unknown): string | undefined {
   if (!isNonBlankText(value) || value.length > 2000 || INVISIBLE.test(value)) return undefined;
-  return redactCommandSecrets(value).trim().slice(0, 160);
+  return redactKeyValueSecrets(value).trim().slice(0, 160);
 }
 
 // Whose call is it?

@@ -1,13 +1,8 @@
 import type { MessageInfo, MessagePart, ToolPart } from "@ostrel/protocol/engine";
 import { toolCallKey, uniqueItemId } from "../../../util/ids";
 import { textField, toolFields } from "../records";
-import {
-  createRedactionBudget,
-  formatRedactedInput,
-  type RedactionBudget,
-  redactAndTruncateText,
-  truncateWithMarker,
-} from "../redaction";
+import { createRedactionBudget, formatRedactedInput, type RedactionBudget } from "../redactedInput";
+import { redactAndTruncateText, truncateWithMarker } from "../redaction";
 import type { BackgroundTaskRecord } from "./taskRecord";
 
 /** A subagent's work, short enough for a card: its last steps and its answer, without secrets. */

@@ -71,6 +71,8 @@ export interface ActivityRowProps {
   /** Goes on with the row above. */
   readonly continuation: boolean;
   readonly consolidated: boolean;
+  /** Its steps don't fold under the reader's eyes. */
+  readonly beingRead: boolean;
   /** One sentence for each message that shows none of its own. */
   readonly compactPublicNarration: boolean;
   readonly historyPartial: boolean;
@@ -197,6 +199,7 @@ function ActivityTurn(props: ActivityRowProps) {
       completed={isSettled}
       answerStarted={props.answerStarted}
       consolidated={props.consolidated}
+      keepsOpen={props.beingRead}
       taskLabel={turn.taskLabel}
       start={clock.start}
       end={clock.end}

@@ -200,6 +200,8 @@ export interface RowBox<Row> {
 export interface ViewportAnchor<Row> {
   readonly first?: RowBox<Row> | undefined;
   readonly last?: RowBox<Row> | undefined;
+  /** The first one in view, however little of it. */
+  readonly topmost?: RowBox<Row> | undefined;
   readonly anchor?: RowBox<Row> | undefined;
   readonly hasVisibleMessage: boolean;
 }
@@ -223,12 +225,12 @@ export function pickViewportAnchor<Row>(
   const top = viewport.top + VISIBILITY_INSET_PX;
   const bottom = viewport.bottom - VISIBILITY_INSET_PX;
   let anchor: RowBox<Row> | undefined;
-  let fallback: RowBox<Row> | undefined;
+  let topmost: RowBox<Row> | undefined;
   let hasVisibleMessage = false;
   for (const row of rows) {
     const box = boxOf(row);
     if (box.bottom > viewport.top && box.top < viewport.bottom) hasVisibleMessage = true;
-    if (!fallback && box.bottom > top && box.top < bottom) fallback = box;
+    if (!topmost && box.bottom > top && box.top < bottom) topmost = box;
     if (box.top >= top && box.top < bottom) anchor = box;
     if (anchor || box.top >= viewport.bottom) break;
   }
@@ -236,7 +238,7 @@ export function pickViewportAnchor<Row>(
   const lastRow = rows.at(-1);
   const first = firstRow === undefined ? undefined : boxOf(firstRow);
   const last = lastRow === undefined ? undefined : boxOf(lastRow);
-  return { first, last, anchor: anchor ?? fallback ?? first, hasVisibleMessage };
+  return { first, last, topmost, anchor: anchor ?? topmost ?? first, hasVisibleMessage };
 }
 
 // Where the reader was

@@ -1,0 +1,103 @@
+import { createEmitter } from "@ostrel/protocol/collections";
+import { type ComposerAttachment, mergeLocalAttachments } from "../../thread/models/attachments";
+import type { SpecAction } from "../../thread/models/specAction";
+import { joinDrafts } from "../drafts/composerDraft";
+import { returnDraft } from "../drafts/returnedDraft";
+import { returnReasonOf } from "./refusal";
+
+/** A prompt that has left a composer and isn't in the send queue yet. */
+export interface OutboxItem {
+  readonly text: string;
+  /** With those that were still being read. */
+  readonly attachments: Promise<readonly ComposerAttachment[]>;
+  readonly mentions: readonly string[];
+  readonly refinement: SpecAction | undefined;
+  /** Resolves when the queue has it. */
+  readonly deliver: (line: OutboxLine) => Promise<void>;
+  /** It has been delivered or given back. */
+  readonly onEnd: () => void;
+}
+
+export interface OutboxLine {
+  readonly directory: string;
+  /** Empty until the conversation exists. */
+  sessionID: string;
+  /** The user has stopped the conversation meanwhile: what comes from here waits in the queue. */
+  isStopped: boolean;
+  readonly items: OutboxItem[];
+}
+
+async function giveBack({ directory, sessionID }: OutboxLine, items: readonly OutboxItem[], error: unknown) {
+  const attachments = await Promise.all(items.map((item) => item.attachments));
+  returnDraft({
+    directory,
+    sessionID,
+    draft: items.reduce((text, item) => joinDrafts(text, item.text), ""),
+    attachments: attachments.reduce<readonly ComposerAttachment[]>(mergeLocalAttachments, []),
+    filePaths: [...new Set(items.flatMap(({ mentions }) => mentions))],
+    refinement: items[0]?.refinement,
+    ...returnReasonOf(error),
+  });
+}
+
+/**
+ * Delivers what was sent from one composer one after the other. When one fails, those behind it come back with it: they
+ * may build on it. A line goes on when the user has gone elsewhere.
+ */
+function createOutbox() {
+  const lines = new Map<string, OutboxLine>();
+  const changes = createEmitter();
+
+  const work = async (line: OutboxLine) => {
+    for (let [item] = line.items; item; [item] = line.items) {
+      let ended = [item];
+      try {
+        await item.deliver(line);
+      } catch (error) {
+        ended = [...line.items];
+        await giveBack(line, ended, error);
+      }
+      line.items.splice(0, ended.length);
+      for (const each of ended) each.onEnd();
+    }
+    for (const [key, each] of lines) if (each === line) lines.delete(key);
+    changes.emit();
+  };
+
+  return {
+    subscribe: changes.on,
+    isBusy: (key: string) => lines.has(key),
+    send(key: string, place: Pick<OutboxLine, "directory" | "sessionID">, item: OutboxItem): void {
+      const known = lines.get(key);
+      if (known) {
+        known.items.push(item);
+        return;
+      }
+      const line: OutboxLine = { ...place, isStopped: false, items: [item] };
+      lines.set(key, line);
+      changes.emit();
+      void work(line);
+    },
+    /** What is sent under this key from now on joins the line. */
+    open(key: string, line: OutboxLine): void {
+      lines.set(key, line);
+      changes.emit();
+    },
+    stop(key: string): void {
+      const line = lines.get(key);
+      if (line) line.isStopped = true;
+    },
+    /** Once nothing is on its way from there any more. */
+    whenIdle(key: string, run: () => void): void {
+      const check = () => {
+        if (lines.has(key)) return;
+        stop();
+        run();
+      };
+      const stop = changes.on(check);
+      check();
+    },
+  };
+}
+
+export const outbox = createOutbox();

@@ -1,0 +1,175 @@
+import type { OstrelBridge } from "@ostrel/protocol/bridge";
+import { StrictMode } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testClock } from "../../test/clock";
+import { testEngine, testStream } from "../../test/engine";
+import { EMPTY_ENGINE } from "../../test/runtime";
+import { resetAuthStatus } from "../runtime/account/authStatus";
+import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../runtime/provider/hooks";
+import { unclaimedBootstrapFlag } from "../runtime/workspace/currentWorkspace";
+import { createOstrelRuntime } from "./createOstrelRuntime";
+import { RuntimeProvider, type RuntimeProviderProps, type StartupScreenProps } from "./RuntimeProvider";
+
+const server = {
+  url: "http://127.0.0.1:1",
+  password: "pw",
+  directory: "/start",
+  bootstrapDirectory: false,
+  visualCompanionScripts: [],
+};
+
+const loadAtOnce = async () => ({ createOstrelRuntime });
+
+let host: HTMLElement;
+let root: Root;
+
+/** Lets promises and React finish without the clock. */
+async function settle(): Promise<void> {
+  for (let count = 0; count < 30; count += 1) {
+    await new Promise((resolve) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = resolve;
+      port2.postMessage(0);
+    });
+  }
+}
+
+async function advance(ms: number): Promise<void> {
+  await settle();
+  await vi.advanceTimersByTimeAsync(ms);
+  await settle();
+}
+
+function StartupScreen({ failed, reason, onRetry }: StartupScreenProps) {
+  return (
+    <button type="button" data-testid="startup" onClick={onRetry}>
+      {failed ? reason : "connecting"}
+    </button>
+  );
+}
+
+function Application() {
+  const { bootId, directory, changeDirectory } = useRuntimeBoot();
+  useRuntime();
+  const sessions = useRuntimeSelector(countSessions);
+  return (
+    <button type="button" data-testid="application" onClick={() => void changeDirectory("/next")}>
+      {`${directory} ${bootId} ${sessions}`}
+    </button>
+  );
+}
+const countSessions = (state: { instances: object }) => Object.keys(state.instances).length;
+
+const find = (id: string) => document.querySelector<HTMLElement>(`[data-testid="${id}"]`);
+
+async function show(bridge: OstrelBridge, props: Partial<RuntimeProviderProps> = {}): Promise<void> {
+  vi.stubGlobal("ostrel", bridge);
+  root.render(
+    <StrictMode>
+      <RuntimeProvider StartupScreen={StartupScreen} loadFactory={loadAtOnce} {...props}>
+        <Application />
+      </RuntimeProvider>
+    </StrictMode>,
+  );
+  await settle();
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const engine = testEngine([{ get: "/global/event", stream: testStream() }, ...EMPTY_ENGINE], testClock());
+  vi.stubGlobal("fetch", engine.fetch);
+  localStorage.clear();
+  host = document.createElement("div");
+  document.body.append(host);
+  root = createRoot(host);
+});
+
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  resetAuthStatus();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+const later = <T,>(value: T, ms: number) => new Promise<T>((resolve) => setTimeout(() => resolve(value), ms));
+
+test("an engine that takes 40 s: after 30 s one may reconnect, then the application shows all the same", async () => {
+  await show({ getServer: () => later(server, 40_000) });
+  expect(find("startup")?.textContent).toBe("connecting");
+  await advance(30_000);
+  expect(find("startup")?.textContent).toBe("timeout");
+  await advance(10_000);
+  expect(find("startup")).toBeNull();
+  expect(find("application")?.textContent).toContain("/start 0");
+});
+
+test("a failed start says what failed, and starts over", async () => {
+  const getServer = vi
+    .fn<() => Promise<typeof server>>()
+    .mockRejectedValueOnce(new Error("no"))
+    .mockRejectedValueOnce(new Error("no"));
+  const loadFactory = vi.fn<NonNullable<RuntimeProviderProps["loadFactory"]>>().mockRejectedValue(new Error("offline"));
+  getServer.mockResolvedValue(server);
+  await show({ getServer }, { loadFactory });
+  await advance(0);
+  expect(find("startup")?.textContent).toBe("initialization");
+  find("startup")?.click();
+  await advance(0);
+  expect(find("startup")?.textContent).toBe("resource");
+  loadFactory.mockImplementation(loadAtOnce);
+  find("startup")?.click();
+  await advance(0);
+  await expect.poll(() => find("application")).not.toBeNull();
+});
+
+test("the start directory that nobody claimed leaves no trace in the lists", async () => {
+  localStorage.setItem("ostrel.workspaces", '["/start","/other"]');
+  await show({ getServer: async () => ({ ...server, bootstrapDirectory: true }), setDirectory: async () => true });
+  await advance(0);
+  expect(unclaimedBootstrapFlag).toBe(true);
+  expect(localStorage.getItem("ostrel.workspaces")).toBe('["/other"]');
+  find("application")?.click();
+  await advance(0);
+  expect(find("application")?.textContent).toContain("/next 1");
+  expect(unclaimedBootstrapFlag).toBe(false);
+  expect(localStorage.getItem("ostrel.workspaces")).toBe('["/other","/next"]');
+});
+
+test("a host that binds a folder only after 12 s: the repair dialog at 10 s, gone at 12 s", async () => {
+  const bound: string[] = [];
+  const setDirectory = vi.fn(async (directory: string): Promise<true> => {
+    if (directory === "/next") await later(true, 12_000);
+    bound.push(directory);
+    return true;
+  });
+  await show({ getServer: async () => server, setDirectory });
+  await advance(0);
+  find("application")?.click();
+  await advance(9000);
+  expect(find("workspace-switch-recovery")).toBeNull();
+  expect(host.querySelector(".boot-root")?.hasAttribute("inert")).toBe(true);
+  await advance(1000);
+  expect(find("workspace-switch-recovery")?.textContent).toContain("工作区切换未完成");
+  await advance(2000);
+  expect(bound).toEqual(["/next", "/start"]);
+  expect(find("workspace-switch-recovery")).toBeNull();
+  expect(host.querySelector(".boot-root")?.hasAttribute("inert")).toBe(false);
+  expect(find("application")?.textContent).toContain("/start 0");
+});
+
+test("a start that fails after the runtime was made leaves no connection behind", async () => {
+  const stream = testStream();
+  vi.stubGlobal("fetch", testEngine([{ get: "/global/event", stream }], testClock()).fetch);
+  // A copy lacks all that is registered for the runtime.
+  const loadFactory: RuntimeProviderProps["loadFactory"] = async () => ({
+    createOstrelRuntime: (parts) => ({ ...createOstrelRuntime(parts) }),
+  });
+  await show({ getServer: async () => server }, { loadFactory });
+  await advance(0);
+  expect(find("startup")?.textContent).toBe("initialization");
+  expect(stream.connections).toBe(0);
+});

@@ -1,0 +1,261 @@
+import { strToU8, zipSync } from "fflate";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setLocale } from "../../i18n/translate";
+import OfficeDocumentPreview from "./OfficeDocumentPreview";
+import { extractSheetGrid, XLSX_PREVIEW_LIMITS } from "./sheetGrid";
+import { readWorkbook } from "./workbook";
+
+let place: HTMLElement;
+let root: Root;
+beforeEach(() => {
+  setLocale("en");
+  place = document.createElement("div");
+  place.style.cssText = "width:600px;height:400px";
+  document.body.append(place);
+  root = createRoot(place);
+});
+afterEach(() => {
+  root.unmount();
+  place.remove();
+  vi.unstubAllGlobals();
+});
+
+type Parts = Readonly<Record<string, string>>;
+
+function archive(parts: Parts): Uint8Array<ArrayBuffer> {
+  return new Uint8Array(
+    zipSync(Object.fromEntries(Object.entries(parts).map(([path, text]) => [path, strToU8(text)]))),
+  );
+}
+
+function show(name: string, parts: Parts): void {
+  const base64 = btoa(Array.from(archive(parts), (byte) => String.fromCharCode(byte)).join(""));
+  root.render(<OfficeDocumentPreview name={name} mime="" base64={base64} />);
+}
+const find = <T extends Element = HTMLElement>(selector: string) => place.querySelector<T>(selector);
+
+const OFFICE = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+const relations = (list: Readonly<Record<string, readonly [type: string, target: string]>>) =>
+  `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${Object.entries(list)
+    .map(([id, [type, target]]) => {
+      const mode = /^\w+:/.test(target) ? ' TargetMode="External"' : "";
+      return `<Relationship Id="${id}" Type="${OFFICE}/${type}" Target="${target}"${mode}/>`;
+    })
+    .join("")}</Relationships>`;
+
+const WORD = `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${OFFICE}"`;
+const wordDocument = (body: string, more: Parts = {}) => ({
+  "_rels/.rels": relations({ r1: ["officeDocument", "word/document.xml"] }),
+  "word/document.xml": `<w:document ${WORD}><w:body>${body}</w:body></w:document>`,
+  ...more,
+});
+const paper = () => find<HTMLIFrameElement>("iframe")?.contentDocument;
+
+test("a hostile Word file reaches neither the application nor the network", async () => {
+  const opened: string[] = [];
+  vi.stubGlobal("ostrel", { openExternal: async (url: string) => opened.push(url) });
+  vi.stubGlobal("wasReached", () => opened.push("the page"));
+  const foreign = `${location.origin}/foreign`;
+  const breakout = "red } body { display: none } x { color: red";
+  const link = (id: string, text: string) => `<w:hyperlink r:id="${id}"><w:r><w:t>${text}</w:t></w:r></w:hyperlink>`;
+  show(
+    "hostile.docx",
+    wordDocument(
+      `<w:altChunk r:id="chunk"/>
+      <w:p>${link("script", "script")}${link("web", "web")}${link("mail", "mail")}
+        <w:hyperlink w:anchor="_Toc1"><w:r><w:t>contents</w:t></w:r></w:hyperlink></w:p>
+      <w:p><w:pPr><w:spacing w:before="60000"/></w:pPr><w:bookmarkStart w:id="1" w:name="_Toc1"/>
+        <w:r><w:t>Chapter</w:t></w:r></w:p>`,
+      {
+        "word/_rels/document.xml.rels": relations({
+          chunk: ["aFChunk", "chunk.html"],
+          styles: ["styles", "styles.xml"],
+          script: ["hyperlink", "javascript:wasReached()"],
+          web: ["hyperlink", "https://example.com/a"],
+          mail: ["hyperlink", "mailto:lin@example.com"],
+        }),
+        "word/chunk.html": "<script>parent.wasReached()</script>",
+        "word/styles.xml": `<w:styles ${WORD}><w:style w:type="paragraph" w:styleId="a" w:default="1"><w:rPr>
+          <w:color w:val="${breakout}"/></w:rPr></w:style></w:styles>`,
+      },
+    ),
+  );
+  await expect.poll(() => paper()?.body.textContent).toContain("Chapter");
+  const address = location.href;
+  const links = [...(paper()?.querySelectorAll<HTMLElement>("a") ?? [])];
+  expect(links.map(({ textContent }) => textContent)).toEqual(["script", "web", "mail", "contents"]);
+  const middle = () => new MouseEvent("auxclick", { button: 1, bubbles: true, cancelable: true });
+  for (const each of links) {
+    each.click();
+    expect(each.dispatchEvent(middle())).toBe(false);
+  }
+  await expect.poll(() => paper()?.getElementById("_Toc1")?.getBoundingClientRect().top).toBeLessThan(400);
+  expect(opened).toEqual(["https://example.com/a", "https://example.com/a"]);
+  expect(location.href).toBe(address);
+  expect(getComputedStyle(document.body).display).not.toBe("none");
+
+  const refused = new Promise((resolve) =>
+    paper()?.addEventListener("securitypolicyviolation", ({ blockedURI }) => resolve(blockedURI)),
+  );
+  const picture = new Image();
+  paper()?.body.append(picture);
+  picture.src = foreign;
+  await expect(refused).resolves.toBe(foreign);
+});
+
+test("a Word file keeps all its words, whatever they are wrapped in", async () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const box = (text: string) => `<w:txbxContent><w:p>${run(text)}</w:p></w:txbxContent>`;
+  const math = (text: string) => `<m:e><m:r><m:t>${text}</m:t></m:r></m:e>`;
+  const inline = [
+    `<w:fldSimple w:instr="SEQ">${run("one")}</w:fldSimple>`,
+    '<w:r><w:fldChar w:fldCharType="begin"/><w:instrText>no</w:instrText><w:t>two</w:t></w:r>',
+    `<w:dir>${run("three")}</w:dir><w:moveTo>${run("four")}</w:moveTo><w:moveFrom>${run("no")}</w:moveFrom>`,
+    `<w:r><w:ruby><w:rt>${run("no")}</w:rt><w:rubyBase>${run("five")}</w:rubyBase></w:ruby></w:r>`,
+    `<w:hyperlink w:anchor="a"><w:ins>${run("six")}</w:ins></w:hyperlink>`,
+    "<w:r><w:t>se</w:t><w:noBreakHyphen/><w:t>ven</w:t></w:r>",
+    `<w:sdt><w:sdtContent><w:sdt><w:sdtContent>${run("eight")}</w:sdtContent></w:sdt></w:sdtContent></w:sdt>`,
+    `<m:oMath><m:d>${math("nine")}</m:d><m:sSubSup>${math("ten")}<m:sub/><m:sup/></m:sSubSup></m:oMath>`,
+    "<w:r><w:drawing><wp:inline><a:graphic><a:graphicData><pic:pic/></a:graphicData></a:graphic></wp:inline></w:drawing></w:r>",
+  ];
+  const shapes = [
+    `<w:r><w:pict><v:group><v:roundrect><v:textbox>${box("zero")}</v:textbox></v:roundrect></v:group></w:pict></w:r>`,
+    `<w:r><mc:AlternateContent><mc:Choice><w:drawing>${box("start")}</w:drawing></mc:Choice></mc:AlternateContent></w:r>`,
+  ];
+  const spaces = ["a", "m", "mc", "pic", "v", "wp"].map((prefix) => `xmlns:${prefix}="${prefix}"`).join(" ");
+  const row = `<w:tr><w:sdt><w:sdtContent><w:tc><w:p>${run("last")}</w:p></w:tc></w:sdtContent></w:sdt></w:tr>`;
+  const document = wordDocument(
+    `<w:p ${spaces}>${[...shapes, ...inline].join("")}</w:p><w:tbl><w:sdt><w:sdtContent>${row}</w:sdtContent></w:sdt></w:tbl>`,
+  );
+  show("words.docx", document);
+  await expect
+    .poll(() => paper()?.querySelector("section")?.textContent)
+    .toBe("zerostartonetwothreefourfivesixse\u2011veneight(nine)tenlast");
+});
+
+const SHEET = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
+const workbook = (sheet: string, styles = "", texts: readonly string[] = []): Parts => ({
+  "_rels/.rels": relations({ r1: ["officeDocument", "xl/workbook.xml"] }),
+  "xl/workbook.xml": `<workbook ${SHEET} xmlns:r="${OFFICE}"><sheets><sheet name="Tides" r:id="r1"/></sheets></workbook>`,
+  "xl/_rels/workbook.xml.rels": relations({
+    r1: ["worksheet", "worksheets/sheet1.xml"],
+    r2: ["styles", "styles.xml"],
+    r3: ["sharedStrings", "sharedStrings.xml"],
+  }),
+  "xl/sharedStrings.xml": `<sst ${SHEET}>${texts.map((text) => `<si>${text}</si>`).join("")}</sst>`,
+  "xl/styles.xml": `<styleSheet ${SHEET}>${styles}</styleSheet>`,
+  "xl/worksheets/sheet1.xml": `<worksheet ${SHEET}>${sheet}</worksheet>`,
+});
+async function readGrid(parts: Parts) {
+  const [sheet] = await readWorkbook(archive(parts), XLSX_PREVIEW_LIMITS);
+  if (!sheet) throw new Error("No sheet");
+  return extractSheetGrid(sheet.read());
+}
+const textsOf = ({ rows }: Awaited<ReturnType<typeof readGrid>>) => rows.map((row) => row.map(({ text }) => text));
+
+test("a workbook is read cell by cell", async () => {
+  const styles =
+    '<cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="4" fontId="1"/></cellXfs><fonts><font/><font><b/></font></fonts>';
+  const sheet = `<sheetViews><sheetView showGridLines="0"><pane state="frozen" ySplit="2.7"/></sheetView></sheetViews>
+    <cols><col min="2" max="2" width="100"/></cols><sheetData>
+    <row r="1" ht="10"><c r="A1" t="s"><v>0</v></c><c r="B1" t="s"><v>1</v></c><c r="C1" s="1"><v>45356</v></c></row>
+    <row r="2"><c r="A2" s="2"><v>1234.5</v></c><c r="B2" t="b"><v>1</v></c><c r="C2" t="e"><v>#N/A</v></c></row>
+    <row r="3"><c r="A3"><f t="shared" si="0" ref="A3:A4">B1*2</f><v>4</v></c></row>
+    <row r="4"><c r="A4"><f t="shared" si="0"/><v>6</v></c></row>
+    </sheetData><mergeCells><mergeCell ref="B3:D700"/></mergeCells>`;
+  const texts = ["<t>Station &amp; bay</t>", "<r><t>rich </t></r><r><t>text</t></r><rPh><t>no</t></rPh>"];
+  const grid = await readGrid(workbook(sheet, styles, texts));
+  expect(textsOf(grid)).toEqual([
+    ["Station & bay", "rich text", "2024/3/5"],
+    ["1,234.50", "TRUE", "#N/A"],
+    ["4", "", ""],
+    ["6", "", ""],
+  ]);
+  expect(grid.rows[3]?.[0]?.formula).toBe("B2*2");
+  expect(grid.rows[1]?.[0]?.style).toEqual({ fontWeight: 700 });
+  expect(grid.rows[2]?.[1]).toMatchObject({ rowSpan: 2, colSpan: 2 });
+  expect(grid).toMatchObject({
+    frozenRows: 2,
+    showGridLines: false,
+    columnWidths: [96, 360, 96],
+    rowHeights: [22, 28, 28, 28],
+  });
+});
+
+test("numbers and dates read as in the spreadsheet program", async () => {
+  const cells: readonly (readonly [stored: string, format: number | string, text: string])[] = [
+    ["1.1000000000000001", 0, "1.1"],
+    ["7.0000000000000007E-2", 0, "0.07"],
+    ["11.666666666666666", 0, "11.66666667"],
+    ["45356", 31, "2024年3月5日"],
+    ["45356", 57, "2024年3月"],
+    ["45356", 58, "3月5日"],
+    ["0.6", 34, "下午2时24分"],
+    ["12345", "@", "12345"],
+    ["100", 'General"元"', "100元"],
+    ["1.5", "[h]:mm:ss", "36:00:00"],
+    ["0.99998842592592587", "h:mm:ss", "23:59:59"],
+    ["-7500", "$#,##0;-$#,##0", "-$7,500"],
+    ["1021021", '0,,"M"', "1M"],
+    ["12345", "0.00E+00", "1.23E+04"],
+    ["1.5", "# ?/?", "1 1/2"],
+    ["1", "yyyy/m/d", "1900/1/1"],
+    ["5", "0.0_ ;[Red]!-0.0", "5.0"],
+    ["5", "no format at all", "5"],
+  ];
+  const ids = cells.map(([, format], index) => (typeof format === "number" ? format : 200 + index));
+  const custom = cells.flatMap(([, format], index) =>
+    typeof format === "number"
+      ? []
+      : `<numFmt numFmtId="${200 + index}" formatCode="${format.replaceAll('"', "&quot;")}"/>`,
+  );
+  const styles = `<numFmts>${custom.join("")}</numFmts><cellXfs>${ids.map((id) => `<xf numFmtId="${id}"/>`).join("")}</cellXfs>`;
+  const row = cells.map(([stored], index) => `<c s="${index}"><v>${stored}</v></c>`).join("");
+  const parts = workbook(`<sheetData><row>${row}</row></sheetData>`, styles);
+  expect(textsOf(await readGrid(parts))).toEqual([cells.map(([, , text]) => text)]);
+
+  // In a calendar from 1904 a date is another day, but a duration as long as ever.
+  const old = parts["xl/workbook.xml"]?.replace("<sheets>", '<workbookPr date1904="1"/><sheets>') ?? "";
+  const [texts] = textsOf(await readGrid({ ...parts, "xl/workbook.xml": old }));
+  expect([texts?.[3], texts?.[9]]).toEqual(["2028年3月6日", "36:00:00"]);
+});
+
+test("other programs name and write the parts of a workbook in their own way", async () => {
+  const sheet =
+    '<x:row r="2"><x:c r="B2" t="s"><x:v>0</x:v></x:c><x:c r="C2" t="str"><x:v>a_x000D_b</x:v></x:c></x:row>';
+  const grid = await readGrid({
+    "_rels/.rels": relations({ r1: ["officeDocument", "/Book/Main.xml"] }),
+    "BOOK\\main.xml": `<workbook ${SHEET} xmlns:r="${OFFICE}"><sheets><sheet name="A" r:id="a"/></sheets></workbook>`,
+    "book/_rels/main.xml.rels": relations({
+      a: ["worksheet", "..\\data\\one.xml"],
+      b: ["sharedStrings", "/texts.xml"],
+    }),
+    "data/one.xml": `<x:worksheet xmlns:x="x"><x:sheetData>${sheet}</x:sheetData></x:worksheet>`,
+    "texts.xml": "<x:sst xmlns:x='x'><x:si><x:t>first_x000D_\nsecond _x005F_x000D_</x:t></x:si></x:sst>",
+  });
+  expect(textsOf(grid)).toEqual([
+    ["", "", ""],
+    ["", "first\nsecond _x000D_", "a\nb"],
+  ]);
+});
+
+test("of a sheet with 100,000 rows the first 500 are shown, soon and with a word about it", async () => {
+  const rows = Array.from(
+    { length: 100_000 },
+    (_, row) => `<row r="${row + 1}"><c r="A${row + 1}"><v>${row}</v></c></row>`,
+  );
+  show("tides.xlsx", workbook(`<sheetData>${rows.join("")}</sheetData>`));
+  await expect.poll(() => find('[data-testid="preview-xlsx-truncated"]')?.textContent).toContain("500");
+  expect(place.querySelectorAll("tbody tr")).toHaveLength(500);
+  place.querySelectorAll<HTMLElement>('[data-testid="preview-xlsx-cell"]')[6]?.click();
+  await expect.poll(() => find(".sheet-name-box")?.textContent).toBe("A7");
+});
+
+test.each([
+  ["old.doc", "PK", "Legacy Office formats"],
+  ["broken.docx", "nothing of an archive", "Document structure is too large or compression is abnormal"],
+])("%s never reaches a reader", async (name, content, notice) => {
+  root.render(<OfficeDocumentPreview name={name} mime="" base64={btoa(content)} />);
+  await expect.poll(() => find(".preview-notice")?.textContent).toContain(notice);
+});

@@ -1,0 +1,173 @@
+import { strFromU8, strToU8, unzip, zipSync } from "fflate";
+import { all, attribute, child, numberOf, parseXml } from "./xml";
+
+/**
+ * The renderer passes over what it doesn't know, with all its words, and some things end it. So a document is put into
+ * plainer words before: wrappers give way to their content, rare elements to common ones.
+ */
+
+/** Stand for what they hold. */
+const WRAPPERS: ReadonlySet<string> = new Set(
+  "sdt sdtContent fldSimple dir bdo customXml smartTag ins moveTo ruby rubyBase acc borderBox phant".split(" "),
+);
+/** Say how a wrapper looks or is read aloud, or which command a field came from. */
+const DROPPED: ReadonlySet<string> = new Set(
+  "sdtPr sdtEndPr customXmlPr smartTagPr fldData rt rubyPr accPr borderBoxPr phantPr fldChar instrText".split(" "),
+);
+/** The renderer breaks off where these lack their properties. */
+const WITH_PROPERTIES: ReadonlySet<string> = new Set(["d", "bar", "groupChr"]);
+const HIGHLIGHTS: ReadonlyMap<string, string> = new Map([
+  ["green", "00FF00"],
+  ["darkYellow", "808000"],
+]);
+
+/** In twentieths of a point, as the document's own lengths. */
+const FRAME_MARGIN = "180";
+const EMU_PER_TWIP = 635;
+
+function make(like: Element, name: string, ...content: readonly (Node | string)[]): Element {
+  const prefix = like.prefix ? `${like.prefix}:` : "";
+  const element = like.ownerDocument.createElementNS(like.namespaceURI, prefix + name);
+  element.append(...content);
+  return element;
+}
+
+/** What stands in the place of an element; nothing when it stays. */
+function plainForm(element: Element): readonly Node[] | undefined {
+  const { localName, children, parentElement } = element;
+  if (DROPPED.has(localName)) return [];
+  if (WRAPPERS.has(localName)) return [...children];
+  switch (localName) {
+    case "r":
+      return parentElement?.localName === "r" ? [...children].filter((each) => each.localName !== "rPr") : undefined;
+    case "AlternateContent": {
+      // The fallback is meant for old programs, such as the renderer. Only text has a better home, see below.
+      const [choice, fallback] = [child(element, "Choice"), child(element, "Fallback")];
+      const isBetter = !fallback?.childElementCount || all(choice, "txbxContent").length > 0;
+      return [...((isBetter ? choice : fallback)?.children ?? [])];
+    }
+    case "drawing":
+    case "pict": {
+      const hasText = liftTextBoxes(element);
+      return hasText && all(element, "blip").length + all(element, "imagedata").length === 0 ? [] : undefined;
+    }
+    case "noBreakHyphen":
+      return [make(element, "t", "\u2011")];
+    case "cr":
+      return [make(element, "br")];
+    case "ptab":
+      return [make(element, "tab")];
+    case "limUpp":
+      return [make(element, "limLow", ...children)];
+    case "sSubSup": {
+      const [base, sub, sup] = ["e", "sub", "sup"].map((name) => child(element, name) ?? make(element, name));
+      if (!base || !sub || !sup) return undefined;
+      return [make(element, "sSup", make(element, "e", make(element, "sSub", base, sub)), sup)];
+    }
+    default:
+      return undefined;
+  }
+}
+
+/** Text in a drawn shape would lie over the paragraphs, or be missing. It becomes a frame that they flow around. */
+function liftTextBoxes(drawing: Element): boolean {
+  const boxes = all(drawing, "txbxContent").filter((box) => !box.parentElement?.closest("txbxContent"));
+  const paragraph = drawing.closest("p");
+  const first = boxes[0];
+  if (!first || !paragraph) return false;
+  const place = make(first, "tblpPr");
+  for (const side of ["rightFromText", "bottomFromText"]) place.setAttribute(side, FRAME_MARGIN);
+  const width = make(first, "tblW");
+  const shapeWidth = numberOf(all(drawing, "extent")[0], "cx");
+  if (shapeWidth) width.setAttribute("w", String(Math.round(shapeWidth / EMU_PER_TWIP)));
+  const ground = make(first, "tcPr", make(first, "shd"));
+  for (const [name, colour] of groundOf(drawing)) ground.firstElementChild?.setAttribute(name, colour);
+  const rows = boxes.map((box) => make(first, "tr", make(first, "tc", ground.cloneNode(true), ...box.children)));
+  const frame = make(first, "tbl", make(first, "tblPr", place, width), ...rows);
+  paragraph.before(frame);
+  simplify(frame);
+  return true;
+}
+
+/** The colour below the text, without which white letters couldn't be read. */
+function groundOf(drawing: Element): readonly (readonly [attribute: string, colour: string])[] {
+  const shape = all(drawing, "spPr")[0];
+  const style = all(drawing, "fillRef")[0];
+  const fill =
+    child(shape, "solidFill") ?? (child(shape, "noFill") || attribute(style, "idx") === "0" ? undefined : style);
+  const colour = fill?.firstElementChild;
+  const value = attribute(colour ?? undefined, "val");
+  return value ? [[colour?.localName === "srgbClr" ? "fill" : "themeColor", value]] : [];
+}
+
+/** What the renderer takes for granted. */
+function complete(element: Element): void {
+  const { localName } = element;
+  if (WITH_PROPERTIES.has(localName) && !child(element, `${localName}Pr`))
+    element.append(make(element, `${localName}Pr`));
+  if ((localName === "nary" || localName === "rad") && !child(element, "e")) element.append(make(element, "e"));
+  if (localName === "pic" && !(child(child(element, "blipFill"), "blip") && child(element, "spPr"))) element.remove();
+  if (localName === "highlight") {
+    for (const each of element.attributes) each.value = HIGHLIGHTS.get(each.value) ?? each.value;
+  }
+}
+
+function simplify(parent: Element): void {
+  let element = parent.firstElementChild;
+  while (element) {
+    const form = plainForm(element);
+    const next: Element | null = element.nextElementSibling;
+    if (form) {
+      element.replaceWith(...form);
+      // What has come instead may be a wrapper too.
+      element = (form[0] as Element | undefined) ?? next;
+    } else {
+      simplify(element);
+      complete(element);
+      element = next;
+    }
+  }
+}
+
+const SIMPLIFIED_PARTS = /<(?:\w+:)?(?:document|hdr|ftr|footnotes|endnotes|styles)\s/;
+
+export async function simplifyWord(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
+  const files = await new Promise<Record<string, Uint8Array>>((resolve, reject) => {
+    unzip(bytes, (error, unpacked) => (error ? reject(error) : resolve(unpacked)));
+  });
+  const read = (name: string) => {
+    const data = files[name];
+    return data && parseXml(new TextDecoder().decode(data));
+  };
+  const write = (name: string, root: Element) => {
+    files[name] = strToU8(new XMLSerializer().serializeToString(root));
+  };
+  const relationsOf = (name: string) => name.replace(/[^/]+$/, "_rels/$&.rels");
+  const links: Element[] = [];
+  let main = "";
+  for (const [name, data] of Object.entries(files)) {
+    const root = SIMPLIFIED_PARTS.test(strFromU8(data.subarray(0, 1000), true)) ? read(name) : undefined;
+    if (!root) continue;
+    simplify(root);
+    if (root.localName === "document") main = relationsOf(name);
+    else links.push(...takeLinks(root, read(relationsOf(name)), name));
+    write(name, root);
+  }
+  const relations = links.length > 0 ? read(main) : undefined;
+  relations?.append(...links);
+  if (relations) write(main, relations);
+  return zipSync(files, { level: 0 });
+}
+
+/** The renderer looks for the address of every link among those of the main text: the notes' own go there too. */
+function takeLinks(root: Element, relations: Element | undefined, part: string): readonly Element[] {
+  return all(root, "hyperlink").flatMap((link) => {
+    const id = [...link.attributes].find(({ localName }) => localName === "id");
+    const relation = all(relations, "Relationship").find((each) => attribute(each, "Id") === id?.value);
+    if (!id || !relation) return [];
+    id.value = `${part} ${id.value}`;
+    const copy = relation.cloneNode() as Element;
+    copy.setAttribute("Id", id.value);
+    return copy;
+  });
+}

@@ -1,0 +1,47 @@
+/** A table of the browser's database, for what is too large for the key-value storage. All windows share it. */
+export interface DatabaseTable {
+  read(key: string): Promise<unknown>;
+  write(key: string, value: unknown): Promise<void>;
+  remove(key: string): Promise<void>;
+  keys(): Promise<readonly string[]>;
+}
+
+function openDatabase(name: string, table: string): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
+    const request = indexedDB.open(name, 1);
+    request.onupgradeneeded = () => request.result.createObjectStore(table);
+    request.onsuccess = () => {
+      const database = request.result;
+      database.onversionchange = () => database.close();
+      resolve(database);
+    };
+    request.onerror = () => reject(request.error);
+    request.onblocked = () => reject(new Error("The database is blocked"));
+  });
+}
+
+/** Each database has one table. Every operation may fail: the browser refuses or has no room. */
+export function openTable(name: string, table: string): DatabaseTable {
+  const use = async <T>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> => {
+    const database = await openDatabase(name, table);
+    try {
+      const transaction = database.transaction(table, mode);
+      const request = ask(transaction.objectStore(table));
+      return await new Promise<T>((resolve, reject) => {
+        transaction.oncomplete = () => resolve(request.result);
+        transaction.onerror = () => reject(transaction.error);
+        transaction.onabort = () => reject(transaction.error);
+      });
+    } finally {
+      database.close();
+    }
+  };
+  return {
+    read: (key) => use<unknown>("readonly", (store) => store.get(key)),
+    write: async (key, value) => {
+      await use("readwrite", (store) => store.put(value, key));
+    },
+    remove: (key) => use("readwrite", (store) => store.delete(key)),
+    keys: async () => (await use("readonly", (store) => store.getAllKeys())).map(String),
+  };
+}
