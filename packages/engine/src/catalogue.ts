@@ -16,7 +16,7 @@ const AGENTS: Agent[] = [
     category: "general",
     description: "Takes over a task of several steps",
     useWhen: "A task can be done on its own",
-    cost: "medium",
+    cost: "moderate",
   },
   {
     name: "explore",
@@ -25,7 +25,7 @@ const AGENTS: Agent[] = [
     description: "Looks through the folder",
     useWhen: "Something must be found in many files",
     triggers: ["find", "where"],
-    cost: "low",
+    cost: "cheap",
   },
 ];
 

@@ -33,33 +33,46 @@ const CONFIGURATIONS: Readonly<Record<string, KnowledgeConfiguration>> = {
   credential_store_unavailable: "storage_unavailable",
 };
 
-/** What the engine's codes mean to somebody who reads the service's answer. */
-const FAILURES: Readonly<Record<string, readonly [code: string, message: string]>> = {
-  unsupported: ["unsupported", "当前 Engine 暂不支持知识库，请更新配套 Engine 后重试"],
-  credential_missing: ["credential_missing", "请先在知识库设置中保存个人令牌"],
-  credential_invalid: ["credential_invalid", "个人令牌无效，请在知识库设置中更换"],
-  credential_store_unavailable: ["credential_store_unavailable", "暂时无法读取系统凭据"],
-  credential_store_timeout: ["credential_store_timeout", "暂时无法读取系统凭据"],
-  credential_interaction_required: ["credential_interaction_required", "请在设置中允许读取系统凭据"],
-  nexil_unauthorized: ["nexil_unauthorized", "Nexil 拒绝了此凭据，请检查个人令牌"],
-  nexil_personal_required: ["nexil_personal_required", "需要个人访问令牌，项目令牌不适用于此操作"],
-  nexil_forbidden: ["forbidden", "当前账号没有此项目的访问权限"],
-  nexil_unreachable: ["nexil_unreachable", "无法连接 Nexil，请检查地址和网络"],
-  nexil_timeout: ["nexil_timeout", "连接 Nexil 超时，请稍后重试"],
-  timeout: ["timeout", "读取超时，请稍后重试"],
-  cancelled: ["cancelled", "操作已取消"],
+const STORE_MESSAGE = "共享凭据存储暂不可用，请检查系统安全存储。";
+const TOKEN_MESSAGE = "知识库当前不可用，请在设置中检查个人令牌";
+const TIMEOUT_MESSAGE = "读取超时，请稍后重试。";
+
+/** What the engine's codes mean to somebody who reads the answer. The pages know the English of these texts. */
+const MESSAGES: Readonly<Record<string, string>> = {
+  credential_missing: "请先在设置中保存知识库个人令牌",
+  credential_invalid: TOKEN_MESSAGE,
+  nexil_unauthorized: TOKEN_MESSAGE,
+  nexil_personal_required: TOKEN_MESSAGE,
+  credential_store_unavailable: STORE_MESSAGE,
+  credential_store_timeout: STORE_MESSAGE,
+  credential_interaction_required: STORE_MESSAGE,
+  nexil_forbidden: "当前账号没有此项目的访问权限。",
+  nexil_timeout: TIMEOUT_MESSAGE,
+  timeout: TIMEOUT_MESSAGE,
+  nexil_unreachable: "连接未完成，请检查 Nexil 网络和所选项目权限。",
+  unsupported: "当前 Engine 暂不支持共享凭据连接，请更新配套 Engine 后重试。",
+  conflict: "知识库连接已变化，请重新选择项目",
+  cancelled: "操作已取消",
+  workspace_missing: "工作区文件夹不存在",
+  workspace_denied: "没有访问工作区的权限",
+  workspace_unavailable: "工作区暂时无法访问",
+  workspace_not_directory: "工作区路径不是文件夹",
 };
 const OFFLINE = ["nexil_unreachable", "nexil_timeout", "timeout"];
 
+const refusal = (code: string) => new KnowledgeError(code, MESSAGES[code] ?? "知识库操作失败");
+const invalid = () => refusal("invalid_request");
+const conflict = () => refusal("conflict");
+
 function toServiceError(error: unknown): unknown {
   if (!(error instanceof KnowledgeError)) return error;
-  if (error.uncertain) return new KnowledgeError("uncertain", "操作结果尚未确认，请刷新后核对", { uncertain: true });
-  const [code, message] = FAILURES[error.code] ?? [];
-  return code && message ? new KnowledgeError(code, message) : error;
+  if (error.uncertain) {
+    return new KnowledgeError("uncertain", "连接结果尚未确认，请刷新当前工作区状态后再操作。", { uncertain: true });
+  }
+  return error.code === "nexil_forbidden"
+    ? new KnowledgeError("forbidden", refusal(error.code).message)
+    : refusal(error.code);
 }
-
-const invalid = () => new KnowledgeError("invalid_request", "请求参数无效，请刷新后重试");
-const conflict = () => new KnowledgeError("conflict", "账号已变化，请重新选择知识库项目");
 
 function projectID(value: unknown): string {
   if (typeof value !== "string" || !PROJECT_ID.test(value)) throw invalid();
@@ -90,11 +103,11 @@ function isProject(value: unknown): value is KnowledgeProject {
 async function checkWorkspace(directory: string): Promise<void> {
   const facts = await stat(directory).catch((error: unknown) => {
     const code = errorCode(error);
-    if (code === "ENOENT") throw new KnowledgeError("workspace_missing", "工作区文件夹不存在");
-    if (code === "EACCES" || code === "EPERM") throw new KnowledgeError("workspace_denied", "没有访问工作区的权限");
-    throw new KnowledgeError("workspace_unavailable", "工作区暂时无法访问");
+    if (code === "ENOENT") throw refusal("workspace_missing");
+    if (code === "EACCES" || code === "EPERM") throw refusal("workspace_denied");
+    throw refusal("workspace_unavailable");
   });
-  if (!facts.isDirectory()) throw new KnowledgeError("workspace_not_directory", "工作区路径不是文件夹");
+  if (!facts.isDirectory()) throw refusal("workspace_not_directory");
 }
 
 /**
@@ -119,7 +132,7 @@ export function createKnowledgeGlobalService(parts: {
       try {
         const { credential } = asPlainRecord(await cli.credential("status", {}, { directory })) ?? {};
         const known = CONFIGURATIONS[stringOrEmpty(asPlainRecord(credential)?.["state"])];
-        if (!known) throw new KnowledgeError("invalid_response", "The credential status has another form");
+        if (!known) throw refusal("invalid_response");
         return known;
       } catch (error) {
         const known = error instanceof KnowledgeError ? CONFIGURATIONS[error.code] : undefined;
@@ -166,7 +179,7 @@ export function createKnowledgeGlobalService(parts: {
       const profile = parseProfile(answer);
       const projects = asPlainRecord(answer)?.["projects"];
       if (!profile || !Array.isArray(projects) || !projects.every(isProject)) {
-        throw new KnowledgeError("invalid_response", "Nexil 返回了无法识别的响应");
+        throw refusal("invalid_response");
       }
       const known = before.profile;
       const isOther = known && (known.endpoint !== profile.endpoint || known.actor.id !== profile.actor.id);
@@ -195,10 +208,11 @@ export function createKnowledgeGlobalService(parts: {
   };
 
   /** A link counts only for the account that it was made with. */
-  const sessionStatus = (state: KnowledgeState, id: string) => {
-    const link = state.sessions.get(id);
-    const binding = link?.binding.accountVersion === state.accountVersion ? link.binding : null;
-    return { version: 1, sessionID: id, mode: binding ? "session" : "off", generation: link?.generation ?? 0, binding };
+  const sessionStatus = ({ sessions, profile, accountVersion }: KnowledgeState, id: string) => {
+    const { binding: made, generation = 0 } = sessions.get(id) ?? {};
+    const isOurs = made && made.endpoint === profile?.endpoint && made.actorID === profile.actor.id;
+    const binding = isOurs ? { ...made, accountVersion } : null;
+    return { version: 1, sessionID: id, mode: binding ? "session" : "off", generation, binding };
   };
 
   const linkSession = async (input: PlainRecord, call: KnowledgeCall) => {
@@ -240,9 +254,7 @@ export function createKnowledgeGlobalService(parts: {
       expectedEndpoint: endpoint,
       expectedActorID: actorID,
     });
-    if (generation !== status.generation) {
-      throw new KnowledgeError("conflict", "会话的知识库选择已变化，请重新选择项目");
-    }
+    if (generation !== status.generation) throw conflict();
     const references = input["references"] ?? [projectID(selection["projectId"])];
     if (!Array.isArray(references) || references.length > MAX_REFERENCES) throw invalid();
     const publish = input["publishProjectId"];
@@ -314,7 +326,7 @@ export function createKnowledgeGlobalService(parts: {
       case "prepare-context":
         return prepareContext(input, directory);
       default:
-        throw new KnowledgeError("unsupported", "当前版本不支持此 Knowledge 操作");
+        throw refusal("unsupported");
     }
   };
 
@@ -327,11 +339,18 @@ export function createKnowledgeGlobalService(parts: {
         throw toServiceError(error);
       }
     },
-    /** The token is about to change: what was chosen with the present account no longer holds. */
-    async accountChanged(): Promise<void> {
+    /**
+     * The token is about to change: what a page has read of the account no longer holds. The account itself stays
+     * known, since the change may be refused.
+     */
+    async accountChanging(): Promise<void> {
       lastLists.clear();
-      await defaults.update(({ accountVersion, sessions }) => ({ accountVersion: accountVersion + 1, sessions }));
+      await defaults.update((state) => ({ ...state, accountVersion: state.accountVersion + 1 }));
       broadcast();
+    },
+    async accountRemoved(): Promise<void> {
+      await defaults.update(({ accountVersion, sessions }) => ({ accountVersion, sessions }));
+      broadcast({ kind: "account" });
     },
     /** A token was saved, and the knowledge service said whose it is. */
     async accountSaved(result: unknown): Promise<void> {

@@ -2,6 +2,8 @@ import { isPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 import { parseDirectory } from "../util/paths";
 import { KnowledgeError } from "./knowledge-error";
 
+/** Reads that views make by themselves, several at once: they stand in nobody's way. */
+const FREE_ACTIONS = new Set<unknown>(["account-summary", "publication-status"]);
 /** Checks of the send path: each conversation has its own, so that no prompt waits for another one's. */
 const SEND_ACTIONS = new Set<unknown>(["session-status", "session-link", "prepare-context"]);
 
@@ -10,10 +12,10 @@ interface Running {
   readonly controller: AbortController;
 }
 
-/** Requests of one kind exclude each other in a window. Reads of the account are free: several views ask at once. */
+/** Requests of one kind exclude each other in a window. */
 function kindOf(input: unknown): string | undefined {
   const { action, sessionID } = isPlainRecord(input) ? input : {};
-  if (action === "account-summary") return undefined;
+  if (FREE_ACTIONS.has(action)) return undefined;
   return SEND_ACTIONS.has(action) ? `${stringOrEmpty(action)} ${stringOrEmpty(sessionID)}` : "settings";
 }
 

@@ -170,6 +170,30 @@ describe("the account", () => {
     );
   });
 
+  it("stays known, with the conversations linked to it, when another token is refused, and goes with its own", async () => {
+    let refusal: KnowledgeError | undefined;
+    const { credential, knowledge } = setUp({
+      async credential(action) {
+        if (refusal) throw refusal;
+        return action === "save" ? { ...CONFIGURED, verification: { actor: ACTOR } } : CONFIGURED;
+      },
+    });
+    await credential({ action: "save", token: "secret" });
+    const account = { expectedAccountVersion: 1, expectedEndpoint: ENDPOINT, expectedActorID: ACTOR.id };
+    await knowledge("session-link", { sessionID: "ses_1", projectId: PROJECT.id, generation: 0, ...account });
+    refusal = new KnowledgeError("nexil_unauthorized", "");
+    expect(await credential({ action: "save", token: "mistyped" })).toMatchObject(failed("nexil_unauthorized"));
+    refusal = undefined;
+    expect(await knowledge("account-summary")).toMatchObject({
+      value: { accountVersion: 2, profile: { actor: ACTOR } },
+    });
+    const status = () => knowledge("session-status", { sessionID: "ses_1" });
+    expect(await status()).toMatchObject({ value: { binding: { projectId: PROJECT.id, accountVersion: 2 } } });
+    await credential({ action: "delete" });
+    expect(await status()).toMatchObject({ value: { mode: "off", binding: null } });
+    expect(await knowledge("account-summary")).not.toHaveProperty("value.profile");
+  });
+
   it.each([
     ["credential_missing", "none"],
     ["credential_interaction_required", "authorization_required"],
@@ -206,6 +230,8 @@ describe("requests", () => {
         }),
     });
     const first = knowledge("project-list", { expectedAccountVersion: 0 });
+    // A view's own check of a publication is in nobody's way, nor is anything in its way.
+    expect(await knowledge("publication-status", { projectId: PROJECT.id })).toMatchObject({ code: "conflict" });
     expect(await knowledge("account-check", { expectedAccountVersion: 0 })).toMatchObject({ code: "busy" });
     expect(await knowledge("session-status", { sessionID: "ses_1" })).toMatchObject({ ok: true });
     cancel();

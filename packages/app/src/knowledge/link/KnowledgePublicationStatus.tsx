@@ -61,7 +61,9 @@ export function KnowledgePublicationStatus(target: PublicationTarget) {
 }
 
 function PublicationFacts({ record }: { readonly record: KnowledgePublicationRecord }) {
-  const { baseRevision, revision, changeId, changes = [], deferred, verified } = record;
+  const { baseRevision, journal, changes = [], deferred, verified } = record;
+  const revision = record.revision ?? journal?.publishedRevision;
+  const changeId = record.changeId ?? journal?.changeId;
   const guidance = knowledgePublicationGuidance(record);
   const receipt = knowledgePublicationReceipt(record);
   return (

@@ -146,6 +146,8 @@ export function createWorkspaceDefault(directory: string) {
     void run("projects", async (signal) => {
       const summary = readAccountSummary(await ask({ action: "account-summary" }, signal));
       if (!summary || summary.accountVersion < 0) throw invalid();
+      // Without a token the service would only say that it can't be reached.
+      if (summary.configuration === "none") throw new KnowledgeCredentialError("credential_missing");
       const { accountVersion } = summary;
       const list = readProjectList(
         await ask({ action: "project-list", expectedAccountVersion: accountVersion }, signal),

@@ -1,9 +1,11 @@
 import type { McpConfig, McpMap } from "@ostrel/protocol/engine";
 import { useState } from "react";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
 import type { EngineClient } from "../../runtime/wire/engineClient";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/Field";
+import { Notice } from "../../ui/Notice";
 import { StateMark } from "../../ui/StateMark";
 import { useEngineList, useMarketEngine } from "./useEngineList";
 
@@ -51,7 +53,7 @@ export function McpPanel() {
       </section>
       <AddServer
         onAdd={async (name, config) => {
-          const map = await api.addMcp(directory, name, config).catch(() => undefined);
+          const map = await api.addMcp(directory, name, config);
           if (map) setList(map);
           else await reload();
         }}
@@ -66,18 +68,24 @@ function AddServer(props: { readonly onAdd: (name: string, config: McpConfig) =>
   const [command, setCommand] = useState("");
   const [url, setUrl] = useState("");
   const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<string>();
   const isLocal = kind === "local";
   const isReady = !isBusy && name.trim() !== "" && (isLocal ? command : url).trim() !== "";
   const add = async () => {
     setBusy(true);
+    setError(undefined);
     const words = command.trim().split(/\s+/);
-    await props.onAdd(
-      name.trim(),
-      isLocal ? { type: "local", command: words, enabled: true } : { type: "remote", url: url.trim(), enabled: true },
-    );
-    setName("");
-    setCommand("");
-    setUrl("");
+    try {
+      await props.onAdd(
+        name.trim(),
+        isLocal ? { type: "local", command: words, enabled: true } : { type: "remote", url: url.trim(), enabled: true },
+      );
+      setName("");
+      setCommand("");
+      setUrl("");
+    } catch (failure) {
+      setError(requestFailureText(failure));
+    }
     setBusy(false);
   };
   return (
@@ -122,6 +130,7 @@ function AddServer(props: { readonly onAdd: (name: string, config: McpConfig) =>
             onChange={(event) => setUrl(event.currentTarget.value)}
           />
         )}
+        {error && <Notice tone="error">{error}</Notice>}
         <Button type="submit" busy={isBusy} disabled={!isReady && !isBusy}>
           + {translate("market.mcpAddBtn")}
         </Button>

@@ -1,6 +1,13 @@
 import { useState } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
-import { type MessageDescriptor, makeMessageDescriptor, resolveMessage, translate } from "../../i18n/translate";
+import { requestFailureText } from "../../i18n/requestFailures";
+import {
+  type MessageDescriptor,
+  makeMessageDescriptor,
+  resolveMessage,
+  translate,
+  translatePhrase,
+} from "../../i18n/translate";
 import type { EngineClient } from "../../runtime/wire/engineClient";
 import { Button } from "../../ui/Button";
 import { SearchField } from "../../ui/Field";
@@ -44,7 +51,7 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
   const showsKnowledge = query.trim() === "" || /knowledge|知识|资料/i.test(query);
 
   /** The engine keeps its list until the workspace is loaded anew. */
-  const finish = async (result: MessageDescriptor) => {
+  const finish = async (result: string | MessageDescriptor) => {
     setNotice(result);
     await api.disposeInstance(directory).catch(() => {}); // the list is read again in any case
     await reload();
@@ -56,9 +63,14 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
     else await finish(makeMessageDescriptor("market.installed", { name: result.name }));
   };
   const remove = async (name: string, folder: string) => {
-    const result = await bridge?.removeSkill?.(folder).catch(() => undefined);
-    if (result && "error" in result) setNotice(result.error);
-    else if (result) await finish(makeMessageDescriptor("market.removed", { name }));
+    try {
+      const result = await bridge?.removeSkill?.(folder);
+      if (result && "error" in result) setNotice(result.error);
+      else if (result) await finish(makeMessageDescriptor("market.removed", { name }));
+    } catch (error) {
+      // Some of its files may be gone.
+      await finish(requestFailureText(error));
+    }
   };
 
   return (
@@ -73,7 +85,11 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
         />
         {bridge?.installSkill && <Button onClick={() => void install()}>+ {translate("market.installSkill")}</Button>}
       </div>
-      {notice && <p role="status">{resolveMessage(notice)}</p>}
+      {notice && (
+        <p role="status" className="market-progress">
+          {typeof notice === "string" ? translatePhrase(notice) : resolveMessage(notice)}
+        </p>
+      )}
       {showsKnowledge && <KnowledgeSkillCard onUse={onUseKnowledge} onManage={onManageKnowledge} />}
       {groups.map(({ kind, skills: members }) => {
         const title = SKILL_GROUP_TITLES[kind];
