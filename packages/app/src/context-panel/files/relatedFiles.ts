@@ -3,6 +3,7 @@ import { LimitedMap } from "@ostrel/protocol/collections";
 import type { MessageInfo, TurnFileDiff } from "@ostrel/protocol/engine";
 import { changedFilesOfToolPart } from "../../thread/models/changedFiles";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
+import { findExistingFiles } from "../../util/existingFiles";
 import { workspaceRelativePath } from "../../util/paths";
 import type { PreviewAttempt } from "../panel/requests";
 import type { PreviewEntry, PreviewSelection } from "../preview/records";
@@ -59,7 +60,6 @@ export function withSelectedFile(
 
 // Which of them still exist
 
-const BATCH_SIZE = 100;
 const ANSWER_MAX_AGE_MS = 10_000;
 
 interface ExistenceAnswer {
@@ -80,13 +80,9 @@ export function cachedExistingWorkspaceFiles(
   const key = `${directory}\0${wanted.join("\0")}`;
   const known = EXISTING_FILES_CACHE.get(key);
   if (known && known.expiresAt > now()) return known.existing;
-  const askAll = async () => {
-    const batches = Array.from({ length: Math.ceil(wanted.length / BATCH_SIZE) }, (_, index) =>
-      existingWorkspaceFiles({ paths: wanted.slice(index * BATCH_SIZE, (index + 1) * BATCH_SIZE) }),
-    );
-    return new Set((await Promise.all(batches)).flat().map((path) => path.replaceAll("\\", "/")));
-  };
-  const existing = askAll();
+  const existing = findExistingFiles(existingWorkspaceFiles, wanted).then(
+    (found) => new Set(found.map((path) => path.replaceAll("\\", "/"))),
+  );
   EXISTING_FILES_CACHE.set(key, { expiresAt: now() + ANSWER_MAX_AGE_MS, existing });
   return existing;
 }

@@ -5,8 +5,8 @@ import type { SessionArtifact } from "../../thread/models/deliverables";
 import { type SourceFileQuery, sourceFileAvailabilityRequest } from "../../thread/models/outputs/outputs";
 import type { SessionSourceFile } from "../../thread/models/outputs/sourceFiles";
 import { getDesktopBridge } from "../../util/bridge";
+import { findExistingFiles, inBatches } from "../../util/existingFiles";
 
-const BATCH = 100;
 const SECOND_LOOK_MS = 400;
 
 /** The files that are still there; nothing until that is known. Those outside the workspace aren't looked for. */
@@ -23,7 +23,7 @@ export function useExistingArtifacts(
     const ask = async () => {
       const find = getDesktopBridge()?.existingWorkspaceFiles;
       if (!find || paths.length === 0) return paths;
-      return find({ paths }).catch((): readonly string[] => []);
+      return findExistingFiles(find, paths);
     };
     void ask().then((found) => isWanted && setAnswer({ key, paths: new Set(found) }));
     return () => {
@@ -38,8 +38,7 @@ type Inspect = (input: AttachmentInspectionInput) => Promise<readonly Attachment
 
 async function inspectInBatches(inspect: Inspect, { paths, sources }: SourceFileQuery, sessionID: string) {
   const found: AttachmentInspection[] = [];
-  for (let at = 0; at < paths.length; at += BATCH) {
-    const batch = paths.slice(at, at + BATCH);
+  for (const batch of inBatches(paths)) {
     const own = sources.filter(({ path }) => batch.includes(path));
     // A failed batch leaves its files unknown, not the others.
     found.push(...(await inspect({ paths: batch, sources: own, sessionID }).catch(() => [])));

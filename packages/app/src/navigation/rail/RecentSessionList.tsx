@@ -21,7 +21,7 @@ import {
   type RecentGroupView,
   readRecentSessionGroups,
   readRecentSessionOrder,
-  toggleGroupView,
+  withGroupView,
   writeRecentSessionGroups,
   writeRecentSessionOrder,
 } from "./records";
@@ -87,9 +87,10 @@ export function RecentSessionList(props: RecentSessionListProps) {
     if (!isOpen) setFailed(true);
   };
   const toggle = (directory: string, flag: keyof RecentGroupView) => {
-    const next = toggleGroupView(views, directory, flag);
-    setViews(next);
-    writeRecentSessionGroups(next);
+    const change = { [flag]: !views.get(directory)?.[flag] };
+    setViews(withGroupView(views, directory, change));
+    // Another window may have closed other groups since.
+    writeRecentSessionGroups(withGroupView(readRecentSessionGroups(), directory, change));
   };
 
   const renderRow = (row: RecentSessionRow, isInGroup: boolean) => {

@@ -57,12 +57,12 @@ export function writeRecentSessionGroups(groups: RecentSessionGroups, storage: P
   storage.write(GROUPS_KEY, JSON.stringify([...groups].slice(-MAX_GROUPS)));
 }
 
-export function toggleGroupView(
+export function withGroupView(
   groups: RecentSessionGroups,
   directory: string,
-  flag: keyof RecentGroupView,
+  change: Partial<RecentGroupView>,
 ): RecentSessionGroups {
   const view = groups.get(directory) ?? NEW_GROUP;
   const others = [...groups].filter(([each]) => each !== directory);
-  return new Map([...others, [directory, { ...view, [flag]: !view[flag] }] as const].slice(-MAX_GROUPS));
+  return new Map([...others, [directory, { ...view, ...change }] as const].slice(-MAX_GROUPS));
 }

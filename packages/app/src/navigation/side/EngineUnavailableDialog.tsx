@@ -1,5 +1,5 @@
 import type { EngineStateEvent } from "@ostrel/protocol/bridge";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { joinLabel } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -41,6 +41,12 @@ export function EngineUnavailableDialog(props: EngineUnavailableDialogProps) {
   const primary = useRef<HTMLButtonElement>(null);
   const [isRestarting, setRestarting] = useState(false);
   const [hasFailed, setFailed] = useState(false);
+  // Each state that the host tells ends what was asked for in the one before.
+  const [known, setKnown] = useState(state);
+  if (known !== state) {
+    setKnown(state);
+    setRestarting(false);
+  }
   const { status, reason, oom, logTail, maxAttempts = RESTART_BUDGET } = state;
 
   const restart = async () => {
@@ -53,6 +59,16 @@ export function EngineUnavailableDialog(props: EngineUnavailableDialogProps) {
     if (!isRestarted || !onRestartEngine) setRestarting(false);
     if (!isRestarted && onRestartEngine) setFailed(true);
   };
+
+  // The button comes with a later state. It takes the focus, unless the user has moved that away from where it began.
+  const hasPrimary = status === "unavailable" || (status === "restarted" && onReconnect !== undefined);
+  useEffect(() => {
+    const button = primary.current;
+    const focused = document.activeElement;
+    const isUntouched =
+      focused === document.body || focused === button?.closest("[role=dialog]")?.querySelector("button");
+    if (hasPrimary && isUntouched) button?.focus();
+  }, [hasPrimary]);
 
   const restartLabel = () => {
     if (isRestarting) return translate("engine.restartingEngine");
