@@ -1,7 +1,8 @@
 import { chmodSync } from "node:fs";
-import { createServer } from "node:http";
+import { createServer, type Server } from "node:http";
 import { chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { fakeDesktop } from "../packages/desktop/test/fake-desktop";
 import { type Application, newUser, openFirstProject, sendPrompt, type User } from "./application";
 
 /** Each page has a colour of its own, by which its picture is known in the window. */
@@ -13,19 +14,33 @@ const server = createServer((request, response) =>
   response.writeHead(200, { "content-type": "text/html" }).end(PAGES[request.url ?? ""] ?? ""),
 );
 
+/** It wants a window at once, and says so when the user has clicked its link. */
+const REPORT = `<a id="link" target="_blank" href="https://example.invalid/?report">More</a>
+  <script>
+    onclick = ({ isTrusted }) => { if (isTrusted) document.title = link.textContent = "Clicked"; };
+    window.open("https://example.invalid/?" + document.body.textContent);
+    link.click();
+  </script>`;
+
 let user: User;
+let desktop: ReturnType<typeof fakeDesktop>;
 let app: Application;
 let page: Page;
 let site: string;
 
-beforeAll(async () => {
+async function listen(server: Server): Promise<string> {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const address = server.address();
-  site = `http://127.0.0.1:${typeof address === "object" ? address?.port : 0}/`;
+  return `http://127.0.0.1:${typeof address === "object" ? address?.port : 0}/`;
+}
+
+beforeAll(async () => {
+  site = await listen(server);
   user = newUser();
   chmodSync(user.folder, 0o755); // root's guests run as somebody else
-  const project = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
-  app = await user.start();
+  desktop = fakeDesktop(user.folder);
+  const project = user.project("tidewatch", { "README.md": "# Tidewatch\n", "report.html": REPORT });
+  app = await user.start(desktop.env);
   page = await openFirstProject(app, project);
 });
 
@@ -94,6 +109,27 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   expect(await browse("file:///etc/hostname")).toBe("invalid browser URL");
   expect(await browse(site)).toContain("Page: Tide tables");
   expect(await page.locator("shell-guest").count()).toBe(1);
+
+  // A page that can't be reached says so for as long as the user likes.
+  const closed = createServer();
+  await addressField().fill(await listen(closed));
+  closed.close();
+  await page.keyboard.press("Enter");
+  const retry = page.getByTestId("browser-pane").getByRole("button", { name: "重试" });
+  await retry.waitFor();
+  expect(await browse("file:///etc/hostname")).toBe("invalid browser URL");
+  expect(await retry.isVisible()).toBe(true);
+});
+
+test("a previewed document opens nothing outside, neither by itself nor by a click", async () => {
+  await sendPrompt(page, "read report.html");
+  await page.getByTestId("msg-assistant").last().locator("[data-workspace-path]", { hasText: "report.html" }).click();
+  const report = page.frameLocator("iframe[name=ostrel-html-preview]");
+  await report.getByText("More").click();
+  await report.getByText("Clicked").waitFor();
+  // What the application itself opens comes last.
+  await page.evaluate(() => window.open("https://example.invalid/own"));
+  await expect.poll(desktop.opened).toEqual(["https://example.invalid/own"]);
 });
 
 test("the application's own page reads no file of the disk", async () => {

@@ -38,8 +38,6 @@ test("an engine that takes 40 s: the offer to reconnect at 30 s, and then the ap
   writeFileSync(launcher, script, { mode: 0o755 });
   app = await user.start({ OSTREL_ENGINE_BINARY: launcher, GATE: gate, ENGINE });
   const page = await app.window();
-  // The host takes a reload during the first load for a failure of that load.
-  await page.waitForLoadState();
   await page.getByTestId("startup-screen").waitFor();
   await stopClock(page);
   await page.reload();

@@ -77,3 +77,46 @@ describe("what can be done with a conversation of two turns", { sequential: true
     await banner.getByText("ProviderModelNotFound token=[REDACTED]").waitFor();
   });
 });
+
+describe("what waits for an answer", { sequential: true }, () => {
+  const COMMAND = { tool: "bash", input: { command: "rm -rf build" }, ask: true };
+  const inBackground = (description: string) => ({ task: [COMMAND], description, background: true });
+  const cards = () => page.getByTestId("approval-card");
+
+  async function replies(): Promise<unknown[]> {
+    const log = (await app.engine("GET", "/test/log")) as { method: string; path: string; body?: unknown }[];
+    return log.flatMap(({ path, body }) => (path.startsWith("/permission/") ? [body] : []));
+  }
+
+  test("words meant for the agent answer nothing, even when a question comes in mid-sentence", async () => {
+    const ask = [{ header: "Colour", question: "Which colour?", options: [{ label: "Red" }, { label: "Blue" }] }];
+    await play("tidy up", [inBackground("Clean"), { wait: 1500 }, { ask }, { say: "Blue it is.", cps: 0 }]);
+    await cards().waitFor();
+    const panel = page.getByTestId("question-panel");
+    while (!(await panel.isVisible())) await page.keyboard.type("then ");
+    await page.keyboard.type("stop");
+    await page.keyboard.press("Enter");
+    await page.getByTestId("queued-message-tray").filter({ hasText: "then stop" }).waitFor();
+
+    // Once nobody writes, the question takes the composer's place, and the keys that it shows work.
+    await page.getByTestId("composer-input").waitFor({ state: "hidden" });
+    await panel.getByRole("button", { name: "Blue" }).click({ trial: true });
+    await page.keyboard.press("2");
+    await panel.waitFor({ state: "detached" });
+    expect(await replies()).toEqual([]);
+    await cards().getByRole("button", { name: "拒绝 esc" }).click();
+    await cards().waitFor({ state: "detached" });
+  });
+
+  test("a key that is held down allows one command, not the next ones too", async () => {
+    const before = (await replies()).length;
+    await play("tidy up again", [inBackground("One"), inBackground("Two"), inBackground("Three")]);
+    await cards().nth(2).getByText("rm -rf build").click();
+    await page.keyboard.down("Enter");
+    await cards().nth(2).waitFor({ state: "detached" });
+    await page.locator("[data-testid=approval-card][data-has-keys]").waitFor();
+    for (let repeat = 0; repeat < 5; repeat += 1) await page.keyboard.down("Enter");
+    await page.keyboard.up("Enter");
+    expect((await replies()).slice(before)).toEqual([{ reply: "once" }]);
+  });
+});

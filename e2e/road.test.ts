@@ -152,8 +152,9 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
   test("questions are answered by key and by pointer", async () => {
     await send("ask");
     const panel = page.getByTestId("question-panel");
-    await panel.getByText("Green").waitFor();
-    await panel.focus();
+    // Once nobody writes, the panel takes the composer's place and the focus; a moment later it can be answered.
+    await page.getByTestId("composer-input").waitFor({ state: "hidden" });
+    await panel.getByRole("button", { name: "Green" }).click({ trial: true });
     await page.keyboard.press("2");
     await panel.getByRole("button", { name: "Types" }).click();
     await panel.getByRole("button", { name: "Tests" }).click();
@@ -208,6 +209,33 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("session-item").filter({ hasText: "read README.md" }).last().click();
     await expect.poll(() => new URL(page.url()).hash).toBe(first);
     await expect.poll(position).toBe(read);
+  });
+
+  test("a new conversation takes along who writes on there, and leaves alone who has gone elsewhere", async () => {
+    const field = page.getByTestId("composer-input");
+    const prompts = page.getByTestId("msg-user");
+    const first = new URL(page.url()).hash;
+    const startSlowly = async (text: string) => {
+      await app.engine("POST", "/test/rules", { body: [{ route: "POST /session", delayMs: 1_500, times: 1 }] });
+      await page.getByTestId("session-new").click();
+      await send(text);
+    };
+    await startSlowly("list the files");
+    await page.keyboard.type("and then read one", { delay: 20 });
+    await prompts.filter({ hasText: "list the files" }).waitFor();
+    await expect.poll(() => field.textContent()).toBe("and then read one");
+    await page.keyboard.press("Enter");
+    await prompts.filter({ hasText: "and then read one" }).waitFor();
+
+    await startSlowly("list them again");
+    await page.getByTestId("session-item").filter({ hasText: "read README.md" }).last().click();
+    await send("list what is here");
+    await prompts.filter({ hasText: "list what is here" }).waitFor();
+    const newest = page.getByTestId("session-item").filter({ hasNotText: /read README.md|list the files/ });
+    await newest.first().waitFor();
+    expect(new URL(page.url()).hash).toBe(first);
+    await newest.first().click();
+    await prompts.filter({ hasText: "list them again" }).waitFor();
   });
 
   test("an engine killed in the middle of a turn comes back by itself, and the page goes on", async () => {

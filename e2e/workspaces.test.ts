@@ -35,14 +35,25 @@ test("a goal reached in one window is marked in the other, and a move into a wor
   await sendPrompt(first, "read README.md");
   for (const page of [first, second]) await page.getByTestId("goal-completion-status").waitFor();
 
-  const menu = second.getByTestId("composer-environment-trigger");
-  if (!(await menu.isVisible())) await second.getByTestId("tb-toggle-output").click();
-  await menu.click();
+  const openMenu = async () => {
+    const trigger = second.getByTestId("composer-environment-trigger");
+    if (!(await trigger.isVisible())) await second.getByTestId("tb-toggle-output").click();
+    await trigger.click();
+  };
+  await openMenu();
   await second.getByTestId("composer-environment-create").click();
   await expect.poll(() => shownDirectory(second)).not.toBe(directory);
-  expect(await app.engine("GET", "/experimental/worktree", { directory })).toEqual([await shownDirectory(second)]);
+  const worktree = await shownDirectory(second);
+  expect(await app.engine("GET", "/experimental/worktree", { directory })).toEqual([worktree]);
   await sendPrompt(second, "read README.md");
   await second.getByText("That is").first().waitFor();
+
+  await openMenu();
+  const checked = second.getByRole("menu").locator('[aria-checked="true"]');
+  await checked.filter({ hasText: worktree ?? "" }).waitFor();
+  expect(await checked.count()).toBe(1);
+  await second.getByRole("menuitemradio", { name: "本地工作区" }).click();
+  await expect.poll(() => shownDirectory(second)).toBe(directory);
 
   expect(await shownDirectory(first)).toBe(directory);
   await first.getByTestId("goal-completion-status").waitFor();

@@ -87,6 +87,8 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
     baseUrl: engine.baseUrl,
   });
   void runtime.actions.hydrateInstance(DIRECTORY);
+  // The engine has no workflows; as long as nobody asks for them, no session counts as finished.
+  runtime.workflows.acquireWorkspace(DIRECTORY);
 
   const send: ThreadWorld["send"] = (type, properties) =>
     stream.send({ directory: DIRECTORY, payload: { type, properties } });

@@ -124,6 +124,7 @@ describe("a run", () => {
   it("brings a crashing page back three times, without its session, then offers a button that works", async () => {
     const host = await runHost(install);
     const address = host.page.url().replace(/#.*/, "#/p/%2Fproject");
+    const recovered = address.replace("#", "?recovered#");
     await host.page.goto(`${address}/t/ses_1`);
     await host.browser.close();
     /** A page that has crashed stays dead for its visitor: a new one comes until somebody is at home. */
@@ -138,7 +139,7 @@ describe("a run", () => {
     };
     for (let index = 0; index < 4; index += 1) {
       const { browser, page } = await visit();
-      expect(page.url()).toBe(index === 0 ? `${address}/t/ses_1` : address);
+      expect(page.url()).toBe(index === 0 ? `${address}/t/ses_1` : recovered);
       const session = await page.context().newCDPSession(page);
       session.send("Page.crash").catch(() => {}); // nobody is left to answer
       await expect.poll(host.output).toContain(index < 3 ? `attempt ${index + 1}` : "recovery page shown");
@@ -150,7 +151,7 @@ describe("a run", () => {
     const refusal = await page.evaluate(() => ostrel?.getVersion?.().catch((error: Error) => error.message));
     expect(refusal).toBe("IPC requested by an untrusted renderer");
     await page.getByTestId("renderer-recovery-reload").click();
-    expect((await applicationPage(browser)).url()).toBe(address);
+    expect((await applicationPage(browser)).url()).toBe(recovered);
     await browser.close();
     await host.stop();
   });

@@ -161,7 +161,7 @@ export function createConversation({ store, hub, turns, setSignedIn }: Conversat
         const session = store.get(requiredText(body, "sessionID"));
         if (body.action === "status") return { goal: session.goal };
         if (body.action === "clear") session.goal = null;
-        else if (body.action === "pause") changeGoal(session, { status: "paused", reason: "Paused by the user" });
+        else if (body.action === "pause") changeGoal(session, { status: "paused", reason: "Goal paused by user." });
         else if (body.action === "resume") changeGoal(session, { status: "active", reason: "" });
         else {
           const now = Date.now();

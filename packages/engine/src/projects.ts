@@ -23,11 +23,10 @@ async function oversizedReason(directory: string): Promise<OversizedReason | und
   return undefined;
 }
 
-/** Linked working trees of the repository, without the main one. */
+/** The repository's working trees. The first is the main one, whichever the directory belongs to. */
 async function listWorktrees(directory: string): Promise<string[]> {
   const output = await git(directory, ["worktree", "list", "--porcelain", "-z"]);
-  const paths = output.split("\0").flatMap((line) => (line.startsWith("worktree ") ? [line.slice(9)] : []));
-  return paths.slice(1);
+  return output.split("\0").flatMap((line) => (line.startsWith("worktree ") ? [line.slice(9)] : []));
 }
 
 export async function describeProject(directory: string): Promise<ProjectInfo> {
@@ -37,7 +36,8 @@ export async function describeProject(directory: string): Promise<ProjectInfo> {
   if (root === undefined) return { id: "global", worktree: directory, sandboxes: [], workspaceScope };
   const shared = await git(directory, ["rev-parse", "--path-format=absolute", "--git-common-dir"]);
   const id = createHash("sha256").update(shared.trim()).digest("hex").slice(0, 40);
-  return { id, worktree: root, vcs: "git", sandboxes: await listWorktrees(directory), workspaceScope };
+  const [worktree = root, ...sandboxes] = await listWorktrees(directory);
+  return { id, worktree, vcs: "git", sandboxes, workspaceScope };
 }
 
 export function projectRoutes(store: Store): Routes {
@@ -54,7 +54,7 @@ export function projectRoutes(store: Store): Routes {
     },
     "GET /experimental/worktree": async ({ directory }) => {
       await requireRepository(directory);
-      return listWorktrees(directory);
+      return (await listWorktrees(directory)).slice(1);
     },
     "POST /experimental/worktree": async ({ directory }) => {
       const root = await requireRepository(directory);

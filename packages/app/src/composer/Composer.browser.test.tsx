@@ -7,8 +7,10 @@ import type { EngineAnswer } from "../../test/engine";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../test/thread";
 import { setLocale } from "../i18n/translate";
 import { getModelInventoryCoordinator } from "../runtime/account/modelInventory";
+import { openTable } from "../state/pageDatabase";
 import { sendQueue } from "../state/sendQueue";
 import { updateSettings } from "../state/settings";
+import { storedSessionKey } from "../util/ids";
 import { sendPageEvent } from "../util/pageEvents";
 import { Composer } from "./Composer";
 import type { ComposerProps } from "./composerProps";
@@ -198,7 +200,7 @@ test("a new conversation gets the level and the choices made for it, and all tha
 });
 
 test("one press is enough while models, files or the connection are on their way", async () => {
-  const { show } = await open({}, [{ get: "/session/*/auto-mode", reply: MANUAL, delayMs: 300 }], "pending");
+  const { show } = await open({}, [{ get: "/session/*/auto-mode", reply: MANUAL, delayMs: 2_500 }], "pending");
   const picture = new DataTransfer();
   picture.items.add(new File(["picture"], "a.png", { type: "image/png" }));
   field()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData: picture, bubbles: true, cancelable: true }));
@@ -309,6 +311,13 @@ test("stopping holds the queue, unless it fails", async () => {
   find("composer-stop")?.click();
   await expect.poll(() => sendQueue.isSessionPaused(DIRECTORY, SESSION)).toBe(true);
   await expect.poll(() => field()?.ariaPlaceholder).toContain("Queue paused");
+});
+
+test("files of a draft outlive the page", async () => {
+  const file = { id: "1", name: "a.png", mime: "image/png", url: "data:image/png;base64,AA==" };
+  await openTable("ostrel.draft-files.v1", "drafts").write(storedSessionKey(DIRECTORY, SESSION), [file]);
+  await open();
+  await expect.poll(() => captureComposerSnapshot(DIRECTORY, SESSION).attachments).toEqual([file]);
 });
 
 test("each conversation keeps its own draft, whatever is shown", async () => {

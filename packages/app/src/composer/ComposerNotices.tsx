@@ -29,6 +29,23 @@ function SetupNotice({ binding }: { binding: ComposerBinding }) {
       />
     );
   }
+  if (facts.workObstacle === "no-models") {
+    const { runtime, directory } = core;
+    const retry = () => {
+      // The notice stays until there are models.
+      getModelInventoryCoordinator(runtime)
+        .refreshProviders(directory, { auth: true })
+        .catch(() => {});
+    };
+    return (
+      <TranscriptErrorBanner
+        variant="inline"
+        testId="models-error"
+        message={translate(core.instance()?.providers ? "composer.modelsEmpty" : "composer.modelsUnavailable")}
+        action={{ label: translate("composer.modelsRetry"), onClick: retry, testId: "models-retry" }}
+      />
+    );
+  }
   const message = facts.kind.isAccountCommand
     ? translate("composer.accountMenuOnly")
     : (permissionView.error ?? (error && noticeText(error)));
@@ -50,23 +67,6 @@ function SetupNotice({ binding }: { binding: ComposerBinding }) {
               }
             : undefined
         }
-      />
-    );
-  }
-  if (facts.workObstacle === "no-models") {
-    const { runtime, directory } = core;
-    const retry = () => {
-      // The notice stays until there are models.
-      getModelInventoryCoordinator(runtime)
-        .refreshProviders(directory, { auth: true })
-        .catch(() => {});
-    };
-    return (
-      <TranscriptErrorBanner
-        variant="inline"
-        testId="models-error"
-        message={translate(core.instance()?.providers ? "composer.modelsEmpty" : "composer.modelsUnavailable")}
-        action={{ label: translate("composer.modelsRetry"), onClick: retry, testId: "models-retry" }}
       />
     );
   }

@@ -375,7 +375,10 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
       if (error) core.showError(error);
       const stopGuard = guardComposerDraft(directory, sessionID, () => state.getSnapshot().text);
       // Whoever sends before they are there sends them too.
-      core.addIntake(readStoredAttachments(directory, sessionID).then((added) => ({ added })), { isQuiet: true });
+      core.addIntake(
+        readStoredAttachments(directory, sessionID).then((added) => ({ added })),
+        { isQuiet: true },
+      );
       const flushWhenHidden = () => {
         if (document.hidden) core.history.flush();
       };

@@ -124,8 +124,8 @@ const WORK_OBSTACLES = {
   switching: passing("composer.modelsUnavailable"),
   checking: passing("composer.modelsUnavailable"),
   "sign-in-unknown": passing("request.failure.connection"),
-  "signed-out": action("login.recovery.auth"),
-  "no-models": action("composer.modelsUnavailable"),
+  "signed-out": action("login.recovery.auth", true),
+  "no-models": action("composer.modelsUnavailable", true),
 } as const satisfies Record<WorkObstacle, SendObstacle>;
 
 const NOTHING: SendObstacle = { kind: "empty", notice: "" };

@@ -1,8 +1,5 @@
 import type { ModelInventoryCoordinator } from "../runtime/account/modelInventory";
-import { loadSessionHistoryPage } from "../runtime/history/historyPages";
-import { getHistoryWindowState, HISTORY_PAGE_SIZE, updateHistoryWindowState } from "../runtime/history/historyWindows";
 import type { EngineClient } from "../runtime/wire/engineClient";
-import type { EngineTransport } from "../runtime/wire/transport";
 import type { ExecutionTracker } from "../session/execution/executionTracker";
 
 /** The execution tracker learns of each prompt and command; those that sign in or out hold the models back. */
@@ -35,31 +32,5 @@ export function createTrackedSends(
         if (mutation !== undefined) inventory.finishMutation(mutation).catch(() => {});
       }
     },
-  };
-}
-
-/** Readers that ask for "the messages" get the newest page, not all of a long conversation. */
-export function createFirstPageRead(engine: EngineClient, transport: EngineTransport): EngineClient["getMessages"] {
-  return async (directory, sessionID, signal) => {
-    const page = await loadSessionHistoryPage(
-      engine,
-      transport,
-      directory,
-      sessionID,
-      { limit: HISTORY_PAGE_SIZE },
-      signal,
-    );
-    if (getHistoryWindowState(directory, sessionID).loadedCount === 0) {
-      updateHistoryWindowState(directory, sessionID, {
-        loadedCount: page.messages.length,
-        hasOlder: page.hasMore,
-        strategy: page.strategy,
-        nextCursor: page.strategy === "cursor" ? (page.nextCursor ?? undefined) : undefined,
-        loading: false,
-        error: undefined,
-        failedRequest: undefined,
-      });
-    }
-    return page.messages;
   };
 }

@@ -14,7 +14,6 @@ import {
 } from "../runtime/revision/revisionTracker";
 import { resetSessionActivity } from "../runtime/session-clients/activityTracker";
 import { clearCompletedGoals } from "../runtime/session-clients/completedGoals";
-import { createPermissionModeClient } from "../runtime/session-clients/permissionModeClient";
 import { createUltraModeStore } from "../runtime/session-clients/ultraStore";
 import { createEngineStore } from "../runtime/store/createEngineStore";
 import type { EngineStore } from "../runtime/store/engineStore";
@@ -27,19 +26,21 @@ import { createRequestDiagnostics } from "../runtime/wrappers/diagnosticsFetch";
 import { createMetadataRequestScheduler, registerRequestScheduler } from "../runtime/wrappers/metadataScheduler";
 import { enableStartupPerformanceCounters } from "../runtime/wrappers/startupPerformance";
 import { createExecutionTracker, registerExecutionTracker } from "../session/execution/executionTracker";
+import { getAttentionStore } from "../session/lifecycle/attention";
 import { createWorkspaceSessionSummaries, registerWorkspaceSessionSummaries } from "../session/lifecycle/summaries";
 import { reconcileSessionMetadata } from "../session/lists/metadataIndex";
 import { createSharedSessionLists } from "../session/lists/sharedLists";
 import { createQuestionNoticeStore, registerQuestionNoticeStore } from "../session/notices/questionNotices";
-import { registerQuestionOwnershipResolver } from "../session/questions/ownership";
+import { registerQuestionOwnershipResolver } from "../session/questions/ownedQuestions";
 import { createQuestionOwnershipResolver } from "../session/questions/resolver";
+import { forgetSessionErrorHistory } from "../session/turns/errors";
 import { sendQueue } from "../state/sendQueue";
 import { clearStopRequests, failStopRequest, recordStopRequest } from "../state/stopRequests";
 import { reportClientError } from "../util/diagnostics";
 import { onPageEvent } from "../util/pageEvents";
 import { type KeyValueStorage, onStorageChange } from "../util/storage";
 import { createWorkflowController } from "../workflow/client/controller";
-import { createFirstPageRead, createTrackedSends } from "./clientOverrides";
+import { createTrackedSends } from "./clientOverrides";
 import { createEventRouter } from "./eventRouter";
 import { createResync, registerResync } from "./resync";
 import { createStatusRead } from "./statusReads";
@@ -76,14 +77,11 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
   const sessionLists = createSharedSessionLists(scheduled, timers.now);
   const transport = wrapFetch(scheduled, sessionLists.wrap);
   const engine = createEngineClient(wrapFetch(transport, readContentForView(baseUrl)));
-  const permissionModes = createPermissionModeClient(transport, timers);
   // The engine's routes with what the window adds to them. Some need the store, which is filled through this client.
   const api: EngineClient = {
     ...engine,
-    ...permissionModes.methods,
     listSessions: sessionLists.load,
-    getMessages: createFirstPageRead(engine, transport),
-    fileStatus: createGitStatusRead(transport, () => store.get(), timers),
+    fileStatus: createGitStatusRead(transport, () => store.get()),
     sessionStatuses: (directory) => readStatuses(directory),
     getProviders: (directory) => inventory.refreshProviders(directory),
     async listQuestions(directory) {
@@ -123,7 +121,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
   });
 
   const summaries = createWorkspaceSessionSummaries(store, revisions.currentEvent);
-  const questions = createQuestionOwnershipResolver(store.get, transport);
+  const questions = createQuestionOwnershipResolver(store.get, transport, timers);
   const notices = createQuestionNoticeStore(questions.owner, questions.resolved);
   const scheduleNotices = () => notices.schedule(store.get);
   const stopNotices = [
@@ -179,6 +177,8 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
     clearCompletedGoals(directory, sessionID);
     revisions.forgetSession(directory, sessionID);
     sendQueue.removeSession(directory, sessionID);
+    forgetSessionErrorHistory(directory, sessionID);
+    getAttentionStore(runtime)?.forget(directory, sessionID);
     questions.observe({ directory, payload: { type: "session.deleted", properties: { sessionID } } });
   }
 
@@ -329,7 +329,6 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
     questions.dispose();
     summaries.dispose();
     inventory.dispose();
-    permissionModes.dispose();
     ultra.dispose();
     workflows.dispose();
     history.dispose();

@@ -18,7 +18,7 @@ import type { QuestionNoticeStore } from "../session/notices/questionNotices";
 import type { QuestionOwnershipResolver } from "../session/questions/resolver";
 import { appendSessionErrorHistory, bindErrorToTurn, errorTraceId } from "../session/turns/errors";
 import { acknowledgeStopRequest, consumeAbortForStopRequest, failStopRequest } from "../state/stopRequests";
-import { readPublicErrorMetadata, toErrorMessage } from "../util/engineHttp";
+import { readPublicErrorMetadata, toErrorMessage } from "../util/engineErrors";
 
 export interface EventRouterParts {
   readonly engineStore: EngineStore;

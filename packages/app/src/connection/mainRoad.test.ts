@@ -35,6 +35,9 @@ afterEach(async () => {
   vi.restoreAllMocks();
   resetAuthStatus();
   await engine.rules([]);
+  // A window loads every conversation that is at work.
+  const statuses = await engine.request<object>("GET", "/session/status", { directory });
+  for (const id of Object.keys(statuses)) await engine.request("POST", `/session/${id}/abort`, { directory });
 });
 
 async function connect() {
@@ -220,9 +223,9 @@ test("a reply that ends while the page is under way shows as ended", async () =>
   const { actions, line, instance, applied, reaches } = await connect();
   await reaches("connected");
   const id = await createSession();
+  const page = line.hold(PAGE_REQUEST);
   await prompt(id, "run echo one");
   const request = await vi.waitUntil(() => instance.permissions[id]?.[0], 15_000);
-  const page = line.hold(PAGE_REQUEST);
   const load = actions.hydrateSession(directory, id);
   await expect.poll(() => page.waiting).toContain("echo one");
   await actions.replyPermission(directory, id, request, "once");

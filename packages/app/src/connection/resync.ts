@@ -7,7 +7,7 @@ import type { SessionRevisionTracker } from "../runtime/revision/revisionTracker
 import type { EngineStore } from "../runtime/store/engineStore";
 import type { EngineClient } from "../runtime/wire/engineClient";
 import type { ExecutionTracker } from "../session/execution/executionTracker";
-import { httpStatusOfError } from "../util/engineHttp";
+import { isGone } from "../util/engineHttp";
 import { perOwner } from "../util/store";
 
 /** Waits before what couldn't be read is tried again. */
@@ -91,7 +91,7 @@ export function createResync(parts: ResyncParts): Resync {
         await history.reload(directory, sessionID, isCurrent);
       } catch (error) {
         // The reason stands in the session's own history state. One that was deleted meanwhile won't come back.
-        if (httpStatusOfError(error) !== 404) hasAll = false;
+        if (!isGone(error)) hasAll = false;
       }
       if (!isCurrent()) return "inactive";
     }

@@ -140,11 +140,7 @@ function createTaskSync(
   return createBackgroundTaskSync({
     registry,
     canRecoverExecution: () => isEnabled() && isVisible(),
-    async fetchSnapshot(directory, signal) {
-      const snapshot = await fetchBackgroundTaskSnapshot(transport, directory, signal);
-      if (!snapshot) throw new Error("Invalid background task snapshot");
-      return snapshot;
-    },
+    fetchSnapshot: (directory, signal) => fetchBackgroundTaskSnapshot(transport, directory, signal),
     fetchTask: (directory, taskID, signal) => fetchBackgroundTask(transport, directory, taskID, signal),
   });
 }

@@ -1,7 +1,6 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { SessionStatus } from "@ostrel/protocol/engine";
 import { isGitWorkspace, refreshWorkspaceFileStatus, workspaceVcsFingerprint } from "../runtime/store/gitStatus";
-import { sessionsUnchanged } from "../runtime/store/records";
 import { createSessionStatusReconciler } from "../session/execution/statusReconciler";
 import { hasSettledLastTurn } from "../session/turns/errors";
 import type { PageAttention } from "../util/pageAttention";
@@ -51,11 +50,7 @@ export function startStatusReconciliation(parts: LoopParts): () => void {
       return isRunning && hasSettledLastTurn(current?.messages[sessionID], hasError);
     },
     applyStatuses(statuses) {
-      const current = instance();
-      if (!isRunning || !current) return;
-      store.update(() => {
-        current.statuses = statuses;
-      }, sessionsUnchanged(directory));
+      if (isRunning) runtime.actions.applyStatuses(directory, statuses);
     },
     timers,
   });

@@ -45,12 +45,13 @@ export function describeRequestFailure(error: unknown, context: RequestFailureCo
 }
 
 /**
- * Why something failed, as a sentence of its own in the language of the page. What only the engine can say of a refusal,
+ * Why something failed, as a sentence of its own in the language of the page. What only the engine can say ("disk full"),
  * and the page's own errors, keep their words.
  */
 export function requestFailureText(error: unknown): string {
   const reason = error instanceof EngineError ? failureReason(error) : undefined;
-  if (reason) return translate(reason);
-  const words = error instanceof EngineError ? error.detail : errorMessageText(error);
-  return words?.trim() || translate("request.failure.unknown");
+  if (reason && reason !== "request.failure.server") return translate(reason);
+  const words = (error instanceof EngineError ? error.detail : errorMessageText(error))?.trim() ?? "";
+  const isReadable = words !== "" && !/^[{<]/.test(words);
+  return isReadable ? words : translate(reason ?? "request.failure.unknown");
 }

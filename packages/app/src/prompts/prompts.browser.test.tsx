@@ -40,6 +40,8 @@ const button = (name: string) => page.getByRole("button", { name });
 
 /** The conversation's requests above a field to write in and a button that means something else. */
 async function open(answers: readonly EngineAnswer[]) {
+  // Keys that come with the focus of the window were meant for another one.
+  window.focus();
   const asked = prompt("Clean up");
   const world = createThreadWorld({ entries: [asked, reply(asked, ["Yes."])], busy: true, answers });
   const place = document.createElement("div");
@@ -71,24 +73,33 @@ async function open(answers: readonly EngineAnswer[]) {
   return { ...world, show, sent };
 }
 
+/** The card that has the keys: none before it can have been read. */
+const keyOwner = () => all("[data-has-keys]").map((card) => card.dataset["permissionId"]);
+
 test("a key answers the newest permission only, and only when it is meant for it", async () => {
   const { sent } = await open([
-    { get: "/permission", reply: [permission("per_1"), permission("per_2")] },
+    { get: "/permission", reply: [permission("per_1"), permission("per_2"), permission("per_3"), permission("per_4")] },
     { post: REPLY, reply: true },
   ]);
-  await expect.poll(cards).toEqual(["per_1", "per_2"]);
-
-  document.querySelector("textarea")?.focus();
-  await userEvent.keyboard("{Enter}");
+  await expect.poll(keyOwner).toEqual(["per_4"]);
   button("Elsewhere").element().focus();
   await userEvent.keyboard("{Enter}{Escape}");
+  all("[data-permission-id]")[0]?.focus();
+  await userEvent.keyboard("{Enter}{Escape}");
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  await userEvent.keyboard("{Control>}{Enter}{/Control}");
   expect(sent("/permission")).toEqual([]);
 
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   await userEvent.keyboard("{Enter}");
-  await expect.poll(cards).toEqual(["per_1"]);
+  await expect.poll(keyOwner).toEqual(["per_3"]);
+  await userEvent.keyboard("{Shift>}{Enter}{/Shift}");
+  await expect.poll(keyOwner).toEqual(["per_2"]);
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(keyOwner).toEqual(["per_1"]);
   expect(sent("/permission").map(({ path, body }) => [path, body])).toEqual([
-    ["/permission/per_2/reply", { reply: "once" }],
+    ["/permission/per_4/reply", { reply: "once" }],
+    ["/permission/per_3/reply", { reply: "always" }],
+    ["/permission/per_2/reply", { reply: "reject" }],
   ]);
 });
 

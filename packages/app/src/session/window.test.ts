@@ -11,7 +11,7 @@ import { getAttentionStore, sessionContextOf, startAttentionFeed } from "./lifec
 import { sessionAttentionKey } from "./lifecycle/attentionStore";
 import { deriveListedSessionState } from "./lifecycle/state";
 import { getWorkspaceSessionSummaries } from "./lifecycle/summaries";
-import { collectOwnedSessionQuestions, respondToQuestion } from "./questions/ownership";
+import { collectOwnedSessionQuestions, respondToQuestion } from "./questions/ownedQuestions";
 
 const { engine, directory } = await startTestWorkspace();
 

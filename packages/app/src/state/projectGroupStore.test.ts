@@ -6,24 +6,20 @@ import { SETTINGS_STORAGE_KEY, updateSettings } from "./settings";
 function open(storage = testStorage()) {
   let ids = 0;
   let changed = () => {};
-  const announced: string[] = [];
   const store = createProjectGroupStore({
     storage,
-    events: {
-      onChange(listener) {
-        changed = listener;
-        return () => {
-          changed = () => {};
-        };
-      },
-      announce: () => announced.push("changed"),
+    onChange(listener) {
+      changed = listener;
+      return () => {
+        changed = () => {};
+      };
     },
     createID: () => `group${++ids}`,
   });
   const stop = store.subscribe(() => {});
   const create = (name: string) => store.createGroup(name) ?? "";
   const names = () => store.read().galaxy.groups.map((group) => group.name);
-  return { storage, store, announced, create, names, stop, changeElsewhere: () => changed() };
+  return { storage, store, create, names, stop, changeElsewhere: () => changed() };
 }
 
 it("refuses names that are taken, empty or too long", () => {
@@ -63,15 +59,15 @@ it("gives up the undo when another window changed the assignments", () => {
 });
 
 it("shows a failure, keeps the groups and can still undo", () => {
-  const { storage, store, create, names, announced } = open();
+  const { storage, store, create, names } = open();
   const group = create("one");
   store.assignProject("/a", group);
-  const before = [storage.content[SETTINGS_STORAGE_KEY], announced.length];
+  const before = storage.content[SETTINGS_STORAGE_KEY];
   storage.refuseWrites();
   expect([store.createGroup("two"), store.renameGroup(group, "x")]).toEqual([undefined, false]);
   store.dissolveGroup(group);
   expect(store.read()).toMatchObject({ error: "星群未能保存，请检查本地存储后重试。", canUndo: true });
-  expect([names(), storage.content[SETTINGS_STORAGE_KEY], announced.length]).toEqual([["one"], ...before]);
+  expect([names(), storage.content[SETTINGS_STORAGE_KEY]]).toEqual([["one"], before]);
   storage.refuseWrites(false);
   store.undo();
   expect(store.read()).toMatchObject({ error: undefined, galaxy: { assignments: {} } });

@@ -4,7 +4,6 @@ import { useSyncExternalStore } from "react";
 import type { MessageKey } from "../i18n/catalogue";
 import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
-import { sendPageEvent } from "../util/pageEvents";
 import { type KeyValueStorage, localPageStorage } from "../util/storage";
 import {
   copyProjectGroupAssignments,
@@ -39,17 +38,6 @@ export interface ProjectGroupStore {
   assignProject(directory: string, groupID: string | undefined, undoable?: boolean): boolean;
   undo(): void;
 }
-
-/** How the store hears of settings that others changed, and tells them of its own changes. */
-export interface SettingsEvents {
-  onChange(listener: () => void): () => void;
-  announce(): void;
-}
-
-const pageSettingsEvents: SettingsEvents = {
-  onChange: (listener) => onSettingsChange(listener),
-  announce: () => sendPageEvent("ostrel:settings-changed"),
-};
 
 /** The last assignment, as long as nothing else touched what it changed. */
 interface UndoRecord {
@@ -90,11 +78,12 @@ function restoreGroup(
 /** The user's project groups: part of the settings, which every window and view may change. */
 export function createProjectGroupStore({
   storage: givenStorage,
-  events = pageSettingsEvents,
+  onChange = onSettingsChange,
   createID = () => crypto.randomUUID(),
 }: {
   storage?: KeyValueStorage;
-  events?: SettingsEvents;
+  /** How the store hears of settings that others changed. */
+  onChange?: (listener: () => void) => () => void;
   createID?: () => string;
 } = {}): ProjectGroupStore {
   const openStorage = () => givenStorage ?? localPageStorage();
@@ -176,7 +165,6 @@ export function createProjectGroupStore({
     undo = nextUndo;
     dropStaleUndo(next);
     publish(next);
-    events.announce();
     return true;
   }
 
@@ -202,7 +190,7 @@ export function createProjectGroupStore({
     subscribe(listener) {
       const stop = changes.on(listener);
       if (!stopListening) {
-        stopListening = events.onChange(refresh);
+        stopListening = onChange(refresh);
         refresh();
       }
       return () => {

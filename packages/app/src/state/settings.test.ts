@@ -1,4 +1,6 @@
 import { describe, expect, it } from "vitest";
+import { settle } from "../../test/clock";
+import { testPage } from "../../test/page";
 import { testStorage } from "../../test/storage";
 import { conversationFontSizePx, uiFontSizePx } from "../util/autoTheme";
 import {
@@ -117,6 +119,17 @@ describe("saving", () => {
     expect(saveSettings(storage, { ...core, theme: "mono" })).toBe(false);
     expect(updateSettings(storage, { theme: "mono" }).theme).toBe("mono");
     expect(stored(storage).theme).toBe("dark");
+  });
+
+  it("tells the other views once of all that is saved in one go, and of nothing that wasn't stored", async () => {
+    const { storage, events } = testPage();
+    updateSettings(storage, { theme: "mono" });
+    updateSettings(storage, { autoScroll: false });
+    await settle();
+    storage.refuseWrites();
+    updateSettings(storage, { theme: "dark" });
+    await settle();
+    expect(events.map(({ name }) => name)).toEqual(["ostrel:settings-changed"]);
   });
 
   it("tells whether delegation preferences were really kept", () => {

@@ -12,7 +12,7 @@ import {
   hasSettingsCore,
   type PermissionLevel,
 } from "../util/autoTheme";
-import { onPageEvent, type PageEventName } from "../util/pageEvents";
+import { onPageEvent, type PageEventName, sendPageEvent } from "../util/pageEvents";
 import { type KeyValueStorage, localPageStorage, onStorageChange } from "../util/storage";
 import type { DarkThemeName, LightThemeName, ThemeSetting } from "../util/themes";
 import {
@@ -27,8 +27,8 @@ import { readStoredJson } from "./storedJson";
 export const SETTINGS_STORAGE_KEY = "ostrel.settings";
 
 /**
- * The user's preferences: one document that all windows share. Views read it with `loadSettings`. Who changes it sends
- * `ostrel:settings-changed` afterwards. Keys that aren't named here are carried along.
+ * The user's preferences: one document that all windows share. Views read it with `loadSettings` and hear of changes by
+ * `onSettingsChange`. Keys that aren't named here are carried along.
  */
 export interface SettingsDocument {
   readonly version: 1;
@@ -129,6 +129,18 @@ function repairSettings(stored: SettingsDocument): SettingsDocument {
   };
 }
 
+let isAnnounced = false;
+
+/** Once for all that is saved in one go: other views see the whole change, or nothing of one that is taken back. */
+function announceChange(): void {
+  if (isAnnounced) return;
+  isAnnounced = true;
+  queueMicrotask(() => {
+    isAnnounced = false;
+    sendPageEvent("ostrel:settings-changed");
+  });
+}
+
 /**
  * Writes a whole document. A field that the caller left out keeps its stored value, so that two windows don't undo each
  * other's changes. Giving a field without a value removes it, except for the project groups, the home view and the
@@ -161,6 +173,7 @@ export function saveSettings(storage: KeyValueStorage | undefined, document: Set
       homeProjectView: homeProjectView && homeProjectViewOf({ homeProjectView }),
     };
     storage.setItem(SETTINGS_STORAGE_KEY, JSON.stringify(next));
+    announceChange();
     return true;
   } catch {
     // Full or refused: the stored text is as it was.

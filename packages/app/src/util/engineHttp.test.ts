@@ -1,20 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { type EngineAnswer, testStream } from "../../test/engine";
 import { testPage } from "../../test/page";
-import {
-  callEngine,
-  detectSessionNotFound,
-  EngineError,
-  engineRequest,
-  findErrorMessage,
-  httpStatusOfError,
-  isGone,
-  isRecoveryContinuing,
-  mayHaveHappened,
-  normalizeModelErrorMetadata,
-  readBoundedJson,
-  toErrorMessage,
-} from "./engineHttp";
+import { callEngine, EngineError, engineRequest, isGone, mayHaveHappened, readBoundedJson } from "./engineHttp";
 
 const long = JSON.stringify({ error: "x".repeat(500) });
 
@@ -102,16 +89,6 @@ describe("requests", () => {
       { method: "GET", path: "/a", headers: {}, body: undefined },
     ]);
   });
-
-  test("end with their time-out or with the caller's abort", async () => {
-    const { engine, clock } = testPage({ engine: [{ get: "/slow", delayMs: 5000 }] });
-    const timedOut = engineRequest(engine, "/slow", { timeoutMs: 1000 }).catch((error: Error) => error.name);
-    const controller = new AbortController();
-    const aborted = engineRequest(engine, "/slow", { timeoutMs: 1000, signal: controller.signal }).catch(String);
-    controller.abort("left");
-    await clock.advance(1000);
-    expect([await timedOut, await aborted]).toEqual(["TimeoutError", "left"]);
-  });
 });
 
 test("bounded reading stops at the limit, on abort and at broken text", async () => {
@@ -141,26 +118,6 @@ test("an abort ends a read whose body never does, and closes the connection", as
   expect(stream.connections).toBe(0);
 });
 
-test("error texts: each reader has its own order", () => {
-  const error = { data: { message: "precise" }, message: "general", name: "E" };
-  expect([toErrorMessage(error), findErrorMessage(error)]).toEqual(["precise", "general"]);
-  expect([toErrorMessage(""), toErrorMessage({ a: 1 }), toErrorMessage(1n)]).toEqual(["Unknown error", '{"a":1}', "1"]);
-  expect([findErrorMessage({ error: { message: "inner" }, name: "E" }), findErrorMessage(5)]).toEqual([
-    "inner",
-    undefined,
-  ]);
-});
-
-test.each([
-  [{ status: 404 }, 404],
-  [new Error("HTTP 503: busy"), 503],
-  [new Error("失败（HTTP（401））"), 401],
-  [new Error("HTTP 5030"), undefined],
-  [{ status: 200, message: "HTTP 302" }, undefined],
-])("HTTP status of %j", (error, status) => {
-  expect(httpStatusOfError(error)).toBe(status);
-});
-
 test.each([
   ['{"message":"Session was not found"}', true],
   ['{"data":{"message":"会话 ses_1 已不存在"}}', true],
@@ -168,32 +125,8 @@ test.each([
   ['{"code":"session_not_found"}', true],
   ['{"message":"not found"}', false],
   ['["session not found"]', false],
-])("%s says that the session is gone: %s", (body, gone) => {
-  expect(detectSessionNotFound(body)).toBe(gone ? "session_not_found" : undefined);
-});
-
-test.each([
-  [{ reason: "new_reason", action: "retry" }, { action: "stop" }],
-  [
-    { reason: "model_busy", action: "retry", recovery: "continuing" },
-    { reason: "model_busy", action: "retry", recovery: "continuing" },
-  ],
-  [
-    { reason: "content_policy_rejected", action: "retry", recovery: "continuing" },
-    { reason: "content_policy_rejected", action: "retry" },
-  ],
-  [
-    { action: "retry", recoveryAction: "fix_input", recovery: "continuing" },
-    { action: "retry", recoveryAction: "fix_input" },
-  ],
-  [{ requestID: "a b" }, undefined],
-  ["text", undefined],
-])("public metadata %j is read as %j", (metadata, expected) => {
-  expect(normalizeModelErrorMetadata(metadata)).toEqual(expected);
-});
-
-test("only errors of the model's API have public metadata", () => {
-  const data = { metadata: { recovery: "continuing" } };
-  expect(isRecoveryContinuing({ name: "APIError", data })).toBe(true);
-  expect(isRecoveryContinuing({ name: "OtherError", data })).toBe(false);
+])("%s says that the session is gone, not the route: %s", async (text, gone) => {
+  const { engine } = testPage({ engine: [{ get: "/a", status: 404, text }] });
+  const error = await callEngine(engine, "/a").catch((reason: unknown) => reason);
+  expect(isGone(error, { isRouteOptional: true })).toBe(gone);
 });

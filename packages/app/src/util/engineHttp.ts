@@ -1,7 +1,6 @@
-/** Requests to the engine, and its errors as text or as facts. */
+/** Calls of the engine, and why they fail. */
 import { systemTimers, type Timers, waitWithAbort, withTimeout } from "@ostrel/protocol/async";
-import type { ModelErrorAction, ModelErrorReason, PublicErrorMetadata, RecoveryAction } from "@ostrel/protocol/engine";
-import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
+import { asPlainRecord } from "@ostrel/protocol/records";
 import { encodeDirectoryHeader } from "@ostrel/protocol/wire";
 
 /** What a request needs of the runtime's transport, which adds the login. */
@@ -19,37 +18,25 @@ export interface EngineRequestOptions {
   /** Sent as JSON. */
   readonly body?: unknown;
   readonly signal?: AbortSignal | undefined;
-  /** Covers the reading of the answer's body too. */
-  readonly timeoutMs?: number | undefined;
   readonly headers?: Readonly<Record<string, string>> | undefined;
 }
 
-/** One request. The answer's status is the caller's to look at: hand it to one of the readers. */
+/** One request, for answers that are streams. For everything else there is `callEngine`. */
 export function engineRequest(
   transport: RequestTransport,
   path: string,
   options: EngineRequestOptions = {},
 ): Promise<Response> {
-  const { directory, method = "GET", body, signal, timeoutMs } = options;
+  const { directory, method = "GET", body, signal } = options;
   const headers = new Headers(options.headers);
   if (body !== undefined) headers.set("content-type", "application/json");
   if (directory) headers.set("x-orvane-directory", encodeDirectoryHeader(directory));
-  const signals = [signal, timeoutMs === undefined ? undefined : timeoutSignal(timeoutMs, transport.timers)].filter(
-    (each) => each !== undefined,
-  );
   return transport.fetch(transport.baseUrl + path, {
     method,
     headers,
     ...(body !== undefined && { body: JSON.stringify(body) }),
-    ...(signals[0] && { signal: signals.length === 1 ? signals[0] : AbortSignal.any(signals) }),
+    ...(signal && { signal }),
   });
-}
-
-function timeoutSignal(timeoutMs: number, timers: Timers | undefined): AbortSignal {
-  if (!timers) return AbortSignal.timeout(timeoutMs);
-  const controller = new AbortController();
-  timers.after(timeoutMs, () => controller.abort(new DOMException("The operation timed out.", "TimeoutError")));
-  return controller.signal;
 }
 
 // Calls and why they fail
@@ -113,6 +100,8 @@ export class ApiResponseError extends EngineError {
 }
 
 export interface EngineCallOptions extends EngineRequestOptions {
+  /** Covers the reading of the answer too. */
+  readonly timeoutMs?: number | undefined;
   /** The `message` of a refusal is the engine's words alone. */
   readonly plainMessage?: boolean | undefined;
   /** A longer answer isn't read to its end, and counts as unreadable. */
@@ -140,10 +129,9 @@ export async function callEngineWithHeaders<T = unknown>(
   const { signal, timeoutMs, plainMessage, maxBytes, ...request } = options;
   const exchange = async (limited: AbortSignal | undefined) => {
     const response = await engineRequest(transport, path, { ...request, signal: limited });
-    const isBounded = response.ok && maxBytes !== undefined;
-    const body = await (isBounded
-      ? readBoundedJson<T>(response, maxBytes, limited)
-      : readAnswer<T>(response, plainMessage));
+    await throwIfRefused(response, plainMessage);
+    const body =
+      maxBytes === undefined ? await readJson<T>(response) : await readBoundedJson<T>(response, maxBytes, limited);
     return { body, headers: response.headers };
   };
   try {
@@ -156,11 +144,14 @@ export async function callEngineWithHeaders<T = unknown>(
   }
 }
 
-async function readAnswer<T>(response: Response, plainMessage = false): Promise<T> {
-  if (response.ok) {
-    const body = response.status === 204 ? undefined : JSON.parse(await response.text());
-    return body;
-  }
+async function readJson<T>(response: Response): Promise<T> {
+  const body = response.status === 204 ? undefined : JSON.parse(await response.text());
+  return body;
+}
+
+/** For streams, which `callEngine` can't read. */
+export async function throwIfRefused(response: Response, plainMessage = false): Promise<void> {
+  if (response.ok) return;
   const { status, headers } = response;
   // A broken answer says no more than its status.
   const text = await response.text().catch(() => "");
@@ -196,14 +187,11 @@ export function mayHaveHappened(error: unknown): boolean {
  */
 export function isGone(error: unknown, { isRouteOptional = false } = {}): boolean {
   if (!(error instanceof ApiResponseError)) return false;
-  return error.status === 410 || (error.status === 404 && (!isRouteOptional || saysSessionMissing(error.body)));
+  return (
+    error.status === 410 ||
+    (error.status === 404 && (!isRouteOptional || saysSessionMissing(error.body ?? error.detail)))
+  );
 }
-
-/** Reads an answer that was asked for with `engineRequest`. A refusal's message is the engine's words alone. */
-export const readEngineJson = <T = unknown>(response: Response): Promise<T> => readAnswer<T>(response, true);
-
-/** The same, but the message begins with the status. */
-export const readEngineJsonStrict = <T = unknown>(response: Response): Promise<T> => readAnswer<T>(response);
 
 function parseJson(text: string): { readonly value: unknown } | undefined {
   try {
@@ -214,9 +202,8 @@ function parseJson(text: string): { readonly value: unknown } | undefined {
 }
 
 function errorTextOf(body: unknown): string | undefined {
-  const { error, message } = asPlainRecord(body) ?? {};
-  if (typeof error === "string") return error;
-  return typeof message === "string" ? message : undefined;
+  const { error, message, data } = asPlainRecord(body) ?? {};
+  return [error, message, asPlainRecord(data)?.["message"]].find((each) => typeof each === "string");
 }
 
 /** The body is larger than its reader allows. */
@@ -264,158 +251,14 @@ async function readBoundedText(
   return pieces.join("");
 }
 
-// Errors as text
-
-/** What an error says, for people. Looks into `data.message` first, where the engine puts the precise text. */
-export function toErrorMessage(value: unknown): string {
-  if (!value) return "Unknown error";
-  if (typeof value === "string") return value;
-  const { data, message, name } = fieldsOf(value);
-  const text = [fieldsOf(data)["message"], message, name].find((each) => typeof each === "string");
-  return typeof text === "string" ? text : jsonText(value).slice(0, 200);
-}
-
-/** The first message anywhere in an error, for fingerprints. Looks at `message` before `data.message`. */
-export function findErrorMessage(value: unknown): string | undefined {
-  if (typeof value === "string") return value;
-  const { data, error, message, name } = fieldsOf(value);
-  if (typeof message === "string") return message;
-  const detail = fieldsOf(data)["message"];
-  if (typeof detail === "string") return detail;
-  return (error ? findErrorMessage(error) : undefined) ?? (typeof name === "string" ? name : undefined);
-}
-
-function fieldsOf(value: unknown): Record<string, unknown> {
-  return isPlainRecord(value) ? value : {};
-}
-
-function jsonText(value: unknown): string {
-  try {
-    return JSON.stringify(value) ?? String(value);
-  } catch {
-    return String(value);
-  }
-}
-
-/** The HTTP status, 400 to 599, that an error carries or mentions. */
-export function httpStatusOfError(error: unknown): number | undefined {
-  const { status, message } = fieldsOf(error);
-  const isStatus = (value: unknown): value is number =>
-    typeof value === "number" && Number.isInteger(value) && value >= 400 && value <= 599;
-  if (isStatus(status)) return status;
-  const text = typeof message === "string" ? message : typeof error === "string" ? error : "";
-  const mentioned = Number(/\bHTTP[\s:()（）]*(\d{3})\b/i.exec(text)?.[1]);
-  return isStatus(mentioned) ? mentioned : undefined;
-}
-
-/** Tells from the text of a 404 whether the session is gone, or only the route unknown. */
-export function detectSessionNotFound(text: string): "session_not_found" | undefined {
-  const head = text.slice(0, ERROR_BODY_MAX_CHARS);
-  const body = parseJson(head);
-  return saysSessionMissing(body ? body.value : head) ? "session_not_found" : undefined;
-}
-
 function saysSessionMissing(body: unknown): boolean {
   const record = asPlainRecord(body);
   const candidates = record
-    ? [record["error"], record["message"], record["code"], fieldsOf(record["data"])["message"]]
+    ? [record["error"], record["message"], record["code"], asPlainRecord(record["data"])?.["message"]]
     : [body];
   return candidates.some(
     (each) =>
       typeof each === "string" &&
       /\bsession\s+(?:was\s+)?not\s+found\b|\bsession_not_found\b|会话[^\r\n]{0,120}不存在/i.test(each),
   );
-}
-
-// What a model's error says about itself
-
-export const MODEL_RECOVERY_ACTIONS = [
-  "fix_input",
-  "restore_state",
-  "resume_from_output",
-  "check_result",
-] as const satisfies readonly RecoveryAction[];
-
-const MODEL_ERROR_ACTIONS = [
-  "retry",
-  "stop",
-  ...MODEL_RECOVERY_ACTIONS,
-  "wait_existing_request",
-] as const satisfies readonly ModelErrorAction[];
-
-const MODEL_ERROR_REASONS = [
-  "unsupported_image_format",
-  "invalid_image_data",
-  "image_limits_exceeded",
-  "unsupported_audio_format",
-  "invalid_audio_data",
-  "media_duration_exceeded",
-  "unsupported_file_type",
-  "unreadable_or_encrypted_file",
-  "attachment_unavailable",
-  "attachment_url_expired",
-  "unsupported_modality",
-  "context_window_exceeded",
-  "request_body_too_large",
-  "invalid_tool_history",
-  "unavailable_conversation_state",
-  "malformed_json",
-  "missing_required_parameter",
-  "unsupported_parameter",
-  "invalid_output_token_limit",
-  "invalid_parameter",
-  "content_policy_rejected",
-  "model_busy",
-  "no_healthy_route",
-  "model_unavailable",
-  "model_connection_failed",
-  "response_timeout",
-  "stream_protocol_invalid",
-  "model_response_invalid",
-  "stream_interrupted",
-  "tool_delivery_uncertain",
-  "unclassified_model_error",
-] as const satisfies readonly ModelErrorReason[];
-
-/**
- * The known fields of an error's public metadata. An action that nobody knows, or one for an unknown reason, becomes
- * "stop"; "continuing" stays only when nothing speaks against a recovery.
- */
-export function normalizeModelErrorMetadata(metadata: unknown): PublicErrorMetadata | undefined {
-  const given = fieldsOf(metadata);
-  const reason = MODEL_ERROR_REASONS.find((each) => each === given["reason"]);
-  const recoveryAction = MODEL_RECOVERY_ACTIONS.find((each) => each === given["recoveryAction"]);
-  const isReasonKnown = isAbsent(given["reason"]) || reason !== undefined;
-  const knownAction = MODEL_ERROR_ACTIONS.find((each) => each === given["action"]);
-  const action = isAbsent(given["action"]) ? undefined : isReasonKnown && knownAction ? knownAction : "stop";
-  const canRecover =
-    action !== "stop" &&
-    action !== "wait_existing_request" &&
-    reason !== "content_policy_rejected" &&
-    isReasonKnown &&
-    (isAbsent(given["recoveryAction"]) || recoveryAction !== undefined) &&
-    (!recoveryAction || !action || recoveryAction === action);
-  const requestID = given["requestID"];
-  const result: PublicErrorMetadata = {
-    ...(typeof requestID === "string" && /^[A-Za-z0-9._:-]{1,128}$/.test(requestID) && { requestID }),
-    ...(reason && { reason }),
-    ...(action && { action }),
-    ...(recoveryAction && { recoveryAction }),
-    ...(given["recovery"] === "continuing" && canRecover && { recovery: "continuing" as const }),
-  };
-  return Object.keys(result).length > 0 ? result : undefined;
-}
-
-function isAbsent(value: unknown): boolean {
-  return value === undefined || value === null;
-}
-
-export function readPublicErrorMetadata(error: unknown): PublicErrorMetadata | undefined {
-  const { name, data } = fieldsOf(error);
-  return name === "APIError" ? normalizeModelErrorMetadata(fieldsOf(data)["metadata"]) : undefined;
-}
-
-/** The engine recovers from this error by itself: it doesn't end the turn. */
-export function isRecoveryContinuing(error: unknown): boolean {
-  return readPublicErrorMetadata(error)?.recovery === "continuing";
 }

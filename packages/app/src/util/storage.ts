@@ -44,6 +44,9 @@ export function createPageStorage(open: () => KeyValueStorage | undefined): Page
 
 export const pageStorage: PageStorage = createPageStorage(localPageStorage);
 
+/** Of this window alone. A reload finds it again, a restart doesn't. */
+export const windowStorage: PageStorage = createPageStorage(() => globalThis.sessionStorage);
+
 /** Calls back when another window changed the storage. The key is null when everything was cleared. */
 export function onStorageChange(listener: (key: string | null) => void): () => void {
   const page = globalThis.window;

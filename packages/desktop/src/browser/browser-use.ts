@@ -10,7 +10,7 @@ import type {
 } from "@ostrel/protocol/bridge";
 import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import type { Guest, Stop } from "@ostrel/shell/port";
-import { currentSteps, performAction } from "./guest-actions";
+import { currentSteps, isGuestAddress, performAction } from "./guest-actions";
 import { describeElementAt, type ElementDescription } from "./guest-page";
 import { runInGuest, takePicture } from "./guest-view";
 
@@ -91,6 +91,8 @@ export function createBrowserUseController(parts: {
 
     async use(ownerID, input, isCurrent) {
       const guest = guestOf(ownerID, input.browserID);
+      // Before the pages hear of it: they show where a tab is going.
+      if (input.action === "navigate" && !isGuestAddress(input.url)) throw new Error("invalid browser URL");
       const request = requestFacts(input);
       onActivity(ownerID, { request, phase: "start" });
       try {

@@ -38,7 +38,6 @@ export async function performAction(
   const act = (work: () => Promise<void>) => step(() => followInput(guest, work));
   switch (input.action) {
     case "navigate":
-      if (!isGuestAddress(input.url)) throw new Error("invalid browser URL");
       await step(() => loadPage(guest, input.url, timers));
       return { url: guest.url };
     case "click":

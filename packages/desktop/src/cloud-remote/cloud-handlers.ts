@@ -2,7 +2,7 @@ import { CHANNELS, type ChildRepositoryReply, type CloudReply } from "@ostrel/pr
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { Sender } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
-import { takeOwnership } from "../ipc/ownership";
+import { takeOwnership } from "../ipc/request-origin";
 import type { PageRequest } from "../ipc/router";
 import type { TrustedSenders } from "../ipc/trusted-senders";
 import type { WindowBindings } from "../ipc/window-binding";

@@ -2,7 +2,7 @@ import type { EngineRestartReply, EngineServerInfo, MemoryFeatureSupport, Versio
 import { hasExactKeys, isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineHost } from "../engine/engine-host";
 import { readMemorySupport } from "../engine/memory-support";
-import { type Ownership, takeOwnership } from "./ownership";
+import { type Ownership, takeOwnership } from "./request-origin";
 import type { PageRequest } from "./router";
 import type { TrustedSenders } from "./trusted-senders";
 import type { WindowBindings } from "./window-binding";

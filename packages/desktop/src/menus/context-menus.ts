@@ -3,7 +3,7 @@ import type { TerminalMenuResult } from "@ostrel/protocol/bridge";
 import { MAX_CLIPBOARD_TEXT_LENGTH, parseTerminalContextMenu } from "@ostrel/protocol/bridge-input";
 import type { Menu, MenuItem, MenuRequest, Page, Shell, Stop, Window } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
-import { takeOwnership } from "../ipc/ownership";
+import { takeOwnership } from "../ipc/request-origin";
 import type { PageRequest } from "../ipc/router";
 import type { TrustedSenders } from "../ipc/trusted-senders";
 import type { WindowBindings } from "../ipc/window-binding";

@@ -14,7 +14,7 @@ import {
 import { isArchive } from "../files/file-types";
 import type { FileServices } from "../files/files";
 import type { HostEvents } from "../ipc/host-events";
-import { type Ownership, takeOwnership } from "../ipc/ownership";
+import { type Ownership, takeOwnership } from "../ipc/request-origin";
 import type { PageRequest } from "../ipc/router";
 import type { TrustedSenders } from "../ipc/trusted-senders";
 import { type WindowBindings, windowRecords } from "../ipc/window-binding";

@@ -189,28 +189,35 @@ export function showErrorBox(title: string, text: string, display: boolean): voi
 
 // ---- notifications
 
+const SERVICE = "org.freedesktop.Notifications";
+
 /** Absent when no service of the desktop would show them: the program would wait for it without end. */
 export async function createNotifications(applicationName: () => string): Promise<Notifications | undefined> {
   const program = findOnPath("notify-send");
   if (!program || !(await hasNotificationService())) return undefined;
   return {
-    show({ title, body, clicked, ended }) {
-      const args = ["--wait", "--action=default=Open", `--app-name=${applicationName()}`, "--", title, body];
-      void runProgram(program, args).then(({ output }) => {
-        ended?.();
-        if (output.trim() === "default") clicked?.();
-      });
+    async show({ title, body, clicked, ended }) {
+      const takesMarkup = (await askBus(SERVICE, "GetCapabilities")).includes("'body-markup'");
+      const text = takesMarkup ? escapeMarkup(body) : body;
+      const args = ["--wait", "--action=default=Open", `--app-name=${applicationName()}`, "--", title];
+      // The program takes a backslash for the start of a sign.
+      const { output } = await runProgram(program, [...args, text.replaceAll("\\", "\\\\")]);
+      ended?.();
+      if (output.trim() === "default") clicked?.();
     },
   };
 }
 
+/** Otherwise the text could bring links and pictures along. */
+const escapeMarkup = (text: string) => text.replace(/&/g, "&amp;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
+
 async function hasNotificationService(): Promise<boolean> {
-  const ask = (method: string, ...args: string[]) =>
-    runProgram("gdbus", [
-      ...["call", "--session", "--timeout=2", "--dest=org.freedesktop.DBus", "--object-path=/org/freedesktop/DBus"],
-      ...[`--method=org.freedesktop.DBus.${method}`, ...args],
-    ]);
-  const name = "org.freedesktop.Notifications";
-  if ((await ask("NameHasOwner", name)).output.includes("true")) return true;
-  return (await ask("ListActivatableNames")).output.includes(`'${name}'`);
+  const bus = "org.freedesktop.DBus";
+  if ((await askBus(bus, "NameHasOwner", SERVICE)).includes("true")) return true;
+  return (await askBus(bus, "ListActivatableNames")).includes(`'${SERVICE}'`);
+}
+
+async function askBus(name: string, method: string, ...args: string[]): Promise<string> {
+  const object = ["--dest", name, "--object-path", `/${name.replaceAll(".", "/")}`, "--method", `${name}.${method}`];
+  return (await runProgram("gdbus", ["call", "--session", "--timeout", "2", ...object, ...args])).output;
 }

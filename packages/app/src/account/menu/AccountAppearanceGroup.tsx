@@ -32,7 +32,6 @@ export function AccountAppearanceGroup() {
   const chooseTheme = (next: ThemeSetting) => {
     recordManualThemeChoice(next);
     updateSettings(undefined, { theme: next });
-    sendPageEvent("ostrel:settings-changed");
   };
   const toggleWeather = () => {
     const prefs = loadWeatherPrefs();

@@ -1,7 +1,7 @@
 import { systemTimers, type Timers, waitWithAbort } from "@ostrel/protocol/async";
 import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
+import { callEngine, isGone } from "../../util/engineHttp";
 
 const LOGOUT_TIMEOUT_MS = 30_000;
 
@@ -31,9 +31,8 @@ export async function logoutAccount(
     if (coordinator.intentEpoch() !== epoch) throw superseded();
   };
   const post = async (path: string, body: object) => {
-    const response = await engineRequest(runtime.transport, path, { directory, method: "POST", body, signal });
+    await callEngine(runtime.transport, path, { directory, method: "POST", body, signal });
     check();
-    return response;
   };
   const holdsSession = () =>
     runtime.store
@@ -41,15 +40,12 @@ export async function logoutAccount(
       .instances[directory]?.sessions.some((session) => session.id === sessionID && session.directory === directory);
 
   const signOut = async () => {
-    const response = await post("/auth/logout", {});
-    if (response.ok) return;
-    if (response.status !== 404 || !sessionID || !holdsSession()) {
-      await readEngineJsonStrict(response);
-      return;
+    try {
+      await post("/auth/logout", {});
+    } catch (error) {
+      if (!isGone(error) || !sessionID || !holdsSession()) throw error;
+      await post(`/session/${encodeURIComponent(sessionID)}/command`, { command: "logout", arguments: "" });
     }
-    const path = `/session/${encodeURIComponent(sessionID)}/command`;
-    const command = await post(path, { command: "logout", arguments: "" });
-    if (!command.ok) await readEngineJsonStrict(command);
   };
 
   try {

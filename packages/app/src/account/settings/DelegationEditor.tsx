@@ -12,7 +12,6 @@ import { loadSettings, saveDelegationPreferences } from "../../state/settings";
 import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Choice";
 import { Disclosure } from "../../ui/Disclosure";
-import { sendPageEvent } from "../../util/pageEvents";
 import "./DelegationEditor.css";
 import {
   catalogueNotice,
@@ -78,7 +77,6 @@ export function DelegationSettings() {
   const save = () => {
     if (!isValidDelegationPreferences(draft)) return setStatus("delegation.invalid");
     if (!saveDelegationPreferences(draft)) return setStatus("delegation.saveFailed");
-    sendPageEvent("ostrel:settings-changed");
     setStatus("delegation.saved");
   };
   const renderRow = (target: DelegationRowTarget) => (

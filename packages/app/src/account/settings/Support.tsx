@@ -4,7 +4,7 @@ import { translate } from "../../i18n/translate";
 import { refreshAuthStatus, useAuthStatus } from "../../runtime/account/authStatus";
 import { useOptionalRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
-import { ApiResponseError } from "../../util/engineHttp";
+import { EngineError } from "../../util/engineHttp";
 import { LOGIN_DEPLOYMENT_DOCS_URL, PRICING_PAGE_URL } from "../../util/site";
 import { isSignedIn } from "../menu/accountStatus";
 import { FeedbackDialog } from "./FeedbackDialog";
@@ -67,12 +67,12 @@ export function SupportSection({ feedbackOpen, onFeedbackOpenChange, onOpenLogin
   }, [feedbackOpen, runtime]);
 
   const submit = async (text: string, signal: AbortSignal) => {
-    if (!runtime) throw new ApiResponseError(503, "network_error");
+    if (!runtime) throw new EngineError("unreachable", "No runtime");
     try {
       await submitFeedback(runtime, directory, composeFeedbackContent(text, versions), signal);
     } catch (error) {
       // The sign-in may have ended meanwhile.
-      const isSignedOut = error instanceof ApiResponseError && error.status === 401;
+      const isSignedOut = error instanceof EngineError && error.status === 401;
       if (isSignedOut) void refreshAuthStatus(runtime.api, directory);
       throw error;
     }

@@ -1,7 +1,7 @@
 import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { ApiResponseError, engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
+import { callEngine, EngineError } from "../../util/engineHttp";
 
 /** The whole text that is sent, with the versions at its end. */
 const FEEDBACK_MAX_CHARS = 2000;
@@ -75,7 +75,7 @@ export async function collectFeedbackVersions(
   return { ...known };
 }
 
-/** Sends a report through the engine. Whatever fails is an `ApiResponseError`, unless the caller gave up. */
+/** Sends a report through the engine. */
 export async function submitFeedback(
   runtime: EngineRuntime,
   directory: string,
@@ -83,24 +83,14 @@ export async function submitFeedback(
   signal?: AbortSignal,
 ): Promise<void> {
   validateFeedbackText(content);
-  let reply: unknown;
-  try {
-    const response = await engineRequest(runtime.transport, "/auth/feedback", {
-      directory,
-      method: "POST",
-      body: { content },
-      signal,
-      timeoutMs: FEEDBACK_TIMEOUT_MS,
-    });
-    reply = await readEngineJsonStrict(response);
-  } catch (error) {
-    signal?.throwIfAborted();
-    if (error instanceof ApiResponseError) throw error;
-    if (error instanceof SyntaxError) throw new ApiResponseError(502, "invalid_response");
-    const isLate = error instanceof DOMException && error.name === "TimeoutError";
-    throw new ApiResponseError(503, isLate ? "timeout" : "network_error");
-  }
-  if (!isPlainRecord(reply) || reply["ok"] !== true) throw new ApiResponseError(502, "invalid_response");
+  const reply = await callEngine(runtime.transport, "/auth/feedback", {
+    directory,
+    method: "POST",
+    body: { content },
+    signal,
+    timeoutMs: FEEDBACK_TIMEOUT_MS,
+  });
+  if (!isPlainRecord(reply) || reply["ok"] !== true) throw new EngineError("unreadable", "Invalid feedback response");
 }
 
 export type FeedbackErrorKind = "invalid" | "auth" | "rejected" | "unavailable" | "unknown";
@@ -114,5 +104,7 @@ const KINDS: ReadonlyMap<number, FeedbackErrorKind> = new Map([
 
 export function feedbackErrorKind(error: unknown): FeedbackErrorKind {
   if (error instanceof FeedbackValidationError) return "invalid";
-  return (error instanceof ApiResponseError && KINDS.get(error.status)) || "unknown";
+  if (!(error instanceof EngineError)) return "unknown";
+  if (error.reason === "unreadable") return "rejected";
+  return error.status === undefined ? "unavailable" : (KINDS.get(error.status) ?? "unknown");
 }

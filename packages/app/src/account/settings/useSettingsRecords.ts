@@ -68,10 +68,7 @@ export function useSettingsRecords(): readonly [SettingsRecords, SettingsWriters
     (): SettingsWriters => ({
       write(patch) {
         const changes = settingsPatchChanges(loadSettings(), patch);
-        if (changes) {
-          updateSettings(undefined, patch);
-          announce();
-        }
+        if (changes) updateSettings(undefined, patch);
         patchRecords({ settings: loadSettings() });
         return changes;
       },

@@ -1,6 +1,6 @@
 import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { engineRequest, type RequestTransport, readEngineJsonStrict } from "../../util/engineHttp";
+import { callEngine, type RequestTransport } from "../../util/engineHttp";
 import { bindAccountReadOwner, createAccountCache } from "./accountReads";
 import { isDateText } from "./quota";
 import { recentUsageRange, type UsageRange, type UsageStats, usageGrid, usageRangeDayCount } from "./usageStats";
@@ -182,8 +182,7 @@ function createEngineUsageClient(transport: RequestTransport, directory?: string
       }
       const query = range ? `?${new URLSearchParams({ from: range.from, to: range.to })}` : "";
       const options = { directory, signal, timeoutMs: ENGINE_USAGE_TIMEOUT_MS };
-      const response = await engineRequest(transport, `/auth/usage${query}`, options);
-      return parseEngineUsageOverview(await readEngineJsonStrict(response), range);
+      return parseEngineUsageOverview(await callEngine(transport, `/auth/usage${query}`, options), range);
     },
   };
 }

@@ -1,5 +1,5 @@
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { ApiResponseError, engineRequest, type RequestTransport, readEngineJsonStrict } from "../../util/engineHttp";
+import { callEngine, EngineError, type RequestTransport } from "../../util/engineHttp";
 import { bindAccountReadOwner, createAccountCache } from "./accountReads";
 import {
   buildModelQuotaView,
@@ -25,23 +25,23 @@ export interface ModelQuotaSource {
 function createModelQuotaClient(transport: RequestTransport, directory: string): ModelQuotaSource {
   return {
     async getQuota({ sync = false, signal } = {}) {
-      const response = await engineRequest(transport, sync ? "/auth/maas/quota/sync" : "/auth/maas/quota", {
+      const quota = await callEngine(transport, sync ? "/auth/maas/quota/sync" : "/auth/maas/quota", {
         directory,
         ...(sync && { method: "POST", body: {} }),
         signal,
         timeoutMs: TIMEOUT_MS,
       });
-      return buildModelQuotaView(await readEngineJsonStrict(response));
+      return buildModelQuotaView(quota);
     },
   };
 }
 
 /** What a failed read shows in place of the quota. */
 export function quotaFailureReason(error: unknown): QuotaReason {
-  if (error instanceof ApiResponseError) return error.status === 401 ? "expired" : "http_error";
-  // An answer that is no JSON is a syntax error.
-  const isMalformed = error instanceof ModelQuotaProtocolError || error instanceof SyntaxError;
-  return isMalformed ? "invalid_response" : "network_error";
+  if (error instanceof ModelQuotaProtocolError) return "invalid_response";
+  if (!(error instanceof EngineError)) return "network_error";
+  if (error.reason === "refused") return error.status === 401 ? "expired" : "http_error";
+  return error.reason === "unreadable" ? "invalid_response" : "network_error";
 }
 
 const readShared = createAccountCache<ModelQuotaView>();

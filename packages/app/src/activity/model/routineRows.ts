@@ -29,6 +29,7 @@ import {
   promptedCommand,
   SEARCH_TOOLS,
   specCommandLabel,
+  toolActionTarget,
   toolVerb,
 } from "./wording";
 
@@ -146,10 +147,10 @@ export function routineRowPresentation(
 ): RoutineRowPresentation {
   const memoryLabel = memoryToolActivityLabel(part, status);
   if (memoryLabel !== undefined) return { prefix: memoryLabel };
-  const interruption = describeToolInterruption(part);
-  if (interruption) return { prefix: interruption.label };
-
   const tool = normalizeToolName(part.tool);
+  const interruption = describeToolInterruption(part);
+  if (interruption) return { prefix: interruption.label, target: toolActionTarget(tool, part, undefined) };
+
   const act = (verb: string, target?: string): RoutineRowPresentation => ({
     prefix: actionStatusText(status, verb),
     target: target || undefined,

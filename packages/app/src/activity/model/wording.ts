@@ -215,7 +215,8 @@ export function connectionTargetOf(input: PlainRecord): string | undefined {
   return (user ? `${user}@` : "") + host + (Number.isFinite(port) ? `:${port}` : "");
 }
 
-function toolActionTarget(name: string, part: ToolPart, view: ToolView | undefined): string | undefined {
+/** What a call is about, as its input says: a call that failed or was cut off has no title of its own. */
+export function toolActionTarget(name: string, part: ToolPart, view: ToolView | undefined): string | undefined {
   const tool = normalizeToolName(name);
   const { input, title } = toolFields(part);
   const browserAction = browserToolAction(tool);

@@ -1,6 +1,7 @@
 import { Check, CircleAlert, Clock, RefreshCw } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { isSessionOwnershipBlocked } from "../../composer/queue/ownership";
+import { isSessionOwnershipBlocked } from "../../composer/queue/sessionDriver";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { useRuntime, useSseState } from "../../runtime/provider/hooks";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import {
@@ -16,7 +17,6 @@ import { Dialog } from "../../ui/Dialog";
 import { Disclosure } from "../../ui/Disclosure";
 import { SearchField, TextArea } from "../../ui/Field";
 import type { ElementRef } from "../../ui/layers";
-import { findErrorMessage } from "../../util/engineHttp";
 import {
   EMPTY_PEER_DRAFT,
   isAcceptedReceipt,
@@ -104,7 +104,7 @@ function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
       (reason: unknown) => {
         if (controller.signal.aborted) return;
         setPhase("error");
-        setError(findErrorMessage(reason) ?? "暂时无法读取对话列表");
+        setError(requestFailureText(reason));
       },
     );
     return () => controller.abort();

@@ -11,6 +11,7 @@ import {
   type PeerDelivery,
   type PeerToolView,
 } from "../../thread/models/peerMessages";
+import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { isWaitingToolPart } from "../model/items";
 import { WaitingToolReferencesContext } from "../rows/contexts";
 import "./PeerToolCard.css";
@@ -84,11 +85,12 @@ export function PeerToolCard({ part, directory, waitingApproval }: PeerToolCardP
   const view = buildPeerToolView(part);
   if (!view) return null;
 
-  const { delivery, targetID, body, summary, subscribe } = view;
+  const { delivery, targetID, summary, subscribe } = view;
+  const body = redactKeyValueSecrets(view.body);
   const isActive = delivery === "running" || delivery === "pending";
   const isWaiting = isActive && (waitingApproval ?? isWaitingToolPart(part, waitingCalls));
   const { title, status, detail, tone } = peerCardTexts(view, isWaiting);
-  const errorText = delivery === "error" ? cleanPeerNoticeText(view.output) : "";
+  const errorText = delivery === "error" ? redactKeyValueSecrets(cleanPeerNoticeText(view.output)) : "";
   const Icon = view.type === "list_agents" ? Contact : MessageSquare;
   const open = async () => {
     if (!runtime || !targetID) return;

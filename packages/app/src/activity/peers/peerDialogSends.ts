@@ -1,8 +1,8 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
 import { asPlainRecord } from "@ostrel/protocol/records";
+import { requestFailureText } from "../../i18n/requestFailures";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { type PeerSendReceipt, sendPeerMessage } from "../../session/actions/peers";
-import { findErrorMessage } from "../../util/engineHttp";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
 import { perOwner } from "../../util/store";
 
@@ -68,7 +68,7 @@ export async function sendPeerDialogMessage(
     if (isAcceptedReceipt(result)) drafts.delete(key);
     outcome = { result };
   } catch (error) {
-    outcome = { error: `${findErrorMessage(error) ?? "请求未完成"}。内容已保留，未自动重发。` };
+    outcome = { error: `${requestFailureText(error).replace(/。$/, "")}。内容已保留，未自动重发。` };
   }
   inFlight.delete(key);
   sendPageEvent("ostrel:peer-send-settled", { runtime, key, ...outcome });

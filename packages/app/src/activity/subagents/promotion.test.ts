@@ -45,7 +45,7 @@ test.each<[string, EngineAnswer]>([
 
 test("an engine that doesn't answer isn't waited for longer than said", async () => {
   const { engine, clock } = engineWith({ reply: PROMOTED, delayMs: 60_000 });
-  const moved = promoteBackgroundTask(engine, "/work", "task 1", "ses_1", { timers: clock }).catch((error) => error);
+  const moved = promoteBackgroundTask(engine, "/work", "task 1", "ses_1").catch((error) => error);
   await clock.advance(30_000);
   expect(classifyPromotionFailure(await moved)).toBe("timeout");
 });

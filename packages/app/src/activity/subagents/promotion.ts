@@ -1,9 +1,8 @@
-import { singleFlight, systemTimers, type Timers } from "@ostrel/protocol/async";
-import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
-import { encodeDirectoryHeader } from "@ostrel/protocol/wire";
+import { singleFlight } from "@ostrel/protocol/async";
+import { isPlainRecord } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
 import { type BackgroundTaskRecord, isWorkflowBackgroundTask } from "../../thread/models/tasks/taskRecord";
-import { ApiResponseError, type RequestTransport } from "../../util/engineHttp";
+import { callEngine, EngineError, isGone, type RequestTransport } from "../../util/engineHttp";
 
 /** A running subagent holds up its conversation. Moved to the background, it goes on without a restart. */
 
@@ -16,77 +15,24 @@ export interface BackgroundTaskPromotion {
   readonly status: "running";
 }
 
-export interface PromotionOptions {
-  readonly timeoutMs?: number;
-  readonly signal?: AbortSignal;
-  readonly timers?: Timers;
-}
-
 const PROMOTE_TIMEOUT_MS = 30_000;
-const ERROR_BODY_CHARS = 400;
-
-function promotionErrorDetail(body: string): string | undefined {
-  const text = body.slice(0, ERROR_BODY_CHARS).trim();
-  if (text === "") return undefined;
-  try {
-    const { message, error } = asPlainRecord(JSON.parse(text)) ?? {};
-    if (typeof message === "string") return message;
-    if (typeof error === "string") return error;
-  } catch {
-    // No JSON: the text speaks for itself.
-  }
-  return text;
-}
 
 export async function promoteBackgroundTask(
   transport: RequestTransport,
   directory: string,
   taskID: string,
   parentSessionID: string,
-  { timeoutMs = PROMOTE_TIMEOUT_MS, signal, timers = systemTimers }: PromotionOptions = {},
 ): Promise<BackgroundTaskPromotion> {
-  if (!Number.isFinite(timeoutMs) || timeoutMs <= 0) throw new RangeError("timeoutMs must be positive");
-  signal?.throwIfAborted();
-  const controller = new AbortController();
-  const onAbort = () => controller.abort(signal?.reason ?? new DOMException("Promotion cancelled", "AbortError"));
-  signal?.addEventListener("abort", onAbort, { once: true });
-  const stopTimer = timers.after(timeoutMs, () =>
-    controller.abort(new DOMException("Promotion timed out", "TimeoutError")),
-  );
-  // Ends the wait even where the request itself doesn't react to its signal.
-  const aborted = new Promise<never>((_, reject) => {
-    controller.signal.addEventListener("abort", () => reject(controller.signal.reason), { once: true });
-  });
+  const path = `/background-task/${encodeURIComponent(taskID)}/promote`;
+  const options = { directory, method: "POST", body: { parentSessionID }, timeoutMs: PROMOTE_TIMEOUT_MS } as const;
+  let reply: unknown;
   try {
-    return await Promise.race([aborted, requestPromotion(transport, directory, taskID, parentSessionID, controller)]);
-  } finally {
-    stopTimer();
-    signal?.removeEventListener("abort", onAbort);
+    reply = await callEngine(transport, path, options);
+  } catch (error) {
+    const isMoved = statusOf(error) === 409 && /already running in background mode/i.test(detailOf(error));
+    if (!isMoved) throw error;
+    return { id: taskID, parentSessionID, mode: "background", status: "running" };
   }
-}
-
-async function requestPromotion(
-  transport: RequestTransport,
-  directory: string,
-  taskID: string,
-  parentSessionID: string,
-  { signal }: AbortController,
-): Promise<BackgroundTaskPromotion> {
-  const url = `${transport.baseUrl.replace(/\/+$/, "")}/background-task/${encodeURIComponent(taskID)}/promote`;
-  const response = await transport.fetch(url, {
-    method: "POST",
-    headers: { "content-type": "application/json", "x-orvane-directory": encodeDirectoryHeader(directory) },
-    body: JSON.stringify({ parentSessionID }),
-    signal,
-  });
-  if (!response.ok) {
-    const detail = promotionErrorDetail(await response.text());
-    if (response.status === 409 && /already running in background mode/i.test(detail ?? "")) {
-      return { id: taskID, parentSessionID, mode: "background", status: "running" };
-    }
-    throw new ApiResponseError(response.status, detail);
-  }
-  const reply: unknown = await response.json();
   const sessionID = isPlainRecord(reply) ? reply["sessionID"] : undefined;
   const isPromotion =
     isPlainRecord(reply) &&
@@ -95,10 +41,13 @@ async function requestPromotion(
     reply["mode"] === "background" &&
     reply["status"] === "running";
   if (!isPromotion || typeof sessionID !== "string") {
-    throw new Error("Engine returned an invalid background task promotion");
+    throw new EngineError("unreadable", "Invalid background task promotion");
   }
   return { id: taskID, sessionID, parentSessionID, mode: "background", status: "running" };
 }
+
+const statusOf = (error: unknown) => (error instanceof EngineError ? error.status : undefined);
+const detailOf = (error: unknown) => (error instanceof EngineError ? (error.detail ?? "") : "");
 
 const inFlight = singleFlight<string, BackgroundTaskPromotion>();
 
@@ -108,10 +57,9 @@ export function promoteBackgroundTaskOnce(
   directory: string,
   taskID: string,
   parentSessionID: string,
-  options?: PromotionOptions,
 ): Promise<BackgroundTaskPromotion> {
   const key = JSON.stringify([transport.baseUrl, directory, taskID, parentSessionID]);
-  return inFlight(key, () => promoteBackgroundTask(transport, directory, taskID, parentSessionID, options));
+  return inFlight(key, () => promoteBackgroundTask(transport, directory, taskID, parentSessionID));
 }
 
 // May it be moved?
@@ -170,14 +118,15 @@ export type PromotionFailure =
   | "unknown";
 
 export function classifyPromotionFailure(error: unknown): PromotionFailure {
-  const status = error instanceof ApiResponseError ? error.status : undefined;
-  const detail = error instanceof ApiResponseError ? error.detail : undefined;
-  const text = detail ?? (error instanceof Error ? error.message : String(error));
-  if (/pending permission request/i.test(text)) return "permission";
-  if (/pending question/i.test(text)) return "question";
-  if (/not running|could not be promoted/i.test(text)) return "not-running";
-  if (status === 404 || /not found/i.test(text)) return "not-found";
-  if (status === 405 || status === 501) return "unsupported";
-  if (status === 408 || status === 504 || /timed out|time out|timeout/i.test(text)) return "timeout";
-  return /failed to fetch|fetch failed|network|ECONN|ENOTFOUND|ERR_CONNECTION/i.test(text) ? "connection" : "unknown";
+  if (!(error instanceof EngineError)) return "unknown";
+  const { reason, status } = error;
+  if (reason === "timeout" || status === 408 || status === 504) return "timeout";
+  if (reason === "unreachable") return "connection";
+  // The engine names the cause in its words only.
+  const detail = detailOf(error);
+  if (/pending permission request/i.test(detail)) return "permission";
+  if (/pending question/i.test(detail)) return "question";
+  if (/not running|could not be promoted/i.test(detail)) return "not-running";
+  if (isGone(error)) return "not-found";
+  return status === 405 || status === 501 ? "unsupported" : "unknown";
 }

@@ -5,6 +5,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Markdown } from "../../markdown/Markdown";
 import type { FileItem, PatchItem, ThreadPartItem } from "../../thread/models/displayItems";
+import { createRedactionBudget, formatRedactedInput } from "../../thread/models/redactedInput";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { stripDirectoryPrefix } from "../../util/paths";
 import { lastMeaningfulLine } from "../../util/text";
@@ -64,7 +65,9 @@ export function AssistantPartView(props: AssistantPartViewProps) {
     default:
       return (
         <ActivityCard label={view.part.type}>
-          <pre className="output">{JSON.stringify(view.part, null, 2).slice(0, MAX_RAW_CHARS)}</pre>
+          <pre className="output">
+            {formatRedactedInput(view.part, createRedactionBudget()).slice(0, MAX_RAW_CHARS)}
+          </pre>
         </ActivityCard>
       );
   }

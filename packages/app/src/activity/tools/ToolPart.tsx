@@ -23,7 +23,7 @@ import {
 } from "../model/items";
 import { backgroundOutputReadTitle, hasOutputSummary, readToolOutputCoverage } from "../model/outputCoverage";
 import { plainToolStatus } from "../model/routineRows";
-import { toolTitle } from "../model/wording";
+import { toolActionTarget, toolTitle } from "../model/wording";
 import { InlineDiff } from "../output/InlineDiff";
 import { toolIcon } from "../output/icons";
 import {
@@ -172,7 +172,7 @@ function PlainTool(props: PlainToolProps) {
   const { files, isDiff } = toolView;
   const interruption = describeToolInterruption(part);
   const error = clean(toolView.error);
-  const title = clean(toolView.title);
+  const title = clean(toolView.title) ?? toolActionTarget(tool, part, toolView);
   const hasFailed = Boolean(error?.trim()) && !interruption;
   const status: ActivityStatus = hasFailed
     ? "error"
@@ -180,7 +180,8 @@ function PlainTool(props: PlainToolProps) {
       ? "waiting-approval"
       : plainToolStatus(part, toolView.status, active);
   const isError = status === "error";
-  const counts = isDiff ? <DiffCounts {...sumFileChanges(files)} /> : undefined;
+  const hasChanged = status === "running" || status === "completed";
+  const counts = isDiff && hasChanged ? <DiffCounts {...sumFileChanges(files)} /> : undefined;
   const errorView = error && <ToolErrorView tool={part.tool} error={error} status={status} />;
 
   if (tool === "plan_exit") {
@@ -252,6 +253,7 @@ function PlainTool(props: PlainToolProps) {
       error={isError}
       icon={toolIcon(toolView.tool)}
       label={label}
+      title={interruption && title}
       preview={clean(toolView.preview)}
       outputSummary={hasOutputSummary(coverage) && <ToolOutputSummary output={coverage} />}
       statusSlot={isError && activityStatusLabel(status)}

@@ -88,7 +88,7 @@ export function useLocalSessions(): readonly LocalSession[] {
         .map(({ id, title }): LocalSession => ({ id, title })),
     [directory],
   );
-  return useStableRuntimeSelector<readonly LocalSession[]>(select) ?? EMPTY_LIST;
+  return useStableRuntimeSelector(select) ?? EMPTY_LIST;
 }
 
 export interface LocalSession {

@@ -1,11 +1,11 @@
 import { describeRequestFailure } from "../../i18n/requestFailures";
 import { loadSettings, onSettingsChange, updateSettings } from "../../state/settings";
 import type { PermissionLevel } from "../../util/autoTheme";
-import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
+import { onPageEvent } from "../../util/pageEvents";
 import { createRetryTimer } from "../../util/retryTimer";
 import { createStore, type Store } from "../../util/store";
 import type { ComposerCore } from "../composerCore";
-import { isSessionOwnershipBlocked } from "../queue/ownership";
+import { isSessionOwnershipBlocked } from "../queue/sessionDriver";
 import {
   applyPermissionLevel,
   levelFromTrustState,
@@ -162,7 +162,6 @@ export function createLevelControl(core: ComposerCore): LevelControl {
   const storeDefaultLevel = (level: PermissionLevel) => {
     const { composerPermissionLevel } = updateSettings(undefined, { composerPermissionLevel: level });
     update({ defaultLevel: composerPermissionLevel ?? level });
-    sendPageEvent("ostrel:settings-changed");
   };
 
   const control: LevelControl = {

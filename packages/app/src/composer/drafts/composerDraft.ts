@@ -4,7 +4,7 @@ import { openTable } from "../../state/pageDatabase";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 import { storedSessionKey } from "../../util/ids";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
-import { createPageStorage, onStorageChange, pageStorage } from "../../util/storage";
+import { onStorageChange, pageStorage, windowStorage } from "../../util/storage";
 import { composerDraftKey } from "../rules/preferences";
 
 /**
@@ -15,17 +15,14 @@ import { composerDraftKey } from "../rules/preferences";
 const MAX_ATTACHMENT_DRAFTS = 12;
 const MAX_ATTACHMENT_DRAFT_BYTES = 384 * 1024 * 1024;
 
-/** Of this window alone; a reload finds it again. */
-const ownDrafts = createPageStorage(() => globalThis.sessionStorage);
-
 export function readComposerDraft(directory: string, sessionID: string): string {
   const key = composerDraftKey(directory, sessionID);
-  return ownDrafts.read(key) ?? pageStorage.read(key) ?? "";
+  return windowStorage.read(key) ?? pageStorage.read(key) ?? "";
 }
 
 export function writeComposerDraft(directory: string, sessionID: string, text: string): void {
   const key = composerDraftKey(directory, sessionID);
-  if (ownDrafts.read(key) !== undefined) ownDrafts.write(key, text);
+  if (windowStorage.read(key) !== undefined) windowStorage.write(key, text);
   if (text === "") pageStorage.remove(key);
   else pageStorage.write(key, text);
 }
@@ -35,7 +32,7 @@ export function guardComposerDraft(directory: string, sessionID: string, text: (
   const key = composerDraftKey(directory, sessionID);
   return onStorageChange((changed) => {
     if (changed !== key) return;
-    ownDrafts.write(key, text());
+    windowStorage.write(key, text());
     if (text() !== "" && pageStorage.read(key) === undefined) pageStorage.write(key, text());
   });
 }

@@ -1,6 +1,6 @@
 import type { MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
-import { engineRequest, type RequestTransport } from "../../util/engineHttp";
+import { ApiResponseError, callEngine, type RequestTransport } from "../../util/engineHttp";
 import type { HistoricalDraft } from "./draftStore";
 import { buildHistoricalDraft, isRestorableUserParts } from "./historicalDraft";
 import { PromptRetractError, type PromptRetractReason } from "./historicalDraftError";
@@ -24,7 +24,9 @@ function isReason(value: unknown, status: number): value is PromptRetractReason 
 }
 
 /** Why it failed; "unknown" unless the answer speaks of this very message. */
-function failureReason(status: number, body: unknown, { sessionID, messageID }: RetractTarget): PromptRetractReason {
+function failureReason(error: unknown, { sessionID, messageID }: RetractTarget): PromptRetractReason {
+  if (!(error instanceof ApiResponseError)) return "unknown";
+  const { status, body } = error;
   const data =
     isPlainRecord(body) && body["name"] === "SessionPromptRetractError" ? asPlainRecord(body["data"]) : undefined;
   const isOwn = data?.["sessionID"] === sessionID && data["messageID"] === messageID;
@@ -53,17 +55,10 @@ function readDraft(body: unknown, target: RetractTarget): HistoricalDraft {
 /** Asks the engine for a prompt that it hasn't begun to answer. */
 export async function retractPrompt(transport: RequestTransport, target: RetractTarget): Promise<HistoricalDraft> {
   const { directory, sessionID, messageID } = target;
-  try {
-    const response = await engineRequest(transport, `/session/${encodeURIComponent(sessionID)}/queue/retract`, {
-      directory,
-      method: "POST",
-      body: { messageID },
-      timeoutMs: RETRACT_TIMEOUT_MS,
-    });
-    const body: unknown = await response.json();
-    if (!response.ok) throw new PromptRetractError(failureReason(response.status, body, target));
-    return readDraft(body, target);
-  } catch (error) {
-    throw error instanceof PromptRetractError ? error : new PromptRetractError("unknown");
-  }
+  const path = `/session/${encodeURIComponent(sessionID)}/queue/retract`;
+  const options = { directory, method: "POST", body: { messageID }, timeoutMs: RETRACT_TIMEOUT_MS } as const;
+  const retracted = await callEngine(transport, path, options).catch((error: unknown) => {
+    throw new PromptRetractError(failureReason(error, target));
+  });
+  return readDraft(retracted, target);
 }

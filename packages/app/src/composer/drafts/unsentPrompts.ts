@@ -4,12 +4,13 @@ import { type DatabaseTable, openTable } from "../../state/pageDatabase";
 import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 import { storedSessionKey } from "../../util/ids";
-import { pageStorage } from "../../util/storage";
+import { pageStorage, windowStorage } from "../../util/storage";
 import { isAttachmentList, joinDrafts } from "./composerDraft";
 import { returnDraft } from "./returnedDraft";
 
 /** How long a reloading page may take to let go of its name. */
 const PREDECESSOR_WAIT_MS = 5_000;
+const PAGE_KEY = "ostrel.page";
 
 /**
  * A prompt leaves the composer at once, but creating its conversation or asking for knowledge may take seconds before
@@ -32,6 +33,9 @@ export function createUnsentPrompts(
   files: DatabaseTable = openTable("ostrel.unsent-files.v1", "prompts"),
 ): UnsentPrompts {
   const page = `ostrel.page.${crypto.randomUUID()}`;
+  /** The page that this one has taken over from, if the window was reloaded. */
+  const predecessor = windowStorage.read(PAGE_KEY);
+  windowStorage.write(PAGE_KEY, page);
   // Held for as long as the page lives.
   const isNamed = claims?.claim(page);
   let kept = 0;
@@ -65,7 +69,9 @@ export function createUnsentPrompts(
       await isNamed;
       const owners = new Set(Object.keys(read(key)).map((name) => name.split(" ")[0] ?? ""));
       for (const owner of owners) {
-        const release = owner === page ? undefined : await claims?.claim(owner, PREDECESSOR_WAIT_MS);
+        // Another window that lives gives its prompts back itself.
+        const waitMs = owner === predecessor ? PREDECESSOR_WAIT_MS : undefined;
+        const release = owner === page ? undefined : await claims?.claim(owner, waitMs);
         if (!release) continue;
         const own = Object.entries(read(key)).filter(([name]) => name.split(" ")[0] === owner);
         const draft = own.reduce((text, [, next]) => joinDrafts(text, typeof next === "string" ? next : ""), "");

@@ -11,7 +11,10 @@ export function knowledgeSelectionKey(sessionID: string | undefined): string {
   return sessionID || NEW_SESSION_KEY;
 }
 
-/** The project that the next prompt of each conversation is to be answered with. It goes with the page. */
+/**
+ * The project that the next prompt of each conversation is to be answered with. It goes with the page. No view offers the
+ * choice yet: until one calls `set`, prompts are answered with the project that their workspace or session is linked to.
+ */
 function createKnowledgeSelectionStore() {
   const selections = new Map<string, KnowledgeSelection>();
   const pending = new Set<string>();

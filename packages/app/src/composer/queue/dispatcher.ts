@@ -24,8 +24,8 @@ import {
   sendingEntryOutcome,
 } from "./dispatchRules";
 import { createIdleWatch } from "./idleWatch";
-import { isSessionOwnershipBlocked } from "./ownership";
 import { isDeliveryUnknown, postQueuedPrompt, resolveQueuedRequest } from "./post";
+import { isSessionOwnershipBlocked } from "./sessionDriver";
 import { createStatusGate } from "./statusGate";
 
 /** How long the event of a delivered message may take before the engine is asked for it. */
@@ -234,7 +234,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     }
     acknowledgeStopRequest(directory, sessionID);
     // An error of an earlier turn must not fail this one.
-    store.update((state) => clearSessionError(state, directory, sessionID));
+    if (view.instance.errors[sessionID]) store.update((state) => clearSessionError(state, directory, sessionID));
     const sending = queue.markSending(id, timers.now());
     const { messageID } = sending ?? {};
     if (sending && messageID) void send(sending, messageID, { ...request, messageID });

@@ -1,6 +1,5 @@
-import { withTimeout } from "@ostrel/protocol/async";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
-import { engineRequest, type RequestTransport } from "../../util/engineHttp";
+import { ApiResponseError, callEngine, type RequestTransport } from "../../util/engineHttp";
 
 const REQUEST_TIMEOUT_MS = 5_000;
 
@@ -81,25 +80,20 @@ export function createSessionOwnershipClient(
 ): SessionOwnershipClient {
   const path = `/session/${encodeURIComponent(sessionID)}/ownership`;
 
-  const request = (suffix: string, body?: object) =>
-    withTimeout(
-      async (signal) => {
-        const method = body ? "POST" : "GET";
-        const response = await engineRequest(transport, path + suffix, { directory, method, body, signal });
-        const isMissing = !body && (response.status === 404 || response.status === 501);
-        if (isMissing) return undefined;
-        const reply: unknown = await response.json().catch(() => undefined);
-        const failure = response.ok ? undefined : failureOf(response.status, reply);
-        if (failure) throw failure;
-        const record = response.status === 409 ? (asPlainRecord(reply)?.["data"] ?? reply) : reply;
-        return parseSessionOwnership(record, sessionID);
-      },
-      {
-        timeoutMs: REQUEST_TIMEOUT_MS,
-        ...(transport.timers && { timers: transport.timers }),
-        reason: () => new Error("Ownership request timed out"),
-      },
-    );
+  const request = async (suffix: string, body?: object) => {
+    const method = body ? "POST" : "GET";
+    try {
+      const options = { directory, method, body, timeoutMs: REQUEST_TIMEOUT_MS } as const;
+      return parseSessionOwnership(await callEngine(transport, path + suffix, options), sessionID);
+    } catch (error) {
+      if (!(error instanceof ApiResponseError)) throw error;
+      const { status, body: reply } = error;
+      if (!body && (status === 404 || status === 501)) return undefined;
+      const failure = failureOf(status, reply);
+      if (failure) throw failure;
+      return parseSessionOwnership(asPlainRecord(reply)?.["data"] ?? reply, sessionID);
+    }
+  };
 
   const change = async (suffix: string, body: object): Promise<SessionOwnership> => {
     const record = await request(suffix, body);

@@ -1,6 +1,6 @@
 import { waitWithAbort } from "@ostrel/protocol/async";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { engineRequest, type RequestTransport } from "../../util/engineHttp";
+import { callEngine, type RequestTransport } from "../../util/engineHttp";
 
 /** What fills the context, as the engine breaks it down. */
 export interface ContextUsage {
@@ -140,13 +140,7 @@ async function fetchUsage(
     Object.entries({ agent, providerID, modelID }).flatMap(([name, value]) => (value ? [[name, value]] : [])),
   ).toString();
   const path = `/session/${encodeURIComponent(sessionID)}/context${query && `?${query}`}`;
-  const response = await engineRequest(transport, path, { directory, signal });
-  if (!response.ok) throw new Error(`Context usage unavailable (HTTP ${response.status})`);
-  const body: unknown = await response.json().catch(() => {
-    signal.throwIfAborted();
-    return invalid();
-  });
-  return parseContextUsage(body);
+  return parseContextUsage(await callEngine(transport, path, { directory, signal }));
 }
 
 function aborted(message: string): DOMException {

@@ -3,7 +3,7 @@ import type { AutoModeState, SessionInfo } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { PermissionLevel } from "../../util/autoTheme";
-import { ApiResponseError } from "../../util/engineHttp";
+import { ApiResponseError, isGone } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
 import { perOwner } from "../../util/store";
 import {
@@ -156,13 +156,10 @@ export async function refreshTrustState(
   return refresh;
 }
 
-const MISSING_SESSION = /session\s+(?:was\s+)?not\s+found|session_not_found|会话.*不存在/is;
-
 function trustWriteError(error: unknown): unknown {
   if (!(error instanceof ApiResponseError)) return error;
   const { status, detail } = error;
-  const isMissingSession = status === 404 && MISSING_SESSION.test(detail ?? "");
-  const isUnsupported = [404, 405, 501].includes(status) && !isMissingSession;
+  const isUnsupported = [404, 405, 501].includes(status) && !isGone(error, { isRouteOptional: true });
   return isUnsupported ? new TrustModeUnsupportedError({ status }) : new TrustModeResponseError(status, detail);
 }
 

@@ -108,7 +108,7 @@ export function readComposerPrefs(sessionID: string): ComposerPrefs {
 
 function saveDefaultInSettings(model: string | undefined, variant: string | undefined): void {
   const settings: SettingsDocument = { ...loadSettings(), composerModel: model, composerVariant: variant };
-  if (saveSettings(localPageStorage(), settings)) sendPageEvent("ostrel:settings-changed");
+  saveSettings(localPageStorage(), settings);
 }
 
 function writeGlobalDefaultModel(model: string, variant?: string): void {

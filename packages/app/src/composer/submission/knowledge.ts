@@ -1,6 +1,7 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { chineseText } from "../../i18n/translate";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
+import { getWorkspaceKnowledgeBinding } from "../../state/knowledgeLink";
 import type { ComposerCore } from "../composerCore";
 import { callKnowledgeBridge, knowledgeBridgeCall } from "../knowledge/bridge";
 import { linkSessionKnowledgeSelection, resolveBoundKnowledgeSelection } from "../knowledge/gate";
@@ -31,6 +32,8 @@ export async function settleKnowledge(core: ComposerCore, { selection }: Submiss
   const target = { directory, sessionID, active: () => isWindowAt(directory) };
   const call = knowledgeBridgeCall();
   if (!selection) {
+    // A conversation that was just created has no project of its own. So its prompt needs no window that shows it.
+    if (core.sessionID === "" && !getWorkspaceKnowledgeBinding(directory)) return undefined;
     return explained(
       () => resolveBoundKnowledgeSelection({ ...target, call }),
       chineseText("conversation.notice.defaultUnavailable"),

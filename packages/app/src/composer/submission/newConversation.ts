@@ -1,7 +1,7 @@
 import { makeMessageDescriptor } from "../../i18n/translate";
 import { directorySessionKey } from "../../util/ids";
 import type { ComposerCore } from "../composerCore";
-import { holdNewSession, isSessionOwnershipBlocked } from "../queue/ownership";
+import { holdNewSession, isSessionOwnershipBlocked } from "../queue/sessionDriver";
 import { applyPermissionLevel } from "../rules/permissionLevels";
 import {
   announceComposerPrefs,

@@ -5,6 +5,9 @@ import { joinDrafts } from "../drafts/composerDraft";
 import { returnDraft } from "../drafts/returnedDraft";
 import { returnReasonOf } from "./refusal";
 
+/** A page that is being left sees its requests break. It mustn't give anything back: its successor does. */
+const LEAVING_MS = 100;
+
 /** A prompt that has left a composer and isn't in the send queue yet. */
 export interface OutboxItem {
   readonly text: string;
@@ -54,6 +57,7 @@ function createOutbox() {
       try {
         await item.deliver(line);
       } catch (error) {
+        await new Promise((resolve) => setTimeout(resolve, LEAVING_MS));
         ended = [...line.items];
         await giveBack(line, ended, error);
       }

@@ -25,7 +25,7 @@ import {
   useStableRuntimeSelector,
 } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { isBackgroundTaskPresented, usePresentedBackgroundTasks } from "../../session/lifecycle/presentation";
+import { isBackgroundTaskPresented, usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
 import { openSubagent, type SubagentTarget } from "../../state/paneRequests";
 import { registerOpenSubagentPanel, subagentTabTitle } from "../../state/subagentTabs";
 import type { SubagentTaskDescriptor } from "../../thread/models/tasks/subagents";

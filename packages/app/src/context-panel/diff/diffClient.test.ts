@@ -77,9 +77,9 @@ test.each<[string, EngineAnswer, string | undefined]>([
   ["65 hunks", { reply: preview("a.ts", { hunks: Array(65).fill({ ...hunk, lines: [] }) }) }, "Invalid"],
   ["20,001 lines", { reply: preview("a.ts", { hunks: [{ ...hunk, lines: Array(20_001).fill("") }] }) }, "Invalid"],
   ["a broken revision", { reply: preview("a.ts", { revision: "ABC" }) }, "Invalid"],
-  ["one byte too many", { text: padded(DIFF_PREVIEW_MAX_BYTES + 1) }, "Diff preview exceeds its byte limit"],
+  ["one byte too many", { text: padded(DIFF_PREVIEW_MAX_BYTES + 1) }, "is larger than"],
   ["the last byte allowed", { text: padded(DIFF_PREVIEW_MAX_BYTES) }, undefined],
-  ["a failure", { status: 500, reply: {} }, "Diff preview failed (500)"],
+  ["a failure", { status: 500, reply: {} }, "HTTP 500"],
 ])("checks the answer: %s", async (_, answer, failure) => {
   const { client } = setUp({ get: "/file/diff", ...answer });
   const read = client.read("/w", "a.ts", "1");

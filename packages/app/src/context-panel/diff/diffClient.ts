@@ -2,7 +2,7 @@ import { systemTimers, withTimeout } from "@ostrel/protocol/async";
 import { createLruCache } from "@ostrel/protocol/collections";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
-import { engineRequest, type RequestTransport, ResponseTooLargeError, readBoundedJson } from "../../util/engineHttp";
+import { callEngine, EngineError, type RequestTransport } from "../../util/engineHttp";
 import { isEquivalentPath } from "../../util/paths";
 import { perOwner } from "../../util/store";
 import { type BoundedDiffPreview, validateBoundedDiffPreview } from "./boundedPreview";
@@ -52,20 +52,12 @@ export function createDiffPreviewClient(transport: RequestTransport): DiffPrevie
 
   const fetchPreview = async (directory: string, path: string, signal: AbortSignal): Promise<BoundedDiffPreview> => {
     const query = new URLSearchParams({ path });
-    const response = await engineRequest(transport, `/file/diff?${query}`, { directory, signal });
-    if (!response.ok) {
-      // Nobody reads the body of a refusal, and it may be long.
-      await response.body?.cancel().catch(() => {});
-      if (response.status === 404 || response.status === 501) throw new DiffPreviewUnsupportedError();
-      throw new Error(`Diff preview failed (${response.status})`);
-    }
-    if (!response.body) throw new Error("Missing diff preview body");
-    try {
-      return validateBoundedDiffPreview(await readBoundedJson(response, DIFF_PREVIEW_MAX_BYTES, signal), path);
-    } catch (error) {
-      if (error instanceof ResponseTooLargeError) throw new Error("Diff preview exceeds its byte limit");
-      throw error;
-    }
+    const options = { directory, signal, maxBytes: DIFF_PREVIEW_MAX_BYTES };
+    const preview = await callEngine(transport, `/file/diff?${query}`, options).catch((error: unknown) => {
+      const status = error instanceof EngineError ? error.status : undefined;
+      throw status === 404 || status === 501 ? new DiffPreviewUnsupportedError() : error;
+    });
+    return validateBoundedDiffPreview(preview, path);
   };
 
   const invalidateMatching: DiffPreviewClient["invalidateMatching"] = (isChanged) => {

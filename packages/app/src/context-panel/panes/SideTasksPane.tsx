@@ -15,7 +15,7 @@ import { Button } from "../../ui/Button";
 import { Check } from "../../ui/Choice";
 import { useSecondClock } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
-import { httpStatusOfError } from "../../util/engineHttp";
+import { mayHaveHappened } from "../../util/engineHttp";
 import "./panes.css";
 
 /** Commands that run beside the conversation. Runs of the same command are one task. */
@@ -105,10 +105,7 @@ function useTerminate(directory: string, shellID: string) {
       await runtime.api.killShell(directory, shellID);
       show("accepted");
     } catch (error) {
-      const status = httpStatusOfError(error);
-      // Only a clear refusal tells that nothing has happened.
-      const isRefused = status !== undefined && status >= 400 && status < 500 && status !== 408;
-      show(isRefused ? "failed" : "unknown");
+      show(mayHaveHappened(error) ? "unknown" : "failed");
     }
   };
   return { state, terminate };

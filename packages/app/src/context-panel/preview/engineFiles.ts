@@ -2,13 +2,7 @@ import type { FileContent } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { EngineClient } from "../../runtime/wire/engineClient";
-import {
-  engineRequest,
-  type RequestTransport,
-  ResponseTooLargeError,
-  readBoundedJson,
-  readEngineJson,
-} from "../../util/engineHttp";
+import { callEngine, EngineError, type RequestTransport, ResponseTooLargeError } from "../../util/engineHttp";
 import { perOwner } from "../../util/store";
 import { PreviewLoadError } from "./loadError";
 
@@ -21,22 +15,23 @@ export interface EngineFiles {
 
 const CONTENT_TOO_LARGE = 413;
 
+/** For the engine, or for the page. */
+const isTooLarge = (error: unknown) =>
+  error instanceof EngineError && (error.status === CONTENT_TOO_LARGE || error.cause instanceof ResponseTooLargeError);
+
 function isFileContent(value: unknown): value is FileContent {
   return isPlainRecord(value) && typeof value["content"] === "string";
 }
 
 async function fileContent(transport: RequestTransport, directory: string, path: string, maxBytes: number) {
   const query = new URLSearchParams({ path });
-  const response = await engineRequest(transport, `/file/content?${query}`, { directory });
-  if (response.status === CONTENT_TOO_LARGE) throw new PreviewLoadError("preview.tooLarge");
-  if (!response.ok) return readEngineJson<FileContent>(response);
-  try {
-    const file = await readBoundedJson(response, maxBytes);
-    if (isFileContent(file)) return file;
-  } catch (error) {
-    throw error instanceof ResponseTooLargeError ? new PreviewLoadError("preview.tooLarge") : error;
-  }
-  throw new PreviewLoadError("preview.loadFailed");
+  const file = await callEngine(transport, `/file/content?${query}`, { directory, maxBytes }).catch(
+    (error: unknown) => {
+      throw isTooLarge(error) ? new PreviewLoadError("preview.tooLarge") : error;
+    },
+  );
+  if (!isFileContent(file)) throw new PreviewLoadError("preview.loadFailed");
+  return file;
 }
 
 interface EngineAccess {

@@ -1,7 +1,7 @@
 import type { KnowledgeProjectList } from "@ostrel/protocol/knowledge";
 import type { KnowledgeCall } from "../../composer/knowledge/bridge";
 import { validateSessionKnowledgeStatus } from "../../composer/knowledge/gate";
-import { isSessionOwnershipBlocked } from "../../composer/queue/ownership";
+import { isSessionOwnershipBlocked } from "../../composer/queue/sessionDriver";
 import { parseModelRef } from "../../composer/rules/models";
 import { readComposerPrefs } from "../../composer/rules/preferences";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";

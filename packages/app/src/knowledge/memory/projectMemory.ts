@@ -1,5 +1,5 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { engineRequest, type RequestTransport } from "../../util/engineHttp";
+import { callEngine, EngineError, type RequestTransport } from "../../util/engineHttp";
 
 const CATEGORIES = ["architecture", "convention", "solution", "preference"] as const;
 
@@ -48,9 +48,7 @@ function isProjectMemory(value: unknown): value is ProjectMemory {
 }
 
 export async function fetchProjectMemory(transport: RequestTransport, directory: string): Promise<ProjectMemory> {
-  const response = await engineRequest(transport, "/project/memory", { directory });
-  if (!response.ok) throw new Error(`Project memory unavailable (HTTP ${response.status})`);
-  const memory: unknown = await response.json().catch(() => undefined);
-  if (!isProjectMemory(memory)) throw new Error("Invalid project memory response");
+  const memory = await callEngine(transport, "/project/memory", { directory });
+  if (!isProjectMemory(memory)) throw new EngineError("unreadable", "Invalid project memory response");
   return memory;
 }

@@ -1,7 +1,7 @@
 import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import type { EngineTransport } from "../../runtime/wire/transport";
-import { engineRequest } from "../../util/engineHttp";
+import { ApiResponseError, callEngineWithHeaders } from "../../util/engineHttp";
 
 /** What the engine remembers of earlier conversations, and its switch. Every answer is checked before it is shown. */
 
@@ -19,14 +19,17 @@ interface Request {
 }
 
 const send = ({ transport, directory, signal }: Request, path: string, body?: unknown) =>
-  engineRequest(transport, path, {
+  callEngineWithHeaders(transport, path, {
     directory,
     signal,
     timeoutMs: MEMORY_REQUEST_TIMEOUT_MS,
     ...(body !== undefined && { method: "PATCH", body }),
   });
 
-const readBody = (response: Response): Promise<unknown> => response.json().catch(() => undefined);
+const statusOf = (error: unknown) => (error instanceof ApiResponseError ? error.status : undefined);
+const isUnsupported = (error: unknown) => statusOf(error) === 404 || statusOf(error) === 501;
+const isDisabled = (error: unknown) =>
+  error instanceof ApiResponseError && error.status === 403 && error.detail === "memory_disabled";
 
 export interface MemorySwitchState {
   readonly support: "ready" | "blocked" | "unsupported";
@@ -57,16 +60,17 @@ export async function readMemorySwitch(
   request: Request,
   fallback?: () => Promise<FeatureSupport>,
 ): Promise<MemorySwitchState> {
-  request.signal?.throwIfAborted();
-  const response = await send(request, "/config");
-  if (!response.ok) throw new Error("无法读取记忆状态");
-  const header = response.headers.get("x-orvane-memory-beta-control");
+  const { body, headers } = await send(request, "/config").catch(() => {
+    request.signal?.throwIfAborted();
+    throw new Error("无法读取记忆状态");
+  });
+  const header = headers.get("x-orvane-memory-beta-control");
   const given = header === null ? await fallback?.() : undefined;
   request.signal?.throwIfAborted();
   const support = given ? given.support : header;
   if (support !== "ready" && support !== "blocked") return { support: "unsupported", enabled: false };
-  const defaultOn = given ? given.defaultOn : response.headers.get("x-orvane-memory-beta-default") === "on";
-  const isOn = readConfiguredSwitch(await readBody(response), defaultOn);
+  const defaultOn = given ? given.defaultOn : headers.get("x-orvane-memory-beta-default") === "on";
+  const isOn = readConfiguredSwitch(body, defaultOn);
   return { support, enabled: support === "ready" && isOn };
 }
 
@@ -78,8 +82,11 @@ export async function writeMemorySwitch(
 ): Promise<MemorySwitchState> {
   const { support } = await readMemorySwitch(request, fallback);
   if (support !== "ready") throw new Error(support === "blocked" ? "Engine 已禁用记忆" : "当前 Engine 不支持记忆开关");
-  const response = await send(request, "/config", { memory: { beta: { enabled } } });
-  const state = response.ok ? await readMemorySwitch(request, fallback) : undefined;
+  const isWritten = await send(request, "/config", { memory: { beta: { enabled } } }).then(
+    () => true,
+    () => false, // told below
+  );
+  const state = isWritten ? await readMemorySwitch(request, fallback) : undefined;
   if (state?.support !== "ready" || state.enabled !== enabled) throw new Error("记忆设置未确认生效，请刷新状态");
   return state;
 }
@@ -92,14 +99,14 @@ export interface PersonalMemory {
 
 /** Nothing when the engine has no personal memory. */
 export async function readPersonalMemory(request: Request): Promise<PersonalMemory | undefined> {
-  const response = await send(request, "/memory/personal");
-  if (response.status === 404 || response.status === 501) return undefined;
-  const body = await readBody(response);
-  if (response.status === 403) {
-    if (asPlainRecord(body)?.["error"] === "memory_disabled") return { summary: "", enabled: false };
-    throw new Error("Personal memory access denied");
+  let body: unknown;
+  try {
+    ({ body } = await send(request, "/memory/personal"));
+  } catch (error) {
+    if (isUnsupported(error)) return undefined;
+    if (isDisabled(error)) return { summary: "", enabled: false };
+    throw error;
   }
-  if (!response.ok) throw new Error("Personal memory unavailable");
   const { scope, summary, state } = asPlainRecord(body) ?? {};
   if (scope !== "personal" || typeof summary !== "string" || !isPlainRecord(state)) {
     throw new Error("Invalid personal memory");
@@ -134,13 +141,12 @@ export function memorySourceErrorText(error: unknown): string {
 }
 
 async function readMemoryResource(request: Request, path: string): Promise<unknown> {
-  const response = await send(request, `/memory/personal/${path}`);
-  if (response.status === 404 || response.status === 501) throw new MemorySourceError("unsupported");
-  const body = await readBody(response);
-  request.signal?.throwIfAborted();
-  if (response.ok) return body;
-  const isDisabled = response.status === 403 && asPlainRecord(body)?.["error"] === "memory_disabled";
-  throw new MemorySourceError(isDisabled ? "disabled" : "unavailable");
+  try {
+    return (await send(request, `/memory/personal/${path}`)).body;
+  } catch (error) {
+    request.signal?.throwIfAborted();
+    throw new MemorySourceError(isUnsupported(error) ? "unsupported" : isDisabled(error) ? "disabled" : "unavailable");
+  }
 }
 
 /** A summary of an earlier task that the memory was made from. */

@@ -3,7 +3,7 @@ import { isTerminalWorkflowStatus } from "@ostrel/protocol/workflow";
 import { useCallback, useEffect, useSyncExternalStore } from "react";
 import { groupShellRuns, type ShellRunGroup } from "../../activity/model/shellRuns";
 import { useChildBackgroundTasks, useRuntime } from "../../runtime/provider/hooks";
-import { isBackgroundTaskPresented, type PresentationMarker } from "../../session/lifecycle/presentation";
+import { isBackgroundTaskPresented, type PresentationMarker } from "../../session/lifecycle/withdrawnTasks";
 import type { SessionOutputsProjection } from "../../thread/models/outputs/projection";
 import type { SubagentOutputItem } from "../../thread/models/outputs/subagentItems";
 import { latestSessionWorkflowRuns } from "../../thread/models/outputs/workflowRuns";

@@ -8,7 +8,7 @@ import {
   useStableRuntimeSelector,
 } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { isBackgroundTaskPresented, usePresentedBackgroundTasks } from "../../session/lifecycle/presentation";
+import { isBackgroundTaskPresented, usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
 import { childSessionsOf, findSession } from "../../session/lists/metadataIndex";
 import { isAtWork } from "../../session/lists/overviewEvents";
 import { collectSubagentReferences, projectSessionOutputs } from "../../thread/models/outputs/outputs";

@@ -2,7 +2,7 @@ import type { SessionInfo } from "@ostrel/protocol/engine";
 import { useMemo, useState } from "react";
 import { translate } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import { useRuntime, useRuntimeSelector, useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import { useUnreadSessionKeys } from "../../session/lifecycle/attention";
 import { deriveSessionState, type SessionWorkPhase, sessionWorkPhase } from "../../session/lifecycle/state";
@@ -90,25 +90,26 @@ function useWorkspaceSessions(directory: string, filters: SessionFilter) {
   }, [signature, runtime, directory, filters, today]);
   const readStates = useMemo(() => {
     const ids = sessions.map(({ id }) => id);
-    let known: { readonly lifecycle: number | undefined; readonly text: string } | undefined;
+    let known: { readonly lifecycle: number | undefined; readonly states: readonly ListedState[] } | undefined;
     return ({ instances }: { readonly instances: Readonly<Record<string, EngineInstance | undefined>> }) => {
       const lifecycle = getSessionIndex(instances[directory])?.lifecycle;
       if (!known || known.lifecycle !== lifecycle) {
         // Work outside the messages moves without the store: a new version reads the states again.
         const states = workVersion < 0 ? [] : ids.map((id) => readState(runtime, directory, id));
-        known = { lifecycle, text: JSON.stringify(states) };
+        known = { lifecycle, states };
       }
-      return known.text;
+      return known.states;
     };
   }, [sessions, runtime, directory, workVersion]);
-  const text = useRuntimeSelector(readStates);
-  return useMemo(() => {
-    const states: ListedState[] = JSON.parse(text);
-    return sessions.map((session, index) => ({
-      session,
-      state: states[index] ?? ({ lifecycle: "new", phase: "idle" } satisfies ListedState),
-    }));
-  }, [sessions, text]);
+  const states = useStableRuntimeSelector(readStates);
+  return useMemo(
+    () =>
+      sessions.map((session, index) => ({
+        session,
+        state: states?.[index] ?? ({ lifecycle: "new", phase: "idle" } satisfies ListedState),
+      })),
+    [sessions, states],
+  );
 }
 
 /** The conversations of the workspace that the window shows. */

@@ -1,21 +1,19 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import { useMemo, useState } from "react";
 import { translate } from "../../i18n/translate";
-import { useRuntimeSelector } from "../../runtime/provider/hooks";
+import { useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { storedSessionKey } from "../../util/ids";
 
 const listDeleting = ({ instances }: EngineState) =>
-  JSON.stringify(
-    Object.entries(instances).flatMap(([directory, instance]) =>
-      Object.keys(instance?.deleting ?? {}).map((id) => storedSessionKey(directory, id)),
-    ),
+  Object.entries(instances).flatMap(([directory, instance]) =>
+    Object.keys(instance?.deleting ?? {}).map((id) => storedSessionKey(directory, id)),
   );
 
 /** Keys (`storedSessionKey`) of the conversations that are being deleted just now. */
 export function useDeletingKeys(): ReadonlySet<string> {
-  const text = useRuntimeSelector(listDeleting);
-  return useMemo(() => new Set<string>(JSON.parse(text)), [text]);
+  const keys = useStableRuntimeSelector(listDeleting);
+  return useMemo(() => new Set(keys), [keys]);
 }
 
 /** Deletes conversations and keeps the name of the one that couldn't be deleted. */

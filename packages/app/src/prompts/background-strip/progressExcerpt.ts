@@ -35,7 +35,7 @@ interface ProgressTimeline {
         readonly nodes: readonly { readonly sourceMessageID: string; readonly part: MessagePart }[];
       }
   )[];
-  readonly finalMessageIDs: ReadonlySet<string>;
+  readonly finalMessageIDs: Pick<ReadonlySet<string>, "has">;
   readonly ownerTurnIDByRowID: ReadonlyMap<string, string>;
 }
 

@@ -1,7 +1,7 @@
 import type { WorkflowRun, WorkflowRunSummary } from "@ostrel/protocol/workflow";
 import { expect, test } from "vitest";
 import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../test/records";
-import { buildTurnOwnership } from "../../session/turns/ownership";
+import { buildTurnOwnership } from "../../session/turns/messageTurns";
 import type { PartsByMessage } from "../../thread/models/records";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
 import { buildWorkflowCardLifecycle } from "../workflow-cards/lifecycle";

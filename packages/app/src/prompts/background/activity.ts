@@ -1,5 +1,5 @@
-import { isBackgroundTaskPresented, type PresentationMarker } from "../../session/lifecycle/presentation";
-import type { TurnOwnership } from "../../session/turns/ownership";
+import { isBackgroundTaskPresented, type PresentationMarker } from "../../session/lifecycle/withdrawnTasks";
+import type { TurnOwnership } from "../../session/turns/messageTurns";
 import { backgroundTaskDisplayStatus, type TaskDisplayStatus } from "../../thread/models/tasks/reminders";
 import { type BackgroundTaskRecord, isWorkflowBackgroundTask } from "../../thread/models/tasks/taskRecord";
 import {

@@ -1,5 +1,5 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
-import type { TurnOwnership } from "../../session/turns/ownership";
+import type { TurnOwnership } from "../../session/turns/messageTurns";
 import { isInternalSyntheticTextPart } from "../../thread/models/attachments";
 import { isOwnPart, type PartsByMessage, partsOf } from "../../thread/models/records";
 import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/launches";

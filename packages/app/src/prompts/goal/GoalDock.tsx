@@ -16,6 +16,7 @@ import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
 import { describeGoalPauseReason, type GoalReadPhase, startGoalRead } from "./goalRead";
 import "../composerColumn.css";
+import "../prompts.css";
 import "./GoalDock.css";
 
 export interface GoalDockProps {

@@ -1,5 +1,6 @@
 import type { PermissionReply, PermissionRequest } from "@ostrel/protocol/engine";
 import { useEffect, useMemo, useRef, useSyncExternalStore } from "react";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntime } from "../../runtime/provider/hooks";
@@ -7,11 +8,12 @@ import type { PartsByMessage } from "../../thread/models/records";
 import { Button } from "../../ui/Button";
 import { AskCard } from "../../ui/Card";
 import { DiffCounts } from "../../ui/DiffCounts";
-import { findErrorMessage } from "../../util/engineHttp";
 import { stripDirectoryPrefix } from "../../util/paths";
 import { PromptSourceLabel } from "../PromptSourceLabel";
 import type { PromptSource } from "../pendingPrompts";
-import { isInside, isTextEntryTarget, usePromptKeys } from "../promptKeys";
+import { usePromptFocus } from "../promptFocus";
+import { type PromptKey, usePrompt } from "../promptKeys";
+import "../prompts.css";
 import { PermissionFeedbackForm } from "./PermissionFeedbackForm";
 import {
   buildMessagePreview,
@@ -25,7 +27,6 @@ import {
   type SshPreview,
 } from "./preview";
 import { getPermissionReplyState, isPermissionPending } from "./replyState";
-import { permissionShortcutAction } from "./shortcuts";
 import "./PermissionCard.css";
 
 export interface PermissionCardProps {
@@ -38,9 +39,6 @@ export interface PermissionCardProps {
   readonly parts: PartsByMessage;
 }
 
-const FOREIGN_CONTROLS =
-  "[data-permission-native-control='true'], [data-approval-native-control='true'], [data-testid='question-detail']";
-
 /** The agent wants to do something: the card shows what, and the user decides. */
 export function PermissionCard(props: PermissionCardProps) {
   const { request, latest, mode, directory } = props;
@@ -52,28 +50,30 @@ export function PermissionCard(props: PermissionCardProps) {
   const { pending, editing } = state;
   const offersAlways = offersAlwaysAllow(request);
 
-  usePromptKeys(latest, card, (event) => {
-    const { target } = event;
-    const isOwn = target instanceof Node && card.current?.contains(target) === true;
-    const action = permissionShortcutAction(event, {
-      editing,
-      pending,
-      editable: isTextEntryTarget(target),
-      nativeControl: isInside(target, "[data-permission-native-control='true']"),
-      foreignControl: !isOwn && isInside(target, FOREIGN_CONTROLS),
-    });
-    if (!action) return;
-    event.preventDefault();
-    event.stopPropagation();
-    if (action === "close") close();
-    else if (action !== "block" && (action !== "always" || offersAlways)) void reply(action);
+  usePromptFocus(card, { isBusy: pending });
+  usePrompt(card, {
+    isNewest: latest,
+    subject: JSON.stringify([id, editing]),
+    onKey({ name, shift, isTyped }: PromptKey) {
+      if (name !== "Enter" && name !== "Escape") return false;
+      if (pending) return true;
+      if (editing) {
+        if (name === "Escape") close();
+        return name === "Escape";
+      }
+      if (isTyped || !latest) return false;
+      if (name === "Escape") void reply("reject");
+      else if (!shift) void reply("once");
+      else if (offersAlways) void reply("always");
+      return true;
+    },
   });
 
   return (
     <AskCard
       ref={card}
       tabIndex={-1}
-      className="permission-card"
+      className="prompt permission-card"
       data-testid="approval-card"
       data-permission-id={id}
       data-session-id={sessionID}
@@ -86,15 +86,15 @@ export function PermissionCard(props: PermissionCardProps) {
       {mode === "doc" ? <p>{translate("conversation.docPermission")}</p> : <PermissionSubject {...props} />}
       <div className="actions" data-permission-native-control="true">
         <Button tone="primary" disabled={pending} onClick={() => void reply("once")}>
-          {translate("approval.allowOnce")} <kbd>⏎</kbd>
+          {translate("approval.allowOnce")} {latest && <kbd>⏎</kbd>}
         </Button>
         {offersAlways && (
           <Button disabled={pending} onClick={() => void reply("always")}>
-            {translate("approval.allowAlways")} <kbd>⇧⏎</kbd>
+            {translate("approval.allowAlways")} {latest && <kbd>⇧⏎</kbd>}
           </Button>
         )}
         <Button disabled={pending} onClick={() => void reply("reject")}>
-          {translate("approval.reject")} <kbd>esc</kbd>
+          {translate("approval.reject")} {latest && <kbd>esc</kbd>}
         </Button>
         <Button
           ref={noteButton}
@@ -155,7 +155,7 @@ function usePermissionReply(directory: string, request: PermissionRequest, focus
       if (isAccepted || !isWaiting()) shared.clear();
       else edit({ error: translate("approval.replyStale") });
     } catch (error) {
-      if (isWaiting()) edit({ error: findErrorMessage(error) ?? translate("approval.replyFailed") });
+      if (isWaiting()) edit({ error: requestFailureText(error) });
       else shared.clear();
     }
     if (shared.read().pending) edit({ pending: false });
@@ -200,7 +200,8 @@ function MessageSubject({ message }: { readonly message: MessagePreview }) {
   return (
     <div className="permission-message">
       <p>
-        发给「{target}」{summary && ` · ${summary}`}
+        {translate("conversation.peer.sendTo", { target })}
+        {summary && ` · ${summary}`}
       </p>
       {body && <pre>{body}</pre>}
       {notify && (

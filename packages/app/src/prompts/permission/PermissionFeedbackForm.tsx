@@ -1,7 +1,6 @@
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { TextArea } from "../../ui/Field";
-import { isComposingKey } from "../../ui/layers";
 
 export interface PermissionFeedbackFormProps {
   readonly message: string;
@@ -21,12 +20,6 @@ export function PermissionFeedbackForm(props: PermissionFeedbackFormProps) {
       onSubmit={(event) => {
         event.preventDefault();
         if (!busy) onSubmit();
-      }}
-      onKeyDown={(event) => {
-        if (event.key !== "Escape" || isComposingKey(event.nativeEvent)) return;
-        event.preventDefault();
-        event.stopPropagation();
-        if (!busy) onCancel();
       }}
     >
       <TextArea

@@ -1,7 +1,6 @@
 import type { PermissionRequest } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { buildPermissionPreview, type DiffPreview, offersAlwaysAllow, permissionSubject, shownText } from "./preview";
-import { permissionShortcutAction } from "./shortcuts";
 
 const request = (permission: string, metadata: object, fields: Partial<PermissionRequest> = {}): PermissionRequest => ({
   id: "per_1",
@@ -60,33 +59,4 @@ test("a dangerous call can't be allowed for good", () => {
   expect(offersAlwaysAllow(request("bash", {}))).toBe(false);
   const suppressed = { safetyCheck: { reason: "Restarts a service", suppressAlwaysAllow: true } };
   expect(offersAlwaysAllow(request("bash", suppressed, { always: ["*"] }))).toBe(false);
-});
-
-test.each([
-  ["Enter", {}, {}, "once"],
-  ["Enter", { shiftKey: true }, {}, "always"],
-  ["Escape", {}, {}, "reject"],
-  ["Enter", { isComposing: true }, {}, undefined],
-  ["Enter", { ctrlKey: true }, {}, undefined],
-  ["a", {}, {}, undefined],
-  ["Enter", {}, { editable: true }, undefined],
-  ["Enter", {}, { nativeControl: true }, undefined],
-  ["Escape", {}, { nativeControl: true }, "reject"],
-  ["Enter", {}, { foreignControl: true }, undefined],
-  ["Enter", {}, { editing: true }, undefined],
-  ["Escape", {}, { editing: true }, "close"],
-  ["Enter", {}, { pending: true }, "block"],
-])("%s with %o in %o: %s", (key, keys, situation, action) => {
-  const press = {
-    key,
-    shiftKey: false,
-    metaKey: false,
-    ctrlKey: false,
-    altKey: false,
-    isComposing: false,
-    defaultPrevented: false,
-    ...keys,
-  };
-  const calm = { editing: false, pending: false, editable: false, nativeControl: false, foreignControl: false };
-  expect(permissionShortcutAction(press, { ...calm, ...situation })).toBe(action);
 });

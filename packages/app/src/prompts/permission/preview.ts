@@ -49,9 +49,9 @@ function isSshPermission(kind: string): boolean {
 export function permissionTitle(kind: string): string {
   switch (kind) {
     case "send_message":
-      return "发送跨会话消息";
+      return translate("conversation.peer.permission.send");
     case "list_agents":
-      return "查看可联系的对话";
+      return translate("conversation.peer.permission.list");
     case "ssh_connect":
       return translate("conversation.ssh.permission.connect");
     case "ssh_exec":
@@ -192,7 +192,7 @@ export function buildMessagePreview(request: PermissionRequest, parts: PartsByMe
   if (!metadata && !input && patterns === "") return undefined;
   const pick = (key: string) => (metadata && key in metadata ? metadata[key] : input?.[key]);
   return {
-    target: shownText(sanitizeDisplayName(pick("to")) || patterns || "其他对话"),
+    target: shownText(sanitizeDisplayName(pick("to")) || patterns || translate("conversation.peer.other")),
     summary: shownText(stringOrEmpty(pick("summary"))),
     body: shownText(stringOrEmpty(metadata?.["message"]) || stringOrEmpty(input?.["message"])),
     notify: metadata?.["notify_when_idle"] === true || input?.["notify_when_idle"] === true,

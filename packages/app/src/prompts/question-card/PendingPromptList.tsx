@@ -5,10 +5,11 @@ import {
   useRuntime,
   useRuntimeBoot,
 } from "../../runtime/provider/hooks";
-import { useOwnedSessionQuestions } from "../../session/questions/ownership";
+import { useOwnedSessionQuestions } from "../../session/questions/ownedQuestions";
 import { isInlineAnswerableQuestion, isQuestionSuperseded, isQuestionWaiting } from "../../thread/models/questions";
 import { collectPendingPrompts, pendingPromptKey } from "../pendingPrompts";
 import { PermissionCard } from "../permission/PermissionCard";
+import { useSentQuestions, withSentQuestions } from "../sentQuestions";
 import { QuestionCard } from "./QuestionCard";
 
 export interface PendingPromptListProps {
@@ -24,7 +25,10 @@ export function PendingPromptList(props: PendingPromptListProps) {
   const boot = useRuntimeBoot();
   const { sessionID, mode = "code", directory = boot.directory, dockQuestions = false } = props;
   const runtime = useRuntime();
-  const questions = useOwnedSessionQuestions(runtime, directory);
+  const questions = withSentQuestions(
+    useOwnedSessionQuestions(runtime, directory),
+    useSentQuestions(runtime, directory),
+  );
   const instance = useBatchedRuntimeState((state) => state.instances[directory]);
   const parts = instance?.parts ?? EMPTY_RECORD;
   const prompts = collectPendingPrompts({
@@ -45,7 +49,8 @@ export function PendingPromptList(props: PendingPromptListProps) {
     return prompt.kind === "permission" ? (
       <PermissionCard key={`${directory}\0${key}`} request={prompt.request} {...shared} />
     ) : (
-      <QuestionCard key={key} request={prompt.request} {...shared} />
+      // Other words need other answers.
+      <QuestionCard key={`${key}\0${JSON.stringify(prompt.request.questions)}`} request={prompt.request} {...shared} />
     );
   });
 }

@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState } from "react";
+import { useId, useState } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate, translateDynamic } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -26,16 +26,29 @@ export function PlanReviewCard(props: PlanReviewCardProps) {
   const { completed, total, steps, protocol, primaryLabel, secondaryLabel, continueLabel } = plan;
   useLocale();
   const idBase = useId();
-  const card = useFocusReturn();
   const isModern = protocol === "modern";
   const title = plan.title || translate("planReview.title");
   const current = steps.find(({ status }) => status === "in-progress");
   const currentTitle = current && (current.title || translate("planReview.untitledStep"));
   const summary = plan.summaryMarkdown || plan.summary.join("\n");
+  const replies = [
+    {
+      label: primaryLabel,
+      text: translate(isModern ? "planReview.manualAction" : "planReview.yes"),
+      tip: translate("planReview.manualHint"),
+    },
+    {
+      label: secondaryLabel,
+      text: translate(isModern ? "planReview.autoAction" : "planReview.no"),
+      tip: isModern ? translate("planReview.autoHint") : undefined,
+    },
+    ...(continueLabel
+      ? [{ label: continueLabel, text: translate("planReview.continueAction"), tone: "quiet" as const }]
+      : []),
+  ];
   const percent = total === 0 ? 0 : Math.round((completed / total) * 100);
   return (
     <AskCard
-      ref={card}
       className="plan-review-card"
       data-testid="plan-review-card"
       state="asking"
@@ -76,52 +89,23 @@ export function PlanReviewCard(props: PlanReviewCardProps) {
         </p>
       )}
       <div className="actions">
-        <Button
-          tone="primary"
-          data-approval-native-control="true"
-          disabled={busy}
-          pressed={selectedLabel === primaryLabel}
-          tip={translate("planReview.manualHint")}
-          onClick={() => onReply(primaryLabel)}
-        >
-          {translate(isModern ? "planReview.manualAction" : "planReview.yes")}
-        </Button>
-        <Button
-          data-approval-native-control="true"
-          disabled={busy}
-          pressed={selectedLabel === secondaryLabel}
-          tip={isModern ? translate("planReview.autoHint") : undefined}
-          onClick={() => onReply(secondaryLabel)}
-        >
-          {translate(isModern ? "planReview.autoAction" : "planReview.no")}
-        </Button>
-        {continueLabel && (
+        {replies.map(({ label, text, tip, tone }) => (
           <Button
-            tone="quiet"
+            key={label}
+            // What Enter sends is the only filled one.
+            tone={label === (selectedLabel ?? primaryLabel) ? "primary" : tone}
             data-approval-native-control="true"
             disabled={busy}
-            pressed={selectedLabel === continueLabel}
-            onClick={() => onReply(continueLabel)}
+            pressed={label === selectedLabel}
+            tip={tip}
+            onClick={() => onReply(label)}
           >
-            {translate("planReview.continueAction")}
+            {text}
           </Button>
-        )}
+        ))}
       </div>
     </AskCard>
   );
-}
-
-/** When the card goes away under the user's fingers, writing goes on in the composer. */
-function useFocusReturn() {
-  const card = useRef<HTMLElement>(null);
-  useEffect(() => {
-    const element = card.current;
-    return () => {
-      if (!element?.contains(document.activeElement)) return;
-      setTimeout(() => document.querySelector<HTMLElement>('[data-testid="composer-input"]')?.focus(), 0);
-    };
-  }, []);
-  return card;
 }
 
 const STEP_GLYPHS: Readonly<Record<PlanStep["status"], string>> = {

@@ -1,23 +1,25 @@
 import type { QuestionRecord, SubQuestion } from "@ostrel/protocol/engine";
-import { type KeyboardEvent, type RefObject, useEffect, useRef } from "react";
+import { type ChangeEvent, useRef } from "react";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { parsePlanExitQuestion } from "../../thread/models/planQuestion";
 import type { PartsByMessage } from "../../thread/models/records";
-import { memoryDeleteConfirmation } from "../../thread/models/toolStatus";
+import { type MemoryDeleteQuestion, memoryDeleteConfirmation } from "../../thread/models/toolStatus";
 import { Button } from "../../ui/Button";
 import { AskCard, ChoiceRow } from "../../ui/Card";
 import { TextField } from "../../ui/Field";
-import { isComposingKey } from "../../ui/layers";
 import { PromptSourceLabel } from "../PromptSourceLabel";
 import type { PromptSource } from "../pendingPrompts";
-import { isInside, isTextEntryTarget, usePromptKeys } from "../promptKeys";
+import { usePromptFocus } from "../promptFocus";
+import { usePrompt } from "../promptKeys";
+import { SecretField } from "../SecretField";
 import { allowsTyping, hasAnswer, isSingleChoice } from "./answers";
 import { MemoryDeleteConfirmation, PlanReviewCard } from "./PlanReview";
 import { QuestionDetail } from "./QuestionDetail";
 import { parseSshHostKeyQuestion, SSH_HOST_KEY_HEADER } from "./sshHostKey";
 import { useQuestionCard } from "./useQuestionCard";
+import "../prompts.css";
 import "./QuestionCard.css";
 
 export interface QuestionCardProps {
@@ -38,82 +40,76 @@ export function QuestionCard(props: QuestionCardProps) {
   useLocale();
   const runtime = useRuntime();
   const frame = useRef<HTMLDivElement>(null);
-  const memory = memoryDeleteConfirmation(request, parts);
+  const memory = useMemoryQuestion(request, parts);
   const plan = memory ? undefined : parsePlanExitQuestion(request, request.sessionID, parts);
-  const face = memory ? "memory" : plan ? "plan" : "ordinary";
-  const card = useQuestionCard({ runtime, directory, request, face, plan });
+  const card = useQuestionCard({ runtime, directory, request, plan, isConfirmation: Boolean(memory ?? plan) });
   const { questions } = request;
   const chosen = card.answers.selected[0]?.[0];
   const planLabels = plan && [plan.primaryLabel, plan.secondaryLabel, plan.continueLabel];
   const selectedLabel = planLabels?.includes(chosen) ? chosen : undefined;
 
-  usePromptKeys(latest && !card.busy && face !== "memory", frame, (event) => {
-    const action = questionKeyAction(event, plan !== undefined);
-    if (!action) return;
-    if (action.kind === "choose") {
-      const unanswered = questions.findIndex((question, index) => !hasAnswer(question, index, card.answers));
-      const index = Math.max(0, unanswered);
-      const option = questions[index]?.options[action.position];
-      if (!option) return;
-      card.toggle(index, option.label);
-    } else if (action.kind === "reject") {
-      void card.reject();
-    } else if (plan) {
+  function enter(isTyped: boolean): void {
+    if (plan) {
       if (selectedLabel !== undefined) void card.submit(selectedLabel);
-    } else if (isUntrustedHost(questions, card) || !card.canSubmit) {
-      card.focusUnanswered();
-    } else {
-      void card.submit();
-    }
-    event.preventDefault();
-    event.stopPropagation();
-  });
-  useSecretFocus(request, latest, card);
-
-  if (memory) {
-    return (
-      <MemoryDeleteConfirmation
-        value={memory}
-        busy={card.busy}
-        error={card.errors.hasMemoryFailed ? translate("conversation.memoryUnconfirmed") : ""}
-        onReply={(label) => void card.submit(label)}
-      />
-    );
+    } else if (!isTyped && isUntrustedHost(questions, card)) card.focusUnanswered();
+    else void card.submit();
   }
-  if (plan) {
-    return (
-      <div ref={frame} className="question-frame">
-        {mode === "code" && <PromptSourceLabel source={source} />}
+
+  function chooseByKey(position: number): boolean {
+    const unanswered = questions.findIndex((question, index) => !hasAnswer(question, index, card.answers));
+    const index = Math.max(0, unanswered);
+    const option = questions[index]?.options[position];
+    if (option) card.toggle(index, option.label);
+    return option !== undefined;
+  }
+
+  usePromptFocus(frame, {
+    isBusy: card.busy,
+    occasion: questions.some(({ secret }) => secret) ? String(latest) : undefined,
+  });
+  usePrompt(frame, {
+    isNewest: latest && !memory,
+    subject: JSON.stringify(questions),
+    onKey({ name, isTyped }) {
+      if (memory || (!latest && !isTyped)) return false;
+      if (card.busy) return true;
+      if (name === "Enter") enter(isTyped);
+      else if (name === "Escape") void card.reject();
+      else return chooseByKey(Number(name) - 1);
+      return true;
+    },
+  });
+
+  return (
+    <div ref={frame} className="prompt question-frame" tabIndex={-1}>
+      {mode === "code" && plan && <PromptSourceLabel source={source} />}
+      {memory ? (
+        <MemoryDeleteConfirmation
+          value={memory}
+          busy={card.busy}
+          error={card.replyError && translate("conversation.memoryUnconfirmed")}
+          onReply={(label) => void card.submit(label)}
+        />
+      ) : plan ? (
         <PlanReviewCard
           plan={plan}
           busy={card.busy}
-          error={translatePhrase(card.errors.plan)}
+          error={translatePhrase(card.replyError)}
           selectedLabel={selectedLabel}
           onReply={(label) => void card.submit(label)}
         />
-      </div>
-    );
-  }
-  return <OrdinaryCard {...props} card={card} frame={frame} />;
+      ) : (
+        <OrdinaryCard {...props} card={card} />
+      )}
+    </div>
+  );
 }
 
-type QuestionKeyAction =
-  | { readonly kind: "submit" | "reject" }
-  | { readonly kind: "choose"; readonly position: number };
-
-function questionKeyAction(event: globalThis.KeyboardEvent, isPlan: boolean): QuestionKeyAction | undefined {
-  const { key, target } = event;
-  if (event.defaultPrevented || isComposingKey(event) || event.metaKey || event.ctrlKey || event.altKey)
-    return undefined;
-  if (isTextEntryTarget(target)) return undefined;
-  if (isInside(target, "[data-permission-native-control='true'], [data-testid='question-panel']")) return undefined;
-  if (key !== "Escape" && isInside(target, "[data-testid='question-detail']")) return undefined;
-  const isPress = key === "Enter" || key === " ";
-  const isOnButton = isInside(target, isPlan ? "[data-approval-native-control='true']" : "button");
-  if (isPress && isOnButton) return undefined;
-  if (key === "Enter") return { kind: "submit" };
-  if (key === "Escape") return { kind: "reject" };
-  return /^[1-9]$/.test(key) ? { kind: "choose", position: Number(key) - 1 } : undefined;
+/** While the answer travels, the call that has asked may end: the question keeps its face all the same. */
+function useMemoryQuestion(request: QuestionRecord, parts: PartsByMessage): MemoryDeleteQuestion | undefined {
+  const known = useRef<MemoryDeleteQuestion>(undefined);
+  known.current = memoryDeleteConfirmation(request, parts) ?? known.current;
+  return known.current;
 }
 
 /** A changed host key is never trusted by a bare Enter. */
@@ -126,18 +122,6 @@ function isUntrustedHost(questions: readonly SubQuestion[], { answers }: CardSta
   );
 }
 
-function useSecretFocus({ id, questions }: QuestionRecord, latest: boolean, card: CardState): void {
-  const isFirst = useRef(true);
-  const hasSecret = questions.some(({ secret }) => secret === true);
-  const focus = useRef(card.focusFirstSecret);
-  focus.current = card.focusFirstSecret;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another question takes the focus anew
-  useEffect(() => {
-    if (hasSecret && (latest || isFirst.current)) focus.current();
-    isFirst.current = false;
-  }, [id, latest, hasSecret]);
-}
-
 const MAX_HEADLINE_CHARS = 120;
 
 /** A short question stands beside its header. */
@@ -147,64 +131,63 @@ function isHeadline({ header, question }: SubQuestion): boolean {
 
 interface OrdinaryCardProps extends QuestionCardProps {
   readonly card: CardState;
-  readonly frame: RefObject<HTMLDivElement | null>;
 }
 
-function OrdinaryCard({ request, source, mode, directory, card, frame }: OrdinaryCardProps) {
+function OrdinaryCard({ request, latest, source, mode, directory, card }: OrdinaryCardProps) {
   const { questions } = request;
   const [first] = questions;
-  const { busy, errors } = card;
+  const { busy, answers, replyError, hasStopFailed } = card;
   const isOneClick = isSingleChoice(questions);
+  const needsActions = !isOneClick || (answers.typed[0] ?? "") !== "";
   const headline = questions.length === 1 && first && isHeadline(first) ? first.question : undefined;
   const isWarning = questions.some(
     ({ header, question }) => header === SSH_HOST_KEY_HEADER && parseSshHostKeyQuestion(question).warning,
   );
   return (
-    <div ref={frame} className="question-frame">
-      <AskCard
-        tabIndex={-1}
-        className="question-card"
-        data-testid="question-card"
-        data-question-id={request.id}
-        data-warning={isWarning || undefined}
-        state="asking"
-        kind={first?.header || translate("conversation.question")}
-        title={headline}
-        trailing={mode === "code" ? <PromptSourceLabel source={source} /> : undefined}
-        aria-busy={busy || undefined}
-      >
-        {questions.map((question, index) => (
-          <SubQuestionBlock
-            // biome-ignore lint/suspicious/noArrayIndexKey: answers belong to positions
-            key={index}
-            question={question}
-            index={index}
-            card={card}
-            directory={directory}
-            submitsAtOnce={isOneClick}
-            hasHeadline={headline !== undefined}
-          />
-        ))}
-        {!isOneClick && (
-          <div className="actions">
-            <Button tone="primary" disabled={busy || !card.canSubmit} onClick={() => void card.submit()}>
-              {translate("composer.send")} <kbd>⏎</kbd>
-            </Button>
-            <Button data-approval-native-control="true" disabled={busy} onClick={() => void card.stop()}>
-              {translate("composer.stop")}
-            </Button>
-            <Button tone="quiet" disabled={busy} onClick={() => void card.reject()}>
-              {translate("approval.reject")} <kbd>esc</kbd>
-            </Button>
-          </div>
-        )}
-        {[errors.hasStopFailed ? translate("composer.stopFailed") : "", errors.reply].filter(Boolean).map((error) => (
-          <p key={error} className="prompt-error" role="alert">
-            {translatePhrase(error)}
-          </p>
-        ))}
-      </AskCard>
-    </div>
+    <AskCard
+      tabIndex={-1}
+      className="question-card"
+      data-testid="question-card"
+      data-question-id={request.id}
+      data-warning={isWarning || undefined}
+      state="asking"
+      kind={first?.header || translate("conversation.question")}
+      title={headline}
+      trailing={mode === "code" ? <PromptSourceLabel source={source} /> : undefined}
+      aria-busy={busy || undefined}
+    >
+      {questions.map((question, index) => (
+        <SubQuestionBlock
+          // biome-ignore lint/suspicious/noArrayIndexKey: answers belong to positions
+          key={index}
+          question={question}
+          index={index}
+          card={card}
+          directory={directory}
+          submitsAtOnce={isOneClick}
+          showsKeys={latest}
+          hasHeadline={headline !== undefined}
+        />
+      ))}
+      {needsActions && (
+        <div className="actions">
+          <Button tone="primary" disabled={busy || !card.canSubmit} onClick={() => void card.submit()}>
+            {translate("composer.send")} {latest && <kbd>⏎</kbd>}
+          </Button>
+          <Button data-approval-native-control="true" disabled={busy} onClick={() => void card.stop()}>
+            {translate("composer.stop")}
+          </Button>
+          <Button tone="quiet" disabled={busy} onClick={() => void card.reject()}>
+            {translate("approval.reject")} {latest && <kbd>esc</kbd>}
+          </Button>
+        </div>
+      )}
+      {[hasStopFailed ? translate("composer.stopFailed") : "", replyError].filter(Boolean).map((error) => (
+        <p key={error} className="prompt-error" role="alert">
+          {translatePhrase(error)}
+        </p>
+      ))}
+    </AskCard>
   );
 }
 
@@ -214,6 +197,7 @@ function SubQuestionBlock(props: {
   readonly card: CardState;
   readonly directory: string;
   readonly submitsAtOnce: boolean;
+  readonly showsKeys: boolean;
   /** The card's first line has asked already. */
   readonly hasHeadline: boolean;
 }) {
@@ -248,7 +232,7 @@ function SubQuestionBlock(props: {
           {question.options.map(({ label, description }, position) => (
             <ChoiceRow
               key={label}
-              keys={position < 9 ? String(position + 1) : undefined}
+              keys={props.showsKeys && position < 9 ? String(position + 1) : undefined}
               pressed={selected.includes(label)}
               disabled={card.busy}
               data-tip={description}
@@ -276,45 +260,19 @@ function AnswerField({
   readonly index: number;
   readonly card: CardState;
 }) {
-  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    if (isComposingKey(event.nativeEvent)) return;
-    const hasModifier = event.shiftKey || event.metaKey || event.ctrlKey || event.altKey;
-    if (event.key === "Escape") void card.reject();
-    else if (event.key !== "Enter" || hasModifier) return;
-    else if (question.secret ? event.currentTarget.value !== "" : card.canSubmit) void card.submit();
-    event.preventDefault();
-    event.stopPropagation();
+  const field = {
+    label: question.question,
+    disabled: card.busy,
+    onChange: (event: ChangeEvent<HTMLInputElement>) => card.type(index, event.currentTarget.value),
   };
-  if (question.secret) {
-    return (
-      <TextField
-        ref={card.fieldRef(index)}
-        type="password"
-        label={question.question}
-        placeholder={translate("conversation.ssh.secretPlaceholder")}
-        autoComplete="off"
-        autoCorrect="off"
-        autoCapitalize="off"
-        spellCheck={false}
-        data-1p-ignore="true"
-        data-lpignore="true"
-        data-form-type="other"
-        disabled={card.busy}
-        onChange={(event) => card.typeSecret(index, event.currentTarget.value !== "")}
-        onKeyDown={onKeyDown}
-      />
-    );
-  }
+  if (question.secret) return <SecretField {...field} field={card.field(index)} />;
   if (!allowsTyping(question)) return null;
   return (
     <TextField
-      ref={card.fieldRef(index)}
-      label={question.question}
+      {...field}
+      ref={card.field(index)}
       placeholder={translate("question.custom")}
-      disabled={card.busy}
       value={card.answers.typed[index] ?? ""}
-      onChange={(event) => card.type(index, event.currentTarget.value)}
-      onKeyDown={onKeyDown}
     />
   );
 }

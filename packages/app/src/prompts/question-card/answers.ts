@@ -42,9 +42,40 @@ export function isSingleChoice(questions: readonly SubQuestion[]): boolean {
   );
 }
 
-export function toggleLabel(question: SubQuestion, chosen: readonly string[], label: string): readonly string[] {
-  if (!question.multiple) return [label];
-  return chosen.includes(label) ? chosen.filter((each) => each !== label) : [...chosen, label];
+/** A single choice is either one of the options or the user's own words: the last one counts. */
+export function chooseOption(
+  answers: CardAnswers,
+  questions: readonly SubQuestion[],
+  index: number,
+  label: string,
+): CardAnswers {
+  const { selected, typed, hasSecret } = answers;
+  if (!questions[index]?.multiple) {
+    return {
+      selected: { ...selected, [index]: [label] },
+      typed: { ...typed, [index]: "" },
+      hasSecret: { ...hasSecret, [index]: false },
+    };
+  }
+  const chosen = selected[index] ?? [];
+  const next = chosen.includes(label) ? chosen.filter((each) => each !== label) : [...chosen, label];
+  return { ...answers, selected: { ...selected, [index]: next } };
+}
+
+/** Of a secret only that there is one. */
+export function typeAnswer(
+  answers: CardAnswers,
+  questions: readonly SubQuestion[],
+  index: number,
+  text: string,
+): CardAnswers {
+  const question = questions[index];
+  const { selected, typed, hasSecret } = answers;
+  return {
+    selected: question?.multiple ? selected : { ...selected, [index]: [] },
+    typed: question?.secret ? typed : { ...typed, [index]: text },
+    hasSecret: question?.secret ? { ...hasSecret, [index]: text !== "" } : hasSecret,
+  };
 }
 
 export function answersToSend(

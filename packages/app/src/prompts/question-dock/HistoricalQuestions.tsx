@@ -6,6 +6,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { isQuestionSuperseded } from "../../thread/models/questions";
+import { getSentQuestions, withSentQuestions } from "../sentQuestions";
 import {
   commitQuestionAnswer,
   getQuestionDraftStore,
@@ -13,7 +14,7 @@ import {
   type QuestionDraft,
   toggleQuestionOption,
 } from "./drafts";
-import { type HistoricalPlace, historicalQuestions, type ListedQuestion, withSentQuestions } from "./listedQuestions";
+import { type HistoricalPlace, historicalQuestions, type ListedQuestion } from "./listedQuestions";
 import { QuestionPanel } from "./QuestionPanel";
 import "./QuestionDock.css";
 
@@ -36,12 +37,12 @@ function HistoricalQuestionList(props: HistoricalQuestionListProps) {
       const asked = Object.entries(instance?.questions ?? {}).flatMap(([id, questions = []]) =>
         questions.length > 0 ? [[id, questions] as const] : [],
       );
-      const sent = drafts.pending(directory);
+      const sent = getSentQuestions(runtime).of(directory);
       if (asked.length === 0 && sent.length === 0) return [];
       const place = { sessionID, messageID, rowID, deferUnloaded, owners };
       return historicalQuestions(place, instance, withSentQuestions(new Map(asked), sent));
     },
-    [drafts, directory, sessionID, messageID, rowID, deferUnloaded, owners],
+    [runtime, directory, sessionID, messageID, rowID, deferUnloaded, owners],
   );
   // Stands in every row: it renders only when its own questions change.
   useRuntimeSelector(useCallback((state: EngineState) => JSON.stringify(list(state)), [list]));

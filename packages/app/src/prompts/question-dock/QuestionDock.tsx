@@ -7,11 +7,14 @@ import {
   collectOwnedSessionQuestions,
   respondToQuestion,
   useOwnedSessionQuestions,
-} from "../../session/questions/ownership";
+} from "../../session/questions/ownedQuestions";
 import { sendQueue } from "../../state/sendQueue";
 import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "../../thread/models/questions";
 import { Select } from "../../ui/Choice";
 import { StateMark } from "../../ui/StateMark";
+import { watchKeyboard } from "../promptKeys";
+import { useSentQuestions, withSentQuestions } from "../sentQuestions";
+import { typing } from "../typing";
 import { type DeadlineCheckState, getQuestionActivityReporter, watchQuestionDeadline } from "./deadlines";
 import {
   commitQuestionAnswer,
@@ -21,7 +24,7 @@ import {
   type QuestionDraftEntry,
   toggleQuestionOption,
 } from "./drafts";
-import { dockQuestions, type ListedQuestion, withSentQuestions } from "./listedQuestions";
+import { dockQuestions, type ListedQuestion } from "./listedQuestions";
 import { QuestionPanel } from "./QuestionPanel";
 import "../composerColumn.css";
 import "./QuestionDock.css";
@@ -50,10 +53,11 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
   const checkState = useDeadlineWatches(directory, listed);
   const dock = useDock(directory, listed);
   const { items, current } = dock;
-  const hidesComposer =
+  const coversComposer = useComposerCover(
     current !== undefined &&
-    !hasAnswerDeadline(current.request) &&
-    !questionResolutionState(current.request).responseWindowEnded;
+      !hasAnswerDeadline(current.request) &&
+      !questionResolutionState(current.request).responseWindowEnded,
+  );
   return (
     <>
       {items.length > 0 && (
@@ -68,7 +72,11 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
             </span>
           )}
           {items.length > 1 && <Picker items={items} current={current} onPick={dock.reopen} />}
-          {current ? <CurrentPanel item={current} directory={directory} dock={dock} /> : <Reopen dock={dock} />}
+          {current ? (
+            <CurrentPanel item={current} directory={directory} dock={dock} coversComposer={coversComposer} />
+          ) : (
+            <Reopen dock={dock} />
+          )}
           {checkState && (
             <p className="question-timing muted" role="status">
               {translate(CHECK_KEYS[checkState])}
@@ -76,11 +84,21 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
           )}
         </div>
       )}
-      <div className={hidesComposer ? "question-covered-composer" : undefined} inert={hidesComposer}>
+      <div className={coversComposer ? "question-covered-composer" : undefined} inert={coversComposer}>
         {children}
       </div>
     </>
   );
+}
+
+/** A question takes the composer's place only when nobody writes there; then it keeps it. */
+function useComposerCover(isWanted: boolean): boolean {
+  useEffect(watchKeyboard, []);
+  const [isCovered, setCovered] = useState(false);
+  const mustWait = useSyncExternalStore(typing.subscribe, () => isWanted && !isCovered && typing.getSnapshot());
+  const covers = isWanted && !mustWait;
+  if (covers !== isCovered) setCovered(covers);
+  return covers;
 }
 
 const CHECK_KEYS = {
@@ -96,7 +114,8 @@ function useListedQuestions(directory: string, sessionID: string): readonly List
   useSyncExternalStore(drafts.subscribe, drafts.read);
   const owned = useOwnedSessionQuestions(runtime, directory);
   const instance = useBatchedRuntimeState((state) => state.instances[directory]);
-  const listed = dockQuestions(sessionID, instance, withSentQuestions(owned, drafts.pending(directory)));
+  const sent = useSentQuestions(runtime, directory);
+  const listed = dockQuestions(sessionID, instance, withSentQuestions(owned, sent));
   const key = JSON.stringify(listed);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the list
   return useMemo(() => listed, [key]);
@@ -203,8 +222,14 @@ function useDock(directory: string, listed: readonly ListedQuestion[]) {
   };
 }
 
-function CurrentPanel(props: { readonly item: DockItem; readonly directory: string; readonly dock: Dock }) {
-  const { item, directory, dock } = props;
+interface CurrentPanelProps {
+  readonly item: DockItem;
+  readonly directory: string;
+  readonly dock: Dock;
+  readonly coversComposer: boolean;
+}
+
+function CurrentPanel({ item, directory, dock, coversComposer }: CurrentPanelProps) {
   const { request, draft, key, source } = item;
   const stopState = dock.stopStateOf(key);
   return (
@@ -214,6 +239,7 @@ function CurrentPanel(props: { readonly item: DockItem; readonly directory: stri
       draft={draft}
       directory={directory}
       source={source}
+      coversComposer={coversComposer}
       onChange={(next) => dock.update(item, next)}
       onChoose={(label) => {
         const next = toggleQuestionOption(draft, request, label);

@@ -1,6 +1,6 @@
 import type { QuestionRecord, SubQuestion } from "@ostrel/protocol/engine";
 import { Check, ChevronDown, ChevronLeft, ChevronRight, Clock } from "lucide-react";
-import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { type ChangeEvent, type RefObject, useLayoutEffect, useRef } from "react";
 import { resolveMessage, translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { hasAnswerDeadline, questionStatusText } from "../../thread/models/questions";
@@ -8,13 +8,14 @@ import { Button } from "../../ui/Button";
 import { ChoiceRow } from "../../ui/Card";
 import { TextField } from "../../ui/Field";
 import { useSecondClock } from "../../ui/hooks";
-import { isComposingKey } from "../../ui/layers";
 import { StateMark } from "../../ui/StateMark";
-import { isInside, isTextEntryTarget } from "../promptKeys";
+import { usePromptFocus } from "../promptFocus";
+import { usePrompt } from "../promptKeys";
 import { QuestionDetail } from "../question-card/QuestionDetail";
-import { isFullyAnswered, type QuestionDraft } from "./drafts";
-import { QuestionSecretInput } from "./QuestionSecretInput";
+import { SecretField } from "../SecretField";
+import { isFullyAnswered, type QuestionDraft, typeQuestionAnswer } from "./drafts";
 import { clearSecretAnswers, hasSecretAnswer, setSecretAnswer } from "./secretAnswers";
+import "../prompts.css";
 import "./QuestionDock.css";
 
 export interface QuestionPanelProps {
@@ -35,6 +36,8 @@ export interface QuestionPanelProps {
   readonly stopError?: string | undefined;
   /** The conversation has moved on: this is a late answer. */
   readonly historical?: boolean | undefined;
+  /** The composer is hidden behind it. */
+  readonly coversComposer?: boolean | undefined;
 }
 
 /** A question, one sub-question a page. */
@@ -44,13 +47,12 @@ export function QuestionPanel(props: QuestionPanelProps) {
   const { index, pending } = draft;
   useLocale();
   const panel = useRef<HTMLElement>(null);
-  const inputBox = useRef<{ el: HTMLInputElement | null }>({ el: null }).current;
+  const secretField = useRef<HTMLInputElement>(null);
   useSecretCleanup(request);
   const question = questions[index];
-  if (!question) return null;
 
   const emptyField = () => {
-    if (inputBox.el) inputBox.el.value = "";
+    if (secretField.current) secretField.current.value = "";
   };
   const close = () => {
     if (questions.some(({ secret }) => secret)) {
@@ -60,15 +62,15 @@ export function QuestionPanel(props: QuestionPanelProps) {
     props.onClose();
   };
   const confirm = () => {
-    if (question.secret) {
-      const text = inputBox.el?.value ?? "";
+    if (question?.secret) {
+      const text = secretField.current?.value ?? "";
       if (text !== "") setSecretAnswer(request, index, text);
       emptyField();
     }
     props.onConfirm();
   };
   const skip = () => {
-    if (question.secret) {
+    if (question?.secret) {
       emptyField();
       setSecretAnswer(request, index, "");
     }
@@ -80,32 +82,33 @@ export function QuestionPanel(props: QuestionPanelProps) {
     if (draft.hasSecret) onChange({ ...draft, hasSecret: draft.hasSecret.map(() => false) });
     props.onStop?.();
   };
-  const onKeyDown = (event: KeyboardEvent) => {
-    const { key, target, nativeEvent } = event;
-    if (event.defaultPrevented || isComposingKey(nativeEvent) || event.metaKey || event.ctrlKey || event.altKey) return;
-    if (key === "Escape") {
-      event.preventDefault();
-      event.stopPropagation();
-      close();
-      return;
-    }
-    if (isTextEntryTarget(target) || isInside(target, "[data-testid='question-detail']")) return;
-    const option = /^[1-9]$/.test(key) ? question.options[Number(key) - 1] : undefined;
-    if (!option || pending) return;
-    event.preventDefault();
-    onChoose(option.label);
-  };
+  usePromptFocus(panel, { isBusy: pending, occasion: `${index} ${props.coversComposer}` });
+  usePrompt(panel, {
+    isNewest: false,
+    subject: JSON.stringify(question),
+    onKey({ name, isTyped }) {
+      if (name === "Escape") close();
+      else if (pending) return true;
+      else if (name === "Enter") {
+        if (isTyped && question && hasPageAnswer(request, draft)) confirm();
+      } else {
+        const option = question?.options[Number(name) - 1];
+        if (option) onChoose(option.label);
+      }
+      return true;
+    },
+  });
+  if (!question) return null;
   const turnTo = (page: number) => onChange({ ...draft, index: page });
 
   return (
     <section
       ref={panel}
-      className="ask question-panel"
+      className="ask prompt question-panel"
       data-testid="question-panel"
       data-approval-native-control="true"
       aria-label={question.question}
       tabIndex={-1}
-      onKeyDown={onKeyDown}
       onFocus={props.onActive}
     >
       <div className="head">
@@ -154,9 +157,8 @@ export function QuestionPanel(props: QuestionPanelProps) {
         <QuestionDetail detail={question.detail} directory={directory} />
         {question.multiple && <small className="muted">{translate("conversation.multiple")}</small>}
         <Options {...props} question={question} focusPanel={() => panel.current?.focus()} />
-        <AnswerField {...props} question={question} confirm={confirm} inputBox={inputBox} />
+        <AnswerField {...props} question={question} secretField={secretField} />
       </div>
-      <PanelActions {...props} question={question} confirm={confirm} skip={skip} stop={stop} />
       {draft.error !== "" && (
         <p className="prompt-error" role="alert">
           {translatePhrase(resolveMessage(draft.error))}
@@ -167,6 +169,7 @@ export function QuestionPanel(props: QuestionPanelProps) {
           {props.stopError}
         </p>
       )}
+      <PanelActions {...props} question={question} confirm={confirm} skip={skip} stop={stop} />
     </section>
   );
 }
@@ -214,56 +217,30 @@ function Options(props: PageProps & { readonly focusPanel: () => void }) {
   );
 }
 
-function hasTypedInput({ request, draft, question }: PageProps): boolean {
-  const { index, hasSecret, custom } = draft;
-  if (question.secret) return hasSecret?.[index] === true && hasSecretAnswer(request, index);
+function hasTypedInput(request: QuestionRecord, { index, hasSecret, custom }: QuestionDraft): boolean {
+  if (request.questions[index]?.secret) return hasSecret?.[index] === true && hasSecretAnswer(request, index);
   return (custom[index] ?? "").trim() !== "";
 }
 
-function hasPageAnswer(props: PageProps): boolean {
-  return (props.draft.selected[props.draft.index] ?? []).length > 0 || hasTypedInput(props);
+function hasPageAnswer(request: QuestionRecord, draft: QuestionDraft): boolean {
+  return (draft.selected[draft.index] ?? []).length > 0 || hasTypedInput(request, draft);
 }
 
-function AnswerField(
-  props: PageProps & { readonly confirm: () => void; readonly inputBox: { el: HTMLInputElement | null } },
-) {
-  const { request, question, draft, onChange, confirm, inputBox } = props;
-  const { index } = draft;
-  if (question.secret) {
-    return (
-      <QuestionSecretInput
-        request={request}
-        draft={draft}
-        multiple={question.multiple === true}
-        onChange={onChange}
-        onConfirm={confirm}
-        inputBox={inputBox}
-      />
-    );
-  }
+function AnswerField(props: PageProps & { readonly secretField: RefObject<HTMLInputElement | null> }) {
+  const { request, question, draft, onChange, secretField } = props;
+  const field = {
+    label: translate("conversation.customAnswer"),
+    disabled: draft.pending,
+    onChange: (event: ChangeEvent<HTMLInputElement>) =>
+      onChange(typeQuestionAnswer(draft, request, event.currentTarget.value)),
+  };
+  if (question.secret) return <SecretField {...field} field={secretField} />;
   if (question.custom === false) return null;
-  const at = <T,>(list: readonly T[], value: T) => list.map((each, position) => (position === index ? value : each));
   return (
     <TextField
-      label={translate("conversation.customAnswer")}
+      {...field}
       placeholder={translate("conversation.customPlaceholder")}
-      disabled={draft.pending}
-      value={draft.custom[index] ?? ""}
-      onChange={(event) =>
-        onChange({
-          ...draft,
-          custom: at(draft.custom, event.currentTarget.value),
-          selected: question.multiple ? draft.selected : at(draft.selected, []),
-          answered: at(draft.answered, false),
-          error: "",
-        })
-      }
-      onKeyDown={(event) => {
-        const hasModifier = event.shiftKey || event.metaKey || event.ctrlKey || event.altKey;
-        if (event.key !== "Enter" || hasModifier || isComposingKey(event.nativeEvent)) return;
-        event.preventDefault();
-        if (hasPageAnswer(props)) confirm();
-      }}
+      value={draft.custom[draft.index] ?? ""}
     />
   );
 }
@@ -280,7 +257,7 @@ function PanelActions(
     question.secret ||
     question.options.length === 0 ||
     question.multiple ||
-    hasTypedInput(props) ||
+    hasTypedInput(request, draft) ||
     (historical && isAllAnswered);
   const confirmKey = !areOthersAnswered
     ? "conversation.nextQuestion"
@@ -301,7 +278,7 @@ function PanelActions(
             </Button>
           ) : (
             needsConfirm && (
-              <Button tone="primary" disabled={!hasPageAnswer(props) && !isAllAnswered} onClick={confirm}>
+              <Button tone="primary" disabled={!hasPageAnswer(request, draft) && !isAllAnswered} onClick={confirm}>
                 {translate(confirmKey)}
               </Button>
             )

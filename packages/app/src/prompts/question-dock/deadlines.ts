@@ -4,7 +4,7 @@ import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import { hasAnswerDeadline, isQuestionWaiting } from "../../thread/models/questions";
-import { engineRequest, type RequestTransport } from "../../util/engineHttp";
+import { callEngine, EngineError, isGone, type RequestTransport } from "../../util/engineHttp";
 import { perOwner } from "../../util/store";
 
 /** Questions that the engine answers by itself when nobody does in time. */
@@ -149,20 +149,18 @@ function createQuestionActivityReporter(
       state.lastSentAt = now();
       state.inflight = true;
       try {
-        const response = await engineRequest(transport, `/question/${encodeURIComponent(id)}/activity`, {
+        const answer = await callEngine(transport, `/question/${encodeURIComponent(id)}/activity`, {
           directory,
           method: "POST",
           body: { clientID: state.clientID, sequence: state.sequence },
           timeoutMs: QUESTION_ACTIVITY_INTERVAL_MS,
         });
-        if (response.status === 404) state.stopped = true;
-        else if (response.status === 405) isDisabled = true;
-        else if (response.ok) {
-          const reply = asPlainRecord(await response.json());
-          if (reply?.["requestID"] === id && FINAL_RESULTS.has(reply["result"])) state.stopped = true;
-        }
-      } catch {
-        // A lost sign of life costs nothing: the next one follows.
+        const reply = asPlainRecord(answer);
+        if (reply?.["requestID"] === id && FINAL_RESULTS.has(reply["result"])) state.stopped = true;
+      } catch (error) {
+        // Any other sign of life that is lost costs nothing: the next one follows.
+        if (isGone(error)) state.stopped = true;
+        else if (error instanceof EngineError && error.status === 405) isDisabled = true;
       } finally {
         state.inflight = false;
       }

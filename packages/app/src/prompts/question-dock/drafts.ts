@@ -1,9 +1,10 @@
 import { createEmitter } from "@ostrel/protocol/collections";
 import type { QuestionRecord } from "@ostrel/protocol/engine";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { type MessageDescriptor, makeMessageDescriptor } from "../../i18n/translate";
 import { questionResolutionState } from "../../thread/models/questions";
-import { findErrorMessage } from "../../util/engineHttp";
 import { perOwner } from "../../util/store";
+import { createSentQuestions, getSentQuestions } from "../sentQuestions";
 import { clearSecretAnswers, hasSecretAnswer, readSecretAnswer, setSecretAnswer } from "./secretAnswers";
 
 /** Half-given answers. They outlive the views, so that a question may be folded, left and scrolled away. */
@@ -57,6 +58,21 @@ export function toggleQuestionOption(draft: QuestionDraft, request: QuestionReco
   if (question.secret) setSecretAnswer(request, index, "");
   const single = { ...open, selected: replaceAt(selected, index, [label]), custom: replaceAt(draft.custom, index, "") };
   return withSecretFlag(single, index, false);
+}
+
+/** The user's own words take the place of a single choice. A secret is held elsewhere. */
+export function typeQuestionAnswer(draft: QuestionDraft, request: QuestionRecord, text: string): QuestionDraft {
+  const { index, selected, custom, answered, hasSecret = request.questions.map(() => false) } = draft;
+  const question = request.questions[index];
+  if (question?.secret) setSecretAnswer(request, index, text);
+  return {
+    ...draft,
+    ...(question?.secret && { hasSecret: replaceAt(hasSecret, index, text !== "") }),
+    custom: replaceAt(custom, index, question?.secret ? "" : text),
+    selected: question?.multiple ? selected : replaceAt(selected, index, []),
+    answered: replaceAt(answered, index, false),
+    error: "",
+  };
 }
 
 /** Goes on to the next open sub-question. `skip` leaves this one without an answer. */
@@ -118,8 +134,6 @@ export interface QuestionDraftStore {
   /** Makes or renews the entry; never notifies, so views may call it while they render. */
   entry(directory: string, request: QuestionRecord, startCollapsed?: boolean): QuestionDraftEntry;
   update(directory: string, request: QuestionRecord, draft: QuestionDraft): void;
-  /** Requests whose answers are on their way: the runtime hides them meanwhile. */
-  pending(directory: string): readonly QuestionRecord[];
   submit(
     directory: string,
     request: QuestionRecord,
@@ -135,9 +149,11 @@ function questionDraftKey(directory: string, { sessionID, id }: QuestionRecord):
   return JSON.stringify([directory, sessionID, id]);
 }
 
-export const getQuestionDraftStore: (runtime: object) => QuestionDraftStore = perOwner(createQuestionDraftStore);
+export const getQuestionDraftStore: (runtime: object) => QuestionDraftStore = perOwner((runtime) =>
+  createQuestionDraftStore(getSentQuestions(runtime)),
+);
 
-export function createQuestionDraftStore(): QuestionDraftStore {
+export function createQuestionDraftStore(sentQuestions = createSentQuestions()): QuestionDraftStore {
   const entries = new Map<string, StoredEntry>();
   const changes = createEmitter();
   let version = 0;
@@ -192,11 +208,6 @@ export function createQuestionDraftStore(): QuestionDraftStore {
       publish();
     },
 
-    pending: (directory) =>
-      [...entries.values()]
-        .filter((entry) => entry.directory === directory && entry.draft.pending)
-        .map(({ request }) => request),
-
     async submit(directory, request, send, stillPending) {
       const entry = obtain(directory, request);
       if (entry.draft.pending || !isFullyAnswered(entry.draft)) return;
@@ -205,6 +216,7 @@ export function createQuestionDraftStore(): QuestionDraftStore {
       const { answered } = entry.draft;
       // What was confirmed stays confirmed while it travels; only the secret itself is gone from here.
       entry.draft = { ...dropSecrets(entry.draft, sent), answered, pending: true, error: "" };
+      const end = sentQuestions.add(directory, sent);
       publish();
       try {
         await send(answers);
@@ -212,12 +224,13 @@ export function createQuestionDraftStore(): QuestionDraftStore {
       } catch (error) {
         if (stillPending() === false) entries.delete(entry.key);
         else {
-          const message = findErrorMessage(error) ?? makeMessageDescriptor("shell.answerFailed");
+          const message = requestFailureText(error);
           entry.draft = { ...dropSecrets(entry.draft, sent), error: message };
         }
       } finally {
         clearSecretAnswers(sent);
         entry.draft = { ...entry.draft, pending: false };
+        end();
         publish();
       }
     },

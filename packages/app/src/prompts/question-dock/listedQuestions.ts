@@ -2,6 +2,7 @@ import type { QuestionRecord } from "@ostrel/protocol/engine";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import { isInlineAnswerableQuestion, isQuestionSuperseded } from "../../thread/models/questions";
 import { collectPendingPrompts } from "../pendingPrompts";
+import type { QuestionsBySession } from "../sentQuestions";
 
 /** Which questions stand above the composer, and which at their old place in the conversation. */
 
@@ -9,17 +10,6 @@ export interface ListedQuestion {
   readonly request: QuestionRecord;
   /** Which subagent asks. */
   readonly source: string | undefined;
-}
-
-export type QuestionsBySession = ReadonlyMap<string, readonly QuestionRecord[]>;
-
-/** The runtime hides a question while its answer travels; the reader still sees it. */
-export function withSentQuestions(questions: QuestionsBySession, sent: readonly QuestionRecord[]): QuestionsBySession {
-  const missing = sent.filter(({ id, sessionID }) => !questions.get(sessionID)?.some((each) => each.id === id));
-  if (missing.length === 0) return questions;
-  const all = new Map(questions);
-  for (const request of missing) all.set(request.sessionID, [...(all.get(request.sessionID) ?? []), request]);
-  return all;
 }
 
 function questionsOfTree(

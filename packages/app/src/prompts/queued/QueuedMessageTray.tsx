@@ -1,4 +1,4 @@
-import { translate, translatePhrase } from "../../i18n/translate";
+import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { isEntryDispatchable, sendQueue, useSessionQueuePaused } from "../../state/sendQueue";
@@ -75,7 +75,7 @@ function Tray({ items, directory, sessionID }: TrayProps) {
           </li>
         ))}
       </ul>
-      {notice && <p role="status">{translatePhrase(notice)}</p>}
+      {notice && <p role="status">{notice}</p>}
     </section>
   );
 }

@@ -5,7 +5,6 @@ import { sendQueue } from "../../state/sendQueue";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/StateMark";
-import { findErrorMessage } from "../../util/engineHttp";
 import { sendPageEvent } from "../../util/pageEvents";
 
 const CHECKING = "正在核对同一条消息；未确认前不会重复发送";
@@ -30,8 +29,8 @@ export function useQueuedMessageActions(onDismiss?: (item: SendQueueEntry) => vo
     try {
       await actions.stop(directory, sessionID);
       setNotice(STOP_REQUESTED);
-    } catch (error) {
-      setNotice(findErrorMessage(error) ?? STOP_FAILED);
+    } catch {
+      setNotice(STOP_FAILED);
     } finally {
       setStoppingID(undefined);
     }
@@ -85,7 +84,7 @@ export function useQueuedMessageActions(onDismiss?: (item: SendQueueEntry) => vo
   }
 
   return {
-    notice,
+    notice: translatePhrase(notice),
     render(item, removeLabel = translate("composer.queueRemove")) {
       if (item.deliveryUnknown) return renderUnknown(item);
       return (

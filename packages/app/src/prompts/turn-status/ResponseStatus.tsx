@@ -3,7 +3,7 @@ import { translate, translateDynamic } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { BackgroundActivityState } from "../background/states";
 import { BrandSheenIndicator } from "./BrandSheenIndicator";
-import { ACTIVE_RESPONSE_PHASES, type ResponsePhase } from "./responsePhase";
+import { ACTIVE_RESPONSE_PHASES, QUIET_RESPONSE_PHASES, type ResponsePhase } from "./responsePhase";
 import "./turnStatus.css";
 
 export interface ResponseStatusProps {
@@ -16,13 +16,11 @@ export interface ResponseStatusProps {
   readonly backgroundDetail?: string | undefined;
 }
 
-const QUIET_PHASES: ReadonlySet<ResponsePhase> = new Set(["stopped", "completed", "ended"]);
-
 /** One line under the last message that says what goes on. */
 export function ResponseStatus(props: ResponseStatusProps) {
   const { phase, detail, processVisible = false, start, backgroundState, backgroundDetail } = props;
   useLocale();
-  const isQuiet = QUIET_PHASES.has(phase);
+  const isQuiet = QUIET_RESPONSE_PHASES.has(phase);
   const isBackground = backgroundState !== undefined && isQuiet;
   const isActive = !isBackground && ACTIVE_RESPONSE_PHASES.has(phase);
   const phaseText = translateDynamic(`conversation.response.${phase}`);

@@ -33,7 +33,8 @@ const RAW_DETAIL_LIMIT = 2000;
 export function RetryStatus({ directory, sessionID, recoveryNotice, waitingContext }: RetryStatusProps) {
   useLocale();
   const activity = useSessionActivity(directory, sessionID);
-  const now = useSecondClock(resolveRetryStatus(activity) !== undefined);
+  // A provider that goes on being silent sends no event that says so.
+  const now = useSecondClock(resolveRetryStatus(activity, Number.POSITIVE_INFINITY) !== undefined);
   const status = resolveRetryStatus(activity, Math.max(now, activity.observedAt ?? 0));
   if (!status) return null;
   const isRetry = status.kind === "retry";

@@ -27,6 +27,9 @@ export const ACTIVE_RESPONSE_PHASES: ReadonlySet<ResponsePhase> = new Set([
   "retrying",
 ]);
 
+/** The turn is over, and its answer says how. */
+export const QUIET_RESPONSE_PHASES: ReadonlySet<ResponsePhase> = new Set(["stopped", "completed", "ended"]);
+
 export interface ResponsePhaseInput {
   /** The turn runs. */
   readonly busy: boolean;

@@ -34,8 +34,8 @@ const MARKS: Readonly<Record<WorkflowCardPhase, MarkState>> = {
 
 export interface WorkflowRunCardProps {
   readonly entry: WorkflowCardEntry;
-  /** Above the composer while the run is current; beside the answer about its results afterwards. */
-  readonly variant: "dock" | "completion";
+  /** Above the composer while the run is current; then beside the answer about its results, or where it was started. */
+  readonly variant: "dock" | "completion" | "history";
 }
 
 /** A workflow run in the conversation. */
@@ -45,7 +45,7 @@ export function WorkflowRunCard({ entry, variant }: WorkflowRunCardProps) {
   const { directory, sessionID, id: runID } = run;
   const controls = useWorkflowCardControls();
   const key = JSON.stringify([directory, sessionID, runID, variant]);
-  const [isExpanded, setExpanded] = useCardExpansion(key, variant === "dock");
+  const [isExpanded, setExpanded] = useCardExpansion(key, variant !== "completion");
   const isStale = entry.stale || controls.connection !== "synced";
   const text = describeWorkflowCard(entry, isStale, controls.connection === "disconnected");
   const agents = pickVisibleAgentNodes(run);
@@ -73,7 +73,7 @@ export function WorkflowRunCard({ entry, variant }: WorkflowRunCardProps) {
           {text.count}
         </span>
         <span className="card-actions">
-          {variant === "dock" && !isFinishedWorkflowRun(run) && <StopButton entry={entry} isStale={isStale} />}
+          {variant !== "completion" && !isFinishedWorkflowRun(run) && <StopButton entry={entry} isStale={isStale} />}
           <Button size="s" data-testid="workflow-chat-open" onClick={open}>
             {translate("workflow.open")}
           </Button>

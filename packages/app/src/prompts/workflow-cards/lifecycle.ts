@@ -1,6 +1,6 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import { isTerminalWorkflowStatus, type WorkflowRun, type WorkflowRunStatus } from "@ostrel/protocol/workflow";
-import type { TurnOwnership } from "../../session/turns/ownership";
+import type { TurnOwnership } from "../../session/turns/messageTurns";
 import type { WorkflowRunAssociation } from "../../thread/models/outputs/workflowParts";
 import { latestSessionWorkflowRuns } from "../../thread/models/outputs/workflowRuns";
 import type { PartsByMessage } from "../../thread/models/records";
@@ -31,8 +31,10 @@ export interface WorkflowCardEntry {
   readonly phase: WorkflowCardPhase;
   /** What the card says may be out of date. */
   readonly stale: boolean;
-  /** The answer that the card belongs to, once it has left the composer. */
+  /** The message that the card stands beside, once it has left the composer. */
   readonly messageID?: string | undefined;
+  /** That message is the answer about the results. */
+  readonly isSummarized?: boolean;
 }
 
 export interface WorkflowCardLifecycle {
@@ -133,7 +135,8 @@ function placeCard(
   const { run, status, stale, isOver, pendingDelivery } = known;
   const summary = findSummary(input, facts, known);
   if (summary) {
-    return { run, phase: run.status === "succeeded" ? "completed" : run.status, stale, messageID: summary.message.id };
+    const phase = run.status === "succeeded" ? "completed" : run.status;
+    return { run, phase, stale, messageID: summary.message.id, isSummarized: true };
   }
   const isSummarizing = isBeingSummarized(input, facts, known);
   const phase = findPhase(input, known, isSummarizing);

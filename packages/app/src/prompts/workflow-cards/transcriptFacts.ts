@@ -1,7 +1,7 @@
 import type { MessageInfo, ToolPart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isNonBlankText, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import { isTerminalWorkflowStatus, type WorkflowRun } from "@ostrel/protocol/workflow";
-import type { TurnOwnership } from "../../session/turns/ownership";
+import type { TurnOwnership } from "../../session/turns/messageTurns";
 import {
   isCompactionSummaryMessage,
   isFinalAnswerMessage,

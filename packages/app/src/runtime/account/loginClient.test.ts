@@ -5,7 +5,7 @@ import { createLoginClient } from "./loginClient";
 
 const client = (...answers: EngineAnswer[]) => {
   const clock = testClock(Date.parse("2026-01-01T00:00:00Z"));
-  return { clock, login: createLoginClient(testEngine(answers, clock), "/w", { timers: clock }) };
+  return { clock, login: createLoginClient(testEngine(answers, clock), "/w") };
 };
 
 describe("an attempt", () => {
@@ -48,7 +48,7 @@ test("failures tell what a caller must know", async () => {
   );
   await expect(login.status()).rejects.toMatchObject({ status: 429, retryAfterMs: 2000 });
   await expect(login.status()).rejects.toThrow("Invalid login response");
-  const slow = expect(login.status()).rejects.toMatchObject({ name: "TimeoutError" });
+  const slow = expect(login.status()).rejects.toMatchObject({ reason: "timeout" });
   await clock.advance(30_000);
   await slow;
   const abort = new AbortController();

@@ -1,7 +1,7 @@
-import { systemTimers, type Timers, withTimeout } from "@ostrel/protocol/async";
+import { systemTimers } from "@ostrel/protocol/async";
 import type { AccountUser, AuthStatusSnapshot, ProviderInventory } from "@ostrel/protocol/engine";
 import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
-import { ApiResponseError, engineRequest } from "../../util/engineHttp";
+import { ApiResponseError, callEngineWithHeaders, EngineError } from "../../util/engineHttp";
 import type { EngineTransport } from "../wire/transport";
 import { AUTH_STATUSES } from "./signInStatuses";
 
@@ -65,28 +65,18 @@ interface LoginRequest {
   readonly timeoutMs?: number;
 }
 
-export function createLoginClient(
-  transport: EngineTransport,
-  directory: string,
-  { timers = systemTimers }: { readonly timers?: Timers } = {},
-): LoginClient {
-  function request(path: string, { body, signal, timeoutMs = REQUEST_TIMEOUT_MS }: LoginRequest = {}) {
-    return withTimeout(
-      async (limited) => {
-        const method = body ? "POST" : "GET";
-        const response = await engineRequest(transport, path, { directory, method, body, signal: limited });
-        const retryAfterMs = parseRetryAfter(response.headers, timers.now());
-        if (!response.ok) throw new LoginHttpError(response.status, retryAfterMs);
-        try {
-          const value: unknown = await response.json();
-          return { value, retryAfterMs };
-        } catch {
-          limited.throwIfAborted();
-          throw new LoginResponseError();
-        }
-      },
-      { timeoutMs, signal, timers, reason: () => new DOMException("Login request timed out", "TimeoutError") },
-    );
+export function createLoginClient(transport: EngineTransport, directory: string): LoginClient {
+  async function request(path: string, { body, signal, timeoutMs = REQUEST_TIMEOUT_MS }: LoginRequest = {}) {
+    const { now } = transport.timers ?? systemTimers;
+    const method = body ? "POST" : "GET";
+    try {
+      const reply = await callEngineWithHeaders(transport, path, { directory, method, body, signal, timeoutMs });
+      return { value: reply.body, retryAfterMs: parseRetryAfter(reply.headers, now()) };
+    } catch (error) {
+      if (error instanceof ApiResponseError)
+        throw new LoginHttpError(error.status, parseRetryAfter(error.headers, now()));
+      throw error instanceof EngineError && error.reason === "unreadable" ? new LoginResponseError() : error;
+    }
   }
 
   async function startAttempt(path: string, signal: AbortSignal | undefined): Promise<LoginAttempt> {

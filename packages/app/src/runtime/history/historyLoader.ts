@@ -255,7 +255,7 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
       failedRequest: older ? "older" : "latest",
     });
     const instance = instanceOf(directory);
-    if (!instance || instance.hydrated[sessionID]) return;
+    if (!instance || instance.hydrated[sessionID] || engineStore().isDeleted(directory, sessionID)) return;
     engineStore().store.update(() => {
       instance.hydrationErrors[sessionID] = { message: failureText(error), time: timers.now(), cause: error };
     });

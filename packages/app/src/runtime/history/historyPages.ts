@@ -1,5 +1,5 @@
 import type { BoundedHistoryPage, HistoryPage, MessageEntry } from "@ostrel/protocol/engine";
-import { ApiResponseError, engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
+import { ApiResponseError, callEngine, EngineError } from "../../util/engineHttp";
 import type { EngineClient } from "../wire/engineClient";
 import { isValidMessagesPage } from "../wire/historyReads";
 import type { EngineTransport } from "../wire/transport";
@@ -44,22 +44,14 @@ export async function loadSessionHistoryPage(
     } catch (error) {
       const isRouteMissing = error instanceof ApiResponseError && ROUTE_MISSING.has(error.status);
       if (!isRouteMissing || strategy === "cursor") throw error;
-      if (error.status === 404 && !(await hasSession(client, directory, sessionID))) throw error;
+      // Of an engine without pages the session itself must be there.
+      if (error.status === 404) await client.getSession(directory, sessionID);
       signal?.throwIfAborted();
     }
   }
   onStrategy?.("legacy");
   const messages = await fetchLegacySessionMessages(transport, directory, sessionID, limit, signal);
   return { messages, hasMore: legacyPageHasMore(messages.length, limit), nextCursor: null, strategy: "legacy" };
-}
-
-async function hasSession(client: EngineClient, directory: string, sessionID: string): Promise<boolean> {
-  try {
-    await client.getSession(directory, sessionID);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 async function fetchLegacySessionMessages(
@@ -69,13 +61,8 @@ async function fetchLegacySessionMessages(
   limit: number,
   signal?: AbortSignal,
 ): Promise<MessageEntry[]> {
-  try {
-    const route = `/session/${encodeURIComponent(sessionID)}/message?limit=${limit}`;
-    const messages = await readEngineJsonStrict<unknown>(await engineRequest(transport, route, { directory, signal }));
-    if (Array.isArray(messages)) return messages;
-  } catch (error) {
-    signal?.throwIfAborted();
-    throw error;
-  }
-  throw new Error("Session messages response was not an array");
+  const route = `/session/${encodeURIComponent(sessionID)}/message?limit=${limit}`;
+  const messages = await callEngine(transport, route, { directory, signal });
+  if (Array.isArray(messages)) return messages;
+  throw new EngineError("unreadable", "Session messages response was not an array");
 }

@@ -105,7 +105,7 @@ export function useRuntimeSelector<T>(selector: (state: EngineState) => T): T {
 }
 
 /** A copy of the selected value that stays the same object until its content changes. */
-export function useStableRuntimeSelector<T>(selector: (state: EngineState) => T | undefined): T | undefined {
+export function useStableRuntimeSelector<T>(selector: (state: EngineState) => T): T {
   const text = useRuntimeSelector(
     useCallback((state: EngineState): string | undefined => JSON.stringify(selector(state)), [selector]),
   );

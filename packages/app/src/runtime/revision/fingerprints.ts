@@ -2,7 +2,7 @@ import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { workflowRunOfToolPart } from "../../thread/models/outputs/workflowParts";
 import { toolFields } from "../../thread/models/records";
-import { findErrorMessage, readPublicErrorMetadata } from "../../util/engineHttp";
+import { findErrorMessage, readPublicErrorMetadata } from "../../util/engineErrors";
 
 /** Texts that stay equal while nothing changes that another view than the text itself shows. */
 

@@ -29,6 +29,8 @@ export interface SessionRevisionTracker {
   contentCacheEpoch(storeVersion: number): string;
   contentVersionKnown(storeVersion: number): boolean;
   messageContentRevision(directory: string, sessionID: string, messageID: string): number;
+  /** What has changed since an earlier call, which gave its own `now`. No ids when that isn't known any more. */
+  changedMessages(directory: string, sessionID: string, since: number | undefined): MessageChanges;
   forgetMessageContent(directory: string, sessionID: string, messageID?: string): void;
   forgetSession(directory: string, sessionID: string): void;
   subscribe(listener: () => void): () => void;
@@ -43,6 +45,11 @@ export interface SessionRevisionTracker {
   refreshSession(directory: string, sessionID: string, state: EngineState, keep?: ReadonlySet<string>): void;
   recordEvent(event: EngineEvent, state: EngineState): void;
   dispose(): void;
+}
+
+export interface MessageChanges {
+  readonly now: number;
+  readonly messageIDs?: ReadonlySet<string> | undefined;
 }
 
 interface PartMemory {
@@ -62,12 +69,15 @@ interface MessageMemory {
 
 interface SessionMemory extends Record<RevisionCounter, number> {
   signature?: string;
+  /** The latest changes, oldest first. A message that only changes again isn't noted again. */
+  readonly touched: { readonly messageID: string; revision: number }[];
   readonly messages: Map<string, MessageMemory>;
 }
 
 const EDITING_TOOL_NAMES: ReadonlySet<string> = new Set(["edit", "write", "apply_patch"]);
 const OUTPUT_TEXT_CLASS = "text:output";
 const TAIL_CHARS = 512;
+const MAX_TOUCHED = 1000;
 
 /** Texts of an older tracker never equal those of a newer one. */
 let lastScope = 0;
@@ -91,7 +101,15 @@ export function createSessionRevisionTracker(): SessionRevisionTracker {
   function memoryOf(directory: string, sessionID: string): SessionMemory {
     const known = find(directory, sessionID);
     if (known) return known;
-    const memory = { outputs: 0, thread: 0, structure: 0, workflowActivity: 0, questions: 0, messages: new Map() };
+    const memory = {
+      outputs: 0,
+      thread: 0,
+      structure: 0,
+      workflowActivity: 0,
+      questions: 0,
+      touched: [],
+      messages: new Map(),
+    };
     sessions.set(directorySessionKey(directory, sessionID), memory);
     return memory;
   }
@@ -115,6 +133,10 @@ export function createSessionRevisionTracker(): SessionRevisionTracker {
     const message = messageMemoryOf(session, messageID);
     lastRevision += 1;
     message.revision = lastRevision;
+    const latest = session.touched.at(-1);
+    if (latest?.messageID === messageID) latest.revision = lastRevision;
+    else session.touched.push({ messageID, revision: lastRevision });
+    if (session.touched.length > MAX_TOUCHED) session.touched.splice(0, MAX_TOUCHED / 2);
     return message;
   }
 
@@ -305,6 +327,15 @@ export function createSessionRevisionTracker(): SessionRevisionTracker {
     contentVersionKnown: (storeVersion) => storeVersion === knownVersion,
     messageContentRevision: (directory, sessionID, messageID) =>
       find(directory, sessionID)?.messages.get(messageID)?.revision ?? 0,
+    changedMessages(directory, sessionID, since) {
+      const now = lastRevision;
+      const touched = find(directory, sessionID)?.touched ?? [];
+      // The list may begin later than that.
+      const isKnown = since !== undefined && (touched.length < MAX_TOUCHED / 2 || (touched[0]?.revision ?? 0) <= since);
+      if (!isKnown) return { now };
+      const first = touched.findLastIndex(({ revision }) => revision <= since) + 1;
+      return { now, messageIDs: new Set(touched.slice(first).map(({ messageID }) => messageID)) };
+    },
     forgetMessageContent,
     forgetSession,
     subscribe: changes.on,

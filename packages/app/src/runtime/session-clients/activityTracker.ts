@@ -4,7 +4,7 @@ import { asPlainRecord, isNonBlankText, type PlainRecord } from "@ostrel/protoco
 import { useCallback, useSyncExternalStore } from "react";
 import { normalizeRecoveryAction } from "../../thread/models/errorPresentation";
 import { isCompactionSummaryMessage } from "../../thread/models/records";
-import { isRecoveryContinuing } from "../../util/engineHttp";
+import { isRecoveryContinuing } from "../../util/engineErrors";
 import { subscribePerFrame } from "../../util/frames";
 import { directorySessionKey } from "../../util/ids";
 

@@ -13,7 +13,7 @@ import { compareIds } from "./sortedArray";
 
 type ChangeActions = Omit<
   EngineStore,
-  keyof LoadActions | "store" | "dispatch" | "applyEvents" | "hydrateSession" | "dispose" | "holdSession"
+  keyof LoadActions | "store" | "dispatch" | "applyEvents" | "hydrateSession" | "dispose" | "holdSession" | "isDeleted"
 >;
 
 /** What the user does. Most effects come back as events. */

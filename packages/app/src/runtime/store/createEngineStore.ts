@@ -20,8 +20,16 @@ export interface EngineStoreOptions {
 export function createEngineStore(client: EngineClient, options: EngineStoreOptions): EngineStore {
   const { loadSession, isSelected, now = Date.now, messageCap = MESSAGE_CAP } = options;
   const records = createStoreRecords(isSelected);
-  const loads = createLoadActions(client, records, loadSession);
+  const loads = createLoadActions(client, records, { loadSession, holdWork });
   const ignored = () => {};
+
+  /** Loads the conversations that are at work and not held yet. */
+  function holdWork(directory: string): void {
+    const hydrated = records.instance(directory)?.hydrated;
+    for (const sessionID of records.sessionsAtWork(directory)) {
+      if (!hydrated?.[sessionID]) loadSession(directory, sessionID).catch(ignored);
+    }
+  }
 
   async function refreshFileStatus(directory: string): Promise<void> {
     const instance = records.instance(directory);
@@ -38,6 +46,7 @@ export function createEngineStore(client: EngineClient, options: EngineStoreOpti
     messageCap,
     isSelected,
     loadSession: (directory, sessionID) => void loadSession(directory, sessionID).catch(ignored),
+    holdWork,
     refreshProviders: (directory) => void loads.refreshProviders(directory).catch(ignored),
     refreshFileStatus: (directory) => void refreshFileStatus(directory).catch(ignored),
   });
@@ -50,6 +59,7 @@ export function createEngineStore(client: EngineClient, options: EngineStoreOpti
     applyEvents: (events) => events.forEach(dispatch),
     hydrateSession: loadSession,
     holdSession: records.holdSession,
+    isDeleted: records.isDeleted,
     dispose: records.dispose,
   };
 }

@@ -113,6 +113,8 @@ export interface StoreActions {
   insertMessage(directory: string, entry: MessageEntry): void;
   refreshSessions(directory: string): Promise<void>;
   refreshQuestions(directory: string): Promise<void>;
+  /** All statuses of the workspace, as they are now. */
+  applyStatuses(directory: string, statuses: Readonly<Record<string, SessionStatus | undefined>>): void;
   /** True when the result was stored. */
   refreshProviders(
     directory: string,
@@ -151,6 +153,7 @@ export interface EngineStore extends StoreActions {
   readonly store: ObservableState<EngineState>;
   /** Inside an update: marks a session as held and drops the least recently held ones, which it returns. */
   holdSession(directory: string, sessionID: string): readonly string[];
+  isDeleted(directory: string, sessionID: string): boolean;
   /**
    * Reads statuses, requests, sessions, shells and files again. What events change meanwhile wins. False when something
    * couldn't be read.

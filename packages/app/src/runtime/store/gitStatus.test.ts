@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { testClock } from "../../../test/clock";
+import { testEngine } from "../../../test/engine";
 import { DIRECTORY, testRuntime } from "../../../test/runtime";
-import { createGitStatusRequester, refreshWorkspaceFileStatus } from "./gitStatus";
+import { createEngineState } from "./engineStore";
+import { createGitStatusRead, refreshWorkspaceFileStatus } from "./gitStatus";
 
 const project = { id: "p", worktree: "/repo", vcs: "git", sandboxes: [DIRECTORY] } as const;
 
@@ -41,11 +43,12 @@ test("readers of one worktree share a request, and failures make it wait longer"
 
 test("two spellings of a folder share a request, which ends when the engine doesn't answer", async () => {
   const clock = testClock();
-  const request = createGitStatusRequester(() => new Promise(() => {}), 500, clock);
-  const first = request("C:\\Repo\\");
-  expect(request("c:/repo")).toBe(first);
-  const failed = expect(first).rejects.toThrow("Git status request timed out after 500ms");
-  await clock.advance(500);
+  const engine = testEngine([{ get: "/file/status", delayMs: 600_000 }], clock);
+  const read = createGitStatusRead(engine, createEngineState);
+  const first = read("C:\\Repo\\");
+  expect(read("c:/repo")).toBe(first);
+  const failed = expect(first).rejects.toMatchObject({ reason: "timeout" });
+  await clock.advance(15_000);
   await failed;
-  expect(request("c:/repo")).not.toBe(first);
+  expect(read("c:/repo")).not.toBe(first);
 });

@@ -1,7 +1,7 @@
-import { systemTimers, type Timers, withTimeout } from "@ostrel/protocol/async";
+import { singleFlight } from "@ostrel/protocol/async";
 import { LimitedMap } from "@ostrel/protocol/collections";
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
-import { engineRequest, readEngineJson } from "../../util/engineHttp";
+import { callEngine } from "../../util/engineHttp";
 import { normalizeChangedFilePath, normalizeWorkspacePathKey } from "../../util/paths";
 import { perOwner } from "../../util/store";
 import { compareText } from "../../util/text";
@@ -23,30 +23,6 @@ export interface GitRuntime {
   readonly store: ObservableState<EngineState>;
 }
 
-type ReadStatus = (directory: string, signal: AbortSignal) => Promise<FileStatusEntry[]>;
-
-/** Who asks for the same folder while a request runs joins it. */
-export function createGitStatusRequester(
-  read: ReadStatus,
-  timeoutMs: number = REQUEST_TIMEOUT_MS,
-  timers: Timers = systemTimers,
-): (directory: string) => Promise<FileStatusEntry[]> {
-  const running = new Map<string, Promise<FileStatusEntry[]>>();
-  return (directory) => {
-    const key = normalizeWorkspacePathKey(directory);
-    const joined = running.get(key);
-    if (joined) return joined;
-    const reason = () => new Error(`Git status request timed out after ${timeoutMs}ms`);
-    const request = withTimeout(async (signal) => (await read(directory, signal)) ?? [], {
-      timeoutMs,
-      timers,
-      reason,
-    }).finally(() => running.delete(key));
-    running.set(key, request);
-    return request;
-  };
-}
-
 /** The worktree that holds the directory: its status is one, whoever asks for which part. */
 export function gitStatusDirectory(state: EngineState, directory: string): string {
   const project = state.instances[directory]?.project;
@@ -58,19 +34,20 @@ export function gitStatusDirectory(state: EngineState, directory: string): strin
   return root ?? directory;
 }
 
-/** Reads the changed files: all readers share one request for each worktree. */
+/** Reads the changed files. Who asks for the same worktree while a request runs joins it. */
 export function createGitStatusRead(
   transport: EngineTransport,
   getState: () => EngineState,
-  timers?: Timers,
 ): EngineClient["fileStatus"] {
-  const request = createGitStatusRequester(
-    async (directory, signal) =>
-      readEngineJson<FileStatusEntry[]>(await engineRequest(transport, "/file/status", { directory, signal })),
-    REQUEST_TIMEOUT_MS,
-    timers,
-  );
-  return (directory) => request(gitStatusDirectory(getState(), directory));
+  const share = singleFlight<string, FileStatusEntry[]>();
+  return (directory) => {
+    const root = gitStatusDirectory(getState(), directory);
+    const options = { directory: root, timeoutMs: REQUEST_TIMEOUT_MS };
+    return share(normalizeWorkspacePathKey(root), async () => {
+      const files = await callEngine<FileStatusEntry[] | undefined>(transport, "/file/status", options);
+      return files ?? [];
+    });
+  };
 }
 
 function isUnderGit(instance: EngineInstance | undefined): instance is EngineInstance {

@@ -1,6 +1,6 @@
 import type { SessionInfo, SessionStatus } from "@ostrel/protocol/engine";
 import { emptyRecord } from "@ostrel/protocol/records";
-import { toErrorMessage } from "../../util/engineHttp";
+import { toErrorMessage } from "../../util/engineErrors";
 import type { EngineClient } from "../wire/engineClient";
 import type { EngineInstance, EngineStore } from "./engineStore";
 import { createPermissionRefresh } from "./permissionRefresh";
@@ -24,13 +24,20 @@ export type LoadActions = Pick<
   | "refreshProviders"
   | "invalidateProviders"
   | "refreshLists"
+  | "applyStatuses"
 >;
+
+interface SessionLoads {
+  readonly loadSession: (directory: string, sessionID: string) => Promise<void>;
+  /** Called when sessions or their statuses were read. */
+  readonly holdWork: (directory: string) => void;
+}
 
 /** Reads from the engine. What events change during a read wins over its answer. */
 export function createLoadActions(
   client: EngineClient,
   records: StoreRecords,
-  loadSession: (directory: string, sessionID: string) => Promise<void>,
+  { loadSession, holdWork }: SessionLoads,
 ): LoadActions {
   const { box, questions } = records;
   const hydrations = new Map<string, Promise<void>>();
@@ -66,6 +73,7 @@ export function createLoadActions(
           if (autoMode) instance.autoModes[session.id] = autoMode;
         }
       });
+      holdWork(directory);
     } finally {
       if (records.listOverlays.get(directory) === overlay) records.listOverlays.delete(directory);
     }
@@ -138,10 +146,19 @@ export function createLoadActions(
   async function loadStatuses(directory: string, instance: EngineInstance): Promise<void> {
     const isLatest = beginStatusRead(directory);
     const statuses = await client.sessionStatuses(directory);
-    if (!records.isCurrent(directory, instance) || !isLatest()) return;
+    if (records.isCurrent(directory, instance) && isLatest()) applyStatuses(directory, statuses);
+  }
+
+  function applyStatuses(directory: string, statuses: Readonly<Record<string, SessionStatus | undefined>>): void {
+    const instance = records.instance(directory);
+    if (!instance) return;
     box.update(() => {
-      instance.statuses = Object.assign(emptyRecord<SessionStatus>(), statuses);
+      instance.statuses = emptyRecord<SessionStatus>();
+      for (const [id, status] of Object.entries(statuses)) {
+        if (status && !records.isDeleted(directory, id)) instance.statuses[id] = status;
+      }
     }, sessionsUnchanged(directory));
+    holdWork(directory);
   }
 
   async function loadShells(directory: string, instance: EngineInstance): Promise<void> {
@@ -223,6 +240,7 @@ export function createLoadActions(
     refreshSessions,
     refreshQuestions,
     refreshProviders,
+    applyStatuses,
     invalidateProviders(directory) {
       // What is under way is dropped.
       beginProviderRead(directory);

@@ -7,6 +7,7 @@ import { createObservableState, type ObservableState, type UpdateHint } from "./
 import { createQuestionTable, type QuestionTable } from "./questionTable";
 import { sortedArray } from "./sortedArray";
 
+/** Those at work don't count. */
 const HELD_SESSIONS_PER_DIRECTORY = 5;
 const UNHELD_DIFFS_PER_DIRECTORY = 8;
 
@@ -42,6 +43,10 @@ export interface StoreRecords {
   /** Inside an update. */
   removeSessionData(directory: string, instance: EngineInstance, sessionID: string): void;
   holdSession(directory: string, sessionID: string): readonly string[];
+  /** Something has happened in a held session: it is dropped later. */
+  touchSession(directory: string, sessionID: string): void;
+  /** Conversations at work, without those of subagents. */
+  sessionsAtWork(directory: string): readonly string[];
   /** Inside an update: bounds the diffs of sessions that aren't held. */
   noteDiff(directory: string, instance: EngineInstance, sessionID: string): void;
 }
@@ -105,6 +110,13 @@ export function createStoreRecords(isSelected: (directory: string, sessionID: st
     }
   }
 
+  /** Its result is told only when it comes as an event, so its messages must be held by then. */
+  const isAtWork = (instance: EngineInstance | undefined, sessionID: string) => {
+    if ((instance?.statuses[sessionID]?.type ?? "idle") === "idle") return false;
+    const { found, index } = sortedArray.search(instance?.sessions ?? [], sessionID, idOf);
+    return found && !instance?.sessions[index]?.parentID;
+  };
+
   const belongsTo = (directory: string, session: SessionInfo) =>
     Boolean(session.directory) && isEquivalentPath(directory, session.directory);
 
@@ -155,15 +167,21 @@ export function createStoreRecords(isSelected: (directory: string, sessionID: st
       const order = moveToEnd(held, directory, sessionID);
       forget(diffs, directory, sessionID);
       const instance = instanceOf(directory);
-      const evicted: string[] = [];
-      while (order.length > HELD_SESSIONS_PER_DIRECTORY) {
-        const index = order.findIndex((id) => id !== sessionID && !isSelected(directory, id));
-        const [oldest] = index < 0 ? [] : order.splice(index, 1);
-        if (oldest === undefined) break;
-        if (instance) dropMessages(instance, oldest);
-        evicted.push(oldest);
+      const resting = order.filter((id) => !isAtWork(instance, id));
+      const spare = resting.filter((id) => id !== sessionID && !isSelected(directory, id));
+      const evicted = spare.slice(0, Math.max(0, resting.length - HELD_SESSIONS_PER_DIRECTORY));
+      for (const id of evicted) {
+        forget(held, directory, id);
+        if (instance) dropMessages(instance, id);
       }
       return evicted;
+    },
+    touchSession(directory, sessionID) {
+      if (held.get(directory)?.includes(sessionID)) moveToEnd(held, directory, sessionID);
+    },
+    sessionsAtWork(directory) {
+      const instance = instanceOf(directory);
+      return Object.keys(instance?.statuses ?? {}).filter((id) => isAtWork(instance, id));
     },
     noteDiff(directory, instance, sessionID) {
       if (instance.hydrated[sessionID]) {

@@ -1,6 +1,6 @@
 import type { EngineEvent, KnownEngineEvent, MessageInfo, MessagePart, Pty } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { readPublicErrorMetadata, toErrorMessage } from "../../util/engineHttp";
+import { readPublicErrorMetadata, toErrorMessage } from "../../util/engineErrors";
 import { directorySessionKey } from "../../util/ids";
 import type { EngineInstance } from "./engineStore";
 import { sessionOfEvent } from "./eventEffects";
@@ -17,6 +17,7 @@ export interface ReducerOptions {
   readonly isSelected: (directory: string, sessionID: string) => boolean;
   /** Reads that an event asks for; their failures don't matter to it. */
   readonly loadSession: (directory: string, sessionID: string) => void;
+  readonly holdWork: (directory: string) => void;
   readonly refreshProviders: (directory: string) => void;
   readonly refreshFileStatus: (directory: string) => void;
 }
@@ -52,6 +53,8 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
             delete instance.activity[sessionID];
           }
         });
+        records.touchSession(directory, sessionID);
+        options.holdWork(directory);
         return;
       }
       case "session.diff": {
@@ -261,6 +264,8 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
       }
       const known = { type: payload.type, properties: payload.properties ?? {} };
       if (directory) {
+        const sessionID = payload.type === "session.deleted" ? undefined : sessionOfEvent(event);
+        if (sessionID !== undefined && records.isDeleted(directory, sessionID)) return;
         const instance = records.ensureInstance(directory);
         if (isKnownEvent(known)) reduce(directory, instance, known);
       }

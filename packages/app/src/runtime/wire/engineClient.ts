@@ -8,7 +8,6 @@ import type {
   HistoryPage,
   McpConfig,
   McpMap,
-  MessageEntry,
   PermissionReply,
   PermissionRequest,
   ProjectInfo,
@@ -32,6 +31,8 @@ import type { EngineFetch, EngineTransport } from "./transport";
 
 const LIST_PERMISSIONS_TIMEOUT_MS = 15_000;
 const REPLY_PERMISSION_TIMEOUT_MS = 30_000;
+/** Prompts wait for these answers. */
+const PERMISSION_MODE_TIMEOUT_MS = 8000;
 
 interface EngineHealth {
   healthy: boolean;
@@ -69,7 +70,6 @@ interface EngineRoutes extends HistoryReads {
   deleteSession(directory: string, sessionID: string): Promise<void>;
   getSession(directory: string, sessionID: string): Promise<SessionInfo>;
   sessionStatuses(directory: string): Promise<Record<string, SessionStatus>>;
-  getMessages(directory: string, sessionID: string, signal?: AbortSignal): Promise<MessageEntry[]>;
   getMessagesPage(directory: string, sessionID: string, page: PageRequest, signal?: AbortSignal): Promise<HistoryPage>;
   getTodos(directory: string, sessionID: string, signal?: AbortSignal): Promise<TodoItem[]>;
   getSessionDiff(directory: string, sessionID: string): Promise<TurnFileDiff[]>;
@@ -203,7 +203,6 @@ export function createEngineClient(transport: EngineTransport): EngineClient {
     deleteSession: (directory, id) => callStrict(directory, session(id), { method: "DELETE" }),
     getSession: (directory, id) => call(directory, session(id)),
     sessionStatuses: (directory) => call(directory, "/session/status"),
-    getMessages: (directory, id, signal) => call(directory, session(id, "/message"), { signal }),
     getMessagesPage(directory, id, { limit, cursor }, signal) {
       const query = `limit=${limit}${cursor ? `&cursor=${encodeURIComponent(cursor)}` : ""}`;
       return callStrict(directory, session(id, `/message/page?${query}`), { signal });
@@ -217,12 +216,19 @@ export function createEngineClient(transport: EngineTransport): EngineClient {
     abort: (directory, id) => post(directory, session(id, "/abort")),
     sessionQuery: (directory, id, body) => post(directory, session(id, "/query"), body),
     sessionCommand: (directory, id, command) => post(directory, session(id, "/command"), command),
-    getAutoMode: (directory, id) => call(directory, session(id, "/auto-mode")),
-    setAutoMode: (directory, id, active) => post(directory, session(id, "/auto-mode"), { active }),
+    getAutoMode: (directory, id) =>
+      callStrict(directory, session(id, "/auto-mode"), { timeoutMs: PERMISSION_MODE_TIMEOUT_MS }),
+    setAutoMode: (directory, id, active) =>
+      callStrict(directory, session(id, "/auto-mode"), {
+        method: "POST",
+        body: { active },
+        timeoutMs: PERMISSION_MODE_TIMEOUT_MS,
+      }),
     setTrustMode: (directory, id, active, questionTimeoutMs) =>
       callStrict(directory, session(id, "/trust-mode"), {
         method: "POST",
         body: { active, ...(questionTimeoutMs === undefined ? {} : { questionTimeoutMs }) },
+        timeoutMs: PERMISSION_MODE_TIMEOUT_MS,
       }),
     getGoal: (directory, id) => call(directory, `/goal?sessionID=${encodeURIComponent(id)}`),
     goalCommand: (directory, id, command) => post(directory, "/goal", { sessionID: id, ...command }),

@@ -7,7 +7,7 @@ import type {
   HistoryPartsPage,
 } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { ApiResponseError, engineRequest, ResponseTooLargeError, readBoundedJson } from "../../util/engineHttp";
+import { ApiResponseError, callEngine, EngineError, ResponseTooLargeError } from "../../util/engineHttp";
 import type { EngineTransport } from "./transport";
 
 const PAGE_MAX_BYTES = 8 * 1024 * 1024;
@@ -57,6 +57,8 @@ export interface HistoryReads {
   ): Promise<HistoryContentSlice>;
 }
 
+const unreadable = (message: string) => new EngineError("unreadable", message);
+
 export function createHistoryReads(transport: EngineTransport): HistoryReads {
   async function read(
     directory: string,
@@ -67,18 +69,14 @@ export function createHistoryReads(transport: EngineTransport): HistoryReads {
     signal?: AbortSignal,
   ): Promise<unknown> {
     const route = `/session/${encodeURIComponent(sessionID)}/${path}?${new URLSearchParams(query)}`;
-    const response = await engineRequest(transport, route, { directory, signal });
-    if (!response.body) throw new ApiResponseError(response.status, "Missing history response");
-    if (!response.ok) {
-      // Only its status counts, so a body that can't be cancelled doesn't matter.
-      response.body.cancel().catch(() => {});
-      throw new ApiResponseError(response.status, "History content unavailable");
-    }
-    try {
-      return await readBoundedJson(response, maxBytes, signal);
-    } catch (error) {
-      throw error instanceof ResponseTooLargeError ? new Error("History response exceeds byte limit") : error;
-    }
+    const reply = await callEngine(transport, route, { directory, signal, maxBytes }).catch((error: unknown) => {
+      // Only its status counts: a refusal may repeat what the conversation says.
+      if (error instanceof ApiResponseError) throw new ApiResponseError(error.status, "History content unavailable");
+      const isTooLarge = error instanceof EngineError && error.cause instanceof ResponseTooLargeError;
+      throw isTooLarge ? unreadable("History response exceeds byte limit") : error;
+    });
+    if (reply === undefined) throw unreadable("Missing history response");
+    return reply;
   }
 
   return {
@@ -87,17 +85,17 @@ export function createHistoryReads(transport: EngineTransport): HistoryReads {
       const reply = await read(directory, sessionID, "message/page", query, PAGE_MAX_BYTES, signal);
       if (isPlainRecord(reply) && !("view" in reply) && !("deferred" in reply)) {
         if (isValidMessagesPage(reply)) return reply;
-        throw new Error("Invalid legacy history response");
+        throw unreadable("Invalid legacy history response");
       }
-      if (!isBoundedPage(reply, sessionID)) throw new Error("Invalid bounded history response");
-      if (!ownsItsRecords(reply)) throw new Error("Invalid history ownership window");
+      if (!isBoundedPage(reply, sessionID)) throw unreadable("Invalid bounded history response");
+      if (!ownsItsRecords(reply)) throw unreadable("Invalid history ownership window");
       return reply;
     },
 
     async getHistoryParts(directory, sessionID, messageID, cursor, signal) {
       const query = { messageID, ...(cursor && { cursor }) };
       const reply = await read(directory, sessionID, "history/parts", query, PARTS_MAX_BYTES, signal);
-      if (!isPartsPage(reply, messageID, cursor)) throw new Error("Invalid history parts response");
+      if (!isPartsPage(reply, messageID, cursor)) throw unreadable("Invalid history parts response");
       return reply;
     },
 
@@ -121,10 +119,10 @@ export function createHistoryReads(transport: EngineTransport): HistoryReads {
         (!refresh && reply.revision !== record.revision) ||
         reply.offset !== offset
       ) {
-        throw new Error("Invalid history content response");
+        throw unreadable("Invalid history content response");
       }
       if (mode === "raw") checkRawSlice(reply);
-      else if (!isTextSlice(reply, fieldsOffset)) throw new Error("Invalid history text response");
+      else if (!isTextSlice(reply, fieldsOffset)) throw unreadable("Invalid history text response");
       return reply;
     },
   };
@@ -226,13 +224,13 @@ function checkRawSlice({ data, bytes, offset, nextOffset }: HistoryContentSlice)
     data.length % 4 !== 0 ||
     !/^[A-Za-z0-9+/]*={0,2}$/.test(data)
   ) {
-    throw new Error("Invalid history content bytes");
+    throw unreadable("Invalid history content bytes");
   }
   const count = base64ByteCount(data);
   const end = offset + count;
   const isLast = nextOffset === undefined;
   if (end > bytes || (isLast ? end !== bytes : nextOffset !== end || count === 0)) {
-    throw new Error("Invalid history content cursor");
+    throw unreadable("Invalid history content cursor");
   }
   decodeRawText(data);
 }

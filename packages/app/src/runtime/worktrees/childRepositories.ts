@@ -1,7 +1,7 @@
 import type { ChildRepository } from "@ostrel/protocol/bridge";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { getDesktopBridge } from "../../util/bridge";
-import { engineRequest } from "../../util/engineHttp";
+import { callEngine } from "../../util/engineHttp";
 import type { EngineTransport } from "../wire/transport";
 
 const REQUEST_TIMEOUT_MS = 15_000;
@@ -19,8 +19,8 @@ export async function listChildGitRepositories(
     if (found.length > 0) return found;
   }
   try {
-    const response = await engineRequest(transport, "/project", { directory, timeoutMs: REQUEST_TIMEOUT_MS });
-    return response.ok ? repositoriesBelow(directory, await response.json()) : [];
+    const projects = await callEngine(transport, "/project", { directory, timeoutMs: REQUEST_TIMEOUT_MS });
+    return repositoriesBelow(directory, projects);
   } catch {
     return []; // none is offered
   }

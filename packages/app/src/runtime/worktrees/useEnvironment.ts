@@ -1,5 +1,6 @@
 import type { ChildRepository } from "@ostrel/protocol/bridge";
 import { useCallback, useEffect, useState } from "react";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { sendPageEvent } from "../../util/pageEvents";
 import { useRuntime, useStableRuntimeSelector } from "../provider/hooks";
@@ -77,9 +78,7 @@ export function useEnvironment(
       // Whoever has gone to another workspace meanwhile stays there.
       if (isWindowAt(directory)) choose(created.directory);
     } catch (failure) {
-      const message = failure instanceof Error ? failure.message : "";
-      const saysNothing = message === "" || /^HTTP \d+$/.test(message);
-      setError(translatePhrase(saysNothing ? "无法新建隔离工作树，请重试。" : message));
+      setError(translatePhrase(requestFailureText(failure)));
       setPhase("error");
     } finally {
       setIsCreating(false);

@@ -1,5 +1,5 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { engineRequest } from "../../util/engineHttp";
+import { callEngine } from "../../util/engineHttp";
 import { parseWindowsAbsolutePath } from "../../util/paths";
 import { type PageStorage, pageStorage } from "../../util/storage";
 import { perOwner } from "../../util/store";
@@ -63,8 +63,7 @@ export function createWorkspaceScopeChecker(storage: PageStorage = pageStorage):
 
   async function readScope(transport: EngineTransport, directory: string, signal: AbortSignal) {
     try {
-      const response = await engineRequest(transport, "/project/current", { directory, signal });
-      return response.ok ? readWorkspaceScope(await response.json(), directory) : undefined;
+      return readWorkspaceScope(await callEngine(transport, "/project/current", { directory, signal }), directory);
     } catch {
       // Without an answer there is nothing to warn of.
       return undefined;

@@ -1,5 +1,5 @@
 import { asPlainRecord, isNonBlankText, isPlainRecord } from "@ostrel/protocol/records";
-import { engineRequest } from "../../util/engineHttp";
+import { ApiResponseError, callEngine } from "../../util/engineHttp";
 import type { EngineTransport } from "../wire/transport";
 
 const NO_REPOSITORY = "当前目录不是 Git 仓库，无法创建隔离工作树。";
@@ -10,24 +10,15 @@ export interface CreatedWorktree {
   readonly directory: string;
 }
 
-async function requestWorktrees(
-  transport: EngineTransport,
-  directory: string,
-  method: "GET" | "POST",
-  body?: object,
-): Promise<unknown> {
-  const response = await engineRequest(transport, "/experimental/worktree", { directory, method, body });
-  if (response.ok) return response.json();
-  const reply = asPlainRecord(await response.json().catch(() => undefined)) ?? {};
-  const detail = asPlainRecord(reply["data"])?.["message"] ?? reply["error"];
-  const isOutsideGit =
-    reply["name"] === "WorktreeNotGitError" || (typeof detail === "string" && /only supported for git/i.test(detail));
-  if (isOutsideGit) throw new Error(NO_REPOSITORY);
-  throw new Error(isNonBlankText(detail) ? detail.trim() : `HTTP ${response.status}`);
+const ROUTE = "/experimental/worktree";
+
+function isOutsideGit(error: unknown): boolean {
+  if (!(error instanceof ApiResponseError)) return false;
+  return asPlainRecord(error.body)?.["name"] === "WorktreeNotGitError" || /only supported for git/i.test(error.message);
 }
 
 export async function listWorktrees(transport: EngineTransport, directory: string): Promise<string[]> {
-  const reply = await requestWorktrees(transport, directory, "GET");
+  const reply = await callEngine(transport, ROUTE, { directory });
   if (!Array.isArray(reply) || !reply.every(isNonBlankText)) throw new Error("Invalid worktree list");
   return [...new Set(reply)];
 }
@@ -37,7 +28,9 @@ export async function createWorktree(
   directory: string,
   body: object = {},
 ): Promise<CreatedWorktree> {
-  const reply = await requestWorktrees(transport, directory, "POST", body);
+  const reply = await callEngine(transport, ROUTE, { directory, method: "POST", body }).catch((error: unknown) => {
+    throw isOutsideGit(error) ? new Error(NO_REPOSITORY) : error;
+  });
   if (isPlainRecord(reply)) {
     const { name, branch, directory: created } = reply;
     if (typeof name === "string" && typeof branch === "string" && typeof created === "string") {

@@ -58,8 +58,7 @@ test("the engine's worktrees, each once", async () => {
 test.each([
   [{ name: "WorktreeNotGitError" }, "当前目录不是 Git 仓库，无法创建隔离工作树。"],
   [{ data: { message: "Only Supported for Git projects" } }, "当前目录不是 Git 仓库，无法创建隔离工作树。"],
-  [{ error: " disk full " }, "disk full"],
-  [{}, "HTTP 500"],
+  [{ error: "disk full" }, "HTTP 500: disk full"],
 ])("a refused worktree %j says %s", async (reply, message) => {
   await expect(createWorktree(engine({ post: ROUTE, status: 500, reply }), "/w")).rejects.toThrow(message);
 });

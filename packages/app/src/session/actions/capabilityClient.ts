@@ -2,12 +2,11 @@ import type { SessionInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import type { MessageKey } from "../../i18n/catalogue";
 import type { EngineTransport } from "../../runtime/wire/transport";
-import { type EngineRequestOptions, engineRequest } from "../../util/engineHttp";
+import { ApiResponseError, callEngine, type EngineCallOptions, EngineError, isGone } from "../../util/engineHttp";
 import { isEquivalentPath } from "../../util/paths";
 
 /** Operations on one session that dialogs call by themselves. Each answer is checked, each error safe to show. */
 
-const DETAIL_MAX_CHARS = 400;
 const TIMELINE_PAGE_SIZE = 100;
 
 const FORK_ERROR_CODES = {
@@ -15,46 +14,20 @@ const FORK_ERROR_CODES = {
   fork_no_boundary: "fork.noBoundary",
   fork_busy: "fork.busy",
 } as const satisfies Record<string, MessageKey>;
-type ForkErrorCode = keyof typeof FORK_ERROR_CODES;
 
-/** Only this client knows it, so that nobody else's text passes for one that is safe to show. */
-const CLIENT_TOKEN = Symbol("session capability client");
-
-class SessionCapabilityHttpError extends Error {
-  override readonly name = "SessionCapabilityHttpError";
-  readonly #isOwn = true;
-  readonly status: number;
-  readonly forkCode: ForkErrorCode | undefined;
-
-  constructor(token: symbol, status: number, detail: string, forkCode?: ForkErrorCode) {
-    if (token !== CLIENT_TOKEN) throw new TypeError("SessionCapabilityHttpError is adapter-owned");
-    super(detail ? `HTTP ${status}: ${detail}` : `HTTP ${status}`);
-    this.status = status;
-    this.forkCode = forkCode;
-  }
-
-  static isOwn(error: unknown): error is SessionCapabilityHttpError {
-    return error instanceof Error && #isOwn in error;
-  }
-}
-
-function isSessionCapabilityHttpError(error: unknown): error is SessionCapabilityHttpError {
-  return SessionCapabilityHttpError.isOwn(error);
-}
-
-/** What the engine said, or the caller's own text for every other failure. */
+/** What the engine said, without secrets, or the caller's own text for every other failure. */
 export function capabilityErrorMessage(error: unknown, fallback: string): string {
-  return isSessionCapabilityHttpError(error) ? error.message : fallback;
-}
-
-/** The engine has said that it does nothing. After any other failure it may have done what was asked. */
-export function isClearRefusal(error: unknown): boolean {
-  if (!isSessionCapabilityHttpError(error)) return false;
-  return error.status >= 400 && error.status < 500 && error.status !== 408;
+  return error instanceof ApiResponseError ? redactCapabilityErrorText(error.message) : fallback;
 }
 
 export function forkErrorKey(error: unknown): MessageKey | undefined {
-  return isSessionCapabilityHttpError(error) && error.forkCode ? FORK_ERROR_CODES[error.forkCode] : undefined;
+  const body = error instanceof ApiResponseError && error.status === 409 ? asPlainRecord(error.body) : undefined;
+  const code = body?.["name"] === "SessionForkError" ? asPlainRecord(body["data"])?.["code"] : undefined;
+  return isForkCode(code) ? FORK_ERROR_CODES[code] : undefined;
+}
+
+function isForkCode(code: unknown): code is keyof typeof FORK_ERROR_CODES {
+  return typeof code === "string" && Object.hasOwn(FORK_ERROR_CODES, code);
 }
 
 const REDACTED = "[redacted]";
@@ -73,55 +46,14 @@ function redactCapabilityErrorText(text: string): string {
   return REDACTIONS.reduce((redacted, [pattern, replacement]) => redacted.replace(pattern, replacement), text);
 }
 
-function parseRecord(text: string): PlainRecord | undefined {
-  try {
-    return asPlainRecord(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
-}
+const invalidResponse = () => new EngineError("unreadable", "Invalid response");
 
-async function readCapabilityHttpError(response: Response, isFork: boolean): Promise<SessionCapabilityHttpError> {
-  // A broken body says no more than the status.
-  const text = await response.text().catch(() => "");
-  const head = text.slice(0, DETAIL_MAX_CHARS);
-  const body = parseRecord(head);
-  const detail = [body?.["error"], body?.["message"], asPlainRecord(body?.["data"])?.["message"], head].find(
-    (each) => typeof each === "string",
-  );
-  const redacted = redactCapabilityErrorText(String(detail)).slice(0, DETAIL_MAX_CHARS);
-  const forkCode = isFork && response.status === 409 ? readForkCode(text) : undefined;
-  return new SessionCapabilityHttpError(CLIENT_TOKEN, response.status, redacted, forkCode);
-}
-
-function readForkCode(text: string): ForkErrorCode | undefined {
-  const body = parseRecord(text);
-  const { code, message } = asPlainRecord(body?.["data"]) ?? {};
-  if (body?.["name"] !== "SessionForkError" || typeof message !== "string") return undefined;
-  return isForkCode(code) ? code : undefined;
-}
-
-function isForkCode(code: unknown): code is ForkErrorCode {
-  return typeof code === "string" && Object.hasOwn(FORK_ERROR_CODES, code);
-}
-
-const invalidResponse = () => new Error("Invalid response");
-
-async function sessionCapabilityRequest(
+const sessionCapabilityRequest = (
   transport: EngineTransport,
   sessionID: string,
   route: string,
-  options: EngineRequestOptions & { readonly isFork?: boolean },
-): Promise<unknown> {
-  const response = await engineRequest(transport, `/session/${encodeURIComponent(sessionID)}${route}`, options);
-  if (!response.ok) throw await readCapabilityHttpError(response, options.isFork ?? false);
-  const text = await response.text();
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw invalidResponse();
-  }
-}
+  options: EngineCallOptions,
+): Promise<unknown> => callEngine(transport, `/session/${encodeURIComponent(sessionID)}${route}`, options);
 
 // Checks
 
@@ -310,7 +242,7 @@ export async function forkSession(
   signal?: AbortSignal,
 ): Promise<ForkedSession> {
   const body = messageID === undefined ? {} : { body: { messageID } };
-  const options = { directory, signal, method: "POST", isFork: true, ...body } as const;
+  const options = { directory, signal, method: "POST", ...body } as const;
   const fork = await sessionCapabilityRequest(transport, sessionID, "/fork", options);
   if (!isForkedSession(fork, directory, sessionID, messageID)) throw invalidResponse();
   return fork;
@@ -354,12 +286,15 @@ export async function fetchSessionIfPresent(
   directory: string,
   sessionID: string,
 ): Promise<SessionInfo | undefined> {
-  const response = await engineRequest(transport, `/session/${encodeURIComponent(sessionID)}`, { directory });
-  if (response.status === 404 || response.status === 410) return undefined;
-  if (!response.ok) throw new Error(`HTTP ${response.status}`);
-  const session: unknown = await response.json();
+  let session: unknown;
+  try {
+    session = await sessionCapabilityRequest(transport, sessionID, "", { directory });
+  } catch (error) {
+    if (isGone(error)) return undefined;
+    throw error;
+  }
   const isAsked = (value: unknown): value is SessionInfo => asPlainRecord(value)?.["id"] === sessionID;
-  if (!isAsked(session)) throw new Error("Invalid session response");
+  if (!isAsked(session)) throw invalidResponse();
   return session;
 }
 

@@ -1,7 +1,7 @@
 import { asPlainRecord, sanitizeDisplayName, stringOrEmpty } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { normalizePeerDeliveryStatus, type PeerDeliveryStatus } from "../../thread/models/peerMessages";
-import { type EngineRequestOptions, engineRequest } from "../../util/engineHttp";
+import { callEngine, type EngineCallOptions, EngineError } from "../../util/engineHttp";
 import { isSessionId } from "../../util/ids";
 import { sendPageEvent } from "../../util/pageEvents";
 
@@ -32,13 +32,17 @@ async function peerRequest(
   { transport }: EngineRuntime,
   sessionID: string,
   route: string,
-  options: EngineRequestOptions,
+  options: EngineCallOptions,
 ): Promise<unknown> {
   if (!isSessionId(sessionID)) throw new Error("请先打开一个本地对话");
-  const response = await engineRequest(transport, `/session/${encodeURIComponent(sessionID)}${route}`, options);
-  if (response.ok) return response.json();
-  if (response.status === 409) sendPageEvent("ostrel:session-ownership-changed");
-  throw new Error(FAILURES.get(response.status) ?? `请求未完成（HTTP ${response.status}），请核对目标对话后再操作`);
+  try {
+    return await callEngine(transport, `/session/${encodeURIComponent(sessionID)}${route}`, options);
+  } catch (error) {
+    const status = error instanceof EngineError ? error.status : undefined;
+    if (status === 409) sendPageEvent("ostrel:session-ownership-changed");
+    if (status === undefined) throw error;
+    throw new Error(FAILURES.get(status) ?? `请求未完成（HTTP ${status}），请核对目标对话后再操作`);
+  }
 }
 
 const UNSUPPORTED = "当前 Engine 暂不支持联系对话，或该对话已不存在";

@@ -1,8 +1,8 @@
-import { createContext, type FunctionComponent, useCallback, useContext, useMemo } from "react";
+import { createContext, type FunctionComponent, useCallback, useContext } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useHistoryWindowState } from "../../runtime/history/historyWindows";
-import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import { useRuntime, useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import {
   type AttemptModelMetadata,
@@ -25,26 +25,23 @@ function useAttemptModelMetadata({ directory, childSessionID, attemptID, started
   const runtime = useRuntime();
   const sessionID = childSessionID ?? "";
   const history = useHistoryWindowState(directory, sessionID);
-  const text = useRuntimeSelector(
+  const metadata = useStableRuntimeSelector(
     useCallback(
       (state) => {
         const instance = state.instances[directory];
-        return JSON.stringify(
-          buildAttemptModelMetadata({
-            attemptID,
-            childSessionID,
-            started,
-            history,
-            messages: instance?.messages[sessionID],
-            hydrated: instance?.hydrated[sessionID],
-            readError: instance?.hydrationErrors[sessionID] !== undefined,
-          }),
-        );
+        return buildAttemptModelMetadata({
+          attemptID,
+          childSessionID,
+          started,
+          history,
+          messages: instance?.messages[sessionID],
+          hydrated: instance?.hydrated[sessionID],
+          readError: instance?.hydrationErrors[sessionID] !== undefined,
+        });
       },
       [directory, sessionID, attemptID, childSessionID, started, history],
     ),
   );
-  const metadata = useMemo<AttemptModelMetadata>(() => JSON.parse(text), [text]);
   const load = useCallback(() => {
     if (!childSessionID || history.loading) return;
     // The store keeps why it failed, and the view shows that.

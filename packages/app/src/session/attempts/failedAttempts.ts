@@ -2,7 +2,7 @@ import type { MessageInfo } from "@ostrel/protocol/engine";
 import type { WorkflowAttempt, WorkflowNode, WorkflowRun } from "@ostrel/protocol/workflow";
 import { validTraceId } from "../../thread/models/errorPresentation";
 import { isMessageAbortedError, isUserCancellationError, type SessionErrorEntry } from "../../thread/models/records";
-import { isRecoveryContinuing } from "../../util/engineHttp";
+import { isRecoveryContinuing } from "../../util/engineErrors";
 import { errorTraceId } from "../turns/errors";
 
 /**

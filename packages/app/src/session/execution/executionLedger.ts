@@ -15,6 +15,8 @@ import {
 
 const MAX_HANDLED = 2048;
 const MAX_UNOBSERVED = 32;
+/** An execution that the engine has lost for so many answers in a row won't come back. */
+const MAX_ABSENCES = 10;
 const KEY_PREFIX = "ostrel.execution.v1:";
 
 export type Admission = "accept" | "duplicate" | "stale" | "conflict";
@@ -39,6 +41,8 @@ export interface ExecutionLedger {
   ingest(scope: ExecutionScope, record: ExecutionRecord): boolean;
   /** What is known of these can't be trusted until the engine confirms it. */
   unknown(scope: ExecutionScope, executionIDs: readonly string[]): void;
+  /** The engine doesn't know these. After a while nothing more is expected of them. */
+  missing(scope: ExecutionScope, executionIDs: readonly string[]): void;
   ready(): readonly ExecutionCandidate[];
   candidate(key: string): ExecutionCandidate | undefined;
   /** Hands a completion on. False when somebody else has. */
@@ -58,63 +62,136 @@ interface ScopeState {
   readonly seen: Set<string>;
   readonly observations: Map<string, ExecutionReference>;
   readonly entries: Map<string, Entry>;
+  readonly absences: Map<string, number>;
 }
+
+interface StoredLedger {
+  readonly pending: readonly { readonly scope: ExecutionScope; readonly record: ExecutionRecord }[];
+  readonly observations: readonly { readonly scope: ExecutionScope; readonly reference: ExecutionReference }[];
+  readonly handled: readonly string[];
+}
+
+const EMPTY_LEDGER: StoredLedger = { pending: [], observations: [], handled: [] };
 
 export function createExecutionLedger(service: string, storage: KeyValueStorage | undefined): ExecutionLedger {
   const changes = createEmitter();
   const states = new Map<string, ScopeState>();
   const handled = new Set<string>();
-  restore();
+  /** What this window expects nothing of any more, though another one may still have stored it. */
+  const dropped = new Set<string>();
+  let storedText: string | null = null;
 
   const keyOf = (scope: ExecutionScope, executionID: string) =>
     JSON.stringify([service, executionScopeKey(scope), executionID]);
 
+  const restored = readStored();
+  for (const key of restored.handled) handled.add(key);
+  for (const { scope, reference } of restored.observations) {
+    stateOf(scope).observations.set(reference.executionID, reference);
+  }
+  // It may have gone on meanwhile: the engine must confirm it.
+  for (const { scope, record } of restored.pending) {
+    stateOf(scope).entries.set(record.executionID, { record, observed: true, unknown: true });
+  }
+
   function stateOf(scope: ExecutionScope): ScopeState {
     const key = executionScopeKey(scope);
-    const known = states.get(key) ?? { scope, seen: new Set(), observations: new Map(), entries: new Map() };
+    const known = states.get(key) ?? {
+      scope,
+      seen: new Set(),
+      observations: new Map(),
+      entries: new Map(),
+      absences: new Map(),
+    };
     states.set(key, known);
     return known;
   }
 
-  function restore(): void {
+  function readStored(): StoredLedger {
     try {
-      const document = asPlainRecord(JSON.parse(storage?.getItem(KEY_PREFIX + service) ?? "null"));
+      storedText = storage?.getItem(KEY_PREFIX + service) ?? null;
+      const document = asPlainRecord(JSON.parse(storedText ?? "null"));
       const { version, pending, observations, handled: keys } = document ?? {};
-      if (version !== 1 || document?.["service"] !== service || !Array.isArray(pending) || !Array.isArray(keys)) return;
-      for (const key of keys.slice(-MAX_HANDLED)) if (typeof key === "string") handled.add(key);
-      for (const item of Array.isArray(observations) ? observations : []) {
-        const scope = parseScope(asPlainRecord(item)?.["scope"]);
-        const reference = parseExecutionReference(asPlainRecord(item)?.["reference"]);
-        if (scope && reference) stateOf(scope).observations.set(reference.executionID, reference);
-      }
-      for (const item of pending) {
-        const scope = parseScope(item);
-        const record = scope && parseExecutionRecord(item, scope);
-        // It may have gone on meanwhile: the engine must confirm it.
-        if (record) stateOf(scope).entries.set(record.executionID, { record, observed: true, unknown: true });
-      }
+      const isOurs = version === 1 && document?.["service"] === service;
+      if (!isOurs || !Array.isArray(pending) || !Array.isArray(keys)) return EMPTY_LEDGER;
+      return {
+        handled: keys.filter((key) => typeof key === "string").slice(-MAX_HANDLED),
+        observations: (Array.isArray(observations) ? observations : []).flatMap((item) => {
+          const scope = parseScope(asPlainRecord(item)?.["scope"]);
+          const reference = parseExecutionReference(asPlainRecord(item)?.["reference"]);
+          return scope && reference ? [{ scope, reference }] : [];
+        }),
+        pending: pending.flatMap((item) => {
+          const scope = parseScope(item);
+          const record = scope && parseExecutionRecord(item, scope);
+          return record ? [{ scope, record }] : [];
+        }),
+      };
     } catch {
       // Then only completions from now on are reported.
+      return EMPTY_LEDGER;
     }
   }
 
-  function persist(): void {
-    const all = [...states.values()];
-    const document = {
-      version: 1,
-      service,
-      pending: all.flatMap(({ entries }) =>
-        [...entries.values()].flatMap((each) => (each.observed ? each.record : [])),
-      ),
-      observations: all.flatMap(({ scope, observations }) =>
-        [...observations.values()].map((reference) => ({ scope, reference })),
-      ),
-      handled: [...handled],
-    };
+  /** What another window has written since. What it has handed on is handed on for all. */
+  function readOthers(): StoredLedger {
+    let text: string | null = null;
     try {
-      storage?.setItem(KEY_PREFIX + service, JSON.stringify(document));
+      text = storage?.getItem(KEY_PREFIX + service) ?? null;
     } catch {
       // The ledger goes on in memory.
+    }
+    if (text === storedText) return EMPTY_LEDGER;
+    const others = readStored();
+    for (const key of others.handled) markHandled(key);
+    const isTheirs = (scope: ExecutionScope, executionID: string) => {
+      const own = states.get(executionScopeKey(scope));
+      return !own?.entries.has(executionID) && !own?.observations.has(executionID);
+    };
+    return {
+      handled: [],
+      pending: others.pending.filter(({ scope, record }) => isTheirs(scope, record.executionID)),
+      observations: others.observations.filter(({ scope, reference }) => isTheirs(scope, reference.executionID)),
+    };
+  }
+
+  function persist(): void {
+    const others = readOthers();
+    const own = [...states.values()];
+    const isOpen = (scope: ExecutionScope, executionID: string) => {
+      const key = keyOf(scope, executionID);
+      return !handled.has(key) && !dropped.has(key) && !dropped.has(executionScopeKey(scope));
+    };
+    const pending = own.flatMap(({ scope, entries }) =>
+      [...entries.values()].flatMap(({ observed, record }) => (observed ? [{ scope, record }] : [])),
+    );
+    const observations = own.flatMap(({ scope, observations: found }) =>
+      [...found.values()].map((reference) => ({ scope, reference })),
+    );
+    const text = JSON.stringify({
+      version: 1,
+      service,
+      pending: [...others.pending, ...pending].flatMap(({ scope, record }) =>
+        isOpen(scope, record.executionID) ? record : [],
+      ),
+      observations: [...others.observations, ...observations].filter(({ scope, reference }) =>
+        isOpen(scope, reference.executionID),
+      ),
+      handled: [...handled],
+    });
+    try {
+      storage?.setItem(KEY_PREFIX + service, text);
+      storedText = text;
+    } catch {
+      // The ledger goes on in memory.
+    }
+  }
+
+  function markHandled(key: string): void {
+    handled.add(key);
+    for (const oldest of handled) {
+      if (handled.size <= MAX_HANDLED) break;
+      handled.delete(oldest);
     }
   }
 
@@ -127,11 +204,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
     const entry = state.entries.get(executionID);
     if (entry) entry.observed = false;
     state.observations.delete(executionID);
-    handled.add(keyOf(state.scope, executionID));
-    for (const oldest of handled) {
-      if (handled.size <= MAX_HANDLED) break;
-      handled.delete(oldest);
-    }
+    markHandled(keyOf(state.scope, executionID));
   }
 
   function dropOldEntries({ entries, seen, current }: ScopeState): void {
@@ -145,7 +218,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
   function ready(): readonly ExecutionCandidate[] {
     return [...states.values()].flatMap(({ scope, entries }) =>
       [...entries.values()].flatMap(({ record, observed, unknown }) =>
-        observed && !unknown && executionReadiness(record) === "ready"
+        observed && !unknown && executionReadiness(record) === "ready" && !handled.has(keyOf(scope, record.executionID))
           ? { key: keyOf(scope, record.executionID), scope, record }
           : [],
       ),
@@ -198,6 +271,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
       const { executionID } = record;
       const state = stateOf(scope);
       const { current, observations, entries } = state;
+      state.absences.delete(executionID);
       const isCurrent = current?.executionID === executionID;
       const reference = observations.get(executionID) ?? (isCurrent ? current : undefined);
       if (reference && isBehind(record, reference)) return false;
@@ -235,6 +309,19 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
         if (entry) entry.unknown = true;
       }
     },
+    missing(scope, executionIDs) {
+      const state = states.get(executionScopeKey(scope));
+      if (!state) return;
+      const { absences, entries, observations } = state;
+      for (const executionID of executionIDs) {
+        const count = (absences.get(executionID) ?? 0) + 1;
+        absences.set(executionID, count);
+        if (count < MAX_ABSENCES) continue;
+        for (const records of [absences, entries, observations]) records.delete(executionID);
+        dropped.add(keyOf(scope, executionID));
+        changed();
+      }
+    },
     ready,
     candidate,
     handledCandidate(key) {
@@ -246,6 +333,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
       return true;
     },
     remove(scope) {
+      dropped.add(executionScopeKey(scope));
       if (states.delete(executionScopeKey(scope))) changed();
     },
   };

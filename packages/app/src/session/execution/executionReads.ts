@@ -1,7 +1,6 @@
-import { type Timers, withTimeout } from "@ostrel/protocol/async";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineTransport } from "../../runtime/wire/transport";
-import { type EngineRequestOptions, engineRequest, readBoundedJson } from "../../util/engineHttp";
+import { callEngine, EngineError } from "../../util/engineHttp";
 import {
   type ExecutionScope,
   type ExecutionSnapshot,
@@ -14,37 +13,26 @@ const TIMEOUT_MS = 8_000;
 const CAPABILITY_MAX_BYTES = 8192;
 const UNSUPPORTED: ReadonlySet<number> = new Set([404, 405, 501]);
 
-interface Answer {
-  readonly status: number;
-  readonly body?: unknown;
-}
+const statusOf = (error: unknown) => (error instanceof EngineError ? error.status : undefined);
 
 /** What the engine tells of its executions. */
-export function createExecutionReads(transport: EngineTransport, signal: AbortSignal, timers: Timers) {
-  function request(path: string, maxBytes: number, options: EngineRequestOptions = {}): Promise<Answer> {
-    return withTimeout<Answer>(
-      async (limited) => {
-        const response = await engineRequest(transport, path, { ...options, signal: limited });
-        if (!response.ok) {
-          // Only its status counts. That a broken body can't be cancelled doesn't matter.
-          response.body?.cancel().catch(() => {});
-          return { status: response.status };
-        }
-        if (!response.body) throw new Error("Empty execution response");
-        return { status: response.status, body: await readBoundedJson(response, maxBytes, limited) };
-      },
-      { timeoutMs: TIMEOUT_MS, signal, timers, reason: () => new Error("Execution metadata request timed out") },
-    );
-  }
+export function createExecutionReads(transport: EngineTransport, signal: AbortSignal) {
+  const read = (path: string, maxBytes: number, directory?: string): Promise<unknown> =>
+    callEngine(transport, path, { directory, maxBytes, signal, timeoutMs: TIMEOUT_MS });
 
   return {
     /** Undefined: the engine couldn't say. */
     async readMode(): Promise<"v1" | "legacy" | undefined> {
-      const { status, body } = await request("/session/execution/capabilities", CAPABILITY_MAX_BYTES);
-      if (UNSUPPORTED.has(status)) return "legacy";
+      let body: unknown;
+      try {
+        body = await read("/session/execution/capabilities", CAPABILITY_MAX_BYTES);
+      } catch (error) {
+        const status = statusOf(error);
+        if (status === undefined) throw error;
+        return UNSUPPORTED.has(status) ? "legacy" : undefined;
+      }
       const { protocolVersion, maxExecutionIDs, maxResponseBytes } = asPlainRecord(body) ?? {};
       const isKnown =
-        status === 200 &&
         protocolVersion === 1 &&
         maxExecutionIDs === MAX_EXECUTION_IDS &&
         maxResponseBytes === MAX_EXECUTION_RESPONSE_BYTES;
@@ -56,9 +44,13 @@ export function createExecutionReads(transport: EngineTransport, signal: AbortSi
       const query = new URLSearchParams({ projectID, directory });
       if (ids.length > 0) query.set("executionIDs", ids.join(","));
       const path = `/session/${encodeURIComponent(sessionID)}/execution?${query}`;
-      const { status, body } = await request(path, MAX_EXECUTION_RESPONSE_BYTES, { directory });
-      if (status === 413 && ids.length > 1) return undefined;
-      if (status !== 200) throw new Error("Execution metadata unavailable or superseded");
+      let body: unknown;
+      try {
+        body = await read(path, MAX_EXECUTION_RESPONSE_BYTES, directory);
+      } catch (error) {
+        if (statusOf(error) === 413 && ids.length > 1) return undefined;
+        throw error;
+      }
       const snapshot = parseExecutionSnapshot(body, scope);
       if (!snapshot) throw new Error("Invalid execution snapshot");
       const isExpected = (id: string) => ids.includes(id) || id === snapshot.current?.executionID;

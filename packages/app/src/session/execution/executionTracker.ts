@@ -95,7 +95,7 @@ export function createExecutionTracker(
   timers: Timers = systemTimers,
 ): ExecutionTracker {
   const controller = new AbortController();
-  const reads = createExecutionReads(transport, controller.signal, timers);
+  const reads = createExecutionReads(transport, controller.signal);
   const ledger = createExecutionLedger(serviceIdentity(transport.baseUrl, localEngine), storage);
   const projects = new Map<string, string>();
   const deletedScopes = new Set<string>();
@@ -147,9 +147,9 @@ export function createExecutionTracker(
     return deletedScopes.has(executionScopeKey(scope)) || (known !== undefined && known.projectID !== scope.projectID);
   };
 
-  function admitReference(scope: ExecutionScope, reference: ExecutionReference): Admission {
+  function admitReference(scope: ExecutionScope, reference: ExecutionReference, replaceSameRevision = true): Admission {
     if (isForeign(scope)) return "conflict";
-    const admission = ledger.admit(scope, reference, true);
+    const admission = ledger.admit(scope, reference, replaceSameRevision);
     if (admission === "accept") applyReference(scope.directory, reference);
     return admission;
   }
@@ -189,6 +189,7 @@ export function createExecutionTracker(
     if (isSuperseded) throw new Error("Execution metadata unavailable or superseded");
     if (snapshot.current) admitReference(scope, snapshot.current);
     for (const record of snapshot.executions) ledger.ingest(scope, record);
+    ledger.missing(scope, snapshot.missing);
     const listed = new Set(snapshot.executions.map(({ executionID }) => executionID));
     ledger.unknown(
       scope,
@@ -225,7 +226,7 @@ export function createExecutionTracker(
     mode = "v1";
     projects.set(directory, projectID);
     const current = parseExecutionReference(properties["current"]);
-    const isRefused = current !== undefined && ledger.admit(scope, current) === "conflict";
+    const isRefused = current !== undefined && admitReference(scope, current, false) === "conflict";
     if (!ledger.ingest(scope, record) || isRefused) void refreshSession(directory, sessionID);
     return true;
   }

@@ -142,6 +142,39 @@ test("with executions, plain statuses say nothing, and older references neither"
   expect(tracker.gate(status(reference(6)))).toBe(false);
 });
 
+test("an update brings the session's status along, before its own event repeats it", () => {
+  const { applied, status, update } = setUp();
+  const idle = reference(2, { phase: "finished", status: { type: "idle" } });
+  expect(update(finished, idle)).toBe(true);
+  expect(applied).toEqual(["idle"]);
+  expect(setUp().tracker.gate(status(idle))).toBe(true);
+});
+
+test("an execution that the engine has lost is given up after a while", async () => {
+  const snapshot = { protocolVersion: 1, executions: [], missing: ["exe_1"] };
+  const { page, tracker, status, update } = setUp([{ get: "/session/*/execution", reply: snapshot }]);
+  tracker.gate(status(reference(1)));
+  update(record(1));
+  for (let round = 0; round < 30; round += 1) await page.clock.advance(5000);
+  expect(tracker.ledger.observed(scope)).toEqual([]);
+  expect(page.engine.requests.length).toBeLessThan(15);
+});
+
+test("what one window has handed on stays so when another one writes", () => {
+  const first = setUp();
+  const second = setUp([], first.page.storage);
+  for (const { tracker, status, update } of [first, second]) {
+    tracker.gate(status(reference(1)));
+    update(finished);
+  }
+  const [completion] = first.tracker.ledger.ready();
+  expect(first.tracker.ledger.handledCandidate(completion?.key ?? "")).toBe(true);
+  second.tracker.gate(second.status(reference(3, { executionID: "exe_2", turnID: "u2" })));
+  expect(second.tracker.ledger.ready()).toEqual([]);
+  const stored = setUp([], first.page.storage).tracker.ledger;
+  expect(stored.observed(scope)).toEqual(["exe_2"]);
+});
+
 test("an execution that ended before anybody looked is no news", () => {
   const { tracker, update } = setUp();
   expect(update(finished, reference(1, { phase: "finished", status: { type: "idle" } }))).toBe(true);

@@ -13,6 +13,7 @@ import {
   collectNotificationSources,
   createNotificationRecord,
   mergeNotifications,
+  NOTIFICATIONS_KEY,
   type NotificationRecord,
   notificationListsEqual,
   readStoredNotifications,
@@ -20,7 +21,7 @@ import {
   writeStoredNotifications,
 } from "../notices/notificationCentre";
 import { isNotificationKindEnabled, loadNotificationPreferences } from "../notices/preferences";
-import { getQuestionOwnershipResolver } from "../questions/ownership";
+import { getQuestionOwnershipResolver } from "../questions/ownedQuestions";
 import { getTaskNoticeGenerator } from "./taskNotices";
 
 interface NotificationCenterSnapshot {
@@ -100,6 +101,12 @@ export function createNotificationCentre(runtime: EngineRuntime, now: () => numb
     );
   }
 
+  /** What was read in another window is read here too. */
+  function takeReadMarks(): void {
+    for (const id of readStoredNotifications().readIDs) readIDs.add(id);
+    set(notifications.map((record) => (record.read || !readIDs.has(record.id) ? record : { ...record, read: true })));
+  }
+
   function updateSettings(): void {
     const wasEnabled = enabled;
     enabled = loadSettings().notifications;
@@ -131,7 +138,10 @@ export function createNotificationCentre(runtime: EngineRuntime, now: () => numb
         getQuestionOwnershipResolver(runtime)?.subscribe(updatePending),
         subscribeSessionWork(runtime, frames.request),
         onPageEvent("ostrel:settings-changed", updateSettings),
-        onStorageChange(updateSettings),
+        onStorageChange((key) => {
+          if (key === null || key === NOTIFICATIONS_KEY) takeReadMarks();
+          updateSettings();
+        }),
       ];
       updateSettings();
       addOutcomes(false);

@@ -9,9 +9,9 @@ import type { SessionOutcome } from "./outcome";
 export const SESSION_ATTENTION_KEY = "ostrel.session-attention.v2";
 const LEGACY_KEY = "ostrel.session-attention.v1";
 const MAX_LEGACY = 500;
-/** Old receipts say nothing new: an outcome met without one counts as read. */
-const MAX_SESSIONS = 1000;
-const MAX_OUTCOMES = 64;
+/** Old receipts say nothing new: an outcome met without one counts as read. Settings and drafts need the room too. */
+const MAX_SESSIONS = 500;
+const MAX_OUTCOMES = 4;
 
 export const sessionAttentionKey = storedSessionKey;
 
@@ -24,6 +24,8 @@ export interface SessionAttentionStore {
   consume(outcomes: readonly SessionOutcome[]): void;
   /** With an outcome only if that is still the current one. */
   markRead(directory: string, sessionID: string, outcomeID?: string): void;
+  /** The session is gone. */
+  forget(directory: string, sessionID: string): void;
 }
 
 /** A failure that was read once stays read when more come along. */
@@ -138,8 +140,14 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
   }
 
   function write(): void {
-    for (const [key, outcomes] of receipts) {
-      if (receipts.size > MAX_SESSIONS && marks.get(key)?.current === undefined) receipts.delete(key);
+    const isRead = (outcomes: ReadonlyMap<string, boolean>) => ![...outcomes.values()].includes(false);
+    for (const mayGo of [isRead, () => true]) {
+      for (const [key, outcomes] of receipts) {
+        if (receipts.size <= MAX_SESSIONS) break;
+        if (mayGo(outcomes)) receipts.delete(key);
+      }
+    }
+    for (const outcomes of receipts.values()) {
       for (const outcomeID of outcomes.keys()) {
         if (outcomes.size <= MAX_OUTCOMES) break;
         outcomes.delete(outcomeID);
@@ -208,6 +216,13 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
     consume(outcomes) {
       merge();
       if (outcomes.map(take).some(Boolean)) write();
+      publish();
+    },
+    forget(directory, sessionID) {
+      const key = sessionAttentionKey(directory, sessionID);
+      merge();
+      marks.delete(key);
+      if (receipts.delete(key)) write();
       publish();
     },
     markRead(directory, sessionID, outcomeID) {

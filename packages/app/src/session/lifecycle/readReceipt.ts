@@ -29,10 +29,8 @@ function isRenderedOutcomeMarker(marker: unknown, expected: string | undefined):
 
 /** The message that must be seen; nothing when looking doesn't tell, as with the result of a run. */
 function messageToRead(outcomeID: string): { readonly kind: "done" | "error"; readonly messageID: string } | undefined {
-  const [kind, subject, successes]: unknown[] = JSON.parse(outcomeID);
-  if (kind === "done" && typeof subject === "string" && Array.isArray(successes) && successes.length === 0) {
-    return { kind, messageID: subject };
-  }
+  const [kind, subject]: unknown[] = JSON.parse(outcomeID);
+  if (kind === "done" && typeof subject === "string") return { kind, messageID: subject };
   const failure: unknown = kind === "error" && Array.isArray(subject) && subject.length === 1 ? subject[0] : undefined;
   if (typeof failure !== "string" || !failure.startsWith("message:")) return undefined;
   return { kind: "error", messageID: failure.slice("message:".length) };

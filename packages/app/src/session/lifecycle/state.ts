@@ -11,7 +11,7 @@ import { type BackgroundTaskRecord, isWorkflowBackgroundTask } from "../../threa
 import { childSessionsOf } from "../lists/metadataIndex";
 import { isAtWork } from "../lists/overviewEvents";
 import { currentFailureID } from "../turns/currentFailure";
-import { buildTurnOwnership } from "../turns/ownership";
+import { buildTurnOwnership } from "../turns/messageTurns";
 import { finalReplyOfLatestTurn, isHistoryUnknown, isLatestTurnCancelled } from "./latestTurn";
 import { isActiveRun, type SessionWorkflowState } from "./workflowState";
 import { partitionSessionWork, type SessionContext, type SessionWorkPartition } from "./workPartition";
@@ -176,8 +176,7 @@ export function deriveSessionState(context: SessionContext): DerivedSessionState
     workflow !== undefined ||
     queueCount > 0 ||
     tasks.some((task) => (background.has(task) ? background.get(task) !== undefined : task.status !== "completed")) ||
-    runs.some((run) => run.status !== "succeeded") ||
-    ownShells.some((shell) => shell.status !== "exited" || shell.exitCode !== 0);
+    runs.some((run) => run.status !== "succeeded");
   const completionConfirmed =
     finalReplyOfLatestTurn(instance, session) !== undefined &&
     instance?.hydration === "ready" &&

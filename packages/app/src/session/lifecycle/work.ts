@@ -13,7 +13,7 @@ import {
   isBackgroundTaskPresented,
   readBackgroundTaskPresentations,
   subscribeBackgroundTaskPresentations,
-} from "./presentation";
+} from "./withdrawnTasks";
 import { sessionWorkflowState, workflowRunsOfSession } from "./workflowState";
 import { NO_SESSION_WORK, type SessionWorkSnapshot } from "./workPartition";
 

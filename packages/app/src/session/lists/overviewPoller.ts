@@ -4,7 +4,7 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import { useEffect, useMemo, useState } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { eventTouches, sessionOfEvent } from "../../runtime/store/eventEffects";
-import { engineRequest } from "../../util/engineHttp";
+import { callEngine } from "../../util/engineHttp";
 import {
   applyOverviewEvent,
   isAtWork,
@@ -52,7 +52,8 @@ export function startOverviewPoller(
     const buffer: { event: EngineEvent; at: number }[] = [];
     buffers.set(directory, buffer);
     try {
-      const read = (path: string) => readOverviewList(runtime, directory, path, controller.signal);
+      const options = { directory, signal: controller.signal, timeoutMs: REQUEST_TIMEOUT_MS };
+      const read = (path: string) => callEngine(runtime.transport, path, options);
       const statuses = await read("/session/status");
       const permissions = await read("/permission");
       const questions = await read("/question");
@@ -104,14 +105,6 @@ export function startOverviewPoller(
     for (const stop of expiries.values()) stop();
     buffers.clear();
   };
-}
-
-async function readOverviewList(runtime: EngineRuntime, directory: string, path: string, signal: AbortSignal) {
-  const options = { directory, signal, timeoutMs: REQUEST_TIMEOUT_MS };
-  const response = await engineRequest(runtime.transport, path, options);
-  if (!response.ok) throw new Error("Overview metadata unavailable");
-  const body: unknown = await response.json();
-  return body;
 }
 
 const invalidMetadata = () => new Error("Invalid overview metadata");

@@ -116,9 +116,13 @@ export function createSessionTimes(directory: string): SessionTimes {
     else if (typeof created === "number" && Number.isFinite(created)) observedUsers.set(messageID, created);
   }
 
-  function readRequests(instance: EngineInstance, sessionID: string, book: TimeBook, subject: Subject): void {
+  function readRequests(
+    instance: EngineInstance,
+    messages: readonly MessageInfo[],
+    book: TimeBook,
+    subject: Subject,
+  ): void {
     const { type, messageID = "", part } = subject;
-    const messages = instance.messages[sessionID] ?? [];
     const observedAt = observedUsers.get(messageID);
     if (type === "message.part.updated" && observedAt !== undefined && part && saysSomething(part)) {
       book.requests.set(messageID, observedAt);
@@ -140,13 +144,12 @@ export function createSessionTimes(directory: string): SessionTimes {
 
   function readResponses(
     instance: EngineInstance,
-    sessionID: string,
+    messages: readonly MessageInfo[],
     book: TimeBook,
     subject: Subject,
     isListed: boolean,
   ): void {
-    const { type, messageID = "" } = subject;
-    const messages = instance.messages[sessionID] ?? [];
+    const { type, sessionID, messageID = "" } = subject;
     if (type === "message.removed") {
       book.responses.delete(messageID);
       observedResponses.delete(responseKey(sessionID, messageID));
@@ -160,7 +163,7 @@ export function createSessionTimes(directory: string): SessionTimes {
         continue;
       }
       if (!instance.parts[id] && id !== lostPart) continue;
-      const isKnown = book.responses.has(id) || observedResponses.has(responseKey(sessionID, id));
+      const isKnown = book.responses.has(id) || observedResponses.has(responseKey(message.sessionID, id));
       // What ended while nobody watched is no news.
       if (!isKnown) continue;
       if (partsOf(instance.parts, id).some(saysSomething))
@@ -198,12 +201,20 @@ export function createSessionTimes(directory: string): SessionTimes {
         return isEmpty && !record.revert && !instance.messages[sessionID]?.length;
       };
       const update = (sessionID: string, record: SessionInfo | undefined) => {
+        const all = instance.messages[sessionID] ?? [];
+        const { messageID = "" } = subject;
+        // An event is about one message at most; without one, all may have changed.
+        const isOne = event !== undefined && books.has(sessionID);
+        const messages = isOne ? all.filter(({ id }) => id === messageID) : all;
         const book = openBook(sessionID, writer);
         const hadResponses = book.responses.size > 0;
-        readRequests(instance, sessionID, book, subject);
-        readLimit(instance.messages[sessionID], record, book);
+        const known = () => JSON.stringify([book.requests.get(messageID), book.responses.get(messageID), book.limit]);
+        const before = known();
+        readLimit(all, record, book);
+        readRequests(instance, messages, book, subject);
+        readResponses(instance, messages, book, subject, record?.directory === directory);
+        if (isOne && known() === before) return;
         publishRequests(sessionID, book, writer);
-        readResponses(instance, sessionID, book, subject, record?.directory === directory);
         publishResponses(sessionID, book, writer, hadResponses);
       };
       if (!event) {

@@ -5,7 +5,7 @@ import { utf8Length } from "@ostrel/protocol/wire";
 import { eventTouches } from "../../runtime/store/eventEffects";
 import type { EngineClient } from "../../runtime/wire/engineClient";
 import type { EngineFetch, EngineTransport } from "../../runtime/wire/transport";
-import { engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
+import { callEngine, EngineError } from "../../util/engineHttp";
 import { isEquivalentPath } from "../../util/paths";
 
 /**
@@ -26,9 +26,9 @@ async function fetchDirectorySessions(
 ): Promise<SessionInfo[]> {
   signal?.throwIfAborted();
   const path = `/session?${new URLSearchParams({ directory })}`;
-  const sessions = (await readEngineJsonStrict(await engineRequest(transport, path, { directory, signal }))) ?? [];
+  const sessions = (await callEngine(transport, path, { directory, signal })) ?? [];
   if (!Array.isArray(sessions) || !sessions.every(isSessionRecord)) {
-    throw new Error("Session metadata response was invalid");
+    throw new EngineError("unreadable", "Session metadata response was invalid");
   }
   return sessions.map((session) =>
     session.directory !== directory && isEquivalentPath(session.directory, directory)

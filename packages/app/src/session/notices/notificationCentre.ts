@@ -13,7 +13,7 @@ import type { NotificationKind } from "./preferences";
  * stays. Summaries are stored in one language and translated when shown.
  */
 
-const STORAGE_KEY = "ostrel.notifications.v1";
+export const NOTIFICATIONS_KEY = "ostrel.notifications.v1";
 const MAX_STORED = 200;
 const MAX_READ_IDS = 1000;
 
@@ -180,7 +180,7 @@ export function readStoredNotifications(
   storage: KeyValueStorage | undefined = localPageStorage(),
 ): StoredNotifications {
   try {
-    const document: unknown = JSON.parse(storage?.getItem(STORAGE_KEY) ?? "null");
+    const document: unknown = JSON.parse(storage?.getItem(NOTIFICATIONS_KEY) ?? "null");
     if (isPlainRecord(document) && document["version"] === 1) {
       const { notifications, readIDs } = document;
       const valid = (Array.isArray(notifications) ? notifications : []).filter(isStoredNotification);
@@ -214,7 +214,7 @@ export function writeStoredNotifications(
     .map((record) => (read.has(record.id) && !record.read ? { ...record, read: true } : record));
   try {
     const document = { version: 1, notifications: merged, readIDs: allReadIDs };
-    storage?.setItem(STORAGE_KEY, JSON.stringify(document));
+    storage?.setItem(NOTIFICATIONS_KEY, JSON.stringify(document));
   } catch {
     // The list holds until the window closes.
   }

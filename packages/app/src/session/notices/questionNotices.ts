@@ -11,7 +11,7 @@ import { getDesktopBridge } from "../../util/bridge";
 import { createStore, perOwner, type Store } from "../../util/store";
 import { findSession } from "../lists/metadataIndex";
 import { type FindOwner, findLiveQuestion, type IsResolved, resolveQuestionOwner } from "../questions/lookup";
-import { getQuestionOwnershipResolver } from "../questions/ownership";
+import { getQuestionOwnershipResolver } from "../questions/ownedQuestions";
 import { type NotificationRecord, notificationId, QUESTION_SUMMARY } from "./notificationCentre";
 import { sanitizeNotificationText } from "./notificationText";
 import { loadNotificationPreferences } from "./preferences";

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { useRuntimeSelector, useSseState } from "../../runtime/provider/hooks";
+import { useSseState, useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import { storedSessionKey } from "../../util/ids";
 import { getSessionWorkSnapshot, useSessionWorkVersion } from "../lifecycle/work";
 import type { CatalogRow, SessionCatalogSnapshot } from "../lists/catalogue";
@@ -33,16 +33,17 @@ export function useOverviewGroups(
   const classify = useMemo(() => {
     // The work outside the messages moves without the store: a new version is a new question.
     const context = { rows, trees, snapshots, isConnected, workVersion };
-    return () => JSON.stringify(context.rows.map((row) => classifyRow(runtime, row, context)));
+    return () => context.rows.map((row) => classifyRow(runtime, row, context));
   }, [runtime, rows, trees, snapshots, isConnected, workVersion]);
-  const text = useRuntimeSelector(classify);
-  return useMemo(() => {
-    const categories: OverviewCategory[] = JSON.parse(text);
-    return OVERVIEW_CATEGORIES.map((category) => ({
-      category,
-      rows: rows.filter((_, index) => categories[index] === category),
-    }));
-  }, [text, rows]);
+  const categories = useStableRuntimeSelector(classify);
+  return useMemo(
+    () =>
+      OVERVIEW_CATEGORIES.map((category) => ({
+        category,
+        rows: rows.filter((_, index) => categories?.[index] === category),
+      })),
+    [categories, rows],
+  );
 }
 
 interface ClassifyContext {

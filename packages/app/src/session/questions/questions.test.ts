@@ -33,7 +33,7 @@ function setUp(engine: Parameters<typeof testPage>[0] = {}) {
   const state: EngineState = {
     instances: { "/a": testInstance({ sessions: [], questions: { [SESSION]: [question("q")] } }) },
   };
-  const resolver = createQuestionOwnershipResolver(() => state, page.engine);
+  const resolver = createQuestionOwnershipResolver(() => state, page.engine, page.clock);
   let changes = 0;
   resolver.subscribe(() => {
     changes += 1;
@@ -53,6 +53,22 @@ test("the engine is asked once for a session that nobody has listed", async () =
   state.instances["/a"] = testInstance({ sessions: [] });
   resolver.refresh();
   expect(owner()).toBeUndefined();
+});
+
+test("a session that couldn't be asked for is asked for again while its question is open", async () => {
+  const answers = [
+    { get: "/session/*", status: 500, times: 1 },
+    { get: "/session/*", reply: at("/b", 1) },
+  ];
+  const { page, state, resolver, owner } = setUp({ engine: answers });
+  resolver.refresh();
+  await page.clock.advance(29_000);
+  expect(owner()).toBeUndefined();
+  await page.clock.advance(1_000);
+  expect(owner()).toBe("/b");
+  state.instances["/a"] = testInstance({ sessions: [] });
+  resolver.refresh();
+  expect(page.clock.pending).toBe(0);
 });
 
 test("an event that names the owner wins over the answer under way; a deleted session has none", async () => {

@@ -1,3 +1,4 @@
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import { createEmitter, LimitedMap } from "@ostrel/protocol/collections";
 import type { EngineEvent, QuestionRecord, SessionInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord, isNonBlankText } from "@ostrel/protocol/records";
@@ -5,12 +6,13 @@ import type { EngineState } from "../../runtime/store/engineStore";
 import { sessionOfEvent } from "../../runtime/store/eventEffects";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import { isQuestionOpen } from "../../thread/models/questions";
-import { engineRequest, readEngineJsonStrict } from "../../util/engineHttp";
+import { callEngine } from "../../util/engineHttp";
 import { directoryOfNewestSession, findLiveQuestion, sessionsWithId } from "./lookup";
 
 const MAX_SESSIONS = 4096;
 const MAX_FETCHES = 2;
 const FETCH_TIMEOUT_MS = 5_000;
+const RETRY_MS = 30_000;
 /** Settled in every form that it may still come in. */
 const ANY_REVISION = Number.POSITIVE_INFINITY;
 
@@ -29,12 +31,14 @@ export interface QuestionOwnershipResolver {
 export function createQuestionOwnershipResolver(
   getState: () => EngineState,
   transport: EngineTransport,
+  timers: Timers = systemTimers,
 ): QuestionOwnershipResolver {
   const changes = createEmitter();
   const known = new Map<string, SessionInfo>();
   const resolvedRevisions = new Map<string, number>();
   const deleted = new Set<string>();
-  const attempted = new LimitedMap<string, true>(MAX_SESSIONS);
+  /** Sessions that were asked for, each with what ends its wait for the next try. */
+  const attempted = new LimitedMap<string, () => void>(MAX_SESSIONS);
   const fetches = new Map<string, AbortController>();
   let isDisposed = false;
 
@@ -70,7 +74,7 @@ export function createQuestionOwnershipResolver(
     try {
       const path = `/session/${encodeURIComponent(sessionID)}`;
       const options = { directory, signal: controller.signal, timeoutMs: FETCH_TIMEOUT_MS };
-      const session = await readEngineJsonStrict<SessionInfo>(await engineRequest(transport, path, options));
+      const session = await callEngine<SessionInfo>(transport, path, options);
       const isValid = session?.id === sessionID && isNonBlankText(session.directory);
       const isWanted = !controller.signal.aborted && !deleted.has(sessionID) && !known.has(sessionID);
       if (isValid && isWanted && known.size < MAX_SESSIONS) {
@@ -78,9 +82,16 @@ export function createQuestionOwnershipResolver(
         changes.emit();
       }
     } catch {
-      // The owner stays unknown until an event or a list names it.
+      // The agent waits for an answer, and without an owner nobody sees its question.
     } finally {
       if (fetches.get(sessionID) === controller) fetches.delete(sessionID);
+      if (!isDisposed && !known.has(sessionID)) {
+        const retry = () => {
+          attempted.delete(sessionID);
+          refresh();
+        };
+        attempted.set(sessionID, timers.after(RETRY_MS, retry));
+      }
       refresh();
     }
   }
@@ -96,6 +107,7 @@ export function createQuestionOwnershipResolver(
     }
     for (const sessionID of [...attempted.keys(), ...known.keys()]) {
       if (asking.has(sessionID) || fetches.has(sessionID)) continue;
+      attempted.get(sessionID)?.();
       attempted.delete(sessionID);
       known.delete(sessionID);
     }
@@ -103,7 +115,7 @@ export function createQuestionOwnershipResolver(
       if (fetches.size >= MAX_FETCHES || attempted.size >= MAX_SESSIONS) return;
       const isSettled = deleted.has(sessionID) || known.has(sessionID) || attempted.has(sessionID);
       if (isSettled || owner(state, sessionID) !== undefined) continue;
-      attempted.set(sessionID, true);
+      attempted.set(sessionID, () => {});
       void fetchOwner(sessionID, directory);
     }
   }
@@ -161,6 +173,7 @@ export function createQuestionOwnershipResolver(
     },
     dispose() {
       isDisposed = true;
+      for (const cancel of attempted.values()) cancel();
       for (const controller of fetches.values()) controller.abort(new DOMException("Runtime disposed", "AbortError"));
       for (const records of [known, resolvedRevisions, deleted, attempted]) records.clear();
       changes.clear();

@@ -6,7 +6,7 @@ import {
   isUserCancellationError,
 } from "../../thread/models/records";
 import { getRevertMessageID, messagesThroughRevertPoint } from "../../thread/models/revertPoint";
-import { isRecoveryContinuing, readPublicErrorMetadata } from "../../util/engineHttp";
+import { isRecoveryContinuing, readPublicErrorMetadata } from "../../util/engineErrors";
 import { bindErrorToTurn } from "./errors";
 
 /** The failure that the session stands at now, named so that a new one gets a new name. */

@@ -4,7 +4,7 @@ import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { MISSING_ERROR_DETAIL, redactErrorText, validTraceId } from "../../thread/models/errorPresentation";
 import type { SessionErrorEntry } from "../../thread/models/records";
-import { isRecoveryContinuing, normalizeModelErrorMetadata, toErrorMessage } from "../../util/engineHttp";
+import { isRecoveryContinuing, normalizeModelErrorMetadata, toErrorMessage } from "../../util/engineErrors";
 import { directorySessionKey } from "../../util/ids";
 import { type KeyValueStorage, localPageStorage } from "../../util/storage";
 
@@ -15,6 +15,8 @@ import { type KeyValueStorage, localPageStorage } from "../../util/storage";
 
 const STORAGE_KEY = "ostrel.sessionErrorHistory.v1";
 const MAX_ENTRIES = 24;
+/** Over all sessions. */
+const MAX_STORED_CHARS = 500_000;
 const MESSAGE_MAX_CHARS = 4000;
 const ID_MAX_CHARS = 512;
 const REPEAT_MS = 1000;
@@ -69,6 +71,24 @@ function readErrorHistoryStore(storage: KeyValueStorage | undefined = localPageS
     // The history only explains old failures: without it the conversation still works.
   }
   return store;
+}
+
+/** The sessions that failed longest ago make room. */
+function writeErrorHistoryStore(store: ErrorHistoryStore, storage: KeyValueStorage): boolean {
+  const sessions = [...store].map(([key, list]) => `${JSON.stringify(key)}:${JSON.stringify(list)}`);
+  let size = sessions.reduce((sum, text) => sum + text.length + 1, 0);
+  while (size > MAX_STORED_CHARS && sessions.length > 1) size -= (sessions.shift()?.length ?? 0) + 1;
+  try {
+    storage.setItem(STORAGE_KEY, `{${sessions.join()}}`);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function forgetSessionErrorHistory(directory: string, sessionID: string, storage = localPageStorage()): void {
+  const store = new Map(readErrorHistoryStore(storage));
+  if (storage && store.delete(directorySessionKey(directory, sessionID))) writeErrorHistoryStore(store, storage);
 }
 
 const NO_ERRORS: readonly SessionErrorEntry[] = Object.freeze([]);
@@ -129,12 +149,9 @@ export function appendSessionErrorHistory(report: SessionErrorReport, storage = 
       JSON.stringify({ ...known, time: 0 }) === JSON.stringify({ ...entry, time: 0 }),
   );
   if (isRepeated) return;
-  const next = new Map(store).set(key, [...list, entry].slice(-MAX_ENTRIES));
-  try {
-    storage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(next)));
-  } catch {
-    return;
-  }
+  const next = new Map(store);
+  next.delete(key); // the last changed stands last
+  if (!writeErrorHistoryStore(next.set(key, [...list, entry].slice(-MAX_ENTRIES)), storage)) return;
   const added = additionsOf(directory, sessionID);
   added.count += 1;
   added.changes.emit();

@@ -7,7 +7,7 @@ import {
   partsOf,
 } from "../../thread/models/records";
 import { visibleTextOfParts } from "../../thread/models/revertPoint";
-import { type TurnOwnership, turnOwnerIdForUserMessage } from "./ownership";
+import { type TurnOwnership, turnOwnerIdForUserMessage } from "./messageTurns";
 
 /** Under which answers the time and the actions of their turn stand. */
 export interface ResultFooters {

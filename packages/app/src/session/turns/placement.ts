@@ -6,7 +6,7 @@ import {
   isUserCancellationError,
   type SessionErrorEntry,
 } from "../../thread/models/records";
-import { readPublicErrorMetadata, toErrorMessage } from "../../util/engineHttp";
+import { readPublicErrorMetadata, toErrorMessage } from "../../util/engineErrors";
 import { bindErrorToTurn, errorTraceId, normalizeErrorText, turnOfMessage } from "./errors";
 
 /** An error with the place in the conversation that it belongs to. */
@@ -47,7 +47,9 @@ export interface ErrorPlacementInput {
   readonly liveError?: SessionErrorEntry | undefined;
   readonly activeTurnID?: string | undefined;
   readonly activeDiagnostic?: { readonly turnID: string; readonly disposition: TurnDisposition } | undefined;
-  readonly successfulFinalMessageIDs?: ReadonlySet<string> | undefined;
+  readonly successfulFinalMessageIDs?: Pick<ReadonlySet<string>, "has"> | undefined;
+  /** User messages that the engine wrote to go on: they are no new prompts. */
+  readonly continuationUserIDs?: ReadonlySet<string> | undefined;
   readonly recoveryInStatus?: boolean | undefined;
 }
 
@@ -60,10 +62,8 @@ const SAME_ERROR_MS = 1000;
 export function placeSessionErrors(input: ErrorPlacementInput): ErrorPlacement {
   const { messages, rows, activeTurnID, activeDiagnostic } = input;
   const replies = readReplies(messages, input.successfulFinalMessageIDs);
-  const promptTime = messages.findLast(({ role }) => role === "user")?.time.created;
-  const hasPrompt = messages.some(({ role }) => role === "user");
-  const isCurrent = ({ time }: PlacedError) =>
-    !hasPrompt || (promptTime !== undefined && time !== undefined && time >= promptTime);
+  const prompt = messages.findLast(({ id, role }) => role === "user" && !input.continuationUserIDs?.has(id));
+  const isCurrent = ({ time }: PlacedError) => !prompt || (time !== undefined && time >= prompt.time.created);
   const errors = collectErrors(input, replies, isCurrent).filter((error) => !isSuperseded(error, replies));
 
   const rowByTurn = new Map<string, string>();
@@ -137,7 +137,10 @@ interface Replies {
   readonly position: (messageID: string | undefined) => number;
 }
 
-function readReplies(messages: readonly MessageInfo[], finalIDs: ReadonlySet<string> | undefined): Replies {
+function readReplies(
+  messages: readonly MessageInfo[],
+  finalIDs: ErrorPlacementInput["successfulFinalMessageIDs"],
+): Replies {
   const byTurn = new Map<string, TurnReplies>();
   const byID = new Map<string, MessageInfo>();
   const positions = new Map(messages.map(({ id }, index) => [id, index]));

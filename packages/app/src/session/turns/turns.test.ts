@@ -25,8 +25,8 @@ import {
   validateErrorHistoryEntry,
 } from "./errors";
 import { buildResultFooters } from "./footers";
+import { buildTurnOwnership } from "./messageTurns";
 import { deriveTurnOutcome, type TurnOutcome } from "./outcome";
-import { buildTurnOwnership } from "./ownership";
 import { placeSessionErrors } from "./placement";
 
 const TRACE = "a".repeat(32);

@@ -1,6 +1,6 @@
 import type { AuthStatusSnapshot } from "@ostrel/protocol/engine";
 import { LoginResponseError } from "../../runtime/account/loginClient";
-import { ApiResponseError } from "../../util/engineHttp";
+import { ApiResponseError, EngineError } from "../../util/engineHttp";
 import type { LoginSnapshot } from "./loginState";
 
 const POLL_BASE_MS = 2000;
@@ -24,7 +24,7 @@ export function isRetryableExchangeError(error: unknown): boolean {
   return !(error instanceof ApiResponseError) || isRetryableStatus(error.status);
 }
 
-/** An error's text that speaks of the connection, in the words of browsers, systems and the sign-in service. */
+/** A text of the sign-in service that speaks of its connection. */
 const LOGIN_NETWORK_ERROR_PATTERN =
   /socket connection|fetch failed|failed to fetch|load failed|network|econn(?:reset|refused|aborted)|enotfound|etimedout|timed out|dns|企业接口\s*[:：]|无法创建企业登录会话/i;
 
@@ -38,6 +38,7 @@ export function classifyLoginFailure(cause: unknown): LoginFailureKind {
     return Number.isInteger(status) && status >= 100 && status <= 599 ? { kind: "http", status } : { kind: "other" };
   }
   if (cause instanceof LoginResponseError) return { kind: "response" };
+  if (cause instanceof EngineError) return { kind: "network" };
   const text = cause instanceof Error ? cause.message : typeof cause === "string" ? cause : "";
   return { kind: LOGIN_NETWORK_ERROR_PATTERN.test(text.trim()) ? "network" : "other" };
 }

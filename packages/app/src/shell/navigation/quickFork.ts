@@ -1,15 +1,16 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
 import {
   forkErrorKey,
   forkSession,
-  isClearRefusal,
   nextNumberedSessionTitle,
   renameSession,
 } from "../../session/actions/capabilityClient";
 import { copySessionPrefsToFork, forkError, resolveForkTarget } from "../../session/actions/fork";
 import { markSessionActivity } from "../../session/lists/activity";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
+import { mayHaveHappened } from "../../util/engineHttp";
 import { isEquivalentPath } from "../../util/paths";
 import type { SessionNavigation } from "./sessionNavigation";
 import type { ShellContext } from "./shellContext";
@@ -46,7 +47,7 @@ export function createQuickFork(context: ShellContext, navigation: SessionNaviga
     page.forkReceipts.set(receipts.key, receipt);
     const boundary = target.kind === "boundary" ? target.messageID : undefined;
     const fork = await forkSession(transport, directory, sessionID, boundary).catch((error: unknown) => {
-      if (isClearRefusal(error)) page.forkReceipts.delete(receipts.key);
+      if (!mayHaveHappened(error)) page.forkReceipts.delete(receipts.key);
       throw error;
     });
     if (fork.id === sessionID) throw forkError("fork.error");
@@ -112,10 +113,7 @@ export function createQuickFork(context: ShellContext, navigation: SessionNaviga
       if (page.isNavigationIntentCurrent(intent)) {
         const known = forkErrorKey(error);
         const isUncertain = page.forkReceipts.get(key)?.uncertain === true;
-        const text = error instanceof Error ? error.message : "";
-        showError(
-          known ? translate(known) : isUncertain ? translate("fork.uncertain") : text || translate("fork.error"),
-        );
+        showError(known ? translate(known) : isUncertain ? translate("fork.uncertain") : requestFailureText(error));
       }
       throw error;
     } finally {

@@ -65,7 +65,7 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
         case "theme":
           recordManualThemeChoice(command.theme);
           updateSettings(undefined, { theme: command.theme });
-          return sendPageEvent("ostrel:settings-changed");
+          return;
         case "pane":
           return operations.openPane(command.pane);
         case "shortcut":

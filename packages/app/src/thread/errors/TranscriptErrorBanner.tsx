@@ -3,7 +3,7 @@ import { RotateCcw } from "lucide-react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { Disclosure } from "../../ui/Disclosure";
-import { normalizeModelErrorMetadata } from "../../util/engineHttp";
+import { normalizeModelErrorMetadata } from "../../util/engineErrors";
 import "../../ui/Notice.css";
 import { StateMark } from "../../ui/StateMark";
 import {

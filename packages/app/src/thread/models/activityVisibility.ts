@@ -1,7 +1,7 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isNonBlankText, isPlainRecord } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
-import { toErrorMessage } from "../../util/engineHttp";
+import { toErrorMessage } from "../../util/engineErrors";
 import type { ExploredGroup, ThreadPartItem, ToolItem } from "./displayItems";
 import { toolFields } from "./records";
 import { redactedHead } from "./redaction";

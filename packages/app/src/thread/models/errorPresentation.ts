@@ -1,7 +1,7 @@
 import type { ModelErrorReason, PublicErrorMetadata, RecoveryAction } from "@ostrel/protocol/engine";
 import type { MessageKey } from "../../i18n/catalogue";
 import { chineseText, translate, translatePhrase } from "../../i18n/translate";
-import { MODEL_RECOVERY_ACTIONS, normalizeModelErrorMetadata } from "../../util/engineHttp";
+import { MODEL_RECOVERY_ACTIONS, normalizeModelErrorMetadata } from "../../util/engineErrors";
 import { classifyDocumentError, type DocumentErrorKind } from "./documentErrors";
 import { redactedHead } from "./redaction";
 

@@ -1,6 +1,6 @@
 import type { MessageInfo, MessagePart, PublicErrorMetadata, TextPart, ToolPart } from "@ostrel/protocol/engine";
 import { asPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
-import { isRecoveryContinuing, toErrorMessage } from "../../util/engineHttp";
+import { isRecoveryContinuing, toErrorMessage } from "../../util/engineErrors";
 import { compareText } from "../../util/text";
 import { stripReasoningMarkers } from "./reasoningText";
 

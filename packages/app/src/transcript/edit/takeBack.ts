@@ -13,7 +13,7 @@ import {
   readRetractedMessageID,
   writeRetractedMessageID,
 } from "../../composer/drafts/retractRecord";
-import { isSessionOwnershipBlocked } from "../../composer/queue/ownership";
+import { isSessionOwnershipBlocked } from "../../composer/queue/sessionDriver";
 import type { MessageKey } from "../../i18n/catalogue";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { isHistoryIncompleteForMessage } from "../../runtime/history/historyWindows";
@@ -21,12 +21,12 @@ import {
   backgroundTasksForTurn,
   clearBackgroundTaskPresentations,
   markBackgroundTasksPresented,
-} from "../../session/lifecycle/presentation";
+} from "../../session/lifecycle/withdrawnTasks";
 import { findSession } from "../../session/lists/metadataIndex";
 import { partsOf } from "../../thread/models/records";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
-import { toErrorMessage } from "../../util/engineHttp";
+import { toErrorMessage } from "../../util/engineErrors";
 
 /** Taking a conversation back to an earlier prompt, whose text returns to the composer, and forward again. */
 

@@ -1,6 +1,6 @@
 import { GitFork, RotateCcw, Unplug } from "lucide-react";
 import { useEffect, useRef, useState, useSyncExternalStore } from "react";
-import type { SessionOwnershipController, SessionOwnershipSnapshot } from "../../composer/queue/ownership";
+import type { SessionOwnershipController, SessionOwnershipSnapshot } from "../../composer/queue/sessionDriver";
 import { translate } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { forkSession } from "../../session/actions/capabilityClient";

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState } from "react";
-import { createSessionOwnershipController, type SessionOwnershipController } from "../../composer/queue/ownership";
+import { createSessionOwnershipController, type SessionOwnershipController } from "../../composer/queue/sessionDriver";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { directorySessionKey } from "../../util/ids";
 import { perOwner } from "../../util/store";

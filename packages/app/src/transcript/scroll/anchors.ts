@@ -130,7 +130,7 @@ export function scrollTopForToggle(container: HTMLElement, anchor: ToggleAnchor)
 export type RestoreTarget =
   | { readonly state: "ready"; readonly index: number; readonly rowID: string }
   | { readonly state: "pending" }
-  | { readonly state: "missing"; readonly reason: "unmapped" | "filtered" | "source-absent" };
+  | { readonly state: "missing" };
 
 export interface RowLookup {
   readonly rowIDs: readonly string[];
@@ -149,7 +149,6 @@ export function resolveRestoreAnchor(
   messages: {
     readonly visible: ReadonlySet<string>;
     readonly view: ReadonlySet<string>;
-    readonly timeline: ReadonlySet<string>;
   },
 ): RestoreTarget {
   const ids = [position.messageID, position.sourceMessageID].filter((id) => id !== undefined);
@@ -159,7 +158,5 @@ export function resolveRestoreAnchor(
     if (index !== undefined && rowID !== undefined) return { state: "ready", index, rowID };
   }
   const isIn = (set: ReadonlySet<string>): boolean => ids.some((id) => set.has(id));
-  if (isIn(messages.visible) && !isIn(messages.view)) return { state: "pending" };
-  if (!isIn(messages.view)) return { state: "missing", reason: "source-absent" };
-  return { state: "missing", reason: isIn(messages.timeline) ? "unmapped" : "filtered" };
+  return { state: isIn(messages.visible) && !isIn(messages.view) ? "pending" : "missing" };
 }

@@ -1,9 +1,9 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import { useEffect, useState } from "react";
-import type { TurnOwnership } from "../../session/turns/ownership";
+import type { TurnOwnership } from "../../session/turns/messageTurns";
 import { type ErrorPlacement, type ErrorPlacementInput, placeSessionErrors } from "../../session/turns/placement";
 import { isUserCancellationError, type SessionErrorEntry } from "../../thread/models/records";
-import { normalizeModelErrorMetadata } from "../../util/engineHttp";
+import { normalizeModelErrorMetadata } from "../../util/engineErrors";
 import type { TranscriptRow } from "./rows";
 
 /** Finds for each error of the session the row under which it stands. Turns that were continued count as one. */
@@ -29,6 +29,7 @@ export function placeTimelineErrors(
   ];
   return placeSessionErrors({
     ...rest,
+    continuationUserIDs: ownership.continuationUserIDs,
     messages: messages.map(withOwner),
     rows: ordered.map((row) =>
       row.kind === "message"

@@ -1,7 +1,7 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { answerMessage, textPart, toolPart, userMessage } from "../../../test/records";
-import { buildTurnOwnership } from "../../session/turns/ownership";
+import { buildTurnOwnership } from "../../session/turns/messageTurns";
 import type { PartsByMessage } from "../../thread/models/records";
 import { compactConversationMessages, filterTimelineMessages } from "./messages";
 import type { TranscriptRow } from "./rows";

@@ -16,14 +16,13 @@ export interface TranscriptTimeline {
   readonly rows: readonly TranscriptRow[];
   /** The last row that shows a message. */
   readonly presentationRowIDByMessageID: ReadonlyMap<string, string>;
-  readonly presentationRowIDsByMessageID: ReadonlyMap<string, readonly string[]>;
-  /** The parts that a row of work shows. */
-  readonly processPartIDsByRowID: ReadonlyMap<string, ReadonlySet<string>>;
   readonly ownerTurnIDByRowID: ReadonlyMap<string, string>;
   /** Turns whose work goes on over several messages or answers. */
   readonly groupedTurnIDs: ReadonlySet<string>;
   /** Replies that are shown as a turn's answer. */
   readonly finalMessageIDs: ReadonlySet<string>;
+  /** The last message that nothing is gathered across. */
+  readonly boundaryID: string | undefined;
 }
 
 /**
@@ -35,25 +34,17 @@ export function buildTranscriptTimeline(input: TimelineInput): TranscriptTimelin
   const conversation = collectConversationFacts(input);
   const rows: TranscriptRow[] = [];
   const usedIDs = new Map<string, number>();
-  const rowIDsByMessage = new Map<string, string[]>();
-  const processPartIDsByRowID = new Map<string, ReadonlySet<string>>();
+  const rowIDByMessage = new Map<string, string>();
   const ownerTurnIDByRowID = new Map<string, string>();
   const groupedTurnIDs = new Set<string>();
   const finalMessageIDs = new Set<string>();
-
-  function mapMessage(messageID: string, rowID: string): void {
-    const known = rowIDsByMessage.get(messageID);
-    if (!known) rowIDsByMessage.set(messageID, [rowID]);
-    else if (!known.includes(rowID)) known.push(rowID);
-  }
 
   function emit(row: TranscriptRow, owner?: string): TranscriptRow {
     const id = uniqueItemId(row.id, usedIDs);
     const emitted = id === row.id ? row : { ...row, id };
     rows.push(emitted);
-    for (const messageID of row.sourceMessageIDs) mapMessage(messageID, id);
+    for (const messageID of row.sourceMessageIDs) rowIDByMessage.set(messageID, id);
     if (owner !== undefined) ownerTurnIDByRowID.set(id, owner);
-    if (row.kind === "activity-turn") processPartIDsByRowID.set(id, new Set(row.nodes.map((node) => node.part.id)));
     return emitted;
   }
 
@@ -89,9 +80,9 @@ export function buildTranscriptTimeline(input: TimelineInput): TranscriptTimelin
       // Replies without a row of their own lead to the turn's work.
       const home = turn.isSplit ? emitted.at(-1) : emitted[0];
       if (!home) return true;
-      for (const { id } of group.replies) if (!rowIDsByMessage.has(id)) mapMessage(id, home.id);
+      for (const { id } of group.replies) if (!rowIDByMessage.has(id)) rowIDByMessage.set(id, home.id);
       for (const id of group.continuationIDs) {
-        if (!turn.isSplit || !rowIDsByMessage.has(id)) mapMessage(id, home.id);
+        if (!turn.isSplit || !rowIDByMessage.has(id)) rowIDByMessage.set(id, home.id);
       }
       return true;
     }
@@ -127,7 +118,7 @@ export function buildTranscriptTimeline(input: TimelineInput): TranscriptTimelin
 
   let stretchStart = 0;
   let letters = 0;
-  let boundaryID: string | undefined;
+  let boundaryID = input.previousBoundaryID;
   for (const [index, message] of messages.entries()) {
     const boundary = isBoundaryMessage(message, parts);
     if (!boundary) continue;
@@ -141,11 +132,10 @@ export function buildTranscriptTimeline(input: TimelineInput): TranscriptTimelin
 
   return {
     rows,
-    presentationRowIDByMessageID: new Map([...rowIDsByMessage].map(([id, rowIDs]) => [id, rowIDs.at(-1) ?? ""])),
-    presentationRowIDsByMessageID: rowIDsByMessage,
-    processPartIDsByRowID,
+    presentationRowIDByMessageID: rowIDByMessage,
     ownerTurnIDByRowID,
     groupedTurnIDs,
-    finalMessageIDs: finalMessageIDs,
+    finalMessageIDs,
+    boundaryID,
   };
 }

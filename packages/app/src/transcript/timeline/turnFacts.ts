@@ -1,5 +1,5 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
-import type { TurnOwnership } from "../../session/turns/ownership";
+import type { TurnOwnership } from "../../session/turns/messageTurns";
 import { parsePeerMessage } from "../../thread/models/peerMessages";
 import {
   isCompactionSummaryMessage,
@@ -22,6 +22,8 @@ export interface TimelineInput {
   readonly continuousTurnIDs: ReadonlySet<string>;
   /** Answers that are known to tell of a finished workflow. */
   readonly verifiedFinalMessageIDs: ReadonlySet<string>;
+  /** Of an earlier stretch of the conversation: the last message that nothing is gathered across. */
+  readonly previousBoundaryID?: string | undefined;
 }
 
 /** What one turn's replies have brought, between two letters from other conversations. */

@@ -14,11 +14,11 @@ export interface BackgroundStripProps {
 
 /** What goes on in the background of the conversation, with the latest words about it. */
 export function BackgroundStrip({ model, directory, sessionID, statusInFooter }: BackgroundStripProps) {
-  const { background, timeline, viewParts } = model;
+  const { background, viewParts } = model;
   const { backgroundStripActivity: activity, backgroundTaskTargets, workflowData } = background;
   if (background.backgroundActivity.state === undefined) return null;
   const message = findBackgroundProgressMessage({
-    timeline,
+    timeline: model,
     sessionID,
     pendingTurnIDs: background.pendingResultTurns,
     activeTurnID: background.logicalActiveTurnID,

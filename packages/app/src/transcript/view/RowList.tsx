@@ -94,12 +94,12 @@ function TurnRow({
   knowledge,
 }: RowListProps & { row: ActivityTurnRow }) {
   const { turnID, sourceMessageIDs } = row;
-  const { background, errors, timeline, activeTurnID, running } = model;
+  const { background, errors, running } = model;
   const { backgroundTurnContext: context, logicalActiveTurnID, taskOutcomes } = background;
   const isLast = model.lastActivityRowByTurn.get(turnID) === row.id;
   const isAfterBoundary = row.id.includes(":after-");
   const isProgressRow = model.progressRowID === row.id;
-  const isGrouped = timeline.groupedTurnIDs.has(turnID);
+  const isGrouped = model.groupedTurnIDs.has(turnID);
   const taskOutcome = isLast ? taskOutcomes.get(turnID) : undefined;
   const placedErrors = errors.byRow.get(row.id) ?? NO_ERRORS;
   const turnDiffs = (isLast && model.turnDiffsByTurn.get(turnID)) || NO_DIFFS;
@@ -127,7 +127,7 @@ function TurnRow({
       status={isLast ? model.rowStatus : undefined}
       activeTurnID={isLast ? logicalActiveTurnID : undefined}
       turnClock={!isLast || isAfterBoundary || isGrouped ? undefined : model.turnClocks.get(turnID)}
-      showLiveDuration={isLast && !running && (turnID !== activeTurnID || isProgressRow)}
+      showLiveDuration={taskOutcome?.pending === true && !running}
       progressModel={isProgressRow ? model.progressModel : undefined}
       disclosurePolicy={policies.get(policyKey) ?? "auto"}
       disclosurePolicyKey={policyKey}
@@ -159,7 +159,7 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
   const { row, model, surroundings, policies, marks, goalsByFooter } = props;
   const { id: rowID, message } = row;
   const { id } = message;
-  const { errors, footers, running, activeTurnID, liveTodos, turnClocks } = model;
+  const { errors, activeTurnID, liveTodos, turnClocks } = model;
   const { sessionID } = surroundings;
   const isUser = message.role === "user";
   const turnID = isUser ? id : (message.parentID ?? id);
@@ -176,7 +176,7 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
   const ownWorkflows = props.workflowActivity.get(rowID);
   const isProgressRow = model.progressRowID === rowID;
   const { specCardsByRow, published } = props.knowledge;
-  const hasFullFooter = footers.footerMessageIDs.has(id);
+  const hasFullFooter = model.messageIDsByFooter.has(id);
   return (
     <MessageRow
       surroundings={surroundings}
@@ -207,10 +207,9 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
       compactionNotice={model.notices.get(id)}
       activeTurnID={isActive ? activeTurnID : undefined}
       progressModel={isProgressRow ? model.progressModel : undefined}
-      showLiveDuration={!running && (isUser || !isActive || isProgressRow)}
       footer={hasFullFooter ? "full" : isFinalAnswerMessage(message, parts) ? "copy" : undefined}
-      resultContinuation={footers.continuationMessageIDs.has(id)}
-      resultTurnID={footers.turnIDByMessageID.get(id)}
+      resultContinuation={model.continuationMessageIDs.has(id)}
+      resultTurnID={model.turnIDByMessageID.get(id)}
       actionsPinned={rowID === props.pinnedRowID}
       goalCompletions={goalsByFooter.get(id) ?? NO_GOALS}
       outcomeKey={renderedOutcomeMarker(message, revision)}

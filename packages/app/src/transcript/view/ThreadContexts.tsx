@@ -28,13 +28,13 @@ export interface ThreadContextsProps {
 /** What reaches the views inside rows without being handed down. */
 export function ThreadContexts(props: ThreadContextsProps) {
   const { model, workflowReadOnly, readOnly, scroller, isForkDisabled, verifier, children } = props;
-  const { background, timeline, waitingToolReferences } = model;
+  const { background, rowIDByMessageID, waitingToolReferences } = model;
   const { workflowData, workflowCardLifecycle } = background;
-  const rowCards = useRowCards(workflowCardLifecycle.history, timeline.presentationRowIDByMessageID);
+  const rowCards = useRowCards(workflowCardLifecycle.history, rowIDByMessageID);
   return (
     <BackgroundTurnContext value={background.errorBackground}>
       <WorkflowChildViewContext value={workflowReadOnly}>
-        <MessageRowOwnersContext value={timeline.presentationRowIDByMessageID}>
+        <MessageRowOwnersContext value={rowIDByMessageID}>
           <DisclosureBeforeToggleContext value={scroller.beforeDisclosureToggle}>
             <WaitingToolReferencesContext value={waitingToolReferences}>
               <AnswerForkDisabledContext value={isForkDisabled}>

@@ -51,10 +51,10 @@ export interface TranscriptProps {
 export function Transcript(props: TranscriptProps) {
   const { model, statusLine, surroundings, workbench, workflowReadOnly, scroll, history, gaps, pending } = props;
   const { directory, sessionID, mode } = surroundings;
-  const { hydrated, historyWindow, timeline, instance, running, errors, background } = model;
+  const { hydrated, historyWindow, instance, running, errors, background } = model;
   const { window, above, below } = scroll.drawn;
-  const rows = timeline.rows.slice(window.start, window.end);
-  const rowCount = timeline.rows.length + pending.trailing.length;
+  const rows = model.rows.slice(window.start, window.end);
+  const rowCount = model.rows.length + pending.trailing.length;
   const visibleIDs = useVisibleHistory({
     directory,
     sessionID,
@@ -63,7 +63,7 @@ export function Transcript(props: TranscriptProps) {
     window: historyWindow,
     rows,
     atStart: window.start === 0,
-    atEnd: window.end === timeline.rows.length,
+    atEnd: window.end === model.rows.length,
   });
   const isPainted = useFirstVisiblePaint(scroll.containerRef, hydrated, rowCount);
   // Words that still stream in can't have been read to their end.
@@ -114,7 +114,7 @@ export function Transcript(props: TranscriptProps) {
             rows={rows}
             statusInFooter={statusLine.tellsBackground}
             readRowID={scroll.readRowID}
-            pinnedRowID={isLineFree ? timeline.rows.at(-1)?.id : undefined}
+            pinnedRowID={isLineFree ? model.rows.at(-1)?.id : undefined}
             pendingByMessageID={pending.inRows}
             onDismissPending={pending.dismiss}
             policies={props.policies}
@@ -190,13 +190,13 @@ export function Transcript(props: TranscriptProps) {
 
 /** A goal that is reached is marked at the answer that reached it. */
 function useGoalCompletions(
-  { structureKey, viewMessages, viewParts, footers }: ThreadModel,
+  { structureKey, viewMessages, viewParts, messageIDsByFooter }: ThreadModel,
   directory: string,
   sessionID: string,
 ): ReadonlyMap<string, readonly CompletedGoalMarker[]> {
   const goals = useCompletedGoals(directory, sessionID);
-  return useKeyed([structureKey, goals, footers], () => {
-    const footerOf = new Map([...footers.messageIDsByFooter].flatMap(([id, group]) => group.map((each) => [each, id])));
+  return useKeyed([structureKey, goals, messageIDsByFooter], () => {
+    const footerOf = new Map([...messageIDsByFooter].flatMap(([id, group]) => group.map((each) => [each, id])));
     const byFooter = new Map<string, CompletedGoalMarker[]>();
     for (const goal of goals) {
       const marker = findCompletedGoalForMessage({ goal, messages: viewMessages, partsByMessageID: viewParts });

@@ -1,6 +1,6 @@
 import { translateDynamic } from "../../i18n/translate";
 import type { BackgroundActivityState } from "../../prompts/background/states";
-import { type ResponsePhase, resolveResponseStatus } from "../../prompts/turn-status/responsePhase";
+import { QUIET_RESPONSE_PHASES, type ResponsePhase, resolveResponseStatus } from "../../prompts/turn-status/responsePhase";
 import type { ThreadModel } from "./useThreadModel";
 
 /** What the line below the last answer says. */
@@ -15,7 +15,6 @@ export interface StatusLine {
   readonly isFree: boolean;
 }
 
-const QUIET_PHASES: ReadonlySet<ResponsePhase> = new Set(["stopped", "completed", "ended"]);
 const UNSETTLED_CONNECTIONS: ReadonlySet<string> = new Set([
   "connecting",
   "reconnecting",
@@ -38,7 +37,7 @@ export function describeStatusLine(model: ThreadModel): StatusLine {
     messages: model.viewMessages,
     parts: model.viewParts,
   });
-  const isQuiet = QUIET_PHASES.has(response.phase);
+  const isQuiet = QUIET_RESPONSE_PHASES.has(response.phase);
   const isUncertain = runCount > 0 && (snapshotUnknown || UNSETTLED_CONNECTIONS.has(workflowData.connection));
   const shown = states.filter((each) => each !== "unknown" || state === "unknown");
   const backgroundState = state === undefined ? undefined : isUncertain ? "unknown" : state;

@@ -1,9 +1,11 @@
 import { useLayoutEffect } from "react";
 import { translate } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
 import type { FindMessage } from "../../thread/find/findText";
 import { compactionNoticeText, compactionPhaseLabel } from "../../thread/models/compaction";
 import { isCompactionSummaryWithoutError } from "../../thread/models/records";
 import { hasCompactionPart } from "../timeline/rows";
+import { useKeyed } from "./useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 
 export type ReportFindMessages = (report: {
@@ -19,15 +21,19 @@ export function useCompactionFindMessages(
   sessionID: string,
   report: ReportFindMessages | undefined,
 ): void {
-  const text = report ? JSON.stringify(findMessages(model)) : "[]";
+  const { rows, compaction, notices, errors } = model;
+  const locale = useLocale();
+  const found = useKeyed([report !== undefined, rows, compaction, notices, errors, locale], () =>
+    report ? JSON.stringify(findMessages(model)) : "[]",
+  );
   useLayoutEffect(() => {
-    report?.({ directory, sessionID, messages: JSON.parse(text) });
-  }, [report, directory, sessionID, text]);
+    report?.({ directory, sessionID, messages: JSON.parse(found) });
+  }, [report, directory, sessionID, found]);
   useLayoutEffect(() => () => report?.({ directory, sessionID, messages: [] }), [report, directory, sessionID]);
 }
 
-function findMessages({ timeline, compaction, notices, errors }: ThreadModel): FindMessage[] {
-  return timeline.rows.flatMap((row): FindMessage[] => {
+function findMessages({ rows, compaction, notices, errors }: ThreadModel): FindMessage[] {
+  return rows.flatMap((row): FindMessage[] => {
     if (row.kind !== "message") return [];
     const { id, role, parentID = "" } = row.message;
     const phase = compaction.phases.get(id) ?? "pending";

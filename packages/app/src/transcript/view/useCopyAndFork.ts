@@ -64,7 +64,7 @@ export function useCopyAndFork(input: {
   const copyAnswer = useCallback(
     (id: string, parts: readonly MessagePart[]) => {
       const { model, isPartial } = latest.current;
-      const group = model.footers.messageIDsByFooter.get(id);
+      const group = model.messageIDsByFooter.get(id);
       if ((group ?? [id]).some(isPartial)) return;
       copyUserMessage(id, group ? footerCopyText(group, model.viewParts) : visibleTextOfParts(parts));
     },

@@ -31,7 +31,7 @@ export function usePendingMessages(
   workbench: boolean,
 ): PendingMessages {
   const [memory] = useState<{ cache?: QueuedMessagesCache | undefined }>(() => ({}));
-  const { queuedItems: items, timeline, visibleMessages, viewParts: parts, instance } = model;
+  const { queuedItems: items, rows, visibleMessages, viewParts: parts, instance } = model;
   const dismiss = (item: SendQueueEntry) => {
     if (memory.cache?.item?.id === item.id) memory.cache = undefined;
   };
@@ -44,7 +44,7 @@ export function usePendingMessages(
   const canonicalRows = new Set<string>();
   const renderedCanonical = new Set<string>();
   const answered = new Set<string>();
-  for (const row of timeline.rows) {
+  for (const row of rows) {
     const turnID = row.kind === "activity-turn" ? row.turnID : (row.message.parentID ?? "");
     if (wanted.has(turnID)) answered.add(turnID);
     if (row.kind !== "message" || row.message.role !== "user" || !wanted.has(row.message.id)) continue;

@@ -48,7 +48,7 @@ export function disclosureKeyOfRow(sessionID: string, row: TranscriptRow): strin
 /** Where the reader is in the conversation, and what he has unfolded there. It is remembered when he leaves. */
 export function useReading(input: ReadingInput): Reading {
   const { model, directory, sessionID, positionKey, pendingFingerprint, loadOlder } = input;
-  const { timeline, metadata, historyWindow, hydrated, running } = model;
+  const { rows: shownRows, rowIDByMessageID, metadata, historyWindow, hydrated, running } = model;
   const [restore] = useState(() => {
     const position = readingPositions.get(positionKey);
     return position?.kind === "anchor" && position.userInitiated ? position : undefined;
@@ -63,7 +63,7 @@ export function useReading(input: ReadingInput): Reading {
   const remember = (scroller: TranscriptScroller) => {
     const left = scroller.readingPosition();
     if (!left) return;
-    const row = timeline.rows[metadata.rowIndexByID.get(left.rowID ?? "") ?? -1];
+    const row = shownRows[metadata.rowIndexByID.get(left.rowID ?? "") ?? -1];
     const key = row && disclosureKeyOfRow(sessionID, row);
     const policy = key === undefined ? undefined : policies.get(key);
     readingPositions.set(
@@ -77,9 +77,9 @@ export function useReading(input: ReadingInput): Reading {
     () => ({
       rowIDs: metadata.rowIDs,
       rowIndexByID: metadata.rowIndexByID,
-      rowIDByMessageID: timeline.presentationRowIDByMessageID,
+      rowIDByMessageID,
     }),
-    [metadata, timeline],
+    [metadata, rowIDByMessageID],
   );
   const scroll = useTranscriptScroll({
     sessionID,
@@ -89,24 +89,17 @@ export function useReading(input: ReadingInput): Reading {
     hydrated,
     running,
     lastRowContent: () => {
-      const row = timeline.rows.at(-1);
+      const row = shownRows.at(-1);
       const { liveTodos, viewParts } = model;
       const liveTodoByMessageID = new Map(liveTodos ? [[liveTodos.messageID, liveTodos]] : []);
       return row ? rowContentFingerprint({ row, partsByMessageID: viewParts, liveTodoByMessageID }) : "";
     },
     canLoadOlder: historyWindow.hasOlder && !historyWindow.loading && historyWindow.error === undefined,
     restoreTarget: () => {
-      if (!restore) return { state: "missing", reason: "source-absent" };
+      if (!restore) return { state: "missing" };
       const idsOf = (messages: readonly { readonly id: string }[]) => new Set(messages.map(({ id }) => id));
-      return resolveRestoreAnchor(
-        restore,
-        { ...metadata, rowIDByMessageID: timeline.presentationRowIDByMessageID },
-        {
-          visible: idsOf(model.visibleMessages),
-          view: idsOf(model.viewMessages),
-          timeline: idsOf(model.timelineMessages),
-        },
-      );
+      const messages = { visible: idsOf(model.visibleMessages), view: idsOf(model.viewMessages) };
+      return resolveRestoreAnchor(restore, rows, messages);
     },
     restore,
     loadOlder,
@@ -117,9 +110,9 @@ export function useReading(input: ReadingInput): Reading {
   const latest = useLatest(model);
   const revealMessage = useCallback(
     (messageID: string): Promise<boolean> => {
-      const { timeline: now, metadata: places } = latest.current;
-      const rowID = now.presentationRowIDByMessageID.get(messageID) ?? "";
-      const row = now.rows[places.rowIndexByID.get(rowID) ?? -1];
+      const { rows: now, rowIDByMessageID: rowIDs, metadata: places } = latest.current;
+      const rowID = rowIDs.get(messageID) ?? "";
+      const row = now[places.rowIndexByID.get(rowID) ?? -1];
       // Its words may be folded away.
       if (row) setDisclosurePolicy(disclosureKeyOfRow(sessionID, row), "user-open");
       return scroller.revealMessage(messageID);
@@ -143,8 +136,8 @@ export function useReading(input: ReadingInput): Reading {
       if (answered !== undefined) consumeFocusedBackgroundTask(answered);
     };
     const reveal = async (taskID: string | undefined) => {
-      const { conversationMessages, viewParts } = latest.current;
-      const messageID = taskID && findTaskMessageID(taskID, conversationMessages, viewParts);
+      const { viewMessages, viewParts } = latest.current;
+      const messageID = taskID && findTaskMessageID(taskID, viewMessages, viewParts);
       if (!messageID) return;
       answered = taskID;
       // A card that doesn't show must not bring the reader back here each time.

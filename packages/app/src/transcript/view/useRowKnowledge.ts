@@ -18,12 +18,12 @@ export function useRowKnowledge(
   where: { readonly directory: string; readonly sessionID: string; readonly isEditable: boolean },
 ): RowKnowledge {
   const { directory, sessionID, isEditable } = where;
-  const { structureKey, timeline, viewMessages: messages, viewParts: parts, latestTurnID: turnID } = model;
+  const { structureKey, rowIDByMessageID, viewMessages: messages, viewParts: parts, latestTurnID: turnID } = model;
   const [selectCards] = useState(createSpecTranscriptSelector);
-  const placed = useKeyed([structureKey, timeline, isEditable], () =>
+  const placed = useKeyed([structureKey, rowIDByMessageID, isEditable], () =>
     (isEditable ? selectCards({ directory, sessionID, messages, parts }) : []).map((card) => ({
       card,
-      rowID: timeline.presentationRowIDByMessageID.get(card.messageID) ?? card.messageID,
+      rowID: rowIDByMessageID.get(card.messageID) ?? card.messageID,
     })),
   );
   const specCardsByRow = useKeyed([JSON.stringify(placed)], () => {

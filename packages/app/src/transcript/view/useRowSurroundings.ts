@@ -72,8 +72,9 @@ export function useRowSurroundings(input: RowSurroundingsInput): {
   );
 
   const isForkBlocked = forkInFlight || isForking;
-  // Of a turn that runs nothing can be copied.
-  const forkable = useKeyed([directory, sessionID, running, structureKey], () =>
+  // Of a turn that runs nothing can be copied; what it does meanwhile changes nothing about the others.
+  const { currentTurnID, latestTurnID, viewMessages } = model;
+  const forkable = useKeyed([running, currentTurnID, latestTurnID, viewMessages[0]?.id, model.contentEpoch], () =>
     running ? forkableMessageIds(runtime, directory, sessionID) : undefined,
   );
   const isForkDisabled = useCallback(

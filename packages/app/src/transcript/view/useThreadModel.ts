@@ -21,11 +21,11 @@ import {
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { useSessionActivity } from "../../runtime/session-clients/activityTracker";
 import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
-import { useOwnedSessionQuestions } from "../../session/questions/ownership";
+import { useOwnedSessionQuestions } from "../../session/questions/ownedQuestions";
 import { threadStateFingerprint } from "../../session/titles/threadFrame";
 import { errorHistoryVersion, readSessionErrorHistory, subscribeSessionErrorHistory } from "../../session/turns/errors";
+import { buildTurnOwnership, type TurnOwnership } from "../../session/turns/messageTurns";
 import { deriveTurnOutcome, type TurnOutcome } from "../../session/turns/outcome";
-import { buildTurnOwnership, type TurnOwnership } from "../../session/turns/ownership";
 import { useSessionQueue } from "../../state/sendQueue";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { useStopRequestPending } from "../../state/stopRequests";
@@ -50,7 +50,7 @@ import {
   resolvePresentationRunning,
 } from "../timeline/progress";
 import { type LiveTodoProjection, projectLiveTodos } from "../timeline/turnProjections";
-import { buildThreadRows, type ThreadRows } from "./threadRows";
+import { createThreadRowsBuilder, type ThreadRows } from "./threadRows";
 import { useKeyed } from "./useKeyed";
 
 export interface ThreadModelInput {
@@ -69,6 +69,8 @@ export interface ThreadModel extends ThreadRows {
   readonly historyWindow: HistoryWindowState;
   /** Changes with the messages, but not with streamed words. */
   readonly structureKey: string;
+  /** Changes when nothing that is known of the messages' content holds any more. */
+  readonly contentEpoch: string;
   /** Changes with the files and links that came out of it. */
   readonly outputsRevision: string;
   messageRevision(messageID: string): string;
@@ -227,6 +229,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     showsProgress ? { signalAt, activity: activityText, retry: status === "retry", stopping } : undefined,
   );
 
+  const [buildRows] = useState(createThreadRowsBuilder);
   const rows = useKeyed(
     [
       conversation,
@@ -241,14 +244,12 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
       background.verifiedFinalMessageIDs,
     ],
     () =>
-      buildThreadRows({
+      buildRows({
         directory,
-        sessionID,
         workbench,
         messages: viewMessages,
         parts: viewParts,
         ownership,
-        turnClocks: conversation.turnClocks,
         activeTurnID,
         latestTurnID,
         busy,
@@ -258,10 +259,12 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
         recoveryInStatus,
         pendingTurnIDs: background.pendingResultTurns,
         verifiedFinalMessageIDs: background.verifiedFinalMessageIDs,
+        contentEpoch: epoch,
+        changedMessages: (since) => tracker.changedMessages(directory, sessionID, since),
       }),
   );
 
-  const workspaceArtifacts = useKeyed([outputsRevision, structureRevision], () => {
+  const workspaceArtifacts = useKeyed([outputsRevision, revertMessageID], () => {
     if (!instance) return EMPTY_LIST;
     const { summary } = projectSessionOutputs({
       directory,
@@ -285,6 +288,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     hydrated: instance?.hydrated[sessionID] === true,
     historyWindow,
     structureKey,
+    contentEpoch: epoch,
     outputsRevision,
     currentTurnID,
     messageRevision: (id) => `${epoch}:${tracker.messageContentRevision(directory, sessionID, id)}`,

@@ -15,15 +15,15 @@ export function useWorkflowActivity(
   workbench: boolean,
 ): ReadonlyMap<string, RowWorkflowActivity> {
   const [group] = useState(createWorkflowActivityGrouper);
-  const { structureKey, timeline, viewMessages: messages, viewParts: parts, messageRevision } = model;
+  const { structureKey, rowIDByMessageID, viewMessages: messages, viewParts: parts, messageRevision } = model;
   const { runs } = model.background.workflowData;
-  return useKeyed([structureKey, timeline, runs, workbench], () => {
+  return useKeyed([structureKey, rowIDByMessageID, runs, workbench], () => {
     if (!workbench) return new Map();
     const conversation = { directory, sessionID, messages, parts, runs };
     return group({
       ...conversation,
       owners: associateWorkflowRuns(conversation),
-      rowByMessageID: timeline.presentationRowIDByMessageID,
+      rowByMessageID: rowIDByMessageID,
       contentEpoch: structureKey,
       messageRevision,
     });

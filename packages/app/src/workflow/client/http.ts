@@ -16,7 +16,13 @@ import {
   type WorkflowWireCommand,
 } from "@ostrel/protocol/workflow";
 import type { EngineTransport } from "../../runtime/wire/transport";
-import { type EngineRequestOptions, engineRequest, readBoundedJson } from "../../util/engineHttp";
+import {
+  callEngine,
+  EngineError,
+  type EngineRequestOptions,
+  engineRequest,
+  throwIfRefused,
+} from "../../util/engineHttp";
 
 const REQUEST_TIMEOUT_MS = 15_000;
 const ACTIVITY_PAGE_SIZE = 256;
@@ -49,6 +55,14 @@ export function invalidWorkflowResponse(message = "Invalid Workflow response."):
   return new WorkflowClientError({ kind: "invalid-response", message });
 }
 
+function throwAsWorkflowError(error: unknown): never {
+  if (!(error instanceof EngineError)) throw error;
+  const { status, detail, reason } = error;
+  if (status === undefined) throw reason === "unreadable" ? invalidWorkflowResponse() : error;
+  const message = detail?.slice(0, MESSAGE_MAX_CHARS) || `Workflow request returned HTTP ${status}.`;
+  throw new WorkflowClientError({ kind: "http", status, message });
+}
+
 export function createWorkflowHttpClient(
   transport: EngineTransport,
   {
@@ -74,31 +88,10 @@ export function createWorkflowHttpClient(
     }
   }
 
-  async function send(path: string, options: EngineRequestOptions): Promise<Response> {
-    const response = await engineRequest(transport, path, options);
-    if (response.ok) return response;
-    const { status } = response;
-    // An answer that can't be read says no more than its status.
-    const body: unknown = await response.json().catch(() => undefined);
-    const { message } = asPlainRecord(body) ?? {};
-    const text = typeof message === "string" ? message.slice(0, MESSAGE_MAX_CHARS) : "";
-    throw new WorkflowClientError({
-      kind: "http",
-      status,
-      message: text || `Workflow request returned HTTP ${status}.`,
-    });
-  }
-
   function request(path: string, options: EngineRequestOptions): Promise<unknown> {
-    return limited(options.signal, async (signal) => {
-      const response = await send(path, { ...options, signal });
-      if (!response.body) throw invalidWorkflowResponse();
-      try {
-        return await readBoundedJson(response, Number.POSITIVE_INFINITY, signal);
-      } catch {
-        throw signal.aborted ? workflowAbortError() : invalidWorkflowResponse();
-      }
-    });
+    return limited(options.signal, (signal) =>
+      callEngine(transport, path, { ...options, signal }).catch(throwAsWorkflowError),
+    );
   }
 
   async function requestList<T>(
@@ -156,7 +149,9 @@ export function createWorkflowHttpClient(
           limit.addEventListener("abort", () => connecting.abort(limit.reason), { once: true });
           ended.signal.addEventListener("abort", () => connecting.abort(workflowAbortError()), { once: true });
           const path = run(runID, `/events?after=${after}`);
-          return send(path, { directory, headers, signal: connecting.signal });
+          const opened = await engineRequest(transport, path, { directory, headers, signal: connecting.signal });
+          await throwIfRefused(opened).catch(throwAsWorkflowError);
+          return opened;
         });
         if (!response.body) throw invalidWorkflowResponse("Workflow event stream is unavailable.");
         yield* readEvents(response.body, ended.signal);

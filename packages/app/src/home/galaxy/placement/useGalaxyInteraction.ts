@@ -11,7 +11,6 @@ import { translatePhrase } from "../../../i18n/translate";
 import { type ProjectGalaxyDocument, pruneVacatedProjectGroups } from "../../../state/projectGroups";
 import { SETTINGS_STORAGE_KEY } from "../../../state/settings";
 import { useLatest } from "../../../ui/layers";
-import { sendPageEvent } from "../../../util/pageEvents";
 import { onStorageChange } from "../../../util/storage";
 import {
   type GalaxyCamera,
@@ -314,7 +313,6 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     const result = planned.act();
     if (!result.ok && hasChanged) writeStoredGroups(before);
     requireOk(result, "位置未能保存");
-    if (hasChanged) sendPageEvent("ostrel:settings-changed");
     latest.current.setCamera(checkpoint.camera);
     const focus = latest.current.focusClusterID;
     const isDissolved = focus?.startsWith("group:") && !groups.groups.some(({ id }) => `group:${id}` === focus);
@@ -445,7 +443,6 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
       const result = latest.current.placement.restore(checkpoint, acrossFocus, revision);
       if (!result.ok) writeStoredGroups(current);
       requireOk(result, "撤销未能保存");
-      sendPageEvent("ostrel:settings-changed");
       if (acrossFocus) latest.current.restoreFocus(dissolvedFocus);
       latest.current.setCamera(checkpoint.camera);
       setHistory([]);

@@ -1,5 +1,4 @@
 import { createLruCache } from "@ostrel/protocol/collections";
-import type { MessageInfo } from "@ostrel/protocol/engine";
 import type { DisclosurePolicy } from "../../../activity/model/items";
 import type { TranscriptRow } from "../../timeline/rows";
 import { tokenListHash } from "./fingerprints";
@@ -20,27 +19,14 @@ const ESTIMATE_TOLERANCE = 0.1;
 export interface RowMetadata {
   readonly rowIDs: readonly string[];
   readonly rowIndexByID: ReadonlyMap<string, number>;
-  /** Also messages that no row shows. */
-  readonly messageByID: ReadonlyMap<string, MessageInfo>;
-  /** Messages with a row of their own. */
-  readonly standaloneMessageIDs: ReadonlySet<string>;
   readonly sequenceFingerprint: string;
 }
 
-export function buildRowMetadata(rows: readonly TranscriptRow[], viewMessages: readonly MessageInfo[]): RowMetadata {
-  const messageByID = new Map<string, MessageInfo>();
-  const standaloneMessageIDs = new Set<string>();
-  for (const row of rows) {
-    if (row.kind === "message") standaloneMessageIDs.add(row.message.id);
-    for (const message of row.kind === "message" ? [row.message] : row.messages) messageByID.set(message.id, message);
-  }
-  for (const message of viewMessages) if (!messageByID.has(message.id)) messageByID.set(message.id, message);
+export function buildRowMetadata(rows: readonly TranscriptRow[]): RowMetadata {
   const rowIDs = rows.map((row) => row.id);
   return {
     rowIDs,
     rowIndexByID: new Map(rowIDs.map((id, index) => [id, index])),
-    messageByID,
-    standaloneMessageIDs,
     sequenceFingerprint: rowSequenceFingerprint(rowIDs),
   };
 }

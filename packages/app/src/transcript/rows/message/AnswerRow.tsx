@@ -104,7 +104,7 @@ export function AnswerRow(props: MessageRowProps) {
               progressScope={sessionID}
               showLiveFallback={false}
               thinkingLabel={scope.thinkingLabel}
-              showLiveDuration={props.showLiveDuration}
+              showLiveDuration={false}
               publicSummary={
                 publicNarration.length > 0 &&
                 publicNarration.map((view) => <ViewContent key={view.id} view={view} scope={scope} />)

@@ -42,7 +42,6 @@ export interface MessageRowProps {
   // Answers
   readonly activeTurnID?: string | undefined;
   readonly progressModel?: ProgressModel | undefined;
-  readonly showLiveDuration: boolean;
   /** Earlier answers of a turn can only be copied. */
   readonly footer?: "full" | "copy" | undefined;
   readonly resultContinuation: boolean;

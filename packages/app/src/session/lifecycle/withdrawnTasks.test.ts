@@ -3,7 +3,7 @@ import { testPage } from "../../../test/page";
 import { DIRECTORY, SESSION } from "../../../test/sessionRecords";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
 import { localPageStorage } from "../../util/storage";
-import { createBackgroundTaskPresentationStore, isBackgroundTaskPresented } from "./presentation";
+import { createBackgroundTaskPresentationStore, isBackgroundTaskPresented } from "./withdrawnTasks";
 
 const task: BackgroundTaskRecord = {
   taskId: "task_1",

@@ -6,7 +6,7 @@ import {
   holdNewSession,
   isSessionOwnershipBlocked,
   type SessionOwnershipController,
-} from "./ownership";
+} from "./sessionDriver";
 
 const ROUTE = "/session/s/ownership";
 const record = (fields: object = {}) => ({

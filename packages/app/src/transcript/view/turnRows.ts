@@ -1,0 +1,187 @@
+import type { MessageInfo, TurnFileDiff } from "@ostrel/protocol/engine";
+import { buildResultFooters } from "../../session/turns/footers";
+import type { TurnOwnership } from "../../session/turns/messageTurns";
+import { isInternalSyntheticTextPart } from "../../thread/models/attachments";
+import { collectTurnDiffsByAnswer } from "../../thread/models/changes";
+import {
+  isCompactionSummaryMessage,
+  isFinalAnswerMessage,
+  isOwnPart,
+  type PartsByMessage,
+  partsOf,
+} from "../../thread/models/records";
+import { visibleTextOfParts } from "../../thread/models/revertPoint";
+import { joinLookups, joinMaps, type Lookup } from "../../util/joined";
+import { dropFailedCompactionSummaries, filterTimelineMessages } from "../timeline/messages";
+import { finiteTime, hasToolPart, type TranscriptRow } from "../timeline/rows";
+import { buildTranscriptTimeline } from "../timeline/timeline";
+
+export interface TurnRowsInput {
+  readonly directory: string;
+  readonly workbench: boolean;
+  readonly parts: PartsByMessage;
+  readonly ownership: TurnOwnership;
+  readonly activeTurnID: string | undefined;
+  readonly pendingTurnIDs: ReadonlySet<string>;
+  readonly verifiedFinalMessageIDs: ReadonlySet<string>;
+}
+
+/** What a stretch of the conversation shows. It holds whole turns, so what comes before or after doesn't matter. */
+export interface TurnRows {
+  readonly rows: readonly TranscriptRow[];
+  /** The last row that shows a message. */
+  readonly rowIDByMessageID: ReadonlyMap<string, string>;
+  readonly ownerTurnIDByRowID: ReadonlyMap<string, string>;
+  readonly groupedTurnIDs: Lookup<string>;
+  readonly finalMessageIDs: Lookup<string>;
+  /** Answers that have ended well. */
+  readonly successfulMessageIDs: Lookup<string>;
+  readonly answerStartedTurnIDs: Lookup<string>;
+  /** Messages that the system wrote to go on: they take no room. */
+  readonly continuationTurnIDs: Lookup<string>;
+  readonly messageIDsByFooter: ReadonlyMap<string, readonly string[]>;
+  readonly turnIDByMessageID: ReadonlyMap<string, string>;
+  readonly continuationMessageIDs: Lookup<string>;
+  readonly turnDiffsByMessage: ReadonlyMap<string, readonly TurnFileDiff[]>;
+  readonly turnDiffsByTurn: ReadonlyMap<string, readonly TurnFileDiff[]>;
+}
+
+export interface TurnRowsCollector extends TurnRows {
+  /** The last message that separates what follows it from what was before. */
+  readonly boundaryID: string | undefined;
+  /** Adds the next turns. */
+  add(messages: readonly MessageInfo[], input: TurnRowsInput): void;
+}
+
+export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector {
+  const rows: TranscriptRow[] = [];
+  const rowIDByMessageID = new Map<string, string>();
+  const ownerTurnIDByRowID = new Map<string, string>();
+  const groupedTurnIDs = new Set<string>();
+  const finalMessageIDs = new Set<string>();
+  const successfulMessageIDs = new Set<string>();
+  const answerStartedTurnIDs = new Set<string>();
+  const continuationTurnIDs = new Set<string>();
+  const messageIDsByFooter = new Map<string, readonly string[]>();
+  const turnIDByMessageID = new Map<string, string>();
+  const continuationMessageIDs = new Set<string>();
+  const turnDiffsByMessage = new Map<string, readonly TurnFileDiff[]>();
+  const turnDiffsByTurn = new Map<string, readonly TurnFileDiff[]>();
+  let boundaryID = previousBoundaryID;
+
+  function addRows(messages: readonly MessageInfo[], input: TurnRowsInput): readonly TranscriptRow[] {
+    const { parts, ownership } = input;
+    const timeline = buildTranscriptTimeline({
+      ...input,
+      messages: filterTimelineMessages(messages, dropFailedCompactionSummaries(messages), parts),
+      continuousTurnIDs: ownership.continuousTurnIDs,
+      previousBoundaryID: boundaryID,
+    });
+    boundaryID = timeline.boundaryID;
+    rows.push(...timeline.rows);
+    addEntries(rowIDByMessageID, timeline.presentationRowIDByMessageID);
+    addEntries(ownerTurnIDByRowID, timeline.ownerTurnIDByRowID);
+    for (const id of timeline.groupedTurnIDs) groupedTurnIDs.add(id);
+    for (const id of timeline.finalMessageIDs) finalMessageIDs.add(id);
+    return timeline.rows;
+  }
+
+  /** Returns the answers. */
+  function addAnswers(newRows: readonly TranscriptRow[], parts: PartsByMessage): ReadonlySet<string> {
+    const answerIDs = new Set<string>();
+    for (const row of newRows) {
+      if (row.kind !== "message" || row.message.role !== "assistant") continue;
+      const { id, finish, time, error } = row.message;
+      answerIDs.add(id);
+      if (finish !== "stop" || visibleTextOfParts(row.parts) === "") continue;
+      const owner = ownerTurnIDByRowID.get(row.id);
+      if (owner !== undefined && finalMessageIDs.has(id)) answerStartedTurnIDs.add(owner);
+      const isDone = finiteTime(time.completed) !== undefined && !error;
+      const isAnswer = !isCompactionSummaryMessage(row.message) && !hasToolPart(partsOf(parts, id));
+      if (isDone && isAnswer) successfulMessageIDs.add(id);
+    }
+    return answerIDs;
+  }
+
+  function addFooters(messages: readonly MessageInfo[], answerIDs: ReadonlySet<string>, input: TurnRowsInput): void {
+    const { parts } = input;
+    const finalAnswers = messages.filter((message) => isFinalAnswerMessage(message, partsOf(parts, message.id)));
+    const footers = buildResultFooters({
+      ...input,
+      messages,
+      resultMessageIDs: new Set([...finalAnswers.map(({ id }) => id), ...answerIDs]),
+      visibleResultMessageIDs: answerIDs,
+    });
+    addEntries(messageIDsByFooter, footers.messageIDsByFooter);
+    addEntries(turnIDByMessageID, footers.turnIDByMessageID);
+    for (const id of footers.continuationMessageIDs) continuationMessageIDs.add(id);
+  }
+
+  function addDiffs(messages: readonly MessageInfo[], input: TurnRowsInput, newRows: readonly TranscriptRow[]): void {
+    const { parts: partsByMessageID, directory, activeTurnID, ownership } = input;
+    const diffs = collectTurnDiffsByAnswer(messages, { partsByMessageID, directory, activeTurnID });
+    addEntries(turnDiffsByMessage, diffs);
+    // Changes of answers without a row of their own stand under the turn's work.
+    const shown = new Set(newRows.flatMap((row) => (row.kind === "message" ? row.message.id : [])));
+    for (const { id, role, parentID = id } of messages) {
+      const own = diffs.get(id);
+      if (role !== "assistant" || !own || shown.has(id)) continue;
+      const turnID = ownership.turnIDByUserID.get(parentID) ?? parentID;
+      const merged = new Map([...(turnDiffsByTurn.get(turnID) ?? []), ...own].map((diff) => [diff.file, diff]));
+      turnDiffsByTurn.set(turnID, [...merged.values()]);
+    }
+  }
+
+  return {
+    rows,
+    rowIDByMessageID,
+    ownerTurnIDByRowID,
+    groupedTurnIDs,
+    finalMessageIDs,
+    successfulMessageIDs,
+    answerStartedTurnIDs,
+    continuationTurnIDs,
+    messageIDsByFooter,
+    turnIDByMessageID,
+    continuationMessageIDs,
+    turnDiffsByMessage,
+    turnDiffsByTurn,
+    get boundaryID() {
+      return boundaryID;
+    },
+    add(messages, input) {
+      for (const message of messages) if (isSilent(message, input.parts)) continuationTurnIDs.add(message.id);
+      const newRows = addRows(messages, input);
+      addFooters(messages, addAnswers(newRows, input.parts), input);
+      if (input.workbench) addDiffs(messages, input, newRows);
+    },
+  };
+}
+
+function isSilent(message: MessageInfo, parts: PartsByMessage): boolean {
+  if (message.role !== "user" || message.turn === "intent" || message.turn === "control") return false;
+  const own = partsOf(parts, message.id);
+  return own.length > 0 && own.every((part) => isOwnPart(part, message) && isInternalSyntheticTextPart(part));
+}
+
+function addEntries<K, V>(to: Map<K, V>, from: ReadonlyMap<K, V>): void {
+  for (const [key, value] of from) to.set(key, value);
+}
+
+export function joinTurnRows(older: TurnRows, newer: TurnRows): TurnRows {
+  return {
+    rows: [...older.rows, ...newer.rows],
+    rowIDByMessageID: joinMaps(older.rowIDByMessageID, newer.rowIDByMessageID),
+    ownerTurnIDByRowID: joinMaps(older.ownerTurnIDByRowID, newer.ownerTurnIDByRowID),
+    groupedTurnIDs: joinLookups(older.groupedTurnIDs, newer.groupedTurnIDs),
+    finalMessageIDs: joinLookups(older.finalMessageIDs, newer.finalMessageIDs),
+    successfulMessageIDs: joinLookups(older.successfulMessageIDs, newer.successfulMessageIDs),
+    answerStartedTurnIDs: joinLookups(older.answerStartedTurnIDs, newer.answerStartedTurnIDs),
+    continuationTurnIDs: joinLookups(older.continuationTurnIDs, newer.continuationTurnIDs),
+    messageIDsByFooter: joinMaps(older.messageIDsByFooter, newer.messageIDsByFooter),
+    turnIDByMessageID: joinMaps(older.turnIDByMessageID, newer.turnIDByMessageID),
+    continuationMessageIDs: joinLookups(older.continuationMessageIDs, newer.continuationMessageIDs),
+    turnDiffsByMessage: joinMaps(older.turnDiffsByMessage, newer.turnDiffsByMessage),
+    turnDiffsByTurn: joinMaps(older.turnDiffsByTurn, newer.turnDiffsByTurn),
+  };
+}
