@@ -11,6 +11,10 @@ const PIECES_PER_SECOND = 200;
 /** As long as one piece of the stand-in's. */
 const PIECE = "and ";
 const REST_MS = 1_500;
+/** Tool calls of one turn, far enough apart to be shown one by one. */
+const CALLS = 20;
+const CALL_MS = 150;
+const FRAME_MS = 16;
 
 export async function run(): Promise<BenchRow[]> {
   const user = newUser();
@@ -18,7 +22,11 @@ export async function run(): Promise<BenchRow[]> {
   try {
     const project = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
     const page = await openFirstProject(app, project);
-    return [...(await measureOpening(app, page, project)), ...(await measureStreaming(app, page, project))];
+    return [
+      ...(await measureOpening(app, page, project)),
+      ...(await measureStreaming(app, page, project)),
+      ...(await measureSteps(app, page, project)),
+    ];
   } finally {
     await app.stop();
     user.remove();
@@ -126,5 +134,48 @@ async function measureStreaming(app: Application, page: Page, directory: string)
     row("longest task of a stream into the long one (0: none reached 50)", usual(long, "longestTaskMs"), "ms", 50),
     row("with all its pages loaded, times the short one", usual(whole, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
     row("the longest task then, where the turn starts or ends", usual(whole, "longestTaskMs"), "ms"),
+  ];
+}
+
+/** What the page's own code does each time that a prompt, a tool call or the end of a turn changes the conversation. */
+async function stepMs(app: Application, page: Page, directory: string, messages: number): Promise<number> {
+  const { id } = await openSeeded(app, page, directory, messages);
+  await loadWhole(page);
+  await page.waitForTimeout(REST_MS);
+  const call = { tool: "read", input: { filePath: "README.md" }, output: "ok", ms: CALL_MS };
+  const steps = [...Array.from({ length: CALLS }, () => call), { say: "Done.", cps: 0 }];
+  await app.engine("POST", "/test/steps", { body: { steps, sessionID: id } });
+  const protocol = await page.context().newCDPSession(page);
+  // The time of the processor, whatever else the machine does meanwhile.
+  await protocol.send("Performance.enable", { timeDomain: "threadTicks" });
+  const scriptMs = async () => {
+    const { metrics } = await protocol.send("Performance.getMetrics");
+    return 1000 * (metrics.find(({ name }) => name === "ScriptDuration")?.value ?? Number.NaN);
+  };
+  await page.evaluate(() => Object.assign(globalThis, { __ORVANE_PERFORMANCE_AUDIT__: {} }));
+  const before = await scriptMs();
+  await sendPrompt(page, "Go on");
+  await page.getByTestId("composer-stop").waitFor();
+  await page.getByTestId("composer-stop").waitFor({ state: "detached" });
+  const after = await scriptMs();
+  await protocol.detach();
+  const changes = await page.evaluate((sessionID) => {
+    const audit: unknown = Reflect.get(globalThis, "__ORVANE_PERFORMANCE_AUDIT__");
+    return (audit as { threadMetadataBuilds?: Record<string, number> }).threadMetadataBuilds?.[sessionID];
+  }, id);
+  return (after - before) / (changes ?? Number.NaN);
+}
+
+async function measureSteps(app: Application, page: Page, directory: string): Promise<BenchRow[]> {
+  const short: number[] = [];
+  const long: number[] = [];
+  for (let round = 0; round < STREAMS; round += 1) {
+    short.push(await stepMs(app, page, directory, 50));
+    long.push(await stepMs(app, page, directory, LONG_MESSAGES));
+  }
+  return [
+    row("code run for a change of the conversation, 50 messages", median(short), "ms"),
+    row(`code run for a change, ${LONG_MESSAGES} messages, all loaded`, median(long), "ms", FRAME_MS),
+    row("a change of the long one, times the short one", median(long) / median(short), "×", 1.5),
   ];
 }

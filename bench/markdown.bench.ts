@@ -24,6 +24,10 @@ const OTHERS: readonly (readonly [ViewName, string])[] = [
 ];
 const MUST_LEAD: readonly ViewName[] = ["streamdown", "react-markdown"];
 const SIZES_KIB = [4, 64, 256];
+/** Main thread per 1,000 characters of a usual answer, and how long a long history may take until it can be read. */
+const USUAL_KIB = 4;
+const USUAL_LIMIT_MS = 130;
+const READABLE_LIMIT_MS = 400;
 const RUNS = 5;
 /** A run writes so much, at the screen's own 60 frames a second. The runs follow each other up to the text's end. */
 const RUN_CHARS = 1024;
@@ -96,7 +100,7 @@ async function measureStream(withPage: WithPage, view: ViewName, text: string) {
   };
 }
 
-async function compareStreams(withPage: WithPage, name: string, text: string) {
+async function compareStreams(withPage: WithPage, name: string, text: string, limitMs = Number.POSITIVE_INFINITY) {
   const own = await measureStream(withPage, "ostrel", text);
   const others: BenchRow[] = [];
   let toBeat = Number.POSITIVE_INFINITY;
@@ -107,7 +111,7 @@ async function compareStreams(withPage: WithPage, name: string, text: string) {
     others.push(row(`  ${view} (${safety})`, msPer1000, `ms; ${peaks}`));
   }
   const rows = [
-    row(`${name}: main thread per 1,000 characters`, own.msPer1000, "ms", Math.round(toBeat)),
+    row(`${name}: main thread per 1,000 characters`, own.msPer1000, "ms", Math.min(limitMs, Math.round(toBeat))),
     ...others,
     row(`${name}: append, 95th percentile`, own.p95Ms, "ms", P95_LIMIT_MS),
     row(`${name}: longest task`, own.longestMs, "ms", LONGEST_LIMIT_MS),
@@ -141,7 +145,12 @@ async function countRows(withPage: WithPage, view: ViewName): Promise<BenchRow[]
   return [
     row(`${view}: nodes replaced per 1,000 characters of 4 KiB`, replaced * 1000, ""),
     ...(isWatched ? [row(`${view}: characters lexed for each one shown`, lexed, "")] : []),
-    row(`${view}: 256 KiB of history can be read after`, readableMs, "ms"),
+    row(
+      `${view}: 256 KiB of history can be read after`,
+      readableMs,
+      "ms",
+      view === "ostrel" ? READABLE_LIMIT_MS : undefined,
+    ),
     row(`${view}: heap grown by ten answers of 16 KiB`, heap, "MB"),
   ];
 }
@@ -153,7 +162,8 @@ export async function run(): Promise<BenchRow[]> {
     for (const size of SIZES_KIB) {
       // The middle run passes that size.
       const text = mixedTextWithEnding(size * 1024 + (RUNS * RUN_CHARS) / 2, (RUNS + 1) * RUN_CHARS);
-      const compared = await compareStreams(withPage, `${size} KiB`, text);
+      const limitMs = size === USUAL_KIB ? USUAL_LIMIT_MS : undefined;
+      const compared = await compareStreams(withPage, `${size} KiB`, text, limitMs);
       rows.push(...compared.rows);
       costs.push(compared.msPer1000);
     }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -60,5 +60,59 @@ test("what is ticked is committed, and nothing is thrown away without a question
   await page.getByTestId("discard-confirm").click();
   await page.getByText("没有改动").waitFor();
   expect(existsSync(path("draft.txt"))).toBe(false);
+  expect(git(directory, "status", "--porcelain")).toBe("");
+});
+
+const ODD_NAMES = [
+  " lead.txt",
+  "lead.txt",
+  "trail ",
+  "a\\b.txt",
+  "a/b.txt",
+  'quote".txt',
+  "line\nbreak.txt",
+  "中文 é.txt",
+  "-n",
+  ":(top)*",
+  "*.txt",
+  "  ",
+];
+
+test("files with odd names are shown, committed and discarded under exactly these names", async () => {
+  const directory = user.project("tidewatch", Object.fromEntries(ODD_NAMES.map((name) => [name, "before\n"])));
+  const names = (...args: string[]) =>
+    git(directory, ...args, "-z")
+      .split("\0")
+      .filter(Boolean)
+      .sort();
+  const page = await openProject(directory);
+  for (const name of ODD_NAMES) writeFileSync(join(directory, name), `after ${JSON.stringify(name)}\n`);
+  renameSync(join(directory, "trail "), join(directory, " moved"));
+  await openChanges(page);
+  await page.getByRole("button", { name: "显示文件列表" }).click();
+  await page.getByTestId("review-tree-file").nth(ODD_NAMES.length).waitFor();
+  const inSelector = (name: string) => [...name].map((sign) => `\\${sign.codePointAt(0)?.toString(16)} `).join("");
+  const row = (name: string) => page.locator(`[data-tree-file="${inSelector(name)}"]`);
+  for (const name of ODD_NAMES.filter((each) => each !== "trail ")) {
+    await row(name).click();
+    await page.getByText(`after ${JSON.stringify(name)}`, { exact: true }).waitFor();
+  }
+  // What is unticked stays, also beside names that look the same or match it as a pattern.
+  const unticked = ["lead.txt", "a/b.txt", 'quote".txt'];
+  for (const name of unticked) await row(name).locator(".check").click();
+  await page.getByTestId("commit-message").fill("Odd");
+  await page.getByTestId("commit").click();
+  await page.getByText(/^已提交 [0-9a-f]{40}$/).waitFor();
+  expect(names("diff", "--name-only")).toEqual([...unticked].sort());
+
+  for (const name of ODD_NAMES) if (name !== "trail ") writeFileSync(join(directory, name), "once more\n");
+  await openChanges(page);
+  await page
+    .getByTestId("review-tree-file")
+    .nth(ODD_NAMES.length - 2)
+    .waitFor();
+  await page.getByTestId("discard-all").click();
+  await page.getByTestId("discard-confirm").click();
+  await page.getByText("没有改动").waitFor();
   expect(git(directory, "status", "--porcelain")).toBe("");
 });

@@ -119,4 +119,36 @@ describe("what waits for an answer", { sequential: true }, () => {
     await page.keyboard.up("Enter");
     expect((await replies()).slice(before)).toEqual([{ reply: "once" }]);
   });
+
+  test("a plan whose approval fails gives the agent no more freedom, and can be approved again", async () => {
+    await app.engine("POST", "/test/rules", {
+      body: {
+        items: [{ route: "POST /question/*/reply", status: 500, body: { message: "The disk is full" }, times: 1 }],
+      },
+    });
+    const options = ["Manual", "Auto", "Continue planning"].map((label) => ({ label }));
+    const ask = [{ header: "Plan", question: "Begin?", detail: "- [ ] Dredge the harbour", options, custom: false }];
+    await play("plan it", [
+      { ask, by: { tool: "plan_exit", input: {} } },
+      { say: "Dredged.", cps: 0 },
+    ]);
+    const plan = page.getByTestId("plan-review-card");
+    const level = () => page.getByTestId("composer-shell").getAttribute("data-mode");
+    const approve = () => plan.getByRole("button", { name: "自动" }).click();
+    await approve();
+    await plan.getByRole("alert").filter({ hasText: "The disk is full" }).waitFor();
+    expect(await level()).toBe("manual");
+    await approve();
+    await plan.waitFor({ state: "detached" });
+    await expect.poll(level).toBe("auto");
+    await page.locator("[data-testid=composer-input]:focus").waitFor();
+  });
+
+  test("a provider that goes on being silent is reported after a minute", async () => {
+    await play("ebb", [
+      { emit: "session.stalled", properties: { phase: "thinking", waitedMs: 58_000 } },
+      { wait: 6_000 },
+    ]);
+    await page.getByTestId("session-feedback").waitFor();
+  });
 });

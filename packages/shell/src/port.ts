@@ -180,7 +180,8 @@ export interface Page extends Events<PageEvents> {
   kill(): void;
   /**
    * `navigate` is asked for every navigation that the page starts, in any frame, and for every redirect; false stops
-   * it and the page stays. `open` is told each address for which the page wanted a window; none is ever made.
+   * it and the page stays. `open` is told each address for which the page wanted a window, in a frame as far as its
+   * sandbox allows one; none is ever made.
    */
   guard(rules: { navigate(to: Navigation): boolean; open(url: string): void }): void;
 }
@@ -196,6 +197,7 @@ export interface PageEvents {
   navigating: { url: string; mainFrame: boolean; sameDocument: boolean };
   /** Main frame, new document */
   navigated: { url: string };
+  /** Never for an error page */
   loaded: void;
   /** Code -3: aborted */
   failed: { code: number; text: string; url: string; mainFrame: boolean };

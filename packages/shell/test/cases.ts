@@ -307,9 +307,12 @@ export const cases: Cases = {
     assert.equal(Reflect.get({}, "polluted"), undefined);
     assert.equal(values[1], "\u2028😀");
     assert.equal(await page.run("probe.invoke('size', 'x'.repeat(4 * 1024 * 1024))"), 4 * 1024 * 1024);
-    await page.run("heard = 0; probe.listen((text) => { heard = text.length; }); 1");
-    page.send("event", "y".repeat(2 * 1024 * 1024));
-    await until(async () => (await page.run("heard")) === 2 * 1024 * 1024);
+    await page.run("heard = []; probe.listen((text) => { heard.push(text); }); 1");
+    // A short one doesn't overtake it, and no character is cut in half on the way.
+    page.send("event", "y😀".repeat(1024 * 1024));
+    page.send("event", "end");
+    await until(async () => (await page.run("heard.length")) === 2);
+    assert.equal(await page.run(`heard[1] + (heard[0] === "y😀".repeat(1024 * 1024))`), "endtrue");
   },
 
   async "menus show, run what is chosen, and edit the page"(tools) {

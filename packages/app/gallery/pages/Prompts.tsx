@@ -175,7 +175,7 @@ export default function Prompts() {
     note.write({
       message: "Use the cached table.",
       editing: true,
-      error: translate("approval.replyFailed"),
+      error: translate("request.failure.connection"),
       pending: false,
     });
     return made;

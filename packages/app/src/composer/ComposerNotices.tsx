@@ -48,7 +48,7 @@ function SetupNotice({ binding }: { binding: ComposerBinding }) {
   }
   const message = facts.kind.isAccountCommand
     ? translate("composer.accountMenuOnly")
-    : (permissionView.error ?? (error && noticeText(error)));
+    : (error && noticeText(error)) || permissionView.error;
   if (message) {
     const isRetryable = permissionView.syncFailed && facts.hasSession;
     const retryKey = permissionView.isUnknown ? "composer.permission.retryRead" : "composer.permission.retrySync";

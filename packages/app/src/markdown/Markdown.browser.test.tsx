@@ -273,6 +273,17 @@ test("clicks on web links open them in the panel, other addresses do nothing, an
   stop();
 });
 
+test("a table of contents leads to its headings", () => {
+  const headings = "# What's new?\n\n## Usage\n\n## Usage\n\n## 用法 (CLI)\n\n<a name='end'></a>";
+  show({ text: `[a](#whats-new) [b](#usage-1) [c](#%E7%94%A8%E6%B3%95-cli) [d](#end) [e](#none)\n\n${headings}` });
+  const scrolled: string[] = [];
+  vi.spyOn(Element.prototype, "scrollIntoView").mockImplementation(function (this: Element) {
+    scrolled.push(`${this.localName} ${[...host.querySelectorAll("h2")].indexOf(this as HTMLHeadingElement)}`);
+  });
+  for (const link of host.querySelectorAll<HTMLElement>("a[href]")) link.click();
+  expect(scrolled).toEqual(["h1 -1", "h2 1", "h2 2", "a -1"]);
+});
+
 test.each([
   ["a drawing", '<svg><a xlink:href="#away"><text>a</text></a></svg>', "svg a"],
   ["an image map", '<map name="m"><area href="#away" shape="default"></map>', "area"],
@@ -430,4 +441,13 @@ test("neither much text at once nor its end makes an answer shorter", async () =
   watch.disconnect();
   expect(heights).toEqual(heights.toSorted((a, b) => a - b));
   expect(sections.filter((section) => !section.isConnected)).toEqual([]);
+});
+
+test("a picture on the web is fetched when it is pressed, and with it the others of its server", async () => {
+  const address = new URL("/favicon.ico", location.href).href;
+  show({ text: `![first](${address}) and ![second](${address}?2) and ![other](https://example.invalid/a.png)` });
+  await expect.poll(() => host.querySelectorAll("img").length).toBe(3);
+  expect(host.querySelectorAll("img[src]").length).toBe(0);
+  find('img[alt="first"]').click();
+  expect([...host.querySelectorAll("img[src]")].map((image) => image.getAttribute("alt"))).toEqual(["first", "second"]);
 });

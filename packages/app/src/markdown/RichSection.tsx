@@ -47,7 +47,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
 
   const isFinished = !inert && !streaming;
   const isDecorated = isFinished && directory !== undefined;
-  const verification = useReferenceVerification(root, html, isDecorated);
+  const verification = useReferenceVerification(root, html, isDecorated, directory);
   const { references, isPending } = verification;
   const decorationKey = useMemo(() => {
     const accepted = [...references]
@@ -74,6 +74,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
     html,
     decorationKey,
     directory: isDecorated ? directory : undefined,
+    isDocument: workspaceFilePath !== undefined,
     isLinked: Boolean(props.onWorkspacePreview ?? props.onWorkspaceDownload),
     artifacts,
     references,
@@ -121,6 +122,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
   const latest = useLatest({
     actions: {
       directory,
+      documentPath: workspaceFilePath,
       onWorkspacePreview: props.onWorkspacePreview,
       onWorkspaceContextMenu: props.onWorkspaceContextMenu,
       onOpenURL: props.onOpenURL,
@@ -186,10 +188,12 @@ const TASK_NAME_CHARS = 200;
 
 /** A task's box stands in place of the bullet, and a screen reader says which task is done. */
 function markTasks(root: Element): void {
-  for (const box of root.querySelectorAll('li input[type="checkbox"]')) {
+  const boxes = root.querySelectorAll('li input[type="checkbox"]');
+  for (const [index, box] of boxes.entries()) {
     const item = box.closest("li");
-    // A patch takes the class off an item whose text has changed.
-    if (!item || (item.classList.contains("task-item") && box.hasAttribute("aria-label"))) continue;
+    // A patch takes the class off an item whose text has changed; the last one may have grown without.
+    const isMarked = item?.classList.contains("task-item") && box.hasAttribute("aria-label");
+    if (!item || (isMarked && index < boxes.length - 1)) continue;
     item.classList.add("task-item");
     box.setAttribute("aria-label", item.textContent.trim().slice(0, TASK_NAME_CHARS));
   }

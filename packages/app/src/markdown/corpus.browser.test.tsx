@@ -70,13 +70,48 @@ const EXAMPLES = [...commonmark.matchAll(/^`{32} example\n([\s\S]*?)^\.\n([\s\S]
 const DIFFERENCES: Readonly<Record<string, readonly number[]>> = {
   "letters beyond ASCII stand in an address as they are; the browser encodes them when it goes there": [32, 33, 503],
   "addresses become links without brackets around them, as on GitHub": [602, 608, 611, 612],
+  "elements that no browser knows stand there as written": [150, 163, 201, 491, 524, 536, 613, 614, 615, 617, 623],
+  "a picture without a text gets one": [475, 581],
+  "the line feed behind a piece of HTML is lost, which shows inside <pre> only": [148],
 };
 
+/** Without frames, toolbars, marks and colours. */
+function undecorated(html: string): string {
+  const template = document.createElement("template");
+  template.innerHTML = html;
+  const { content } = template;
+  for (const frame of content.querySelectorAll("figure.code-block"))
+    frame.replaceWith(...frame.querySelectorAll("pre"));
+  for (const frame of content.querySelectorAll(".prose-table-scroll")) frame.replaceWith(...frame.childNodes);
+  for (const line of content.querySelectorAll("br")) line.replaceWith("\n");
+  for (const code of content.querySelectorAll("pre")) code.replaceChildren(code.textContent);
+  for (const element of content.querySelectorAll("*")) {
+    for (const name of element.getAttributeNames()) {
+      if (/^(?:class|loading|tabindex|aria-|data-)/.test(name)) element.removeAttribute(name);
+    }
+  }
+  return comparable(template.innerHTML);
+}
+
+/** What a reader sees of a live text: sections joined. */
+function shownDocument(host: Element): string {
+  const sections = [...host.querySelectorAll(".prose")].map((section) =>
+    section.matches(".prose-plain") ? `<p>${section.innerHTML}</p>` : section.innerHTML,
+  );
+  return undecorated(sections.join(""));
+}
+
 test("shows the examples of CommonMark as the standard does", () => {
+  const host = document.createElement("div");
+  document.body.append(host);
+  const root = createRoot(host);
   const known = Object.values(DIFFERENCES).flat();
   const others = EXAMPLES.filter(({ markdown, html }) => {
-    return comparable(historyHtml(markdown)) !== comparable(sanitizeMarkdownHtml(html));
+    flushSync(() => root.render(<Markdown text={markdown} />));
+    return shownDocument(host) !== undecorated(sanitizeMarkdownHtml(html));
   });
+  root.unmount();
+  host.remove();
   expect(EXAMPLES.length).toBeGreaterThan(600);
   expect(others.map(({ number }) => number)).toEqual(known.toSorted((a, b) => a - b));
 });
@@ -98,20 +133,6 @@ function createRandom(seed: number): () => number {
     state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
     return state / 2 ** 32;
   };
-}
-
-/** What a reader sees of a live text: sections joined, without frames and toolbars, code without colours. */
-function shownDocument(host: Element): string {
-  const copy = host.cloneNode(true);
-  if (!(copy instanceof Element)) return "";
-  for (const figure of copy.querySelectorAll("figure.code-block")) {
-    const code = document.createElement("pre");
-    code.textContent = figure.querySelector("pre")?.textContent ?? "";
-    figure.replaceWith(code);
-  }
-  for (const frame of copy.querySelectorAll(".prose-table-scroll")) frame.replaceWith(...frame.childNodes);
-  const sections = [...copy.querySelectorAll(".prose")];
-  return comparable(sections.map(({ innerHTML }) => innerHTML).join(""));
 }
 
 const STREAMED_CHARS = 12_000;

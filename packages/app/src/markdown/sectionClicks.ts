@@ -1,7 +1,10 @@
 import { dispatchOpenDetail, requestOpenLocalFileLink } from "../state/paneRequests";
-import { isDocumentReferenceTarget, isFileLikeReference } from "../thread/models/references";
+import { isDocumentReferenceTarget, isFileLikeReferenceIn } from "../thread/models/references";
 import { fileUrlToPath, resolveFileLinkUrl } from "../util/fileLinks";
+import { decodeRelativeLink, joinWorkspacePath, resolveDocumentLink } from "../util/paths";
+import { findAnchor } from "./dom/anchors";
 import { isViewableImage } from "./dom/images";
+import { showImagesFrom, waitingImageHost } from "./html/remoteImages";
 
 /** Where clicks on a section's content lead. The page itself never navigates. */
 
@@ -12,6 +15,8 @@ export interface ShownImage {
 
 export interface SectionActions {
   readonly directory: string | undefined;
+  /** Set for the text of a file. Its relative links mean files beside it, and are handed on as absolute paths. */
+  readonly documentPath: string | undefined;
   readonly onWorkspacePreview: ((target: string) => void) | undefined;
   readonly onWorkspaceContextMenu: ((path: string) => void) | undefined;
   readonly onOpenURL: ((url: string) => void) | undefined;
@@ -25,6 +30,12 @@ export function routeSectionClick(event: Event, actions: SectionActions): void {
   if (!(event.target instanceof Element)) return;
   const image = event.target.closest<HTMLImageElement>("img[data-prose-image]");
   if (image) {
+    const host = waitingImageHost(image);
+    if (host !== undefined) {
+      event.preventDefault();
+      showImagesFrom(host);
+      return;
+    }
     if (!isViewableImage(image)) return;
     event.preventDefault();
     actions.onShowImage({ src: image.src, name: image.alt });
@@ -37,7 +48,8 @@ export function routeSectionClick(event: Event, actions: SectionActions): void {
     return;
   }
   const reference = event.target.closest(WORKSPACE_REFERENCE);
-  const target = reference?.getAttribute("href") ?? reference?.getAttribute("data-workspace-target");
+  const found = actions.documentPath === undefined ? undefined : reference?.getAttribute("data-workspace-path");
+  const target = found ?? reference?.getAttribute("href") ?? reference?.getAttribute("data-workspace-target");
   if (target && actions.onWorkspacePreview) {
     event.preventDefault();
     actions.onWorkspacePreview(target);
@@ -47,13 +59,22 @@ export function routeSectionClick(event: Event, actions: SectionActions): void {
   const link = event.target.closest(":any-link");
   if (!link) return;
   event.preventDefault();
-  openHref(link.getAttribute("href") ?? link.getAttribute("xlink:href") ?? "", actions);
+  const href = link.getAttribute("href") ?? link.getAttribute("xlink:href") ?? "";
+  if (href.startsWith("#")) findAnchor(link, href)?.scrollIntoView({ block: "start" });
+  else openHref(href, actions);
 }
 
-function openHref(href: string, { directory, onWorkspacePreview, onOpenURL }: SectionActions): void {
+function openHref(href: string, actions: SectionActions): void {
+  const { directory, documentPath, onWorkspacePreview, onOpenURL } = actions;
+  const link = href.replace(/[?#].*$/s, "");
+  if (directory !== undefined && documentPath !== undefined && decodeRelativeLink(link) !== undefined) {
+    const path = resolveDocumentLink(directory, documentPath, link);
+    if (path) onWorkspacePreview?.(joinWorkspacePath(directory, path));
+    return;
+  }
   const fileUrl = fileUrlToPath(href) === undefined ? resolveFileLinkUrl(href, directory) : href;
   if (fileUrl !== undefined) requestOpenLocalFileLink(fileUrl);
-  else if (onWorkspacePreview && isFileLikeReference(href)) onWorkspacePreview(href);
+  else if (onWorkspacePreview && isFileLikeReferenceIn(directory, href)) onWorkspacePreview(href);
   else if (!WEB_ADDRESS.test(href)) return;
   else if (onOpenURL) onOpenURL(href);
   else dispatchOpenDetail({ kind: "url", url: href });

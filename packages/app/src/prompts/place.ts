@@ -52,10 +52,13 @@ const EDGE_PX = 6;
 /** Of a card that is higher than its conversation, this much of the conversation must be filled by it. */
 const TALL_CARD_SHARE = 0.7;
 
+const findConversation = (frame: HTMLElement) => frame.closest("[data-testid='transcript']");
+export const isInConversation = (frame: HTMLElement) => findConversation(frame) !== null;
+
 /** The whole card is inside the visible part of its conversation, as far as it fits there, and nothing lies over it. */
 export function isInView(frame: HTMLElement): boolean {
   const { top, right, bottom, left, height } = frame.getBoundingClientRect();
-  const view = frame.closest("[data-testid='transcript']")?.getBoundingClientRect();
+  const view = findConversation(frame)?.getBoundingClientRect();
   const from = Math.max(top, view?.top ?? 0, 0);
   const to = Math.min(bottom, view?.bottom ?? innerHeight, innerHeight);
   const room = view?.height ?? innerHeight;

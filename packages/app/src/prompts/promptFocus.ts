@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef, useSyncExternalStore } from "react";
-import { SETTLE_MS, unsettle } from "./place";
+import { isInConversation, isInView, SETTLE_MS, unsettle } from "./place";
 import { typing } from "./typing";
 
 /** The focus when a card comes and goes: it is never lost, and never taken from somebody who writes. */
@@ -12,11 +12,35 @@ function isFocusFree(): boolean {
   return !activeElement || activeElement === body || activeElement.closest("[inert]") !== null;
 }
 
+/** Who got the focus without being asked for last, and its field if that has it. */
+let offered: { readonly to: HTMLElement; readonly field: HTMLElement | null; readonly at: number } | undefined;
+
+function giveFocus(to: HTMLElement, field: HTMLElement | null = null): void {
+  (field ?? to).focus();
+  offered = { to, field, at: performance.now() };
+}
+
+export function focusOfferedAt(element: Element): number {
+  return offered?.to === element ? offered.at : Number.NEGATIVE_INFINITY;
+}
+
+/** A click says that the user knows where the focus is. */
+export function acceptFocus(): void {
+  offered = undefined;
+}
+
+/** Whether a key was pressed before the field can have been noticed. Then the field loses the focus again. */
+export function refusesText(field: Element): boolean {
+  if (offered?.field !== field || performance.now() - offered.at > SETTLE_MS) return false;
+  offered.to.focus();
+  return true;
+}
+
 /** Writing goes on in the composer, at the end of the draft. */
 function focusComposer(): void {
   const field = findComposer();
-  if (!field || !isFocusFree()) return;
-  field.focus();
+  if (!field || field.closest("[inert]") || !isFocusFree()) return;
+  giveFocus(field);
   getSelection()?.selectAllChildren(field);
   getSelection()?.collapseToEnd();
 }
@@ -34,20 +58,6 @@ function afterTyping(act: () => void): void {
   });
 }
 
-/** The card that got the focus without being asked for, and its field if that has it. */
-let offered: { readonly frame: HTMLElement; readonly field: HTMLElement | null; readonly at: number } | undefined;
-
-export function focusOfferedAt(frame: HTMLElement): number {
-  return offered?.frame === frame ? offered.at : Number.NEGATIVE_INFINITY;
-}
-
-/** Whether a key was pressed before the field can have been noticed. Then the field loses the focus again. */
-export function refusesText(field: Element): boolean {
-  if (offered?.field !== field || performance.now() - offered.at > SETTLE_MS) return false;
-  offered.frame.focus();
-  return true;
-}
-
 function offerFocus(frame: HTMLElement, isAnswering: boolean): void {
   const composer = findComposer();
   const isDraftEmpty = !composer?.textContent?.trim();
@@ -60,10 +70,21 @@ function offerFocus(frame: HTMLElement, isAnswering: boolean): void {
     (secret ?? (hasChoices ? frame : (frame.querySelector("input") ?? frame))).focus();
     return;
   }
-  const field = isDraftEmpty ? secret : null;
-  (field ?? frame).focus();
-  offered = { frame, field, at: performance.now() };
+  giveFocus(frame, isDraftEmpty ? secret : null);
   unsettle(frame);
+}
+
+/** A card of the conversation gets the focus only where the reader sees it, once it has come to rest. */
+function offerFocusAtRest(frame: HTMLElement): () => void {
+  let timer: ReturnType<typeof setTimeout>;
+  const look = () => {
+    timer = setTimeout(() => {
+      if (frame.dataset["unsettled"] || typing.getSnapshot()) look();
+      else if (isInView(frame)) offerFocus(frame, false);
+    }, SETTLE_MS);
+  };
+  look();
+  return () => clearTimeout(timer);
 }
 
 export interface PromptFocusOptions {
@@ -100,6 +121,10 @@ export function usePromptFocus(frame: RefObject<HTMLElement | null>, { isBusy, o
   useLayoutEffect(() => {
     if (mustWait || occasion === undefined || occasion === lastOccasion.current) return;
     lastOccasion.current = occasion;
-    if (frame.current) offerFocus(frame.current, focused.current !== undefined);
+    const element = frame.current;
+    if (!element) return;
+    if (isInConversation(element)) return offerFocusAtRest(element);
+    offerFocus(element, focused.current !== undefined);
+    return undefined;
   }, [frame, occasion, mustWait]);
 }

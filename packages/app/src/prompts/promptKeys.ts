@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect, useRef } from "react";
 import { isComposingKey, useLatest } from "../ui/layers";
 import { isShortcutOverlayOpen, isTextEntryElement } from "../ui/shortcuts";
 import { isInView, SETTLE_MS, watchPlace } from "./place";
-import { focusOfferedAt, refusesText } from "./promptFocus";
+import { acceptFocus, focusOfferedAt, refusesText } from "./promptFocus";
 import { endTyping, isTypingOutside, noteTyping } from "./typing";
 
 /**
@@ -109,6 +109,11 @@ function onKeyDown(event: KeyboardEvent): void {
     noteTyping(undefined);
     return;
   }
+  if (isTyped && !own && name.length > 1 && isRecent(focusOfferedAt(target))) {
+    // The second press on a card that has just given the focus to the composer.
+    take(event);
+    return;
+  }
   const key = { name, shift, isTyped };
   const isTaken = own ? answerInside(own, target, key) : answerFromOutside(target, key);
   if (own || isTaken) held = { name, field: isTyped ? target : undefined };
@@ -138,9 +143,9 @@ function answerFromOutside(target: Element, key: PromptKey): boolean {
   return isReady && !isTypingOutside(frame) && isInView(frame) && options.current.onKey(key);
 }
 
-function isEarly(since: number): boolean {
-  return performance.now() - Math.max(since, windowFocusedAt) < SETTLE_MS;
-}
+const isRecent = (since: number) => performance.now() - since < SETTLE_MS;
+/** Keys that come with the focus of the window were meant for another one. */
+const isEarly = (since: number) => isRecent(Math.max(since, windowFocusedAt));
 
 function onFocusChange({ type, target }: Event): void {
   if (type === "focusin" && target instanceof Element && isInside(target, PROMPTS)) endTyping();
@@ -161,6 +166,7 @@ export function watchKeyboard(): () => void {
     listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     window.addEventListener("keydown", onKeyDown, options);
+    window.addEventListener("pointerdown", acceptFocus, options);
     window.addEventListener("focusin", onFocusChange, options);
     window.addEventListener("focusout", onFocusChange, options);
     window.addEventListener("focus", onWindowFocus, { signal: listening.signal });

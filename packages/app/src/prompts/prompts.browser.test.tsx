@@ -149,3 +149,12 @@ test("one click answers a question with one choice", async () => {
   await expect.poll(() => document.querySelector("[data-testid='question-dock']")).toBeNull();
   expect(sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Blue"]] }]);
 });
+
+test("a double click answers one question, not the next one too", async () => {
+  const size = { header: "Size", question: "Which size?", options: [{ label: "Small" }, { label: "Large" }] };
+  const { sent } = await open([{ get: "/question", reply: [question("que_1", { questions: [COLOUR, size] })] }]);
+  await button("Blue").dblClick();
+  await expect.element(page.getByText("Which size?")).toBeVisible();
+  expect(all(".choice[aria-pressed='true']")).toEqual([]);
+  expect(sent("/question")).toEqual([]);
+});

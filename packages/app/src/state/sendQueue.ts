@@ -2,7 +2,7 @@ import { createEmitter } from "@ostrel/protocol/collections";
 import type { PromptRequest } from "@ostrel/protocol/engine";
 import { useMemo, useSyncExternalStore } from "react";
 import type { MessageKey } from "../i18n/catalogue";
-import { errorMessageText } from "../i18n/requestFailures";
+import { requestFailureText } from "../i18n/requestFailures";
 import { createMessageID, directorySessionKey, randomBase62 } from "../util/ids";
 import { type KeyValueStorage, localPageStorage } from "../util/storage";
 import { createPageClaims, type PageClaims } from "./pageClaims";
@@ -95,8 +95,7 @@ function withoutMessageID({ messageID: _, ...request }: PromptRequest): PromptRe
 }
 
 function sendErrorText(error: unknown): string {
-  const message = errorMessageText(error);
-  return message.trim() !== "" ? message : String(error ?? "") || SEND_FAILED;
+  return error ? requestFailureText(error) : SEND_FAILED;
 }
 
 function isRetryable(entry: SendQueueEntry): boolean {

@@ -47,6 +47,11 @@ export interface RememberedFileTab {
     readonly attachmentSource?: AttachmentSourceRef;
   };
   readonly html?: string;
+  readonly externalDirectory?: {
+    readonly rootPath: string;
+    readonly rootName: string;
+    readonly sessionID?: string | undefined;
+  };
   readonly markdownMode?: "preview" | "source";
   readonly fileBrowserVisible?: boolean;
   readonly pdfReading?: { readonly identity: PdfReadingIdentity; readonly viewport: PdfViewport };
@@ -69,6 +74,8 @@ export interface SessionTabState {
   readonly reviewOpen: boolean;
 }
 
+/** The session that the new conversation on show has just become. */
+let startedSession: string | undefined;
 const LAST_SESSION_BY_WORKSPACE = new Map<string, string | null>();
 const CLOSED_WORKSPACES = new Set<string>();
 const PANEL_LAYOUTS = new Map<string, SessionPanelLayout>();
@@ -87,7 +94,18 @@ function tabKey(directory: string, sessionID: string, tabID: string): string {
 // Workspaces
 
 export function rememberWorkspaceSession(directory: string, sessionID: string | null): void {
+  if (!hasJustStarted(directory, sessionID ?? "")) startedSession = undefined;
   if (!CLOSED_WORKSPACES.has(directory)) LAST_SESSION_BY_WORKSPACE.set(directory, sessionID);
+}
+
+/** Before the session is shown: what stands beside the new conversation goes over to it. */
+export function markConversationStarted(directory: string, sessionID: string): void {
+  startedSession = directorySessionKey(directory, sessionID);
+}
+
+/** Until the user goes anywhere else. */
+export function hasJustStarted(directory: string, sessionID: string): boolean {
+  return startedSession === directorySessionKey(directory, sessionID);
 }
 
 /** Nothing: not remembered. `null`: the workspace showed no session. */

@@ -155,14 +155,23 @@ export function workspaceRelativePath(directory: string, path: string): string |
   return segments.every(isPlainSegment) ? segments.join("/") : undefined;
 }
 
-/** The same for absolute paths that may be percent-encoded, as links are. */
+/**
+ * The same for an absolute path in a text, where it may be percent-encoded, as links are. The workspace's own path is
+ * compared as it is: it may hold any sign.
+ */
 export function relativePathInsideWorkspace(directory: string, path: string): string | undefined {
-  const root = decodeReferenceText(directory.trim());
-  const target = decodeReferenceText(path.trim());
-  if (root === undefined || target === undefined || /[?#]/.test(root + target)) return undefined;
-  const isRoot = root === "/" || /^[A-Za-z]:[/\\]$/.test(root);
-  const workspace = parseAbsolutePath(isRoot ? root : trimEndOf(root, "/\\"), true);
-  return workspace && pathBelow(workspace, parseAbsolutePath(target));
+  const written = path.trim();
+  const below = textBelow(directory, written) ?? textBelow(directory, decodeReferenceText(written) ?? "");
+  const relative = below === undefined ? undefined : decodeReferenceText(below);
+  if (relative === undefined || /^[/\\]|[?#]/.test(relative)) return undefined;
+  return workspaceRelativePath(directory, relative);
+}
+
+function textBelow(directory: string, path: string): string | undefined {
+  const root = trimTrailingSeparators(directory.trim());
+  const prefix = /[/\\]$/.test(root) ? root : `${root}/`;
+  const isBelow = pathCompareKey(root, path).startsWith(pathCompareKey(root, prefix));
+  return isBelow ? path.slice(prefix.length) : undefined;
 }
 
 function pathBelow(root: ParsedAbsolutePath, path: ParsedAbsolutePath | undefined): string | undefined {
@@ -182,12 +191,40 @@ export function decodeReferenceText(text: string): string | undefined {
     try {
       decoded = decodeURIComponent(current);
     } catch {
-      return undefined;
+      // What was decoded once may hold a percent sign of its own.
+      return round === 0 ? undefined : current;
     }
     if (decoded === current) return current;
     current = decoded;
   }
   return undefined;
+}
+
+/** A relative link with all percent-encoding undone; nothing for an address, an absolute path, a query or a section. */
+export function decodeRelativeLink(link: string): string | undefined {
+  const decoded = decodeReferenceText(link.trim());
+  if (!decoded || CONTROL_CHARACTER.test(decoded) || /[?#]/.test(decoded)) return undefined;
+  return /^(?:[/\\]|[A-Za-z][A-Za-z\d+.-]*:)/.test(decoded) ? undefined : decoded;
+}
+
+/** Where a link of a file in this folder leads, both below the workspace. Nothing for what climbs out of it. */
+export function resolveRelativeLink(folder: string, link: string): string | undefined {
+  const decoded = decodeRelativeLink(link);
+  if (decoded === undefined) return undefined;
+  const segments = folder.split("/").filter((segment) => segment !== "");
+  for (const segment of decoded.split(/[/\\]/)) {
+    if (segment === "" || segment === ".") continue;
+    if (segment !== "..") segments.push(segment);
+    else if (segments.pop() === undefined) return undefined;
+  }
+  return segments.join("/");
+}
+
+/** The same for a document by its absolute path. */
+export function resolveDocumentLink(directory: string, documentPath: string, link: string): string | undefined {
+  const document = workspaceRelativePath(directory, documentPath);
+  if (document === undefined) return undefined;
+  return resolveRelativeLink(document.slice(0, Math.max(0, document.lastIndexOf("/"))), link);
 }
 
 /** An absolute path in the workspace's own style. */

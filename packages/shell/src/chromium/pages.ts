@@ -55,6 +55,8 @@ export interface DrivenPage
 }
 
 const OWN_WORLD = "shell";
+/** Whole characters, also those of two units */
+const MESSAGE_PIECE = /.{1,250000}/gsu;
 /** No policy holds these connections, so a document that is shown in a frame could send away what it holds. */
 const NO_CALLS = "delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection;";
 
@@ -206,14 +208,19 @@ export function createPage(options: PageOptions): DrivenPage {
 
   async function deliver(...message: ToPage): Promise<boolean> {
     const context = ownContext;
-    if (context === null || !mainSession) return false;
-    try {
-      await mainSession.send("Runtime.callFunctionOn", {
-        functionDeclaration: "function (...message) { return shellReceive(...message); }",
-        arguments: message.map((value) => ({ value })),
+    const target = mainSession;
+    if (context === null || !target) return false;
+    const give = (piece: string, isLast: boolean) =>
+      target.send("Runtime.callFunctionOn", {
+        functionDeclaration: "function (...piece) { return shellTake(...piece); }",
+        arguments: [{ value: piece }, { value: isLast }],
         executionContextId: context,
         awaitPromise: true,
       });
+    // In pieces, between which the page can work on. All are sent at once, so that messages keep their order.
+    const pieces = JSON.stringify(message).match(MESSAGE_PIECE) ?? [];
+    try {
+      await Promise.all(pieces.map((piece, index) => give(piece, index === pieces.length - 1)));
       return true;
     } catch {
       return false;

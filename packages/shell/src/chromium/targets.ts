@@ -31,7 +31,7 @@ const PROFILE_RETRY_MS = 50;
 /** Only ends a wait that would never end: a first start on a busy machine can take half a minute. */
 const TARGET_WAIT_MS = 60_000;
 /** Some windows never ask for an address. */
-const EMPTY_WINDOW_MS = 500;
+const EMPTY_WINDOW_MS = 10_000;
 
 /**
  * Of a new profile. Otherwise a bar that offers a translation covers pages in another language, and a document that may

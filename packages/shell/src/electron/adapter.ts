@@ -1,5 +1,5 @@
-// Electron's side of the port: one call for each operation, and no decisions. Its binary doesn't run on every machine that
-// builds this, so on those it is only type-checked, against `electron.d.ts`.
+// Electron's side of the port: one call for each operation, and few decisions. Its binary doesn't run on every machine
+// that builds this, so the tests put small objects in the place of Electron's own.
 import { mkdirSync } from "node:fs";
 import type {
   MenuItemConstructorOptions,

@@ -35,6 +35,7 @@ const step: ThreadPartItem = { type: "step-finish", id: "s", part: { ...textPart
 const shape = (views: readonly ThreadPartItem[], options?: ActivityItemOptions) =>
   buildActivityItems(views, options).items.map((item) => `${item.kind}:${viewsOfItem(item).map(({ id }) => id)}`);
 
+const CUT = { metadata: { truncated: true } };
 const CODE = { stableToolLayout: true, compactRoutineTools: true };
 
 test.each<[string, readonly ThreadPartItem[], ActivityItemOptions | undefined, readonly string[]]>([
@@ -42,10 +43,15 @@ test.each<[string, readonly ThreadPartItem[], ActivityItemOptions | undefined, r
   [
     "a failure stands between two groups",
     [call("a", "read"), call("b", "grep", { status: "error", error: "no" }), call("c", "read")],
-    CODE,
+    undefined,
     ["routine:a", "material:b", "routine:c"],
   ],
-  ["cut output stands alone", [call("a", "read", { metadata: { truncated: true } })], CODE, ["material:a"]],
+  [
+    "unless places are kept, as for cut output",
+    [call("a", "read"), call("b", "grep", { status: "error", error: "no" }), call("c", "read", CUT)],
+    CODE,
+    ["routine:a,b,c"],
+  ],
   ["a finished patch is routine", [call("a", "apply_patch")], undefined, ["routine:a"]],
   ["unless places are kept", [call("a", "apply_patch")], CODE, ["mutation:a"]],
   [
@@ -87,12 +93,25 @@ test.each<[string, readonly ThreadPartItem[], ActivityItemOptions | undefined, r
   expect(shape(views, options)).toEqual(expected);
 });
 
-test("a call that waits for the user is never hidden in code mode", () => {
-  const waiting = toolPart("bash", { status: "running" }, { id: "w", callID: "call_w" });
+test("a command keeps its place and its id from the wait for a permission to its end", () => {
+  const command = (state: object) => toolPart("bash", state, { id: "w", callID: "call_w" });
+  const waiting = command({ status: "running" });
   const waitingToolReferences = new Set([sessionToolCallKey(waiting)]);
-  const views = [call("a", "read"), view(waiting)];
-  expect(shape(views, { ...CODE, waitingToolReferences })).toEqual(["routine:a", "material:w"]);
-  expect(shape(views, { stableToolLayout: true, waitingToolReferences })).toEqual(["routine:a,w"]);
+  const places = (part: ToolPart, options: ActivityItemOptions) =>
+    batchProcessItems(buildActivityItems([view(part), call("a", "read")], options).items);
+  const ids = (part: ToolPart, options: ActivityItemOptions) =>
+    places(part, options).map((entry) => [entry.id, "items" in entry && entry.items.map(({ id }) => id)]);
+  const atFirst = ids(waiting, { ...CODE, waitingToolReferences });
+  expect(atFirst).toEqual([["batch:w", ["w"]]]);
+  for (const state of [
+    { status: "running" },
+    { status: "error", error: "no" },
+    { output: "ok" },
+    { metadata: { exit: 2 } },
+  ]) {
+    expect(ids(command(state), CODE)).toEqual(atFirst);
+  }
+  expect(shape([view(waiting)], { waitingToolReferences })).toEqual(["material:w"]);
 });
 
 test("routine calls fold only within the steps of one answer", () => {
@@ -116,11 +135,11 @@ test("equal ids stay apart, and letters never hide in a batch", () => {
     thought("r", "hm"),
     call("b", "send_message"),
   ]);
-  expect(items.map(({ id }) => id)).toEqual(["t", "t:2", "routine-a", "reasoning:r", "b"]);
+  expect(items.map(({ id }) => id)).toEqual(["t", "t:2", "a", "r", "b"]);
   expect(batchProcessItems(items).map(({ kind, id }) => [kind, id])).toEqual([
     ["entry", "t"],
     ["entry", "t:2"],
-    ["batch", "batch:routine-a"],
+    ["batch", "batch:a"],
     ["entry", "b"],
   ]);
 });

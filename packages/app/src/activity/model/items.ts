@@ -42,6 +42,24 @@ export function activityStatusGlyph(status: ActivityStatus): string {
   return STATUS_TEXTS[status].glyph;
 }
 
+/** What counts most comes first. */
+export const ACTIVITY_STATUS_PRIORITY = [
+  "error",
+  "waiting-approval",
+  "killed",
+  "warning",
+  "running",
+  "pending",
+  "interrupted",
+  "unknown",
+  "completed",
+] as const satisfies readonly ActivityStatus[];
+
+export function foldActivityStatus(statuses: Iterable<string | undefined>): ActivityStatus {
+  const present = new Set(statuses);
+  return ACTIVITY_STATUS_PRIORITY.find((status) => present.has(status)) ?? "completed";
+}
+
 export function isLiveActivityStatus(status: string): boolean {
   return status === "running" || status === "pending";
 }
@@ -218,28 +236,20 @@ interface GroupItem {
   readonly views: readonly ThreadPartItem[];
 }
 
-/** One entry of a turn's folded work. */
+/** One entry of a turn's folded work. Its id is that of its first view, so it stays while the calls go on. */
 export type ActivityItem = SingleItem | GroupItem;
 
 export interface ActivityItemOptions {
-  /** Calls that can't be seen in a group stand alone: failed ones, and those that wait for the user. */
+  /** Skills fold with the routine calls, and a group ends with the answer that it belongs to. */
   readonly compactRoutineTools?: boolean | undefined;
   readonly routineScopeByMessageID?: ReadonlyMap<string, string> | undefined;
   /** `sessionToolCallKey` of the calls that wait for a permission. */
   readonly waitingToolReferences?: ReadonlySet<string> | undefined;
-  /** A call keeps its place from its start to its end. */
+  /** A call keeps its place from its start to its end. Without it, calls that failed or wait for the user stand alone. */
   readonly stableToolLayout?: boolean | undefined;
 }
 
 const MUTATION_TOOL_NAMES: ReadonlySet<string> = new Set(["edit", "write", "apply_patch", "patch"]);
-
-const GROUP_ID_PREFIXES: Readonly<Record<GroupItem["kind"], string>> = {
-  "reasoning-group": "reasoning:",
-  routine: "routine-",
-  "internal-process": "internal-process:",
-  "task-observation": "task-observation:",
-  "background-output": "background-output:",
-};
 
 interface OpenGroup extends GroupItem {
   readonly views: ThreadPartItem[];
@@ -250,7 +260,6 @@ export function buildActivityItems(
   options: ActivityItemOptions = {},
 ): { readonly items: readonly ActivityItem[] } {
   const { compactRoutineTools = false, stableToolLayout = false, waitingToolReferences } = options;
-  const showsExceptions = !stableToolLayout || compactRoutineTools;
   const duplicates = duplicateReasoningIDs(views);
   const usedIds = new Map<string, number>();
   const items: (SingleItem | OpenGroup)[] = [];
@@ -260,7 +269,7 @@ export function buildActivityItems(
   let scope: string | undefined;
 
   const startGroup = (kind: GroupItem["kind"], view: ThreadPartItem): OpenGroup => {
-    const group: OpenGroup = { kind, id: uniqueItemId(GROUP_ID_PREFIXES[kind] + view.id, usedIds), views: [view] };
+    const group: OpenGroup = { kind, id: uniqueItemId(view.id, usedIds), views: [view] };
     items.push(group);
     return group;
   };
@@ -311,10 +320,7 @@ export function buildActivityItems(
       continue;
     }
     open.tasks = undefined;
-    const standsOut =
-      (showsExceptions && (isWaiting || isFailedActivityItem(view))) ||
-      (compactRoutineTools && hasPartialToolOutput(view));
-    if (standsOut) {
+    if (!stableToolLayout && (isWaiting || isFailedActivityItem(view))) {
       addSingle("material", view);
       continue;
     }
@@ -422,14 +428,6 @@ function isCompletedTerminalGroup(view: ThreadPartItem): boolean {
     view.items.length > 0 &&
     view.items.every(({ part }) => toolFields(part).status === "completed" && normalizeToolName(part.tool) !== "")
   );
-}
-
-function hasPartialToolOutput(view: ThreadPartItem): boolean {
-  return viewToolParts(view).some((part) => {
-    const { truncated, partial, status, outputOmitted } = toolFields(part).metadata;
-    const isCut = typeof outputOmitted === "number" && outputOmitted > 0;
-    return truncated === true || partial === true || status === "partial" || isCut;
-  });
 }
 
 // Batches

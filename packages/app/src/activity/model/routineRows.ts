@@ -1,27 +1,30 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
-import type { MessageKey } from "../../i18n/catalogue";
-import { translate, translateDynamic } from "../../i18n/translate";
-import { commandOfToolInput, redactCommandSecrets } from "../../thread/models/commandSecrets";
-import type { ThreadPartItem } from "../../thread/models/displayItems";
+import { translate } from "../../i18n/translate";
+import { redactCommandSecrets } from "../../thread/models/commandSecrets";
+import type { ThreadPartItem, ToolItem } from "../../thread/models/displayItems";
 import { memoryToolActivityLabel } from "../../thread/models/memoryLabels";
 import { firstFilledText, toolFields } from "../../thread/models/records";
-import { type ReadSource, readToolReference } from "../../thread/models/references";
+import { readToolReference } from "../../thread/models/references";
 import {
   browserActionLabel,
   browserToolAction,
   normalizeToolName,
   summarizeBrowserToolArgument,
 } from "../../thread/models/toolFamilies";
-import {
-  bashExitCode,
-  describeToolInterruption,
-  effectiveToolStatus,
-  resolveToolStatus,
-} from "../../thread/models/toolStatus";
+import { describeToolInterruption, effectiveToolStatus, resolveToolStatus } from "../../thread/models/toolStatus";
 import { stripDirectoryPrefix } from "../../util/paths";
-import { type ActivityStatus, isLiveActivityStatus, isWaitingToolPart, settleLiveStatus } from "./items";
+import { actionWords, type RoutineRowPresentation, routinePresentationText } from "./actionWords";
+import { commandRowPresentation } from "./commandRow";
+import {
+  type ActivityStatus,
+  foldActivityStatus,
+  isLiveActivityStatus,
+  isWaitingToolPart,
+  settleLiveStatus,
+} from "./items";
 import { backgroundOutputReadTitle } from "./outputCoverage";
 import {
+  activeToolActionLabel,
   COMMAND_TOOLS,
   CONNECTED_PHRASE,
   connectionTargetOf,
@@ -33,52 +36,14 @@ import {
   toolVerb,
 } from "./wording";
 
-/** One routine call as one line: a verb with its status, and what it was about. */
-
-export interface WorkspacePreviewRequest {
-  readonly rawTarget: string;
-  readonly sourceMessageID?: string | undefined;
-  readonly readSource?: ReadSource | undefined;
-}
-
-export interface RoutineRowPresentation {
-  readonly prefix: string;
-  readonly target?: string | undefined;
-  /** The target is a file that can be opened. */
-  readonly previewTarget?: WorkspacePreviewRequest | undefined;
-  readonly suffix?: string | undefined;
-}
-
-export function routinePresentationText({ prefix, target, suffix = "" }: RoutineRowPresentation): string {
-  return (target ? `${prefix} ${target}` : prefix) + suffix;
-}
+/** What the rows of a turn's routine calls say. */
 
 // Statuses
-
-const ACTION_STATUS_KEYS: Partial<Record<string, MessageKey>> = {
-  running: "conversation.actionRunning",
-  pending: "conversation.actionPending",
-  "waiting-approval": "conversation.actionPending",
-  completed: "conversation.actionCompleted",
-  error: "conversation.actionFailed",
-  interrupted: "conversation.actionInterrupted",
-  killed: "conversation.actionInterrupted",
-};
-
-export function actionStatusText(status: string, action: string): string {
-  const key = ACTION_STATUS_KEYS[status];
-  return key ? translateDynamic(key, { action }) : action;
-}
-
-function actionStatusTitle(status: string, action: string, target?: string): string {
-  const text = actionStatusText(status, action);
-  return target ? `${text} ${target}` : text;
-}
 
 const TOOL_STATE_STATUSES = ["completed", "error", "running", "pending"] as const;
 
 /** The engine's word, where it is a known one. */
-export function normalizeToolStateStatus(status: string | undefined): ActivityStatus {
+function normalizeToolStateStatus(status: string | undefined): ActivityStatus {
   return TOOL_STATE_STATUSES.find((known) => known === status) ?? "unknown";
 }
 
@@ -87,11 +52,11 @@ export function toolPartStatus(part: ToolPart, live: boolean, waiting?: Readonly
   return settleLiveStatus(resolveToolStatus(part) ?? normalizeToolStateStatus(toolFields(part).status), live);
 }
 
-/** The command ran, and said no: that is an answer, not a broken tool. */
-export function isUnsuccessfulExit(part: ToolPart): boolean {
-  const { status, metadata } = toolFields(part);
-  const isReportedFailure = metadata["status"] === "failed" || metadata["status"] === "error";
-  return status === "completed" && !isReportedFailure && Boolean(bashExitCode(part));
+/** Of a shell command. */
+export function commandStatus(item: ToolItem, live: boolean, waiting?: ReadonlySet<string>): ActivityStatus {
+  if (isWaitingToolPart(item.part, waiting)) return "waiting-approval";
+  const status = effectiveToolStatus(item);
+  return settleLiveStatus(status === "interrupted" ? status : normalizeToolStateStatus(status), live);
 }
 
 /** Of a call that has a view: `live` says whether its turn can still go on. */
@@ -113,21 +78,11 @@ export function routineViewStatus(view: ThreadPartItem, live: boolean): Activity
     : toolPartStatus(view.part, live);
 }
 
-const GROUP_STATUS_RANK: readonly ActivityStatus[] = [
-  "error",
-  "waiting-approval",
-  "killed",
-  "warning",
-  "running",
-  "pending",
-  "interrupted",
-  "unknown",
-];
-
 /** Thoughts between the calls have no status of their own. */
 export function combinedViewsStatus(views: readonly ThreadPartItem[], live: boolean): ActivityStatus {
-  const statuses = views.filter(({ type }) => type !== "reasoning").map((view) => routineViewStatus(view, live));
-  return GROUP_STATUS_RANK.find((status) => statuses.includes(status)) ?? "completed";
+  return foldActivityStatus(
+    views.filter(({ type }) => type !== "reasoning").map((view) => routineViewStatus(view, live)),
+  );
 }
 
 // Lines
@@ -149,10 +104,13 @@ export function routineRowPresentation(
   if (memoryLabel !== undefined) return { prefix: memoryLabel };
   const tool = normalizeToolName(part.tool);
   const interruption = describeToolInterruption(part);
-  if (interruption) return { prefix: interruption.label, target: toolActionTarget(tool, part, undefined) };
+  if (interruption) {
+    const target = toolActionTarget(tool, part, undefined);
+    return target === undefined ? { prefix: interruption.label } : { prefix: `${interruption.label} ·`, target };
+  }
 
   const act = (verb: string, target?: string): RoutineRowPresentation => ({
-    prefix: actionStatusText(status, verb),
+    ...actionWords(status, verb),
     target: target || undefined,
   });
   const titleWithout = (phrase: RegExp) => title && redactCommandSecrets(title.replace(phrase, "").trim());
@@ -239,14 +197,11 @@ export function activeRoutineCalls(
   const calls = views.flatMap((view): ActiveRoutineCall[] => {
     if (view.type === "terminal-activity") {
       return view.items.map((item) => {
-        const effective = normalizeToolStateStatus(effectiveToolStatus(item));
-        const status = isWaitingToolPart(item.part, waiting) ? "waiting-approval" : settleLiveStatus(effective, live);
+        const status = commandStatus(item, live, waiting);
         return {
           status,
           get title() {
-            const title = item.view.kind === "tool" ? item.view.title : undefined;
-            const command = redactCommandSecrets(title || commandOfToolInput(toolFields(item.part).input));
-            return actionStatusTitle(status, translate("conversation.verb.run"), command.replace(/^\$\s*/, "").trim());
+            return routinePresentationText(commandRowPresentation(item, status));
           },
         };
       });
@@ -258,8 +213,20 @@ export function activeRoutineCalls(
       },
     });
     if (view.type === "explored") return view.parts.map((part) => describe(part, toolPartStatus(part, live, waiting)));
-    if (view.type !== "tool" || view.view.kind !== "tool") return [];
+    if (view.type !== "tool") return [];
     const { part, view: toolView } = view;
+    if (toolView.kind === "task") {
+      const status = toolPartStatus(part, live, waiting);
+      return [
+        {
+          status,
+          get title() {
+            return activeToolActionLabel(part.tool, status, part, toolView);
+          },
+        },
+      ];
+    }
+    if (toolView.kind !== "tool") return [];
     const status = isWaitingToolPart(part, waiting) ? "waiting-approval" : plainToolStatus(part, toolView.status, live);
     return [describe(part, status, toolView.title)];
   });

@@ -31,6 +31,9 @@ test("counts read as a sentence in both languages", () => {
   speakEnglish();
   expect(summaryOf(call("read"), ...reads, failed)).toBe("Read 3 files, 1 failed");
   expect(summaryOf(failed)).toBe("1 failed");
+  expect(summaryOf(call("skill"), call("read"), call("websearch"))).toBe(
+    "Loaded 1 skill and read 1 file and searched the web",
+  );
 });
 
 test("the engine's English titles become actions", () => {
@@ -58,7 +61,7 @@ test("a running call says what it does, without secrets and never at length", ()
 test("a turn without words gets a sentence", () => {
   speakEnglish();
   const actions = ["Checks a", "Builds b", "Compares c", "Runs d"].map((title) => call("bash", { title }));
-  expect(summarizeTurnActions(viewsOf(...actions))).toBe("Completed: Check a, Build b, Compare c, among 4 operations.");
+  expect(summarizeTurnActions(viewsOf(...actions))).toBe("Completed: Check a, build b, compare c, among 4 operations.");
   const failed = call("bash", { status: "error", error: "no", title: "Builds b" });
   expect(summarizeTurnActions(viewsOf(failed))).toContain("Encountered an error: Build b");
 });

@@ -365,13 +365,21 @@ function sentence(text: string): string {
   return translate("conversation.activity.period", { text });
 }
 
+/** In an English sentence only the first phrase begins with a capital. */
+function phrasesOfSentence(phrases: readonly string[]): readonly string[] {
+  if (getLocale() !== "en") return phrases;
+  return phrases.map((phrase, index) => (index === 0 ? phrase : phrase.replace(/^[A-Z](?=[a-z])/, lowerCase)));
+}
+
+const lowerCase = (letter: string) => letter.toLowerCase();
+
 function joinActionPhrases(phrases: readonly string[]): string {
   const filled = phrases.filter((phrase) => phrase !== "");
   const commands = translate("conversation.activity.runCommands");
   if (filled.length > 0 && filled.every((phrase) => phrase === commands)) {
     return translate("conversation.activity.commands", { n: filled.length });
   }
-  const distinct = [...new Set(filled)];
+  const distinct = phrasesOfSentence([...new Set(filled)]);
   const [first = "", second, third] = distinct;
   if (second === undefined) return first;
   const separator = translate("conversation.activity.separator");
@@ -505,7 +513,7 @@ export function summarizeToolActivity(records: readonly ToolActivityRecord[]): s
     if (countOf(family, "pending") > 0) others.push(wrapActive("pending", runningLabel));
     if (countOf(family, "interrupted") > 0) others.push(translateDynamic(wording.interrupted));
   }
-  const phrases = [...done, ...running, ...others];
+  const phrases = phrasesOfSentence([...done, ...running, ...others]);
   if (phrases.length === 0) return failures > 0 ? translate("activitySummary.failed", { n: failures }) : undefined;
 
   const hasCounted = SUMMARY_FAMILIES.some((family) => family !== "web" && countOf(family, "completed") > 0);

@@ -8,9 +8,9 @@ import { COMMAND_TOOLS, EDIT_TOOLS, READ_TOOLS, SEARCH_TOOLS, SSH_TOOLS, WEB_TOO
 export function toolIcon(name: string): ReactElement {
   const tool = normalizeToolName(name);
   if (memoryToolAction(tool)) return <Brain className="i" />;
-  if (isBrowserTool(tool)) return <Globe className="i" />;
+  if (isBrowserTool(tool) || WEB_TOOLS.has(tool)) return <Globe className="i" />;
   if (READ_TOOLS.has(tool)) return <FileText className="i" />;
-  if (SEARCH_TOOLS.has(tool) || WEB_TOOLS.has(tool)) return <Search className="i" />;
+  if (SEARCH_TOOLS.has(tool)) return <Search className="i" />;
   if (COMMAND_TOOLS.has(tool) || SSH_TOOLS.has(tool) || tool === "bash_output") return <SquareTerminal className="i" />;
   if (tool === "apply_patch") return <PatchActivityIcon className="i" />;
   if (EDIT_TOOLS.has(tool)) return <Pencil className="i" />;

@@ -101,21 +101,33 @@ export function PeerToolCard({ part, directory, waitingApproval }: PeerToolCardP
       setHasOpenFailed(true);
     }
   };
+  const line = (
+    <>
+      <span className="activity-marker">
+        <Icon className="i i-s" />
+      </span>
+      <span className="peer-tool-title cut">
+        {title}
+        {summary && <small> · {summary}</small>}
+      </span>
+      <span className="peer-status" data-tone={tone}>
+        {status}
+      </span>
+    </>
+  );
+  const marks = { "data-testid": "peer-tool", "data-delivery": isWaiting ? "waiting-approval" : delivery };
+  const hasDetail = detail !== "" || body.trim() !== "" || errorText !== "" || targetID !== undefined;
+  if (!hasDetail) {
+    return (
+      <div className="peer-tool" {...marks}>
+        <div className="peer-tool-line">{line}</div>
+      </div>
+    );
+  }
   return (
-    <div className="peer-tool" data-testid="peer-tool" data-delivery={isWaiting ? "waiting-approval" : delivery}>
+    <div className="peer-tool" {...marks}>
       <details>
-        <summary>
-          <span className="activity-marker">
-            <Icon className="i i-s" />
-          </span>
-          <span className="peer-tool-title cut">
-            {title}
-            {summary && <small> · {summary}</small>}
-          </span>
-          <span className="peer-status" data-tone={tone}>
-            {status}
-          </span>
-        </summary>
+        <summary className="peer-tool-line">{line}</summary>
         <div className="peer-tool-detail">
           {detail && <p className="muted">{detail}</p>}
           {body.trim() !== "" && <div className="peer-message-text">{body}</div>}

@@ -8,7 +8,6 @@ import {
   ActivityRowTrailing,
   ActivityStatusLabel,
   classNames,
-  hasContent,
   RowCopy,
   type RowHeaderProps,
 } from "./RowParts";
@@ -20,45 +19,27 @@ export interface ActivityDisclosureProps extends RowHeaderProps, DisclosurePolic
   readonly testId?: string | undefined;
   readonly toggleTestId?: string | undefined;
   readonly "data-feedback-kind"?: string | undefined;
-  /** The short form of `autoOpenPolicy`. */
-  readonly autoOpenRunning?: boolean | undefined;
   readonly autoOpenPolicy?: AutoOpenPolicy | undefined;
-  /** Open, and no click closes it. */
-  readonly lockedOpen?: boolean | undefined;
-  readonly forceOpen?: boolean | undefined;
-  /** Open until the user closes it. */
-  readonly keepOpen?: boolean | undefined;
   /** Stands below the line, open or closed. */
   readonly persistentContent?: ReactNode;
-  readonly collapsedSummary?: ReactNode;
   readonly showStatusMarker?: boolean | undefined;
   readonly showChevron?: boolean | undefined;
-  readonly onBeforeToggle?: ((toggle: HTMLElement) => void) | undefined;
   readonly detailClassName?: string | undefined;
   readonly detailTestId?: string | undefined;
 }
 
 /** A line of activity that opens. */
 export function ActivityDisclosure(props: ActivityDisclosureProps) {
-  const { status, lockedOpen = false, forceOpen = false, keepOpen = false, showStatusMarker = true } = props;
-  const { showChevron = false, autoOpenRunning, autoOpenPolicy = "active-or-critical" } = props;
+  const { status, showStatusMarker = true, showChevron = false, autoOpenPolicy = "active-or-critical" } = props;
   const id = `activity-disclosure-${useId().replaceAll(":", "")}`;
   const isManual = useContext(ManualDisclosureContext);
   const { policy, choose } = useDisclosurePolicyState(props);
-  const opensByItself =
-    (keepOpen && !isManual && policy === "auto") ||
-    shouldAutoOpen(policy, status, isManual ? "manual" : (autoOpenRunning ?? autoOpenPolicy));
-  const open = lockedOpen || forceOpen || opensByItself;
-  const toggle = useToggleClick(open, choose, props.onBeforeToggle);
+  const open = shouldAutoOpen(policy, status, isManual ? "manual" : autoOpenPolicy);
+  const toggle = useToggleClick(open, choose);
 
   return (
     <section
-      className={classNames(
-        "activity-disclosure",
-        `activity-disclosure--${status}`,
-        lockedOpen && "activity-disclosure--locked",
-        props.className,
-      )}
+      className={classNames("activity-disclosure", `activity-disclosure--${status}`, props.className)}
       data-testid={props.testId}
       data-feedback-kind={props["data-feedback-kind"]}
     >
@@ -73,8 +54,7 @@ export function ActivityDisclosure(props: ActivityDisclosureProps) {
         data-activity-status={status}
         aria-expanded={open}
         aria-controls={id}
-        aria-disabled={lockedOpen || undefined}
-        onClick={lockedOpen ? undefined : toggle}
+        onClick={toggle}
       >
         {showStatusMarker && <ActivityMarker status={status} icon={props.leadingIcon} />}
         <ActivityStatusLabel status={status} />
@@ -90,9 +70,6 @@ export function ActivityDisclosure(props: ActivityDisclosureProps) {
         )}
       </button>
       {props.persistentContent}
-      {!open && hasContent(props.collapsedSummary) && (
-        <div className="activity-disclosure-collapsed-summary">{props.collapsedSummary}</div>
-      )}
       <div
         id={id}
         className={classNames("activity-disclosure-detail", props.detailClassName)}

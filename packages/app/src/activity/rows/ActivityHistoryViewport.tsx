@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
 import { classNames } from "./RowParts";
 
 /** The reader counts as being at the end within this distance. */
@@ -51,6 +51,11 @@ export function ActivityHistoryViewport(props: ActivityHistoryViewportProps) {
   const stopFollowing = () => {
     follows.current = false;
   };
+  /** Who opens a row wants to read it: from then on all of it stands in the conversation. */
+  const growForOpenedRow = ({ target }: MouseEvent) => {
+    const opens = target instanceof Element && target.closest("[aria-expanded]") !== null;
+    if (opens && region.current) region.current.dataset["grown"] = "true";
+  };
   return (
     <section
       ref={region}
@@ -69,6 +74,7 @@ export function ActivityHistoryViewport(props: ActivityHistoryViewportProps) {
       onKeyDown={(event: KeyboardEvent) => {
         if (!event.defaultPrevented && UPWARD_KEYS.has(event.key)) stopFollowing();
       }}
+      onClick={growForOpenedRow}
       onScroll={() => {
         const below = markEdges() ?? 0;
         if (followLatest) follows.current = below <= FOLLOW_DISTANCE_PX;

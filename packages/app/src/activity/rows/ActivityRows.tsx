@@ -1,7 +1,7 @@
-import { type ComponentPropsWithRef, type ReactNode, useContext, useId } from "react";
-import { type AutoOpenPolicy, shouldAutoOpen } from "../model/items";
+import { type ComponentPropsWithRef, type ReactNode, useContext, useId, useState } from "react";
+import { type AutoOpenPolicy, type DisclosurePolicy, shouldAutoOpen } from "../model/items";
 import { ManualDisclosureContext } from "./contexts";
-import { type DisclosurePolicyProps, useDisclosurePolicyState, useToggleClick } from "./disclosurePolicy";
+import { useToggleClick } from "./disclosurePolicy";
 import {
   ActivityMarker,
   ActivityRowTrailing,
@@ -51,22 +51,18 @@ interface SourceMarks {
   readonly "data-source-message-ids"?: string | undefined;
 }
 
-export interface ActivityListRowProps extends RowHeaderProps, DisclosurePolicyProps, SourceMarks {
+export interface ActivityListRowProps extends RowHeaderProps, SourceMarks {
   /** With a detail the row opens; it exists only while it is open. */
   readonly children?: ReactNode;
   readonly "aria-label"?: string | undefined;
   readonly className?: string | undefined;
   readonly testId?: string | undefined;
   readonly toggleTestId?: string | undefined;
-  readonly autoOpenRunning?: boolean | undefined;
   readonly autoOpenPolicy?: AutoOpenPolicy | undefined;
-  readonly lockedOpen?: boolean | undefined;
   /** The detail always shows. */
   readonly inlineDetail?: boolean | undefined;
-  readonly unmountOnCollapse?: boolean | undefined;
   /** A control beside the line, such as a button that opens a file. */
   readonly headerAction?: ReactNode;
-  readonly showStatusLabel?: boolean | undefined;
   readonly "data-todo-id"?: string | undefined;
   readonly "data-todo-status"?: string | undefined;
   readonly "data-command-status"?: string | undefined;
@@ -75,20 +71,18 @@ export interface ActivityListRowProps extends RowHeaderProps, DisclosurePolicyPr
 
 /** One call, with its detail where there is one. */
 export function ActivityListRow(props: ActivityListRowProps) {
-  const { status, children, lockedOpen = false, inlineDetail = false, headerAction, showStatusLabel = true } = props;
-  const { autoOpenRunning, autoOpenPolicy = "active-or-critical" } = props;
+  const { status, children, inlineDetail = false, headerAction, autoOpenPolicy = "active-or-critical" } = props;
   const id = `activity-row-detail-${useId().replaceAll(":", "")}`;
   const isManual = useContext(ManualDisclosureContext);
-  const { policy, choose } = useDisclosurePolicyState(props);
+  const [policy, choose] = useState<DisclosurePolicy>("auto");
   const hasDetail = hasContent(children);
-  const autoOpen = isManual ? "manual" : (autoOpenRunning ?? autoOpenPolicy);
-  const open = hasDetail && (lockedOpen || shouldAutoOpen(policy, status, autoOpen));
+  const open = hasDetail && shouldAutoOpen(policy, status, isManual ? "manual" : autoOpenPolicy);
   const toggle = useToggleClick(open, choose);
 
   const line = (
     <>
       <ActivityMarker status={status} icon={props.leadingIcon} />
-      {showStatusLabel && <ActivityStatusLabel status={status} />}
+      <ActivityStatusLabel status={status} />
       <RowCopy {...props} />
       <ActivityRowTrailing {...props} />
     </>
@@ -102,8 +96,7 @@ export function ActivityListRow(props: ActivityListRowProps) {
         data-activity-status={status}
         aria-expanded={open}
         aria-controls={id}
-        aria-disabled={lockedOpen || undefined}
-        onClick={lockedOpen ? undefined : toggle}
+        onClick={toggle}
       >
         {line}
       </button>
@@ -113,12 +106,7 @@ export function ActivityListRow(props: ActivityListRowProps) {
 
   return (
     <li
-      className={classNames(
-        "activity-row",
-        `activity-row--${status}`,
-        lockedOpen && "activity-row--locked",
-        props.className,
-      )}
+      className={classNames("activity-row", `activity-row--${status}`, props.className)}
       data-activity-status={status}
       data-testid={props.testId}
       data-todo-id={props["data-todo-id"]}
@@ -149,8 +137,8 @@ export function ActivityListRow(props: ActivityListRowProps) {
 }
 
 export interface ActivityContentRowProps extends RowHeaderProps, SourceMarks {
-  /** "delegated": the content brings its own line; "inline": it needs none. */
-  readonly headerMode?: "content" | "delegated" | "inline" | undefined;
+  /** "delegated": the content brings its own line. */
+  readonly headerMode?: "content" | "delegated" | undefined;
   readonly children?: ReactNode;
   readonly className?: string | undefined;
   readonly testId?: string | undefined;
@@ -167,7 +155,7 @@ export function ActivityContentRow(props: ActivityContentRowProps) {
         "activity-row",
         `activity-row--${status}`,
         "activity-content-row",
-        headerMode !== "content" && `activity-content-row--${headerMode}`,
+        headerMode === "delegated" && "activity-content-row--delegated",
         props.className,
       )}
       data-activity-status={status}
@@ -185,7 +173,6 @@ export function ActivityContentRow(props: ActivityContentRowProps) {
           <ActivityRowTrailing {...props} />
         </div>
       )}
-      {headerMode === "inline" && <ActivityStatusLabel status={status} />}
       <div className="activity-content-row-body">{props.children}</div>
     </li>
   );

@@ -8,7 +8,7 @@ function formatElapsedDuration(ms: number | undefined): string | undefined {
   if (ms === undefined || !Number.isFinite(ms) || ms < 0) return undefined;
   const total = Math.floor(ms / 1000);
   const isEnglish = getLocale() === "en";
-  if (total < 1) return isEnglish ? "Less than 1 second" : "不到 1 秒";
+  if (total < 1) return isEnglish ? "less than 1 second" : "不到 1 秒";
   const units = [
     { count: Math.floor(total / 3600), english: "h", chinese: "小时" },
     { count: Math.floor(total / 60) % 60, english: "m", chinese: "分钟" },

@@ -65,30 +65,17 @@ export function ActivityRowTitle(props: ActivityRowTitleProps) {
 export interface ActivityRowTrailingProps {
   readonly statusSlot?: ReactNode;
   readonly durationSlot?: ReactNode;
-  readonly durationFirst?: boolean | undefined;
 }
 
-export function ActivityRowTrailing({ statusSlot, durationSlot, durationFirst = false }: ActivityRowTrailingProps) {
+export function ActivityRowTrailing({ statusSlot, durationSlot }: ActivityRowTrailingProps) {
   const status = hasContent(statusSlot) && <span className="activity-row-status">{statusSlot}</span>;
   const duration = hasContent(durationSlot) && <span className="activity-row-duration">{durationSlot}</span>;
   if (!status && !duration) return null;
-  const gap = status && duration && " ";
   return (
     <span className="activity-row-trailing">
-      {durationFirst ? (
-        <>
-          <span className="sr"> </span>
-          {duration}
-          {gap}
-          {status}
-        </>
-      ) : (
-        <>
-          {status}
-          {gap}
-          {duration}
-        </>
-      )}
+      {status}
+      {status && duration && " "}
+      {duration}
     </span>
   );
 }
@@ -120,14 +107,6 @@ export function RowCopy(props: Omit<RowHeaderProps, "status">) {
       {hasContent(title) && <ActivityRowTitle title={title} live={titleLive} liveText={titleLiveText} />}
       {after && <span className="sr">{after}</span>}
       {hasContent(subtitle) && <span className="activity-row-subtitle">{subtitle}</span>}
-    </span>
-  );
-}
-
-export function DisclosureChevron({ open }: { readonly open: boolean }) {
-  return (
-    <span className={classNames("chev", open && "open")} aria-hidden="true">
-      ›
     </span>
   );
 }

@@ -22,14 +22,10 @@ export function useDisclosurePolicyState({ disclosurePolicy, onDisclosurePolicyC
 }
 
 /** The click that opens or closes a row. */
-export function useToggleClick(
-  open: boolean,
-  choose: (policy: DisclosurePolicy) => void,
-  onBeforeToggle?: (toggle: HTMLElement) => void,
-) {
+export function useToggleClick(open: boolean, choose: (policy: DisclosurePolicy) => void) {
   const beforeToggle = useContext(DisclosureBeforeToggleContext);
   return (event: MouseEvent<HTMLElement>) => {
-    (onBeforeToggle ?? beforeToggle)?.(event.currentTarget);
+    beforeToggle?.(event.currentTarget);
     choose(open ? "user-closed" : "user-open");
   };
 }

@@ -11,7 +11,7 @@ import { Disclosure } from "../../ui/Disclosure";
 import { isCriticalActivityStatus, isLiveActivityStatus } from "../model/items";
 import { ActivityPayload } from "../rows/ActivityRows";
 import { DisclosureBeforeToggleContext } from "../rows/contexts";
-import { ActivityMarker, ActivityRowTitle, classNames, DisclosureChevron } from "../rows/RowParts";
+import { ActivityMarker, ActivityRowTitle, classNames } from "../rows/RowParts";
 import {
   isLiveSubagentStatus,
   pendingResultText,
@@ -173,7 +173,7 @@ function FullCard(props: SubagentTaskCardProps & FormProps) {
             }}
           >
             <span className="sr">{translate("subagent.entry.inlineToggle")}, </span>
-            {label} <DisclosureChevron open={isOpen} />
+            {label} <ChevronRight className="i i-s chev" />
           </button>
         </div>
         <div id={id} className="subagent-detail" hidden={!isOpen} inert={!isOpen}>

@@ -59,11 +59,8 @@ function SubagentNarrationRow({ item, active }: { readonly item: ProcessTextItem
   );
 }
 
-const SubagentToolRow = memo(function SubagentToolRow(props: {
-  readonly item: ProcessToolItem;
-  readonly rowKey?: string | undefined;
-}) {
-  const { tool, title, status, inputText, resultKind, resultText } = props.item;
+const SubagentToolRow = memo(function SubagentToolRow({ item }: { readonly item: ProcessToolItem }) {
+  const { tool, title, status, inputText, resultKind, resultText } = item;
   useLocale();
   const isWaiting = status === "waiting-approval";
   const result = resultKind === "pending" ? pendingResultText(status) : resultText || translate("subagent.noOutput");

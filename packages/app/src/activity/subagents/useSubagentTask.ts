@@ -81,7 +81,10 @@ export function useSubagentTask(part: ToolPart, view: TaskToolView, directory: s
     ? teamRecord(settleRunningTaskStatus(team, facts.childStatus, isStopRequested), part)
     : resolveSubagentTaskRecord(registered, launch, parentTurnActive, childBusy);
   const isAwaiting = facts.childPermissions.length > 0;
-  const summary = buildSubagentTaskSummary(part, isAwaiting, isSubagentWorkActive(parentTurnActive, childBusy), record);
+  const told = buildSubagentTaskSummary(part, isAwaiting, isSubagentWorkActive(parentTurnActive, childBusy), record);
+  // The task's record says that it runs; the user has to know that it waits for them.
+  const isHeld = isAwaiting && (told.status === "running" || told.status === "pending");
+  const summary = isHeld ? { ...told, status: "waiting-approval" as const } : told;
   const isPanelOpen = useSyncExternalStore(subscribeOpenSubagentPanels, () => isSubagentPanelOpen(part.id));
 
   const identity = descriptor

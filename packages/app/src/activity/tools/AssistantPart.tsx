@@ -11,7 +11,7 @@ import { stripDirectoryPrefix } from "../../util/paths";
 import { lastMeaningfulLine } from "../../util/text";
 import { ActivityCard } from "../rows/ActivityCard";
 import { ExploredCard } from "./RoutineGroup";
-import type { PreviewCallback } from "./RoutineRows";
+import type { PreviewCallback } from "./RoutineRowTitle";
 import { TerminalActivityCard } from "./Terminal";
 import { ToolPartView, type ToolPartViewProps } from "./ToolPart";
 import "./ToolPart.css";
@@ -74,7 +74,7 @@ export function AssistantPartView(props: AssistantPartViewProps) {
 }
 
 /** Parts of a reply that stands inside a subagent's card: over, and without controls of their own. */
-const renderForeignPart: ToolPartViewProps["renderPart"] = (view, scope) => (
+export const renderForeignPart: ToolPartViewProps["renderPart"] = (view, scope) => (
   <AssistantPartView key={view.id} view={view} active={false} streaming={false} embedded processSubagent {...scope} />
 );
 
@@ -110,28 +110,30 @@ function PatchChip(
     <span className="patch-chip" data-testid="patch-chip" title={files.map(({ shown }) => shown).join("\n")}>
       <FileDiff className="i i-s" />
       {translate("conversation.tool.changedFiles", { n: files.length })}
-      {files.slice(0, MAX_CHIP_FILES).map(({ path, shown }, index) => (
-        <Fragment key={path}>
-          {index > 0 && separator}
-          {preview ? (
-            <button
-              type="button"
-              data-testid="workspace-patch-file-link"
-              data-workspace-target={path}
-              aria-label={translate("conversation.openFile", { path: shown })}
-              title={shown}
-              onClick={() => preview({ rawTarget: path })}
-              onContextMenu={contextMenuHandler(onWorkspaceContextMenu, path)}
-            >
-              <DocumentFileIcon name={shown} variant="inline" />
-              {shown}
-            </button>
-          ) : (
-            shown
-          )}
-        </Fragment>
-      ))}
-      {files.length > MAX_CHIP_FILES && ` +${files.length - MAX_CHIP_FILES}`}
+      <span>
+        {files.slice(0, MAX_CHIP_FILES).map(({ path, shown }, index) => (
+          <Fragment key={path}>
+            {index > 0 && separator}
+            {preview ? (
+              <button
+                type="button"
+                data-testid="workspace-patch-file-link"
+                data-workspace-target={path}
+                aria-label={translate("conversation.openFile", { path: shown })}
+                title={shown}
+                onClick={() => preview({ rawTarget: path })}
+                onContextMenu={contextMenuHandler(onWorkspaceContextMenu, path)}
+              >
+                <DocumentFileIcon name={shown} variant="inline" />
+                {shown}
+              </button>
+            ) : (
+              shown
+            )}
+          </Fragment>
+        ))}
+        {files.length > MAX_CHIP_FILES && ` +${files.length - MAX_CHIP_FILES}`}
+      </span>
     </span>
   );
 }

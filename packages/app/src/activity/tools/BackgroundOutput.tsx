@@ -15,7 +15,7 @@ import {
   type TaskStatusItem,
 } from "../../thread/models/tasks/reminders";
 import { combinedRoutineStatus } from "../../thread/models/toolFamilies";
-import { type DisclosurePolicy, isLiveActivityStatus } from "../model/items";
+import { isLiveActivityStatus } from "../model/items";
 import {
   backgroundOutputReadStatus,
   combinedOutputCoverage,
@@ -27,7 +27,6 @@ import { ToolErrorView, ToolOutputDetails, ToolOutputSummary, ToolOutputText } f
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityHistoryViewport } from "../rows/ActivityHistoryViewport";
 import { ActivityListRow, ActivityPayload, ActivityTimeline } from "../rows/ActivityRows";
-import type { DisclosurePolicyProps } from "../rows/disclosurePolicy";
 import "./BackgroundOutput.css";
 
 // Reads of a background command's output
@@ -36,7 +35,6 @@ export interface BackgroundOutputDisclosureProps {
   readonly views: readonly ThreadPartItem[];
   readonly active?: boolean | undefined;
   readonly sourceMessageIDByPartID?: ReadonlyMap<string, string> | undefined;
-  readonly disclosurePolicy?: DisclosurePolicy | undefined;
 }
 
 export function BackgroundOutputDisclosure(props: BackgroundOutputDisclosureProps) {
@@ -60,7 +58,6 @@ export function BackgroundOutputDisclosure(props: BackgroundOutputDisclosureProp
       detailTestId="background-output-detail"
       autoOpenPolicy="critical-only"
       showChevron
-      disclosurePolicy={props.disclosurePolicy}
     >
       <ActivityHistoryViewport testId="background-output-viewport" label={heading} followLatest={isReading}>
         <ActivityTimeline variant="flat" aria-label={heading}>
@@ -102,14 +99,16 @@ function BackgroundOutputReadRow(props: {
       data-source-message-id={sourceMessageID}
       data-source-message-ids={sourceMessageID}
     >
-      <ActivityPayload>
-        {failure ? (
-          <ToolErrorView tool={part.tool} error={failure} status={status} />
-        ) : (
-          stateStatus === "completed" && <ToolOutputText output={output} testId="tool-output-body" />
-        )}
-        <ToolOutputDetails output={coverage} />
-      </ActivityPayload>
+      {(failure || stateStatus === "completed") && (
+        <ActivityPayload>
+          {failure ? (
+            <ToolErrorView tool={part.tool} error={failure} status={status} />
+          ) : (
+            <ToolOutputText output={output} testId="tool-output-body" empty={translate("conversation.noOutput")} />
+          )}
+          <ToolOutputDetails output={coverage} />
+        </ActivityPayload>
+      )}
     </ActivityListRow>
   );
 }
@@ -185,7 +184,7 @@ function ObservedTask({ task }: { readonly task: TaskStatusItem }) {
 
 // Calls that steer workflows and questions
 
-export interface InternalProcessDisclosureProps extends DisclosurePolicyProps {
+export interface InternalProcessDisclosureProps {
   readonly views: readonly ThreadPartItem[];
   readonly children?: ReactNode;
 }
@@ -213,8 +212,6 @@ export function InternalProcessDisclosure(props: InternalProcessDisclosureProps)
       testId="internal-process-disclosure"
       toggleTestId="internal-process-toggle"
       detailTestId="internal-process-detail"
-      disclosurePolicy={props.disclosurePolicy}
-      onDisclosurePolicyChange={props.onDisclosurePolicyChange}
       autoOpenPolicy="critical-only"
       showChevron
     >

@@ -1,11 +1,13 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { FileText, Globe, Pencil, Search, Shapes, SquareTerminal } from "lucide-react";
-import { Fragment, type ReactElement, type ReactNode } from "react";
+import { Fragment, type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { onFocusBackgroundTask, peekFocusedBackgroundTask } from "../../state/paneRequests";
 import type { ExploredGroup, ThreadPartItem } from "../../thread/models/displayItems";
 import { toolFields } from "../../thread/models/records";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
+import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/launches";
 import {
   type ActivityFamily,
   buildRoutineGroups,
@@ -13,6 +15,8 @@ import {
   normalizeToolName,
 } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, resolveToolStatus } from "../../thread/models/toolStatus";
+import { useLatest } from "../../ui/layers";
+import { isUnsuccessfulExit } from "../model/commandRow";
 import {
   type ActivityItem,
   type ActivityStatus,
@@ -25,14 +29,15 @@ import {
   isWaitingToolPart,
 } from "../model/items";
 import { combinedOutputCoverage } from "../model/outputCoverage";
-import { activeRoutineCalls, combinedViewsStatus, isUnsuccessfulExit, routineViewStatus } from "../model/routineRows";
+import { activeRoutineCalls, combinedViewsStatus, routineViewStatus } from "../model/routineRows";
 import { collectToolActivity, SEARCH_TOOLS, summarizeToolActivity } from "../model/wording";
 import { ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityHistoryViewport } from "../rows/ActivityHistoryViewport";
 import { ActivityContentRow, ActivityPayload, ActivityTimeline } from "../rows/ActivityRows";
 import { hasContent } from "../rows/RowParts";
-import { ExploredCardRow, type PreviewCallback, RoutineViewRows } from "./RoutineRows";
+import { ExploredCardRow, RoutineViewRows } from "./RoutineRows";
+import type { PreviewCallback } from "./RoutineRowTitle";
 
 interface GroupScope {
   readonly directory: string;
@@ -49,7 +54,6 @@ interface GroupScope {
 export interface RoutineActivityGroupProps extends GroupScope {
   readonly id: string;
   readonly views: readonly ThreadPartItem[];
-  readonly disclosurePolicy?: DisclosurePolicy | undefined;
   /** Stand below the group's own rows. */
   readonly supplementalRows?: ReactNode;
   readonly inspectable?: boolean | undefined;
@@ -64,7 +68,7 @@ export interface RoutineActivityGroupProps extends GroupScope {
 const FAMILY_ICONS: Partial<Record<ActivityFamily, ReactElement>> = {
   files: <FileText className="i" />,
   search: <Search className="i" />,
-  web: <Search className="i" />,
+  web: <Globe className="i" />,
   edits: <Pencil className="i" />,
   terminal: <SquareTerminal className="i" />,
 };
@@ -109,13 +113,14 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
   const parts = flattenViewParts(views);
   const calls = activeRoutineCalls(views, props.directory, active, props.waitingToolReferences);
   const isWaiting = calls.some((call) => call.status === "waiting-approval");
-  const combined = combinedViewsStatus(views, active);
-  const thinks = thinkingLabel !== undefined && active;
-  const isFailed = combined === "error";
-  const status = !isFailed && isWaiting ? "waiting-approval" : !isFailed && thinks ? "running" : combined;
-
-  const failed = parts.filter((part) => resolveToolStatus(part) === "error");
   const running = calls.filter((call) => isLiveActivityStatus(call.status));
+  const combined = combinedViewsStatus(views, active);
+  const failed = parts.filter((part) => resolveToolStatus(part) === "error");
+  const exitOnly = failed.length > 0 && failed.every(isUnsuccessfulExit);
+  const thinks = thinkingLabel !== undefined && active;
+  // A command that said no is no reason to hide what goes on after it.
+  const present = isWaiting ? "waiting-approval" : thinks ? "running" : running[0]?.status;
+  const status = combined === "error" && !exitOnly ? combined : (present ?? combined);
   const liveTitle =
     inspectable && running.length > 1
       ? translate("conversation.tool.parallel", { n: running.length })
@@ -135,7 +140,7 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
       fallback(),
     isTitleLive: liveTitle !== undefined || thinkingLabel !== undefined,
     count,
-    exitOnly: failed.length > 0 && failed.every(isUnsuccessfulExit) && !isWaiting,
+    exitOnly,
   };
 }
 
@@ -146,10 +151,26 @@ function lastOutputLine(views: readonly ThreadPartItem[]): string | undefined {
   return running?.view.kind === "tool" ? running.view.preview : undefined;
 }
 
+/** A task's card exists only in an open group: when somebody asks to see the task, its group opens. */
+function useGroupPolicy(views: readonly ThreadPartItem[]) {
+  const [policy, setPolicy] = useState<DisclosurePolicy>("auto");
+  const latest = useLatest(views);
+  useEffect(() => {
+    const openFor = (taskID: string | undefined) => {
+      const launches = (part: ToolPart) => backgroundTaskLaunchFromToolPart(part)?.taskId === taskID;
+      if (taskID !== undefined && flattenViewParts(latest.current).some(launches)) setPolicy("user-open");
+    };
+    openFor(peekFocusedBackgroundTask());
+    return onFocusBackgroundTask(openFor);
+  }, [latest]);
+  return { disclosurePolicy: policy, onDisclosurePolicyChange: setPolicy };
+}
+
 /** Routine calls behind one line, which says what goes on, or what was done. */
 export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
   const { id, views, batch = false, thinkingLabel, children } = props;
   useLocale();
+  const policy = useGroupPolicy(views);
   const rows = (
     <>
       {hasContent(children)
@@ -217,7 +238,8 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
       leadingIcon={groupIcon(iconViews, id)}
       showChevron
       aria-label={translate("conversation.tool.operations", { title, n: count })}
-      disclosurePolicy={props.disclosurePolicy}
+      className={exitOnly ? "terminal-exit" : undefined}
+      {...policy}
     >
       <ActivityHistoryViewport
         testId={batch ? "turn-tool-batch-viewport" : "unified-routine-activity-viewport"}

@@ -1,5 +1,5 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
-import { ExternalLink, Pencil } from "lucide-react";
+import { Pencil } from "lucide-react";
 import { memo, type ReactNode } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -10,62 +10,21 @@ import { toolFields } from "../../thread/models/records";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
 import { exploreToolResultLabel, type PlainToolView } from "../../thread/models/toolView";
-import { Button } from "../../ui/Button";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { stripDirectoryPrefix } from "../../util/paths";
+import { actionWords, routinePresentationText } from "../model/actionWords";
 import { type ActivityStatus, activityStatusLabel, isLiveActivityStatus, isWaitingToolPart } from "../model/items";
 import { hasOutputSummary, readToolOutputCoverage } from "../model/outputCoverage";
-import {
-  actionStatusText,
-  plainToolStatus,
-  type RoutineRowPresentation,
-  routinePresentationText,
-  routineRowPresentation,
-  toolPartStatus,
-  type WorkspacePreviewRequest,
-} from "../model/routineRows";
+import { plainToolStatus, routineRowPresentation, toolPartStatus } from "../model/routineRows";
 import { buildToolCallDiff } from "../model/toolDiffs";
 import { toolIcon } from "../output/icons";
 import { ToolErrorView, ToolInspector, ToolOutputPayload, ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityListRow, ActivityPayload } from "../rows/ActivityRows";
 import { ElapsedDuration } from "../rows/ElapsedDuration";
+import { OpenFileButton, type PreviewCallback, RoutineRowTitle } from "./RoutineRowTitle";
 import { hasSameTools, sourceMessageOf } from "./sameTools";
 import { TerminalCommandRow } from "./Terminal";
 import "./RoutineGroup.css";
-
-export type PreviewCallback = (request: WorkspacePreviewRequest) => void;
-
-interface RoutineRowTitleProps {
-  readonly presentation: RoutineRowPresentation;
-  readonly onWorkspacePreview?: PreviewCallback | undefined;
-}
-
-function RoutineRowTitle({ presentation, onWorkspacePreview }: RoutineRowTitleProps) {
-  const { prefix, target, previewTarget, suffix } = presentation;
-  return (
-    <>
-      <span className="activity-verb">{prefix}</span>
-      {target && " "}
-      {target && previewTarget && onWorkspacePreview ? (
-        <button
-          type="button"
-          className="file-link"
-          data-testid="routine-activity-file-link"
-          data-agent-activity-file-link=""
-          data-workspace-target={previewTarget.rawTarget}
-          aria-label={translate("conversation.openFile", { path: target })}
-          title={target}
-          onClick={() => onWorkspacePreview(previewTarget)}
-        >
-          {target}
-        </button>
-      ) : (
-        target
-      )}
-      {suffix}
-    </>
-  );
-}
 
 export interface RoutineViewRowsProps {
   readonly view: ThreadPartItem;
@@ -89,11 +48,9 @@ export const RoutineViewRows = memo(function RoutineViewRows(props: RoutineViewR
       <TerminalCommandRow
         key={item.id}
         item={item}
-        groupID={view.id}
         active={props.active}
         sourceMessageID={sourceMessageOf(item.part, props.sourceMessageIDByPartID)}
-        autoOpenPolicy="critical-only"
-        waitingApproval={isWaitingToolPart(item.part, props.waitingToolReferences)}
+        waiting={props.waitingToolReferences}
       />
     ));
   }
@@ -113,31 +70,13 @@ function sourceMarks(part: ToolPart, { sourceMessageIDByPartID }: RoutineViewRow
   return { "data-source-message-id": source, "data-source-message-ids": source };
 }
 
-function runningTime(part: ToolPart, status: ActivityStatus): ReactNode {
-  return status === "running" && <ElapsedDuration start={toolFields(part).start} />;
+/** How much came back. The title tells the rest, but what waits for the user must catch the eye. */
+function rowFact(part: ToolPart, status: ActivityStatus): string | undefined {
+  return status === "waiting-approval" ? activityStatusLabel(status) : exploreToolResultLabel(part);
 }
 
-/** A file link inside a line that opens itself would be a button in a button: it stands beside the line then. */
-function OpenFileButton(props: { readonly presentation: RoutineRowPresentation; readonly onOpen: PreviewCallback }) {
-  const { previewTarget, target } = props.presentation;
-  if (!previewTarget) return null;
-  const label = translate("conversation.openFile", { path: target ?? previewTarget.rawTarget });
-  return (
-    <Button
-      size="s"
-      tone="quiet"
-      icon
-      className="activity-open-file"
-      aria-label={label}
-      tip={label}
-      data-testid="routine-activity-file-link"
-      data-agent-activity-file-link=""
-      data-workspace-target={previewTarget.rawTarget}
-      onClick={() => props.onOpen(previewTarget)}
-    >
-      <ExternalLink className="i i-s" />
-    </Button>
-  );
+function runningTime(part: ToolPart, status: ActivityStatus): ReactNode {
+  return status === "running" && <ElapsedDuration start={toolFields(part).start} />;
 }
 
 function ExploredPartRow(props: RoutineViewRowsProps & { readonly part: ToolPart }) {
@@ -159,7 +98,7 @@ function ExploredPartRow(props: RoutineViewRowsProps & { readonly part: ToolPart
       titleLiveText={routinePresentationText(presentation)}
       subtitle={hasOutputSummary(coverage) && <ToolOutputSummary output={coverage} />}
       leadingIcon={toolIcon(part.tool)}
-      statusSlot={status === "error" ? activityStatusLabel(status) : exploreToolResultLabel(part)}
+      statusSlot={rowFact(part, status)}
       durationSlot={runningTime(part, status)}
       headerAction={
         hasDetail && onWorkspacePreview && <OpenFileButton presentation={presentation} onOpen={onWorkspacePreview} />
@@ -211,11 +150,11 @@ function EditRows(props: ToolItemProps) {
   const { part } = item;
   const status = statusOfItem(props);
   const request = toolCallDiffRequest({ ...props, part });
-  const verb = actionStatusText(status, translate("conversation.verb.edit"));
+  const words = actionWords(status, translate("conversation.verb.edit"));
   const error = toolView.error && redactKeyValueSecrets(toolView.error);
   return toolView.files.map((file) => {
     const path = stripDirectoryPrefix(directory, file.file);
-    const presentation = { prefix: verb, target: path, previewTarget: { rawTarget: file.file } };
+    const presentation = { ...words, target: path, previewTarget: { rawTarget: file.file } };
     return (
       <ActivityListRow
         key={file.file}
@@ -223,7 +162,7 @@ function EditRows(props: ToolItemProps) {
         title={
           request ? (
             <>
-              <span className="activity-verb">{verb}</span>{" "}
+              <RoutineRowTitle presentation={words} />{" "}
               <button
                 type="button"
                 className="file-link"
@@ -242,7 +181,7 @@ function EditRows(props: ToolItemProps) {
           )
         }
         titleLive={isLiveActivityStatus(status)}
-        titleLiveText={`${verb} ${path}`}
+        titleLiveText={routinePresentationText(presentation)}
         leadingIcon={<Pencil className="i" />}
         statusSlot={<DiffCounts {...countFileDiffChanges(file)} />}
         testId="routine-edit-row"
@@ -280,7 +219,7 @@ function ToolRow(props: ToolItemProps) {
       titleLiveText={text}
       subtitle={hasOutputSummary(coverage) && <ToolOutputSummary output={coverage} />}
       leadingIcon={toolIcon(part.tool)}
-      statusSlot={status === "completed" ? exploreToolResultLabel(part) : activityStatusLabel(status)}
+      statusSlot={rowFact(part, status)}
       durationSlot={runningTime(part, status)}
       headerAction={
         opens && onWorkspacePreview && <OpenFileButton presentation={presentation} onOpen={onWorkspacePreview} />

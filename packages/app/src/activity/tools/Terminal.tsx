@@ -1,10 +1,10 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { ExternalLink, SquareTerminal } from "lucide-react";
-import { useMemo } from "react";
+import { useContext, useMemo } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate, translateDynamic } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { commandOfToolInput, redactCommandSecrets } from "../../thread/models/commandSecrets";
+import { commandOfToolInput } from "../../thread/models/commandSecrets";
 import {
   type TerminalActivityGroup,
   type ToolItem,
@@ -12,15 +12,17 @@ import {
 } from "../../thread/models/displayItems";
 import { textField, toolFields } from "../../thread/models/records";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
-import { bashExitCode, describeToolInterruption, effectiveToolStatus } from "../../thread/models/toolStatus";
+import { describeToolInterruption } from "../../thread/models/toolStatus";
 import { Button } from "../../ui/Button";
-import { formatTaskDuration, stripAnsi } from "../../util/text";
+import { stripAnsi } from "../../util/text";
+import { routinePresentationText } from "../model/actionWords";
 import { type BackgroundShellMarker, backgroundShellMarker, openTaskInTasksPane } from "../model/backgroundShells";
+import { commandRowPresentation, isUnsuccessfulExit } from "../model/commandRow";
 import {
   type ActivityStatus,
-  type AutoOpenPolicy,
   activityStatusLabel,
   isLiveActivityStatus,
+  isWaitingToolPart,
   settleLiveStatus,
 } from "../model/items";
 import {
@@ -29,91 +31,24 @@ import {
   readToolOutputCoverage,
   type ToolOutputCoverage,
 } from "../model/outputCoverage";
-import { actionStatusText, isUnsuccessfulExit, normalizeToolStateStatus } from "../model/routineRows";
+import { commandStatus } from "../model/routineRows";
 import { ToolOutputDetails, ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityListRow, ActivityPayload, ActivityTimeline } from "../rows/ActivityRows";
+import { WaitingToolReferencesContext } from "../rows/contexts";
 import { ElapsedDuration } from "../rows/ElapsedDuration";
+import { RoutineRowTitle } from "./RoutineRowTitle";
 import "./Terminal.css";
-
-// Titles
-
-function terminalGroupTitle(group: TerminalActivityGroup, live = true): string {
-  const n = group.items.length;
-  const { failedCount } = group;
-  const interruptions = terminalGroupInterruptionSummary(group);
-  if (interruptions !== undefined) return interruptions;
-  switch (settleLiveStatus(group.status, live)) {
-    case "running":
-      return translate("terminalActivity.running", { n });
-    case "pending":
-      return translate("terminalActivity.pending", { n });
-    case "error":
-      return failedCount < n
-        ? translate("terminalActivity.failedPartial", { n, m: failedCount })
-        : translate("terminalActivity.failed", { n: failedCount });
-    case "interrupted":
-      return translate("conversation.tool.terminalInterrupted", { n });
-    default:
-      return translate("terminalActivity.completed", { n });
-  }
-}
-
-const MAX_COMMAND_CHARS = 160;
-
-/** What a row says of its command: its purpose where the agent gave one. */
-function commandTextOf({ part, view }: ToolItem): string {
-  const { input } = toolFields(part);
-  const title = view.kind === "tool" ? view.title : undefined;
-  const text = redactCommandSecrets(textField(input, "description") ?? title ?? commandOfToolInput(input));
-  return text.replace(/^\$\s*/, "").trim();
-}
-
-function shownCommandText(text: string): string {
-  if (text === "") return translate("terminalActivity.command");
-  return text.length > MAX_COMMAND_CHARS ? `${text.slice(0, MAX_COMMAND_CHARS)}…` : text;
-}
-
-function commandDuration(part: ToolPart): number | undefined {
-  const { status, durationMs } = toolFields(part);
-  const hasEnded = status === "completed" || status === "error";
-  return hasEnded && durationMs !== undefined && durationMs >= 0 ? durationMs : undefined;
-}
-
-interface CommandRowTitle {
-  /** Read second: what was done with the command. */
-  readonly verb: string;
-  readonly text: string;
-}
-
-function commandRowTitle(item: ToolItem, status: ActivityStatus, exitOnly: boolean): CommandRowTitle {
-  const { part } = item;
-  const text = commandTextOf(item);
-  const command = shownCommandText(text);
-  const interruption = describeToolInterruption(part);
-  if (exitOnly) {
-    const code = bashExitCode(part) ?? "";
-    return { verb: "", text: translate("conversation.tool.commandFailed", { code, command }) };
-  }
-  if (interruption) return { verb: "", text: text === "" ? interruption.label : `${interruption.label} · ${command}` };
-  const duration = status === "completed" ? commandDuration(part) : undefined;
-  return {
-    verb: actionStatusText(status, translate("conversation.verb.run")),
-    text: duration === undefined ? command : `${command} · ${formatTaskDuration(duration)}`,
-  };
-}
 
 // One command
 
 export interface TerminalCommandRowProps {
   readonly item: ToolItem;
-  readonly groupID: string;
   /** The turn can still go on. */
   readonly active?: boolean | undefined;
   readonly sourceMessageID?: string | undefined;
-  /** A command opens by itself when it fails or waits, whatever its surroundings prefer. */
-  readonly autoOpenPolicy?: AutoOpenPolicy | undefined;
-  readonly waitingApproval?: boolean | undefined;
+  /** The calls that wait for a permission. */
+  readonly waiting?: ReadonlySet<string> | undefined;
 }
 
 function VerifyFirstNotice({ testId }: { readonly testId?: string }) {
@@ -124,32 +59,33 @@ function VerifyFirstNotice({ testId }: { readonly testId?: string }) {
   );
 }
 
-export function TerminalCommandRow(props: TerminalCommandRowProps) {
-  const { item, active = true, sourceMessageID, waitingApproval = false } = props;
+function BackgroundTaskButton({ shellID }: { readonly shellID: string }) {
+  return (
+    <Button size="s" tone="quiet" className="terminal-view-task" onClick={() => openTaskInTasksPane(shellID)}>
+      {translate("terminalActivity.viewBackgroundTask")}
+      <ExternalLink className="i i-s" />
+    </Button>
+  );
+}
+
+/** One command, from its wait for a permission to its result. */
+export function TerminalCommandRow({ item, active = true, sourceMessageID, waiting }: TerminalCommandRowProps) {
   const { part, view } = item;
   useLocale();
-  const effective = normalizeToolEffective(item);
-  const status: ActivityStatus = waitingApproval ? "waiting-approval" : settleLiveStatus(effective, active);
-  const exitOnly = !waitingApproval && isUnsuccessfulExit(part);
+  const status = commandStatus(item, active, waiting);
+  const isWaiting = status === "waiting-approval";
+  const exitOnly = !isWaiting && isUnsuccessfulExit(part);
   const coverage = readToolOutputCoverage(part);
+  const shell = backgroundShellMarker(toolFields(part).metadata);
   const isUnknown = describeToolInterruption(part)?.outcome === "unknown";
-  const { verb, text } = commandRowTitle(item, status, exitOnly);
-  const title = verb === "" ? text : `${verb} ${text}`;
-  const isLive = isLiveActivityStatus(status);
+  const presentation = commandRowPresentation(item, status);
+  const title = routinePresentationText(presentation);
   const preview = status === "running" && view.kind === "tool" ? view.preview : undefined;
   return (
     <ActivityListRow
       status={status}
       className={exitOnly ? "terminal-exit" : undefined}
-      title={
-        verb === "" ? (
-          text
-        ) : (
-          <>
-            <span className="activity-verb">{verb}</span> {text}
-          </>
-        )
-      }
+      title={<RoutineRowTitle presentation={presentation} />}
       titleLiveText={title}
       subtitle={
         (isUnknown || preview || hasOutputSummary(coverage)) && (
@@ -163,32 +99,27 @@ export function TerminalCommandRow(props: TerminalCommandRowProps) {
       leadingIcon={<SquareTerminal className="i" />}
       statusSlot={
         <>
-          {status !== "completed" && <span className="terminal-command-status">{activityStatusLabel(status)}</span>}
+          {isWaiting && <span className="terminal-command-status">{activityStatusLabel(status)}</span>}
           <span className="terminal-details-open">{translate("conversation.tool.details")}</span>
           <span className="terminal-details-close">{translate("conversation.tool.collapseDetails")}</span>
         </>
       }
       durationSlot={status === "running" && <ElapsedDuration start={toolFields(part).start} />}
+      headerAction={shell && <BackgroundTaskButton shellID={shell.shellID} />}
       testId="terminal-activity-command"
       toggleTestId="terminal-command-toggle"
-      data-command-status={effective}
+      data-command-status={commandStatus(item, true)}
       data-source-message-id={sourceMessageID}
       data-source-message-ids={sourceMessageID}
       aria-label={translate("conversation.tool.detailsAria", {
         title: `${translate("terminalActivity.command")} ${title}`,
       })}
-      titleLive={isLive}
+      titleLive={isLiveActivityStatus(status)}
       autoOpenPolicy={exitOnly ? "manual" : "critical-only"}
-      unmountOnCollapse
     >
       <TerminalCommandDetail item={item} status={status} output={coverage} />
     </ActivityListRow>
   );
-}
-
-function normalizeToolEffective(item: ToolItem): ActivityStatus {
-  const status = effectiveToolStatus(item);
-  return status === "interrupted" ? status : normalizeToolStateStatus(status);
 }
 
 const RESULT_KEYS: Partial<Record<ActivityStatus, MessageKey>> = {
@@ -237,6 +168,28 @@ function TerminalCommandDetail(props: {
 
 // Several commands
 
+function terminalGroupTitle(group: TerminalActivityGroup, status: ActivityStatus): string {
+  const n = group.items.length;
+  const { failedCount } = group;
+  const interruptions = terminalGroupInterruptionSummary(group);
+  if (interruptions !== undefined) return interruptions;
+  switch (status) {
+    case "running":
+      return translate("terminalActivity.running", { n });
+    case "pending":
+    case "waiting-approval":
+      return translate("terminalActivity.pending", { n });
+    case "error":
+      return failedCount < n
+        ? translate("terminalActivity.failedPartial", { n, m: failedCount })
+        : translate("terminalActivity.failed", { n: failedCount });
+    case "interrupted":
+      return translate("conversation.tool.terminalInterrupted", { n });
+    default:
+      return translate("terminalActivity.completed", { n });
+  }
+}
+
 function backgroundShellsOf(group: TerminalActivityGroup): readonly BackgroundShellMarker[] {
   const shells = new Map<string, BackgroundShellMarker>();
   for (const { part } of group.items) {
@@ -246,61 +199,63 @@ function backgroundShellsOf(group: TerminalActivityGroup): readonly BackgroundSh
   return [...shells.values()];
 }
 
+/** Commands outside a turn's steps: one shows itself, several are counted. */
 export function TerminalActivityCard(props: {
   readonly group: TerminalActivityGroup;
   readonly active?: boolean | undefined;
 }) {
   const { group, active = true } = props;
   useLocale();
+  const waiting = useContext(WaitingToolReferencesContext);
   const { items } = group;
+  const rows = items.map((item) => <TerminalCommandRow key={item.id} item={item} active={active} waiting={waiting} />);
+  const isWaiting = items.some(({ part }) => isWaitingToolPart(part, waiting));
+  const status = isWaiting ? "waiting-approval" : settleLiveStatus(group.status, active);
+  const title = terminalGroupTitle(group, status);
   const shells = backgroundShellsOf(group);
-  const [firstShell] = shells;
-  const title = items.length === 1 && firstShell ? firstShell.label : terminalGroupTitle(group, active);
-  const status = settleLiveStatus(group.status, active);
   const previews = items.flatMap(({ view }) => (view.kind === "tool" && view.preview ? view.preview : []));
   const preview = status === "running" ? previews.at(-1) : undefined;
   const isUnknown = items.some(({ part }) => describeToolInterruption(part)?.outcome === "unknown");
   const coverage = combinedOutputCoverage(items.map(({ part }) => part));
   return (
     <div data-testid="terminal-activity-card" data-terminal-status={group.status} data-terminal-active={active}>
-      <ActivityDisclosure
-        status={status}
-        title={title}
-        aria-label={title}
-        leadingIcon={<SquareTerminal className="i" />}
-        autoOpenPolicy="critical-only"
-        titleLive={isLiveActivityStatus(status)}
-        subtitle={
-          (preview || isUnknown || coverage?.omitted) && (
-            <>
-              {preview && <span className="terminal-preview">{redactKeyValueSecrets(preview)}</span>}
-              {isUnknown && <VerifyFirstNotice />}
-              {coverage?.omitted && <ToolOutputSummary coverage={coverage} />}
-            </>
-          )
-        }
-        persistentContent={
-          shells.length > 0 && (
-            <ul className="terminal-background-shells" data-testid="terminal-background-shells">
-              {shells.map(({ shellID, label }) => (
-                <li key={shellID} data-shell-id={shellID}>
-                  <span>{label}</span>
-                  <Button size="s" tone="quiet" onClick={() => openTaskInTasksPane(shellID)}>
-                    {translate("terminalActivity.viewBackgroundTask")}
-                    <ExternalLink className="i i-s" />
-                  </Button>
-                </li>
-              ))}
-            </ul>
-          )
-        }
-      >
-        <ActivityTimeline variant="flat" aria-label={title}>
-          {items.map((item) => (
-            <TerminalCommandRow key={item.id} item={item} groupID={group.id} active={active} />
-          ))}
-        </ActivityTimeline>
-      </ActivityDisclosure>
+      {items.length === 1 ? (
+        <ActivityTimeline variant="flat">{rows}</ActivityTimeline>
+      ) : (
+        <ActivityDisclosure
+          status={status}
+          title={title}
+          aria-label={title}
+          leadingIcon={<SquareTerminal className="i" />}
+          autoOpenPolicy="critical-only"
+          titleLive={isLiveActivityStatus(status)}
+          subtitle={
+            (preview || isUnknown || coverage?.omitted) && (
+              <>
+                {preview && <span className="terminal-preview">{redactKeyValueSecrets(preview)}</span>}
+                {isUnknown && <VerifyFirstNotice />}
+                {coverage?.omitted && <ToolOutputSummary coverage={coverage} />}
+              </>
+            )
+          }
+          persistentContent={
+            shells.length > 0 && (
+              <ul className="terminal-background-shells" data-testid="terminal-background-shells">
+                {shells.map(({ shellID, label }) => (
+                  <li key={shellID} data-shell-id={shellID}>
+                    <span>{label}</span>
+                    <BackgroundTaskButton shellID={shellID} />
+                  </li>
+                ))}
+              </ul>
+            )
+          }
+        >
+          <ActivityTimeline variant="flat" aria-label={title}>
+            {rows}
+          </ActivityTimeline>
+        </ActivityDisclosure>
+      )}
     </div>
   );
 }

@@ -42,7 +42,7 @@ import { classNames } from "../rows/RowParts";
 import type { RenderPart } from "../subagents/SubagentAutoProcessing";
 import { SubagentTaskCard } from "../subagents/SubagentTaskCard";
 import { PatchSummary, sumFileChanges } from "./PatchSummary";
-import type { PreviewCallback } from "./RoutineRows";
+import type { PreviewCallback } from "./RoutineRowTitle";
 import { type TodoEntry, todoActivityStatus, todoItemsOfToolPart, todoStatusLabel } from "./todos";
 import "./ToolPart.css";
 

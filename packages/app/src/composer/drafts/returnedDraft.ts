@@ -11,6 +11,7 @@ import {
   isAttachmentList,
   joinDrafts,
   readComposerDraft,
+  readStoredAttachments,
   setDraftAttachments,
   writeComposerDraft,
 } from "./composerDraft";
@@ -44,8 +45,14 @@ export function returnDraft(returned: ReturnedDraft): void {
   const text = joinDrafts(returned.draft, readComposerDraft(directory, sessionID));
   writeComposerDraft(directory, sessionID, text);
   storeRefinementDraft(directory, sessionID, text, refinement);
-  const added = getDraftAttachments(directory, sessionID);
-  setDraftAttachments(directory, sessionID, mergeLocalAttachments(returned.attachments, added));
+  if (returned.attachments.length > 0) {
+    // Of a draft that this page hasn't opened yet; they would be written over.
+    void readStoredAttachments(directory, sessionID).then((attachments) => {
+      if (attachments.length > 0) returnDraft({ directory, sessionID, draft: "", attachments, filePaths: [] });
+    });
+    const added = getDraftAttachments(directory, sessionID);
+    setDraftAttachments(directory, sessionID, mergeLocalAttachments(returned.attachments, added));
+  }
   if (error || workspaceFailure) untold.set(directorySessionKey(directory, sessionID), { error, workspaceFailure });
 }
 

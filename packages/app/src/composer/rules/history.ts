@@ -129,12 +129,16 @@ export function createComposerHistory(directory: string, timers: Timers = system
 
 /** What the user wrote in a conversation; answers to questions don't count. */
 export function historyEntriesFromMessages(messages: readonly MessageInfo[], parts: PartsByMessage): HistoryList {
-  const entries = messages.flatMap((message) => {
-    const own = partsOf(parts, message.id);
-    if (message.role !== "user" || parseQuestionAnswerMessage(own)) return [];
-    const entry = { id: `message:${message.id}`, text: joinTextParts(own), createdAt: message.time.created };
-    return validEntry(entry) ?? [];
-  });
+  const entries: ComposerHistoryEntry[] = [];
+  // More than that would be dropped again.
+  for (let index = messages.length - 1; index >= 0 && entries.length < COMPOSER_HISTORY_MAX_ENTRIES; index -= 1) {
+    const message = messages[index];
+    const own = message?.role === "user" ? partsOf(parts, message.id) : [];
+    if (!message || own.length === 0 || parseQuestionAnswerMessage(own)) continue;
+    const text = joinTextParts(own);
+    const entry = validEntry({ id: `message:${message.id}`, text, createdAt: message.time.created });
+    if (entry) entries.push(entry);
+  }
   return capHistory(entries);
 }
 

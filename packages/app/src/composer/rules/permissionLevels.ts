@@ -133,11 +133,10 @@ function releaseIfIdle(runtime: object, directory: string, rootID: string): void
   if (operations && operations.count === 0 && !operations.application) roots.delete(key);
 }
 
-function stateAfterReply(runtime: TrustRuntime, directory: string, rootID: string, reply: AutoModeState): TrustState {
-  return readStoredState(runtime, directory, rootID) ?? trustStateOf(rootID, reply);
-}
-
-/** Reads the engine's state. Who asks while a read is under way shares it. */
+/**
+ * Reads the engine's state, as it is when it is asked: what another client chooses after that only shows, and isn't taken
+ * back. Who asks while a read is under way shares it.
+ */
 export async function refreshTrustState(
   runtime: TrustRuntime,
   directory: string,
@@ -147,8 +146,7 @@ export async function refreshTrustState(
   const operations = rootOperations(runtime, directory, rootID);
   if (operations.refresh) return operations.refresh;
   const refresh = serialiseOnRoot(runtime, directory, rootID, async () => {
-    const reply = validateTrustReply(await runtime.actions.refreshAutoMode(directory, rootID));
-    return stateAfterReply(runtime, directory, rootID, reply);
+    return trustStateOf(rootID, validateTrustReply(await runtime.actions.refreshAutoMode(directory, rootID)));
   }).finally(() => {
     if (operations.refresh === refresh) operations.refresh = undefined;
   });

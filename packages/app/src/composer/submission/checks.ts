@@ -1,4 +1,6 @@
 import type { EngineCommand, PromptPart } from "@ostrel/protocol/engine";
+import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { onWorkObstacle, workObstacle } from "../../runtime/workspace/workObstacle";
 import type { KnowledgeSelection } from "../../state/knowledgeLink";
 import { hasQueuedWork, sendQueue } from "../../state/sendQueue";
@@ -54,7 +56,7 @@ export interface Submission {
   readonly startsUltra: boolean;
 }
 
-export function engineCommandsOf(core: ComposerCore): readonly EngineCommand[] {
+function engineCommandsOf(core: ComposerCore): readonly EngineCommand[] {
   return core.instance()?.commands ?? [];
 }
 
@@ -113,7 +115,19 @@ export function readComposerFacts(
 /** Waits while something is in the way that ends by itself; the user may be elsewhere by then. */
 export function whenSendable(parts: SubmissionParts, submission: Submission): Promise<void> {
   const { core, permission } = parts;
-  const { runtime, timers } = core;
+  const { runtime, directory, timers } = core;
+  let isReading = false;
+  /** Nobody else looks after a project that the window has left. */
+  const readLeftProject = () => {
+    if (isReading || isWindowAt(directory) || workObstacle(runtime, directory) !== "checking") return;
+    isReading = true;
+    getModelInventoryCoordinator(runtime)
+      .refreshProviders(directory, { auth: true })
+      .catch(() => {}) // the limit ends the wait
+      .finally(() => {
+        isReading = false;
+      });
+  };
   return new Promise((resolve, reject) => {
     const settle = (obstacle?: SendObstacle) => {
       for (const stop of stops) stop();
@@ -122,7 +136,8 @@ export function whenSendable(parts: SubmissionParts, submission: Submission): Pr
     };
     const check = () => {
       const obstacle = sendObstacle(readComposerFacts(parts, { sent: submission }));
-      if (obstacle?.kind !== "passing") settle(obstacle);
+      if (obstacle?.kind === "passing") readLeftProject();
+      else settle(obstacle);
       return obstacle;
     };
     const stops: (() => void)[] = [];
@@ -131,7 +146,7 @@ export function whenSendable(parts: SubmissionParts, submission: Submission): Pr
       runtime.store.subscribe(check),
       runtime.sseState.subscribe(check),
       runtime.ultra.subscribe(check),
-      onWorkObstacle(runtime, core.directory, check),
+      onWorkObstacle(runtime, directory, check),
       core.subscribe(check),
       permission.subscribe(check),
       onPageEvent("ostrel:historical-draft", check),

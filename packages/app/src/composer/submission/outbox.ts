@@ -9,7 +9,7 @@ import { returnReasonOf } from "./refusal";
 const LEAVING_MS = 100;
 
 /** A prompt that has left a composer and isn't in the send queue yet. */
-export interface OutboxItem {
+interface OutboxItem {
   readonly text: string;
   /** With those that were still being read. */
   readonly attachments: Promise<readonly ComposerAttachment[]>;

@@ -1,6 +1,6 @@
 import { makeMessageDescriptor } from "../../i18n/translate";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { workObstacle } from "../../runtime/workspace/workObstacle";
-import type { ComposerCore } from "../composerCore";
 import { type ComposerNotice, NO_MODEL } from "../composerModel";
 import type { ReturnReason } from "../drafts/returnedDraft";
 import { WorkspaceSendError, type WorkspaceSendFailure } from "../knowledge/bridge";
@@ -33,7 +33,7 @@ export async function explained<T>(step: () => T | Promise<T>, fallback: string)
   }
 }
 
-export function assertDispatch({ runtime, directory }: ComposerCore): void {
+export function assertDispatch({ runtime, directory }: { runtime: EngineRuntime; directory: string }): void {
   if (workObstacle(runtime, directory)) refuse(NO_MODEL);
 }
 

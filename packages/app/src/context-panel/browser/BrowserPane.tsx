@@ -1,7 +1,7 @@
 import type { BrowserMcpReadinessSnapshot } from "@ostrel/protocol/bridge";
 import { ArrowLeft, ArrowRight, ExternalLink, MessageSquarePlus, MousePointer2, RotateCw, X } from "lucide-react";
 import { type RefObject, useEffect, useId, useRef, useState, useSyncExternalStore } from "react";
-import { subscribeBrowserUseActivity } from "../../activity/model/shellRuns";
+import { subscribeBrowserUseActivity } from "../../activity/model/browserActivity";
 import type { MessageKey } from "../../i18n/catalogue";
 import { resolveMessage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -56,6 +56,7 @@ export default function BrowserPane(props: BrowserPaneProps) {
     if (requestID !== undefined && request) session.navigate(request.url);
   }, [session, requestID, latest]);
   useEffect(() => session.setActive(active), [session, active]);
+  useEffect(() => session.setSessionID(sessionID), [session, sessionID]);
 
   const { title, address, hasPage, isLoading, guestFailure, isActiveConfirmed, generation } = state;
   const titleKey = typeof title === "string" ? (title === "" ? "wb.browser.newTab" : undefined) : title.key;

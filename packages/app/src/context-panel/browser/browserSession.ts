@@ -50,6 +50,8 @@ export interface BrowserSession {
   reloadOrStop(): void;
   retry(): void;
   setActive(active: boolean): void;
+  /** The new conversation beside the page has become a session, whose agent may drive it. */
+  setSessionID(sessionID: string): void;
   /** Follows a web view until the returned function is called. */
   attach(guest: GuestElement): () => void;
   frameLoaded(): void;
@@ -73,7 +75,7 @@ function readOr<T>(read: () => T, fallback: T): T {
 
 /** One tab of the built-in browser: its address, its web view, and what the host knows of both. */
 export function createBrowserSession(parts: BrowserSessionParts): BrowserSession {
-  const { browserID, sessionID, bridge, hasGuests, onURLChange, timers = systemTimers } = parts;
+  const { browserID, bridge, hasGuests, onURLChange, timers = systemTimers } = parts;
   const state = createStore<BrowserState>({
     address: parts.firstURL,
     title: browserTitleOfURL(parts.firstURL),
@@ -87,6 +89,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
     frame: { url: "", revision: 0 },
   });
   const patch = (change: Partial<BrowserState>) => state.update((current) => ({ ...current, ...change }));
+  let { sessionID } = parts;
   let guest: GuestElement | undefined;
   let guestID: number | undefined;
   /** To be loaded once the web view can. */
@@ -332,6 +335,13 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
       if (active === isActive) return;
       isActive = active;
       updateActivation();
+    },
+    setSessionID(next) {
+      if (next === sessionID) return;
+      unregister();
+      setRegistered(false);
+      sessionID = next;
+      register();
     },
     attach,
     frameLoaded: () => patch({ isLoading: false, pageError: undefined }),

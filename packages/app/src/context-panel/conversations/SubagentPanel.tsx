@@ -4,22 +4,17 @@ import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState } from
 import type { ActivityStatus } from "../../activity/model/items";
 import { ActivityMarker } from "../../activity/rows/RowParts";
 import { pendingResultText, subagentStatusLabel } from "../../activity/subagents/identity";
-import {
-  type RenderPart,
-  SubagentAutoProcessing,
-  useSubagentReminderTurns,
-} from "../../activity/subagents/SubagentAutoProcessing";
+import { SubagentAutoProcessing, useSubagentReminderTurns } from "../../activity/subagents/SubagentAutoProcessing";
 import { SubagentDelegationEvidence } from "../../activity/subagents/SubagentDelegationEvidence";
 import { SubagentFinalAnswer } from "../../activity/subagents/SubagentTranscript";
 import { useSubagentTask } from "../../activity/subagents/useSubagentTask";
-import { AssistantPartView } from "../../activity/tools/AssistantPart";
+import { renderForeignPart } from "../../activity/tools/AssistantPart";
 import { readToolDelegation } from "../../composer/rules/models";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import {
   useChildBackgroundTasks,
   useRuntime,
-  useRuntimeBoot,
   useRuntimeSelector,
   useSessionStructureRevision,
   useStableRuntimeSelector,
@@ -37,6 +32,7 @@ import { findSubagentDescriptor, listSubagentTargets } from "./subagentTargets";
 import "./conversations.css";
 
 export interface SubagentPanelProps {
+  readonly directory: string;
   readonly target: SubagentTarget;
   readonly parentSessionID?: string | undefined;
   readonly onBack?: (() => void) | undefined;
@@ -89,8 +85,8 @@ function useSessionName(directory: string, sessionID: string | undefined): strin
   return title || sessionID || "—";
 }
 
-function ParentLine({ sessionID }: { readonly sessionID: string | undefined }) {
-  const name = useSessionName(useRuntimeBoot().directory, sessionID);
+function ParentLine({ directory, sessionID }: { readonly directory: string; readonly sessionID: string | undefined }) {
+  const name = useSessionName(directory, sessionID);
   return (
     <span className="muted cut" title={sessionID}>
       {translate("taskNavigation.parent", { name })}
@@ -101,8 +97,7 @@ function ParentLine({ sessionID }: { readonly sessionID: string | undefined }) {
 /** One subagent: who it is, how it stands, and its conversation. */
 export const SubagentPanel = memo(function SubagentPanel(props: SubagentPanelProps) {
   useLocale();
-  const { target, parentSessionID, onBack } = props;
-  const { directory } = useRuntimeBoot();
+  const { directory, target, parentSessionID, onBack } = props;
   const descriptor = useSubagentDescriptor(directory, parentSessionID, target);
   useEffect(() => {
     if (parentSessionID) bumpPerformanceAuditCount("subagentRendersBySession", parentSessionID);
@@ -121,7 +116,7 @@ export const SubagentPanel = memo(function SubagentPanel(props: SubagentPanelPro
             {translate("taskNavigation.back")}
           </Button>
         )}
-        <ParentLine sessionID={parentSessionID} />
+        <ParentLine directory={directory} sessionID={parentSessionID} />
       </nav>
       {descriptor ? (
         <SubagentCall {...props} descriptor={descriptor} />
@@ -134,20 +129,10 @@ export const SubagentPanel = memo(function SubagentPanel(props: SubagentPanelPro
   );
 });
 
-const renderPart: RenderPart = (view, { directory, sessionID, turnID }) => (
-  <AssistantPartView
-    key={"part" in view ? view.part.id : undefined}
-    view={view}
-    directory={directory}
-    sessionID={sessionID}
-    turnID={turnID}
-  />
-);
-
 function SubagentCall(props: SubagentPanelProps & { readonly descriptor: SubagentTaskDescriptor }) {
-  const { target, parentSessionID, descriptor, onTitleChange, onPreviewOwnerChange, onWorkspacePreview } = props;
+  const { directory, target, parentSessionID, descriptor, onTitleChange, onPreviewOwnerChange, onWorkspacePreview } =
+    props;
   const { part } = descriptor;
-  const { directory } = useRuntimeBoot();
   const task = useSubagentTask(part, taskViewOf(descriptor, target), directory);
   const { identity, summary, childSessionID, workerDirectory, isTeam } = task;
   const { status, resultKind, resultText, resultTruncated, promptText } = summary;
@@ -191,7 +176,7 @@ function SubagentCall(props: SubagentPanelProps & { readonly descriptor: Subagen
           {...reminder}
           directory={directory}
           parentSessionID={parentSessionID}
-          renderPart={renderPart}
+          renderPart={renderForeignPart}
         />
       )}
       <section className="subagent-thread" data-testid="subagent-child-activity">
@@ -255,10 +240,14 @@ function SubagentStatus({ status }: { readonly status: ActivityStatus }) {
   );
 }
 
+export interface SubagentTaskListProps {
+  readonly directory: string;
+  readonly parentSessionID?: string | undefined;
+}
+
 /** The subagents of the session on show. */
-export function SubagentTaskList({ parentSessionID }: { readonly parentSessionID?: string | undefined }) {
+export function SubagentTaskList({ directory, parentSessionID }: SubagentTaskListProps) {
   useLocale();
-  const { directory } = useRuntimeBoot();
   const markers = usePresentedBackgroundTasks(directory, parentSessionID);
   const backgroundTasks = useChildBackgroundTasks(parentSessionID, directory);
   const targets = useStableRuntimeSelector(
@@ -277,9 +266,9 @@ export function SubagentTaskList({ parentSessionID }: { readonly parentSessionID
   return (
     <section className="subagent-list" aria-label={translate("taskNavigation.title")}>
       <h3>{translate("taskNavigation.title")}</h3>
-      <ParentLine sessionID={parentSessionID} />
+      <ParentLine directory={directory} sessionID={parentSessionID} />
       {targets?.map((target) => (
-        <SubagentListRow key={target.partID} target={target} parentSessionID={parentSessionID} />
+        <SubagentListRow key={target.partID} directory={directory} target={target} parentSessionID={parentSessionID} />
       ))}
       {!targets?.length && <p className="muted">{translate("taskNavigation.empty")}</p>}
     </section>
@@ -287,12 +276,12 @@ export function SubagentTaskList({ parentSessionID }: { readonly parentSessionID
 }
 
 interface SubagentListRowProps {
+  readonly directory: string;
   readonly target: SubagentTarget;
   readonly parentSessionID: string | undefined;
 }
 
-function SubagentListRow({ target, parentSessionID }: SubagentListRowProps) {
-  const { directory } = useRuntimeBoot();
+function SubagentListRow({ directory, target, parentSessionID }: SubagentListRowProps) {
   const descriptor = useSubagentDescriptor(directory, parentSessionID, target);
   const { partID, label, agent } = target;
   return (
@@ -311,7 +300,7 @@ function SubagentListRow({ target, parentSessionID }: SubagentListRowProps) {
         <small>{agent}</small>
       </span>
       {descriptor ? (
-        <SubagentRowStatus part={descriptor.part} view={taskViewOf(descriptor, target)} />
+        <SubagentRowStatus directory={directory} part={descriptor.part} view={taskViewOf(descriptor, target)} />
       ) : (
         <SubagentStatus status="unknown" />
       )}
@@ -319,7 +308,12 @@ function SubagentListRow({ target, parentSessionID }: SubagentListRowProps) {
   );
 }
 
-function SubagentRowStatus({ part, view }: { readonly part: ToolPart; readonly view: TaskToolView }) {
-  const { directory } = useRuntimeBoot();
+interface SubagentRowStatusProps {
+  readonly directory: string;
+  readonly part: ToolPart;
+  readonly view: TaskToolView;
+}
+
+function SubagentRowStatus({ directory, part, view }: SubagentRowStatusProps) {
   return <SubagentStatus status={useSubagentTask(part, view, directory).summary.status} />;
 }

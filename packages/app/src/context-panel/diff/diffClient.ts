@@ -1,9 +1,10 @@
 import { systemTimers, withTimeout } from "@ostrel/protocol/async";
 import { createLruCache } from "@ostrel/protocol/collections";
+import type { EngineEvent } from "@ostrel/protocol/engine";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
 import { callEngine, EngineError, type RequestTransport } from "../../util/engineHttp";
-import { isEquivalentPath } from "../../util/paths";
+import { isAbsoluteWorkspacePath, isEquivalentPath, joinWorkspacePath } from "../../util/paths";
 import { perOwner } from "../../util/store";
 import { type BoundedDiffPreview, validateBoundedDiffPreview } from "./boundedPreview";
 import { createSlots } from "./slots";
@@ -92,30 +93,27 @@ export function createDiffPreviewClient(transport: RequestTransport): DiffPrevie
   };
 }
 
-function toAbsolutePath(directory: string, path: string): string {
-  return /^(?:[A-Za-z]:)?[/\\]/.test(path) ? path : `${directory.replace(/[/\\]+$/, "")}/${path}`;
+/** Which files an event may have changed; nothing for an event that changes none. */
+function filesTouchedBy(event: EngineEvent | undefined): ((directory: string, path: string) => boolean) | undefined {
+  const { type, properties } = event?.payload ?? {};
+  if (type === "vcs.branch.updated") return () => true;
+  const file = properties?.["file"];
+  if ((type !== "file.edited" && type !== "file.watcher.updated") || typeof file !== "string") return undefined;
+  const changed = isAbsoluteWorkspacePath(file) ? file : joinWorkspacePath(event?.directory ?? "", file);
+  return (directory, path) => isEquivalentPath(joinWorkspacePath(directory, path), changed);
 }
 
 /** Whether the event that the store is applying may have changed this file. */
 export function fileEventTouchesPath(runtime: EngineRuntime, directory: string, path: string): boolean {
-  const event = currentRuntimeEvent(runtime);
-  if (!event) return false;
-  const { type, properties } = event.payload;
-  if (type === "vcs.branch.updated") return true;
-  const file = properties?.["file"];
-  if ((type !== "file.edited" && type !== "file.watcher.updated") || typeof file !== "string") return false;
-  return isEquivalentPath(toAbsolutePath(directory, path), toAbsolutePath(event.directory ?? "", file));
+  return filesTouchedBy(currentRuntimeEvent(runtime))?.(directory, path) ?? false;
 }
 
 /** One client for each runtime, which forgets what the engine reports as changed. */
 export const getDiffPreviewClient = perOwner<EngineRuntime, DiffPreviewClient>((runtime) => {
   const client = createDiffPreviewClient(runtime.transport);
   runtime.store.subscribe(() => {
-    if (currentRuntimeEvent(runtime)) {
-      const type = currentRuntimeEvent(runtime)?.payload.type;
-      if (type !== "file.edited" && type !== "file.watcher.updated" && type !== "vcs.branch.updated") return;
-      client.invalidateMatching((directory, path) => fileEventTouchesPath(runtime, directory, path));
-    }
+    const isTouched = filesTouchedBy(currentRuntimeEvent(runtime));
+    if (isTouched) client.invalidateMatching(isTouched);
   });
   return client;
 });

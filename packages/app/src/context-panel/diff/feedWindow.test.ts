@@ -22,4 +22,14 @@ test.each<[string, object, object]>([
     followActiveFeedWindow({ start: 40, end: 60 }, { total: 200, activeIndex: 59 }),
     { start: 40, end: 60 },
   ],
+  [
+    "many files after one",
+    followActiveFeedWindow({ start: 0, end: 1 }, { total: 200, activeIndex: 0 }),
+    { start: 0, end: 20 },
+  ],
+  [
+    "most files are gone",
+    followActiveFeedWindow({ start: 150, end: 170 }, { total: 40, activeIndex: 39 }),
+    { start: 20, end: 40 },
+  ],
 ])("%s", (_, window, expected) => expect(window).toEqual(expected));

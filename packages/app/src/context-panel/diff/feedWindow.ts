@@ -26,15 +26,15 @@ export function initialFeedWindow(count: number, activeIndex: number): FeedWindo
   return windowAround(Math.min(total - 1, Math.max(0, activeIndex)), total);
 }
 
-/** Moves only when the active section would not be rendered. */
+/** Moves only when the active section would not be rendered. It is as large as a new one. */
 export function followActiveFeedWindow(
   window: FeedWindow,
   { total: count, activeIndex }: { readonly total: number; readonly activeIndex: number },
 ): FeedWindow {
   const total = wholeCount(count);
   if (total <= FEED_FULL_RENDER_LIMIT) return { start: 0, end: total };
-  const end = Math.min(total, window.end);
-  const start = Math.min(end, window.start);
+  const start = Math.min(window.start, total - FEED_WINDOW_SIZE);
+  const end = start + FEED_WINDOW_SIZE;
   const isActiveOutside = activeIndex >= 0 && activeIndex < total && (activeIndex < start || activeIndex >= end);
   return isActiveOutside ? windowAround(activeIndex, total) : { start, end };
 }

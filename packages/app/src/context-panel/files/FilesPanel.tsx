@@ -4,7 +4,7 @@ import { Fragment, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { writeWorkspaceFileDragData } from "../../composer/files/workspaceFiles";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
+import { useRuntime } from "../../runtime/provider/hooks";
 import { compareNames } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
@@ -18,6 +18,7 @@ import { ROW_PX, useRowWindow } from "./useRowWindow";
 import "./FilesPanel.css";
 
 export interface FilesPanelProps {
+  readonly directory: string;
   readonly sessionID?: string | undefined;
   /** Relative to the workspace. */
   readonly onPreview: (path: string) => void;
@@ -40,12 +41,7 @@ function parentOf(path: string): string {
 }
 
 /** The workspace, folder by folder. */
-export function FilesPanel({ sessionID, onPreview }: FilesPanelProps) {
-  const { directory } = useRuntimeBoot();
-  return <WorkspaceFiles directory={directory} sessionID={sessionID} onPreview={onPreview} />;
-}
-
-function WorkspaceFiles({ directory, sessionID, onPreview }: FilesPanelProps & { readonly directory: string }) {
+export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps) {
   useLocale();
   const { api } = useRuntime();
   const [location, setLocation] = useState({ directory, path: "" });

@@ -5,7 +5,6 @@ import type { FileChangeEntry } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
 import { ChangeCounts } from "../../ui/ChangeCounts";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
-import { pathBaseName } from "../../util/paths";
 import { changeLetter, changeStatusLabel } from "./changeStatus";
 import "./ReviewWorkspace.css";
 
@@ -18,13 +17,14 @@ export interface ReviewFileHeaderProps {
 
 export function ReviewFileHeader(props: ReviewFileHeaderProps) {
   const { path, testID = "review-active-file", showFullPath = false, trailing } = props;
-  const folder = path.slice(0, Math.max(0, path.lastIndexOf("/")));
+  const nameAt = path.lastIndexOf("/") + 1;
+  const folder = path.slice(0, Math.max(0, nameAt - 1));
   return (
     <header className="review-file-header" data-testid={testID}>
       <DocumentFileIcon name={path} variant="tree" />
       <span className="sr">{path}</span>
       <span className="review-file-path" aria-hidden="true" title={path}>
-        <b>{showFullPath ? path : pathBaseName(path)}</b>
+        <b>{showFullPath ? path : path.slice(nameAt)}</b>
         {!showFullPath && folder && <span className="muted">{folder}</span>}
       </span>
       {trailing}

@@ -38,6 +38,7 @@ export interface ReviewFileTreeProps {
   readonly fileTestID: string;
   /** Files can be dragged into the composer and have a menu. */
   readonly workspaceDirectory?: string | undefined;
+  readonly composerDirectory?: string | undefined;
   readonly sessionID?: string | undefined;
 }
 
@@ -218,7 +219,7 @@ function FileRow(props: RowProps<ChangedFileNode>) {
     onToggleChecked,
     showDiffCounts = true,
   } = props;
-  const { fileTestID, workspaceDirectory, sessionID } = props;
+  const { fileTestID, workspaceDirectory, composerDirectory = "", sessionID } = props;
   const { path, status } = node;
   const isActive = path === activePath;
   const isChecked = checked?.has(path);
@@ -228,7 +229,7 @@ function FileRow(props: RowProps<ChangedFileNode>) {
     onDragStart: (event: DragEvent) => writeWorkspaceFileDragData(event.dataTransfer, record),
     onContextMenu: (event: MouseEvent) => {
       event.preventDefault();
-      void showFileMenuWithAddToChat({ directory: workspaceDirectory ?? "", sessionID, file: record });
+      void showFileMenuWithAddToChat({ directory: composerDirectory, sessionID, file: record });
     },
   };
   return (

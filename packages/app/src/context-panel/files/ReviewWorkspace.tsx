@@ -12,6 +12,8 @@ export interface ReviewWorkspaceProps {
   readonly rootFiles?: readonly FileChangeEntry[];
   readonly workspaceName: string;
   readonly workspaceDirectory?: string | undefined;
+  /** The workspace of the composer that takes files, when they are listed from a folder above it. */
+  readonly composerDirectory?: string | undefined;
   readonly sessionID?: string | undefined;
   readonly activePath: string | undefined;
   readonly query: string;
@@ -71,6 +73,7 @@ export function ReviewWorkspace(props: ReviewWorkspaceProps) {
           showDiffCounts={props.showDiffCounts ?? true}
           fileTestID={props.fileTestID ?? "review-tree-file"}
           workspaceDirectory={props.workspaceDirectory}
+          composerDirectory={props.composerDirectory ?? props.workspaceDirectory}
           sessionID={props.sessionID}
         />
       </aside>

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useElementSize } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
-import { zoomBy } from "../viewers/pdfLayout";
+import { zoomBy } from "../viewers/zoom";
 import paperStyles from "./DocxPaper.css?inline";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";
 import { simplifyWord } from "./plainWord";

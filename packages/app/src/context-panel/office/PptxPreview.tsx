@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useIsVisible } from "../../ui/hooks";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
-import { zoomBy } from "../viewers/pdfLayout";
+import { zoomBy } from "../viewers/zoom";
 import type { DocumentStatus } from "./DocxPreview";
 import { openDeck } from "./deck";
 import { OpenOutsideNotice } from "./OpenOutsideNotice";

@@ -1,9 +1,9 @@
 import { ListFilter } from "lucide-react";
-import { memo, startTransition, useCallback, useEffect, useState } from "react";
+import { memo, startTransition, useCallback, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { Tab, TabList } from "../../ui/Tabs";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
-import { zoomBy } from "../viewers/pdfLayout";
+import { zoomBy } from "../viewers/zoom";
 import { columnLetters } from "./addresses";
 import { extractSheetGrid, type GridCell, type SheetGrid, XLSX_PREVIEW_LIMITS } from "./sheetGrid";
 import { readWorkbook, type WorkbookSheet } from "./workbook";
@@ -37,35 +37,40 @@ interface OpenWorkbook {
   readonly openedAt: Date;
 }
 
-function openSheet(sheets: readonly WorkbookSheet[], active: number, openedAt: Date): OpenWorkbook {
-  const sheet = sheets[active];
-  if (!sheet) throw new Error("The workbook has no such sheet");
-  return { sheets, active, grid: extractSheetGrid(sheet.read(), openedAt), openedAt };
-}
-
 /** The sheets of a workbook, read-only. */
 export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
   const [workbook, setWorkbook] = useState<OpenWorkbook | "loading" | "failed">("loading");
   const [selected, setSelected] = useState(FIRST_CELL);
   const [zoom, setZoom] = useState(1);
+  const lastRequest = useRef(0);
   const select = useCallback((row: number, column: number) => setSelected({ row, column }), []);
+
+  const showSheet = useCallback(async (sheets: readonly WorkbookSheet[], active: number, openedAt: Date) => {
+    lastRequest.current += 1;
+    const request = lastRequest.current;
+    const sheet = await sheets[active]?.read();
+    if (!sheet) throw new Error("The workbook has no such sheet");
+    if (request !== lastRequest.current) return;
+    const grid = extractSheetGrid(sheet, openedAt);
+    // Tens of thousands of cells: the page stays usable while they are drawn.
+    startTransition(() => {
+      setSelected(FIRST_CELL);
+      setWorkbook({ sheets, active, grid, openedAt });
+    });
+  }, []);
 
   useEffect(() => {
     setWorkbook("loading");
     setSelected(FIRST_CELL);
     let isWanted = true;
     readWorkbook(bytes, XLSX_PREVIEW_LIMITS)
-      .then((sheets) => {
-        if (!isWanted) return;
-        const opened = openSheet(sheets, 0, new Date());
-        // Tens of thousands of cells: the page stays usable while they are drawn.
-        startTransition(() => setWorkbook(opened));
-      })
+      .then((sheets) => (isWanted ? showSheet(sheets, 0, new Date()) : undefined))
       .catch(() => isWanted && setWorkbook("failed"));
     return () => {
       isWanted = false;
+      lastRequest.current += 1;
     };
-  }, [bytes]);
+  }, [bytes, showSheet]);
 
   if (typeof workbook === "string") {
     const hasFailed = workbook === "failed";
@@ -76,14 +81,6 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
     );
   }
   const { sheets, active, grid: sheet, openedAt } = workbook;
-  const showSheet = (index: number) => {
-    setSelected(FIRST_CELL);
-    try {
-      setWorkbook(openSheet(sheets, index, openedAt));
-    } catch {
-      setWorkbook("failed");
-    }
-  };
   const cell = sheet.rows[selected.row]?.[selected.column];
   const content = cell?.formula ? `=${cell.formula}` : (cell?.text ?? "");
   const { rows, columns: cols } = XLSX_PREVIEW_LIMITS;
@@ -117,7 +114,7 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
         label={translate("preview.xlsx.sheets")}
         className="sheet-tabs"
         value={String(active)}
-        onChange={(index) => showSheet(Number(index))}
+        onChange={(index) => showSheet(sheets, Number(index), openedAt).catch(() => setWorkbook("failed"))}
       >
         {sheets.map(({ name }, index) => (
           <Tab key={name} value={String(index)} data-testid="preview-xlsx-sheet">

@@ -40,9 +40,10 @@ function readCode(code: string): Code {
       if (currency) return `"${currency}"`;
       return KNOWN_BRACKET.test(bracket) ? piece : "";
     }
-    if (piece === "上午/下午") language = "[$-804]";
-    if (piece.includes("/")) return piece.length > 3 ? "AM/PM" : "A/P";
-    return /^[_*]/.test(piece) ? "" : piece;
+    if (/^a\/p$/i.test(piece)) return "A/P";
+    if (piece !== "上午/下午") return /^[_*]/.test(piece) ? "" : piece;
+    language = "[$-804]";
+    return "AM/PM";
   };
   const plain = code.replace(NOTABLE_PIECES, read).trim();
   const { type } = getFormatInfo(plain);
@@ -71,6 +72,9 @@ function isGeneral(code: unknown): boolean {
 
 /** What the spreadsheet program shows. */
 export function formatStored(value: number | string, code: string | undefined): string {
+  if (typeof value === "number" && value < 0 && code !== undefined && isElapsedFormat(code)) {
+    return `-${formatStored(-value, code)}`;
+  }
   try {
     const text = format(isGeneral(code) ? "General" : readCode(code ?? "").text, value, { locale: "en" });
     return typeof value === "number" ? text.trim() : text;

@@ -134,6 +134,30 @@ test("a Word file keeps all its words, whatever they are wrapped in", async () =
     .toBe("zerostartonetwothreefourfivesixse\u2011veneight(nine)tenlast");
 });
 
+test("a deck fetches nothing from elsewhere, but keeps its links", async () => {
+  const foreign = `${location.origin}/foreign-`;
+  const spaces = `xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="${OFFICE}" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"`;
+  const frame = '<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm></p:spPr>';
+  const picture = (id: string) =>
+    `<p:pic><p:nvPicPr><p:cNvPr id="1" name=""/></p:nvPicPr><p:blipFill><a:blip r:link="${id}"/></p:blipFill>${frame}</p:pic>`;
+  const run = '<a:r><a:rPr><a:hlinkClick r:id="web"/></a:rPr><a:t>link</a:t></a:r>';
+  const text = `<p:sp><p:nvSpPr><p:cNvPr id="2" name=""/></p:nvSpPr>${frame}<p:txBody><a:p>${run}</a:p></p:txBody></p:sp>`;
+  show("hostile.pptx", {
+    "[Content_Types].xml": "<Types/>",
+    "ppt/presentation.xml": `<p:presentation ${spaces}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst><p:sldSz cx="9144000" cy="6858000"/></p:presentation>`,
+    "ppt/_rels/presentation.xml.rels": relations({ r1: ["slide", "slides/slide1.xml"] }),
+    "ppt/slides/slide1.xml": `<p:sld ${spaces}><p:cSld><p:spTree>${picture("image")}${picture("disguised")}${text}</p:spTree></p:cSld></p:sld>`,
+    "ppt/slides/_rels/slide1.xml.rels": relations({
+      image: ["image", `${foreign}image`],
+      disguised: ["hyperlink", `${foreign}disguised`],
+      web: ["hyperlink", "https://example.com/"],
+    }),
+  });
+  const link = () => find<HTMLAnchorElement>(".pptx-stage a")?.href;
+  await expect.poll(link, { timeout: 40_000 }).toBe("https://example.com/");
+  expect([...place.querySelectorAll("img")].map(({ src }) => src).filter((src) => src.startsWith(foreign))).toEqual([]);
+});
+
 const SHEET = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
 const workbook = (sheet: string, styles = "", texts: readonly string[] = []): Parts => ({
   "_rels/.rels": relations({ r1: ["officeDocument", "xl/workbook.xml"] }),
@@ -150,7 +174,7 @@ const workbook = (sheet: string, styles = "", texts: readonly string[] = []): Pa
 async function readGrid(parts: Parts) {
   const [sheet] = await readWorkbook(archive(parts), XLSX_PREVIEW_LIMITS);
   if (!sheet) throw new Error("No sheet");
-  return extractSheetGrid(sheet.read());
+  return extractSheetGrid(await sheet.read());
 }
 const textsOf = ({ rows }: Awaited<ReturnType<typeof readGrid>>) => rows.map((row) => row.map(({ text }) => text));
 
@@ -201,6 +225,10 @@ test("numbers and dates read as in the spreadsheet program", async () => {
     ["12345", "0.00E+00", "1.23E+04"],
     ["1.5", "# ?/?", "1 1/2"],
     ["1", "yyyy/m/d", "1900/1/1"],
+    ["45356", "[$-409]yyyy\\/mm\\/dd;@", "2024/03/05"],
+    ["1.5", '[Red]0.0" km/h"', "1.5 km/h"],
+    ["-1.75", "[h]:mm", "-42:00"],
+    ["123456789012", "yyyy/m/d", "1.23457E+11"],
     ["5", "0.0_ ;[Red]!-0.0", "5.0"],
     ["5", "no format at all", "5"],
   ];

@@ -4,10 +4,10 @@ import { sharedTexts } from "./texts";
 import { readWorksheet, type SheetLimits, type WorkbookContext, type Worksheet } from "./worksheet";
 import { all, attribute, child, isOn, parseXml } from "./xml";
 
-/** A sheet that is read only when it is looked at: a workbook may have hundreds. */
+/** A sheet that is unpacked only when it is looked at: a workbook may have hundreds. */
 export interface WorkbookSheet {
   readonly name: string;
-  read(): Worksheet;
+  read(): Promise<Worksheet>;
 }
 
 /** Programs differ in letter case and in their strokes. */
@@ -60,25 +60,28 @@ export async function readWorkbook(bytes: Uint8Array, limits: SheetLimits): Prom
   const path =
     readRelations(relationParts, "").find(({ type }) => type === "officeDocument")?.target ?? "xl/workbook.xml";
   const relations = readRelations(relationParts, path);
-  const wanted = new Set([path, ...relations.map(({ target }) => target)]);
-  const parts = await unpack(bytes, (name) => wanted.has(name));
-  const partOfType = (wantedType: string) => parts.get(relations.find(({ type }) => type === wantedType)?.target ?? "");
+  const [stylesPath = "", textsPath = ""] = ["styles", "sharedStrings"].map(
+    (wanted) => relations.find(({ type }) => type === wanted)?.target,
+  );
+  const parts = await unpack(bytes, (name) => [path, stylesPath, textsPath].includes(name));
 
   const workbook = parseXml(parts.get(path) ?? "");
-  const styles = partOfType("styles");
+  const styles = parts.get(stylesPath);
   const context: WorkbookContext = {
     styles: readStyles(styles === undefined ? undefined : parseXml(styles)),
-    textOf: sharedTexts(partOfType("sharedStrings") ?? ""),
+    textOf: sharedTexts(parts.get(textsPath) ?? ""),
     isFrom1904: isOn(child(workbook, "workbookPr"), "date1904"),
   };
   return all(child(workbook, "sheets"), "sheet").flatMap((sheet) => {
     const name = attribute(sheet, "name") ?? "";
     const id = [...sheet.attributes].find(({ localName }) => localName === "id")?.value;
-    const relation = relations.find((each) => each.id === id);
-    const text = parts.get(relation?.target ?? "");
+    const part = relations.find((each) => each.id === id && each.type === "worksheet")?.target;
     // A sheet may hold only a chart.
-    return text === undefined || relation?.type !== "worksheet"
-      ? []
-      : { name, read: () => readWorksheet(name, text, limits, context) };
+    if (part === undefined) return [];
+    const read = async () => {
+      const text = (await unpack(bytes, (each) => each === part)).get(part) ?? "";
+      return readWorksheet(name, text, limits, context);
+    };
+    return { name, read };
   });
 }

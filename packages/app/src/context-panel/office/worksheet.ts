@@ -202,7 +202,8 @@ function readCell(
     const number = Number(stored);
     if (stored.trim() === "" || Number.isNaN(number)) return stored;
     if (numberFormat === undefined || !isDateFormat(numberFormat)) return number;
-    return dateOfSerial(isFrom1904 && !isElapsedFormat(numberFormat) ? number + DAYS_TO_1904 : number);
+    const date = dateOfSerial(isFrom1904 && !isElapsedFormat(numberFormat) ? number + DAYS_TO_1904 : number);
+    return Number.isNaN(date.getTime()) ? number : date;
   };
   const value = readValue();
   const text = typeof value === "number" ? formatStored(value, numberFormat) : "";

@@ -83,7 +83,7 @@ function Panel(props: PanelProps) {
   useTerminalDiscovery(panel, directory, active);
   useReports(props, state, isShown);
   useEffect(() => {
-    if (active) panel.focusPendingTab();
+    if (active) panel.focusOpened();
   });
 
   const running = useRuntimeSelector(

@@ -8,18 +8,8 @@ import { getDesktopBridge } from "../../util/bridge";
 import { resolveDocumentFileKind } from "../../util/fileKinds";
 import { isRichPreviewFile } from "../preview/loader";
 import type { PanelController, PanelState } from "./panelController";
-import { type FileTab, type PanelTabs, updateFileTab } from "./tabs";
+import { activeFileTab, type FileTab, isFileBrowserVisible, type PanelTabs, updateFileTab } from "./tabs";
 import "./panel.css";
-
-function activeFileTab({ fileTabs, activeTab }: PanelTabs): FileTab | undefined {
-  return fileTabs.find(({ id }) => id === activeTab);
-}
-
-/** Whether other files are listed beside the shown one. */
-export function isFileBrowserVisible(tabs: PanelTabs): boolean {
-  const file = activeFileTab(tabs);
-  return file?.selection ? file.fileBrowserVisible === true : tabs.fileBrowserVisible;
-}
 
 /** Only where other files can stand beside it: not for documents, pictures and what lies outside the workspace. */
 function canShowFileBrowser(tabs: PanelTabs): boolean {

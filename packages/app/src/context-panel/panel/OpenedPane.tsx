@@ -132,6 +132,7 @@ export function OpenedPane(props: PaneLayersProps) {
       <ChildPanelErrorBoundary onClose={() => panel.close(subagent.id)}>
         <Suspense fallback={<PaneLoading text={translate("subagent.loading")} />}>
           <SubagentPanel
+            directory={directory}
             target={target}
             parentSessionID={sessionID || undefined}
             onBack={() => {
@@ -146,9 +147,18 @@ export function OpenedPane(props: PaneLayersProps) {
   );
 }
 
-/** The row of the list that leads to this subagent, or the tab of the list. */
+const LIST_WAIT_MS = 3_000;
+
+/** The tab of the list, then the row that leads to this subagent: the list may still have to load. */
 function focusListEntry(partID: string): void {
-  const entry = document.querySelector<HTMLElement>(`[data-subagent-list-part="${CSS.escape(partID)}"]`);
-  if (entry) entry.focus({ preventScroll: true });
-  else focusRightPanelTab("tasks");
+  focusRightPanelTab("tasks");
+  const tab = document.activeElement;
+  const deadline = performance.now() + LIST_WAIT_MS;
+  const look = () => {
+    if (document.activeElement !== tab) return;
+    const entry = document.querySelector<HTMLElement>(`[data-subagent-list-part="${CSS.escape(partID)}"]`);
+    if (entry) entry.focus({ preventScroll: true });
+    else if (performance.now() < deadline) requestAnimationFrame(look);
+  };
+  look();
 }

@@ -9,12 +9,19 @@ import { ActivityTracePane } from "../panes/ActivityPane";
 import { PlanPane } from "../panes/PlanPane";
 import { SideTasksPane } from "../panes/SideTasksPane";
 import { ChangesReviewPane } from "../review/ChangesReviewPane";
-import { isFileBrowserVisible } from "./FileActions";
 import { OpenedPane } from "./OpenedPane";
 import { PaneLoading } from "./PaneLoading";
 import type { PaneLayersProps } from "./paneProps";
 import { RightPanelHome } from "./TabStrip";
-import { type BrowserTab, type FileTab, type PanelToolID, tabOrder, updateBrowserTab, updateFileTab } from "./tabs";
+import {
+  type BrowserTab,
+  type FileTab,
+  isFileBrowserVisible,
+  type PanelToolID,
+  tabOrder,
+  updateBrowserTab,
+  updateFileTab,
+} from "./tabs";
 import "./panel.css";
 
 const HtmlPreview = lazy(() => import("../viewers/HtmlPreview"));
@@ -27,10 +34,9 @@ const SubagentTaskList = lazy(async () => ({
 /** The pane of the active tab, and those that keep their state behind it. */
 export function PaneLayers(props: PaneLayersProps) {
   const { panel, state, active, mode, paneRequest } = props;
-  const { tabs, directory } = state;
+  const { tabs, directory, owner } = state;
   const { activeTab } = tabs;
   const sessionID = state.sessionID || undefined;
-  const owner = `${directory}:${state.sessionID}`;
   const requestID = (pane: string) => (paneRequest?.pane === pane ? paneRequest.id : 0);
   /** A tool's pane stays while its tab is there. */
   const toolLayer = (id: PanelToolID, pane: ReactNode, scrolls = false) =>
@@ -56,7 +62,7 @@ export function PaneLayers(props: PaneLayersProps) {
           resetKey={`${owner}:${requestID("files")}`}
           onDismiss={() => panel.close("files")}
         >
-          <FilesPanel sessionID={sessionID} onPreview={panel.openWorkspaceFile} />
+          <FilesPanel directory={directory} sessionID={sessionID} onPreview={panel.openWorkspaceFile} />
         </FeatureErrorBoundary>,
       )}
       {tabs.browserTabs.map((tab) => (
@@ -68,18 +74,23 @@ export function PaneLayers(props: PaneLayersProps) {
       {tabs.terminals.map(({ id, ptyID }) => (
         <StayingLayer key={id} isShown={active && activeTab === id}>
           <Suspense fallback={null}>
-            <TerminalPanel directory={directory} ptyID={ptyID} active={active && activeTab === id} />
+            <TerminalPanel
+              directory={directory}
+              ptyID={ptyID}
+              active={active && activeTab === id}
+              onShown={panel.focusOpened}
+            />
           </Suspense>
         </StayingLayer>
       ))}
-      {toolLayer("todos", <PlanPane sessionID={sessionID} />, true)}
+      {toolLayer("todos", <PlanPane directory={directory} sessionID={sessionID} />, true)}
       {toolLayer(
         "tasks",
         <>
           <Suspense fallback={<PaneLoading text={translate("subagent.loading")} />}>
-            <SubagentTaskList key={owner} parentSessionID={sessionID} />
+            <SubagentTaskList key={owner} directory={directory} parentSessionID={sessionID} />
           </Suspense>
-          <SideTasksPane sessionID={sessionID} />
+          <SideTasksPane directory={directory} sessionID={sessionID} />
         </>,
         true,
       )}
@@ -91,6 +102,7 @@ export function PaneLayers(props: PaneLayersProps) {
           onDismiss={() => panel.close("diff")}
         >
           <ChangesReviewPane
+            directory={directory}
             active={active && activeTab === "diff"}
             sessionID={sessionID}
             request={tabs.review}
@@ -99,7 +111,7 @@ export function PaneLayers(props: PaneLayersProps) {
           />
         </FeatureErrorBoundary>,
       )}
-      {toolLayer("activity", <ActivityTracePane sessionID={sessionID} />, true)}
+      {toolLayer("activity", <ActivityTracePane directory={directory} sessionID={sessionID} />, true)}
       {active && <OpenedPane {...props} />}
       {active && fileTab && (
         <Layer key={fileTab.id} isShown>
@@ -182,7 +194,7 @@ function FileTabPane(props: PaneLayersProps & { readonly tab: FileTab }) {
         hideFileList
         independentRequest
         readingOwner={sessionID ? { directory, sessionID, tabID: id } : undefined}
-        sessionID={selection?.sessionID}
+        sessionID={selection?.scope === "external" ? selection.sessionID : sessionID || undefined}
         emptyMessage={mode === "doc" ? translate("doc.preview.empty") : undefined}
         requestedPreview={selection}
         latestAttempt={previewAttempt}

@@ -9,7 +9,12 @@ import {
   type WorkflowChildTarget,
 } from "../../state/paneRequests";
 import { clearOpenSubagentPanels } from "../../state/subagentTabs";
-import { forgetSessionFileTab, getSessionTabState, rememberWorkbenchLayout } from "../../state/viewMemory";
+import {
+  forgetSessionFileTab,
+  getSessionTabState,
+  hasJustStarted,
+  rememberWorkbenchLayout,
+} from "../../state/viewMemory";
 import { resolveWorkspaceReference } from "../../thread/models/referenceResolver";
 import { resolveSubagentTarget } from "../../thread/models/tasks/subagents";
 import { workspaceRelativePath } from "../../util/paths";
@@ -37,6 +42,8 @@ export interface PanelPlace {
 }
 
 export interface PanelState extends PanelPlace {
+  /** Tells the tabs of different conversations apart, also where their ids are the same. */
+  readonly owner: string;
   readonly tabs: model.PanelTabs;
   readonly isMenuOpen: boolean;
 }
@@ -86,8 +93,8 @@ export interface PanelController {
   applyBrowserUseRequest(request: BrowserUseRequest): void;
   applyWorkspacePreview(preview: WorkspacePreview): void;
 
-  /** A tab that was opened from the conversation takes the focus as soon as it is drawn. */
-  focusPendingTab(): void;
+  /** What the user has opened takes the focus as soon as it is drawn: call this whenever something may be there. */
+  focusOpened(): void;
   /** Child conversations name themselves while they may open files. */
   setPreviewOwner(owner: string | undefined): void;
   previewFromChild(request: ChildPreviewRequest): Promise<void>;
@@ -105,7 +112,13 @@ type RequestKind = "pane" | "detail" | "workflow" | "spec" | "browserUse";
 
 export function createPanelController({ runtime, host }: PanelParts): PanelController {
   const { api, store } = runtime;
-  const state = createStore<PanelState>({ directory: "", sessionID: "", tabs: model.EMPTY_TABS, isMenuOpen: false });
+  const state = createStore<PanelState>({
+    directory: "",
+    sessionID: "",
+    owner: "",
+    tabs: model.EMPTY_TABS,
+    isMenuOpen: false,
+  });
   const applied = new Map<RequestKind, number>();
   let lastSubagentRequest = 0;
   let lastPreviewKey = "";
@@ -114,8 +127,8 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   let isCreatingTerminal = false;
   let childPreviews = 0;
   let previewOwner: string | undefined;
-  let pendingSubagent: string | undefined;
-  let pendingTab: string | undefined;
+  /** Answers whether it has found its place. */
+  let pendingFocus: (() => boolean) | undefined;
 
   const tabs = () => state.getSnapshot().tabs;
   const instance = () => store.get().instances[state.getSnapshot().directory];
@@ -164,6 +177,16 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     void refreshWorkspaceFileStatus(runtime, directory);
   };
 
+  /** While the tab is on show. */
+  const focusWhenDrawn = (tab: string, focus: () => boolean) => {
+    pendingFocus = () => tabs().activeTab === tab && focus();
+  };
+  const showTerminal = (record: model.TerminalRecord) => {
+    update((now) => model.showTerminal(now, record));
+    const { activeTab } = tabs();
+    if (activeTab !== null) focusWhenDrawn(activeTab, () => focusTerminal(record.id));
+  };
+
   const openFilePreview = (selection: PreviewSelection) => update((now) => model.openFilePreview(now, selection));
   /** Tells the shell, and ties the selection to this attempt. */
   const previewUnder = (
@@ -179,7 +202,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     const place = state.getSnapshot();
     try {
       const { id } = await api.createPty(place.directory);
-      if (isShownPlace(place)) update((now) => model.showTerminal(now, { id }));
+      if (isShownPlace(place)) showTerminal({ id });
     } catch {
       // No terminal came to be: the panel stays as it was.
     } finally {
@@ -189,9 +212,9 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
 
   const openTerminalPane = () => {
     const [shown] = model.shownTerminals(tabs());
-    if (shown) return update((now) => model.activateTab(now, shown.id));
+    if (shown) return showTerminal({ id: shown.ptyID });
     const live = instance()?.ptys.find(({ status }) => status !== "exited");
-    if (live) update((now) => model.showTerminal(now, live));
+    if (live) showTerminal(live);
     else void createTerminal();
   };
 
@@ -247,7 +270,8 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   };
   const openWorkflowChild = (target: WorkflowChildTarget) => {
     if (!isKnownWorkflowChild(target)) return;
-    pendingTab = model.workflowChildTabID(target);
+    const tab = model.workflowChildTabID(target);
+    focusWhenDrawn(tab, () => focusRightPanelTab(tab));
     update((now) => model.openWorkflowChild(now, target));
   };
 
@@ -277,22 +301,27 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       if (isShown && isShownPlace(place)) return;
       remember();
       const before = state.getSnapshot();
-      const isOtherWorkspace = before.directory !== place.directory;
+      const { directory, sessionID } = place;
+      if (isShown && isShownPlace({ directory }) && hasJustStarted(directory, sessionID)) {
+        state.set({ ...before, sessionID });
+        remember();
+        return;
+      }
+      const isOtherWorkspace = before.directory !== directory;
       isShown = true;
       lastSubagentRequest = 0;
       lastPreviewKey = "";
-      pendingSubagent = undefined;
-      pendingTab = undefined;
+      pendingFocus = undefined;
       dropChildPreviews();
       clearOpenSubagentPanels();
-      const remembered = getSessionTabState(place.directory, place.sessionID);
+      const remembered = getSessionTabState(directory, sessionID);
       const kept = isOtherWorkspace ? { ...before.tabs, terminals: [] } : before.tabs;
       const restored = model.restoreTabs(kept, remembered, {
-        directory: place.directory,
+        directory,
         beginAttempt: host().onBeginPreviewRequest,
         nextRequestID,
       });
-      state.set({ ...place, tabs: restored, isMenuOpen: false });
+      state.set({ ...place, owner: `${directory}:${sessionID}`, tabs: restored, isMenuOpen: false });
       if (restored.activeTab === "diff") refreshChanges();
     },
     dispose() {
@@ -359,8 +388,9 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       const resolved = resolutions.filter(({ resolution }) => resolution.kind === "resolved");
       for (const { target, resolution } of resolved) {
         if (resolution.kind !== "resolved") continue;
-        pendingSubagent = target.partID;
         open((now) => model.openSubagent(now, { ...target, ...resolution.target }));
+        const { activeTab } = tabs();
+        if (activeTab !== null) focusWhenDrawn(activeTab, () => focusSubagentDockTab(target.partID));
       }
       if (resolved.length > 0) host().onSubagentRequestResolved(id);
       host().onSubagentRequestHandled(id);
@@ -384,15 +414,8 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       previewUnder({ request, source: "assistant", scope: "workspace" }, attempt);
     },
 
-    focusPendingTab() {
-      const { activeTab, subagentTabs } = tabs();
-      const subagent = subagentTabs.find(({ id }) => id === activeTab)?.target.partID;
-      if (pendingSubagent !== undefined && pendingSubagent === subagent && focusSubagentDockTab(subagent)) {
-        pendingSubagent = undefined;
-      }
-      if (pendingTab !== undefined && pendingTab === activeTab && focusRightPanelTab(pendingTab)) {
-        pendingTab = undefined;
-      }
+    focusOpened() {
+      if (pendingFocus?.()) pendingFocus = undefined;
     },
     setPreviewOwner(owner) {
       dropChildPreviews();
@@ -429,6 +452,14 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
 }
 
 export const LAUNCHER_ATTRIBUTE = "data-right-panel-launcher";
+
+function focusTerminal(ptyID: string): boolean {
+  const input = document.querySelector<HTMLElement>(
+    `[data-testid="terminal-panel"][data-pty-id="${CSS.escape(ptyID)}"] textarea`,
+  );
+  input?.focus({ preventScroll: true });
+  return input !== null;
+}
 
 /** To the next tab, or back to where the closed one was opened. */
 function moveFocusAfterClose(next: string | null, subagentPartID: string | undefined): void {

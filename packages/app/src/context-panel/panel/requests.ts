@@ -6,6 +6,9 @@ import type {
   WorkflowChildTarget,
 } from "../../state/paneRequests";
 
+/** A request of the panel's review. Its id tells it from an earlier one of the same content. */
+export type ReviewRequest = OpenChangesRequest & { readonly id: number };
+
 /** One try to show a file. What comes back for an older one, or for another workspace, is dropped. */
 export interface PreviewAttempt {
   readonly requestID: number;

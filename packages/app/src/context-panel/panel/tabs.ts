@@ -4,8 +4,7 @@ import { activateSubagentTab, openSubagentTab, retitleSubagentTab, type Subagent
 import type { SessionTabState } from "../../state/viewMemory";
 import { normalizeBrowserAddress, showsAddress } from "../browser/address";
 import type { MarkdownMode, PreviewSelection } from "../preview/records";
-import type { ReviewRequest } from "../review/ChangesReviewPane";
-import type { PreviewAttempt } from "./requests";
+import type { PreviewAttempt, ReviewRequest } from "./requests";
 
 /**
  * The tabs of the right-hand panel: which there are, in which order, and what follows when one is opened or closed.
@@ -261,6 +260,16 @@ export function updateBrowserTab(
   return { ...tabs, browserTabs: tabs.browserTabs.map((each) => (each.id === id ? next : each)) };
 }
 
+export function activeFileTab({ fileTabs, activeTab }: PanelTabs): FileTab | undefined {
+  return fileTabs.find(({ id }) => id === activeTab);
+}
+
+/** Whether other files are listed beside the shown one. */
+export function isFileBrowserVisible(tabs: PanelTabs): boolean {
+  const file = activeFileTab(tabs);
+  return file?.selection ? file.fileBrowserVisible === true : tabs.fileBrowserVisible;
+}
+
 export function updateFileTab(
   tabs: PanelTabs,
   id: string | null,
@@ -352,20 +361,21 @@ export function closeTab(tabs: PanelTabs, id: string): ClosedTab | undefined {
 
 // Remembering
 
-/** What the page remembers of a session's tabs. Folders outside and workflow children don't come back. */
+/** What the page remembers of a session's tabs. Workflow children don't come back. */
 export function rememberedTabs(tabs: PanelTabs): SessionTabState {
   const isChild = tabs.workflowChildTabs.some(({ id }) => id === tabs.activeTab);
   return {
     tab: isChild ? "workflow" : tabs.activeTab,
     openedTools: tabs.openedTools,
-    fileTabs: tabs.fileTabs.map(({ id, title, titleKey, selection, html, markdownMode, fileBrowserVisible }) => ({
+    fileTabs: tabs.fileTabs.map(({ id, title, titleKey, selection, ...tab }) => ({
       id,
       title,
-      markdownMode,
+      markdownMode: tab.markdownMode,
       ...(titleKey && { titleKey }),
       ...(selection && { selection: rememberedSelection(selection) }),
-      ...(html !== undefined && { html }),
-      ...(fileBrowserVisible !== undefined && { fileBrowserVisible }),
+      ...(tab.html !== undefined && { html: tab.html }),
+      ...(tab.externalDirectory && { externalDirectory: tab.externalDirectory }),
+      ...(tab.fileBrowserVisible !== undefined && { fileBrowserVisible: tab.fileBrowserVisible }),
     })),
     browserTabs: tabs.browserTabs
       .filter(({ url }) => url !== "")

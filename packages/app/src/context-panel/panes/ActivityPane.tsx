@@ -1,17 +1,17 @@
 import { Activity, Check, CircleX, Flag, ListTodo, ShieldQuestion, SquareTerminal, Wrench } from "lucide-react";
 import { translate, translateDynamic } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { EMPTY_LIST, useBatchedRuntimeState, useRuntimeBoot } from "../../runtime/provider/hooks";
+import { EMPTY_LIST, useBatchedRuntimeState } from "../../runtime/provider/hooks";
 import { BrandMark } from "../../ui/brand/BrandMark";
 import { type ActivityTraceItem, activityTraceMeta, buildActivityTrace } from "./activityTrace";
+import type { PaneProps } from "./paneProps";
 import "./panes.css";
 
 const KIND_ICONS = { todo: ListTodo, tool: Wrench, permission: ShieldQuestion, shell: SquareTerminal, goal: Flag };
 
 /** What the session is doing and has done, newest first. */
-export function ActivityTracePane({ sessionID }: { readonly sessionID?: string | undefined }) {
+export function ActivityTracePane({ directory, sessionID }: PaneProps) {
   useLocale();
-  const { directory } = useRuntimeBoot();
   const { items, isBusy } = useBatchedRuntimeState((state) => {
     const instance = state.instances[directory];
     if (!instance || !sessionID) return { items: EMPTY_LIST, isBusy: false };

@@ -2,8 +2,9 @@ import type { TodoItem } from "@ostrel/protocol/engine";
 import { Check, Circle, ListChecks } from "lucide-react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { EMPTY_LIST, useBatchedRuntimeState, useRuntimeBoot } from "../../runtime/provider/hooks";
+import { EMPTY_LIST, useBatchedRuntimeState } from "../../runtime/provider/hooks";
 import { BrandMark } from "../../ui/brand/BrandMark";
+import type { PaneProps } from "./paneProps";
 import "./panes.css";
 
 export interface PlanModel {
@@ -22,9 +23,8 @@ export function planModel(all: readonly TodoItem[]): PlanModel {
   };
 }
 
-export function PlanPane({ sessionID }: { readonly sessionID?: string | undefined }) {
+export function PlanPane({ directory, sessionID }: PaneProps) {
   useLocale();
-  const { directory } = useRuntimeBoot();
   const all = useBatchedRuntimeState(
     (state) => (sessionID && state.instances[directory]?.todos[sessionID]) || EMPTY_LIST,
   );

@@ -1,5 +1,5 @@
 import { SquareTerminal } from "lucide-react";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { findShellRunGroupKey } from "../../activity/model/backgroundShells";
 import {
   filterShellRunGroups,
@@ -9,19 +9,21 @@ import {
 } from "../../activity/model/shellRuns";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { EMPTY_LIST, useBatchedRuntimeState, useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { EMPTY_LIST, useBatchedRuntimeState, useRuntime } from "../../runtime/provider/hooks";
 import { clearFocusedTask, onFocusTask, peekFocusedTask } from "../../state/paneRequests";
 import { Button } from "../../ui/Button";
 import { Check } from "../../ui/Choice";
 import { useSecondClock } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
 import { mayHaveHappened } from "../../util/engineHttp";
+import { createStore, perOwner } from "../../util/store";
+import type { PaneProps } from "./paneProps";
 import "./panes.css";
 
 /** Commands that run beside the conversation. Runs of the same command are one task. */
-export function SideTasksPane({ sessionID }: { readonly sessionID?: string | undefined }) {
+export function SideTasksPane({ directory, sessionID }: PaneProps) {
   useLocale();
-  const { directory } = useRuntimeBoot();
   const shells = useBatchedRuntimeState((state) => {
     const all = state.instances[directory]?.shells ?? EMPTY_LIST;
     return sessionID ? all.filter((shell) => shell.sessionID === sessionID) : all;
@@ -39,7 +41,7 @@ export function SideTasksPane({ sessionID }: { readonly sessionID?: string | und
   return (
     <section className="side-tasks" data-testid="side-tasks">
       <div className="side-tasks-toolbar">
-        <span className="grow">
+        <span className="side-tasks-count">
           {running > 0 ? translate("tasks.running", { n: running }) : translate("tasks.idle")}
         </span>
         <Filter label={translate("tasks.hideDone")} checked={runningOnly} onChange={setRunningOnly} />
@@ -48,6 +50,7 @@ export function SideTasksPane({ sessionID }: { readonly sessionID?: string | und
       {shown.map((group) => (
         <SideTaskItem
           key={group.key}
+          directory={directory}
           group={group}
           expanded={group.key === expandedKey}
           onToggle={() => setExpandedKey((key) => (key === group.key ? undefined : group.key))}
@@ -85,21 +88,18 @@ function useTaskFocus(groups: readonly ShellRunGroup[], expand: (key: string) =>
 
 type TerminateState = "pending" | "accepted" | "failed" | "unknown";
 
-/** Ends a command. What became of the request belongs to that one run. */
+const terminations = perOwner((_runtime: EngineRuntime) => createStore<ReadonlyMap<string, TerminateState>>(new Map()));
+
+/** Ends a command. What became of the request belongs to that one run, and is known as long as the page lives. */
 function useTerminate(directory: string, shellID: string) {
   const runtime = useRuntime();
-  const token = useMemo(() => ({ runtime, directory, shellID, isLive: true }), [runtime, directory, shellID]);
-  const [held, setHeld] = useState<{ readonly token: object; readonly state: TerminateState }>();
-  useEffect(() => {
-    token.isLive = true;
-    return () => {
-      token.isLive = false;
-    };
-  }, [token]);
-  const state = held?.token === token ? held.state : undefined;
+  const known = terminations(runtime);
+  const key = `${directory}\0${shellID}`;
+  const read = () => known.getSnapshot().get(key);
+  const state = useSyncExternalStore(known.subscribe, read);
   const terminate = async () => {
-    if (!token.isLive || state === "pending") return;
-    const show = (next: TerminateState) => token.isLive && setHeld({ token, state: next });
+    if (read() === "pending") return;
+    const show = (next: TerminateState) => known.update((all) => new Map(all).set(key, next));
     show("pending");
     try {
       await runtime.api.killShell(directory, shellID);
@@ -114,12 +114,13 @@ function useTerminate(directory: string, shellID: string) {
 const FEEDBACK = { accepted: "tasks.killAccepted", failed: "tasks.killFailed", unknown: "tasks.killUnknown" } as const;
 
 interface SideTaskItemProps {
+  readonly directory: string;
   readonly group: ShellRunGroup;
   readonly expanded: boolean;
   readonly onToggle: () => void;
 }
 
-function SideTaskItem({ group, expanded, onToggle }: SideTaskItemProps) {
+function SideTaskItem({ directory, group, expanded, onToggle }: SideTaskItemProps) {
   const { display, displayOutcome, description, attemptCount, resolved } = group;
   const { id, status, type, startedAt, exitedAt } = display;
   const isRunning = status === "running";
@@ -140,20 +141,20 @@ function SideTaskItem({ group, expanded, onToggle }: SideTaskItemProps) {
         {attempts && <small>{attempts}</small>}
         <small className="num">{meta}</small>
       </button>
-      {expanded && <SideTaskDetail group={group} meta={meta} attempts={attempts} />}
+      {expanded && <SideTaskDetail directory={directory} group={group} meta={meta} attempts={attempts} />}
     </div>
   );
 }
 
 interface SideTaskDetailProps {
+  readonly directory: string;
   readonly group: ShellRunGroup;
   readonly meta: string;
   readonly attempts: string | undefined;
 }
 
-function SideTaskDetail({ group, meta, attempts }: SideTaskDetailProps) {
+function SideTaskDetail({ directory, group, meta, attempts }: SideTaskDetailProps) {
   const { id, command, status, type } = group.display;
-  const { directory } = useRuntimeBoot();
   const output = useBatchedRuntimeState((state) => state.instances[directory]?.shellOutput[id] ?? "");
   const { state, terminate } = useTerminate(directory, id);
   const isRunning = status === "running";

@@ -37,7 +37,7 @@ export interface FilePreviewBodyProps {
   readonly invalidated: boolean;
   readonly isMarkdown: boolean;
   readonly markdownMode: MarkdownMode;
-  /** A link of a rendered text to another file. */
+  /** A link of a rendered text to another file, as its absolute path. */
   readonly onWorkspacePreview: (reference: string) => void;
   readonly onClose?: (() => void) | undefined;
   readonly expanded: boolean;
@@ -209,14 +209,15 @@ const NO_PATHS: readonly string[] = [];
 function MarkdownFile({ file, loadKey, entry, selection, onWorkspacePreview }: FileViewProps) {
   const engine = getEngineFiles(useRuntime());
   const { directory, scope, workspaceGeneration, invalidationRequestID } = selection;
-  const verifier = useWorkspaceReferenceVerifier(directory, NO_PATHS, loadKey);
+  const documentPath = scope === "external" ? undefined : entry.absolutePath;
+  const verifier = useWorkspaceReferenceVerifier(directory, NO_PATHS, loadKey, { documentPath });
   const loadImage = useCallback((path: string) => loadMarkdownImage(engine, directory, path), [engine, directory]);
   const workspace =
-    scope === "external"
+    documentPath === undefined
       ? {}
       : {
           workspaceDirectory: directory,
-          workspaceFilePath: entry.absolutePath,
+          workspaceFilePath: documentPath,
           workspaceImageCacheKey: `${workspaceGeneration}\0${invalidationRequestID}`,
           workspaceImageLoader: loadImage,
           onWorkspacePreview,

@@ -19,6 +19,8 @@ test.each<[string, LoadedFile, string, string]>([
   ["a web page", text("<p>", "text/html"), "a.htm", "html"],
   ["a picture", base64(8_000_000, "image/png; x=y"), "a.png", "image"],
   ["a huge picture", base64(8_000_001, "image/png"), "a.png", "preview.tooLarge"],
+  ["a web page of another kind", text("<p>", "application/xhtml+xml"), "a.xhtml", "html"],
+  ["a feed", text("<feed>", "application/atom+xml; charset=utf-8"), "a.atom", "code"],
   ["SVG, which could run scripts", text("<svg>", "image/svg+xml"), "a.svg", "preview.unsupportedBinary"],
   ["a PDF", base64(10, "application/pdf"), "a.pdf", "pdf"],
   ["a PDF of another type", base64(10, "application/octet-stream"), "a.pdf", "office"],

@@ -26,10 +26,13 @@ export interface LoadedFile extends FileContent {
 const ANSWER_FRAME_BYTES = 1024;
 const CACHE_ENTRIES = 24;
 const CACHE_MAX_AGE_MS = 10_000;
+const CACHE_MAX_CHARS = 64 * 1024 * 1024;
 
 /** What was on show a moment ago comes back at once, while it is read again. */
 export const PREVIEW_CONTENT_CACHE = createLruCache<string, LoadedFile>({
   entries: CACHE_ENTRIES,
+  weight: CACHE_MAX_CHARS,
+  weigh: ({ content }) => content.length,
   maxAge: CACHE_MAX_AGE_MS,
 });
 
@@ -57,7 +60,7 @@ const TEXT_TYPES: ReadonlySet<string> = new Set(
 /** Without a type a file counts as text. */
 function isTextualMime(mime: string): boolean {
   const type = plainMimeType(mime);
-  return type === "" || type.startsWith("text/") || type.endsWith("+json") || TEXT_TYPES.has(type);
+  return type === "" || /^text\/|\+(?:json|xml)$/.test(type) || TEXT_TYPES.has(type);
 }
 
 /** The host reads for this window only what belongs to its workspace or was granted to it. */

@@ -1,18 +1,16 @@
 import { useState } from "react";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import type { OpenChangesRequest } from "../../state/paneRequests";
 import { ReviewActiveContext } from "../diff/reviewContext";
+import type { ReviewRequest } from "../panel/requests";
 import { LastTurnChangesView } from "./LastTurnChanges";
 import { ToolCallChangesView } from "./ToolCallChanges";
 import type { ToolCallRequest } from "./turnDiffs";
 import { UncommittedChangesView } from "./UncommittedChanges";
 import "./ChangesReview.css";
 
-/** A request of the panel. Its id tells it from an earlier one of the same content. */
-export type ReviewRequest = OpenChangesRequest & { readonly id: number };
-
 export interface ChangesReviewPaneProps {
+  readonly directory: string;
   readonly active?: boolean;
   readonly sessionID: string | undefined;
   readonly onWorkspacePreview: (path: string) => void;
@@ -64,7 +62,7 @@ function followSession(state: ReviewState, sessionID: string | undefined): Revie
 
 /** What has changed, file by file: since the last commit, in a turn, or by a single call. */
 export function ChangesReviewPane(props: ChangesReviewPaneProps) {
-  const { active = true, sessionID, onWorkspacePreview, request, fileBrowserVisible = true } = props;
+  const { directory, active = true, sessionID, onWorkspacePreview, request, fileBrowserVisible = true } = props;
   useLocale();
   const [held, setHeld] = useState<ReviewState>({ ...INITIAL_REVIEW, sessionID });
   let state = held;
@@ -77,8 +75,7 @@ export function ChangesReviewPane(props: ChangesReviewPaneProps) {
 
   const showUncommitted = () => setHeld((last) => applyReviewRequest(last, { scope: "uncommitted" }));
   const showLatestTurn = () => setHeld((last) => applyReviewRequest(last, { scope: "lastTurn" }));
-  const { directory } = useRuntimeBoot();
-  const shared = { directory, onWorkspacePreview, fileBrowserVisible, showUncommitted, showLatestTurn };
+  const shared = { directory, sessionID, onWorkspacePreview, fileBrowserVisible, showUncommitted, showLatestTurn };
   const { scope, uncommitted, lastTurn, toolCall } = state;
   return (
     <ReviewActiveContext value={active}>
@@ -96,7 +93,6 @@ export function ChangesReviewPane(props: ChangesReviewPaneProps) {
         ) : (
           <LastTurnChangesView
             {...shared}
-            sessionID={sessionID}
             turnID={lastTurn.turnID}
             requestedPath={lastTurn.path}
             requestRevision={lastTurn.revision}

@@ -15,7 +15,6 @@ import type { UncommittedChangesViewProps } from "./UncommittedChanges";
 import { useReviewFiles } from "./useReviewFiles";
 
 export interface LastTurnChangesViewProps extends UncommittedChangesViewProps {
-  readonly sessionID: string | undefined;
   readonly turnID?: string | undefined;
 }
 

@@ -1,7 +1,7 @@
-import { ChevronDown, GitBranch } from "lucide-react";
+import { Check, ChevronDown, GitBranch } from "lucide-react";
 import { type ReactNode, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
-import { type FileChangeEntry, summarizeFileChanges } from "../../thread/models/fileChanges";
+import { type FileChangeEntry, sumFileChanges } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
 import { ChangeCounts } from "../../ui/ChangeCounts";
 import { Menu, MenuItem } from "../../ui/Menu";
@@ -19,7 +19,7 @@ export interface ReviewScopeToolbarProps {
 
 export function ReviewScopeToolbar(props: ReviewScopeToolbarProps) {
   const { scope, files, branch, action, showUncommitted, showLatestTurn } = props;
-  const { changeCount, additions, deletions, countsUnavailable } = summarizeFileChanges(files);
+  const { changeCount, additions, deletions, countsUnavailable } = sumFileChanges(files);
   return (
     <div className="review-bar">
       <ScopePicker scope={scope} showUncommitted={showUncommitted} showLatestTurn={showLatestTurn} />
@@ -50,6 +50,7 @@ type ScopePickerProps = Pick<ReviewScopeToolbarProps, "scope" | "showUncommitted
 function ScopePicker({ scope, showUncommitted, showLatestTurn }: ScopePickerProps) {
   const trigger = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
+  const mark = (each: string) => (each === scope ? <Check className="i i-s" /> : <span className="i i-s" />);
   return (
     <>
       <Button
@@ -77,13 +78,19 @@ function ScopePicker({ scope, showUncommitted, showLatestTurn }: ScopePickerProp
           data-ostrel-menu="review"
         >
           <MenuItem
+            icon={mark("uncommitted")}
             checked={scope === "uncommitted"}
             hint={translate("wb.review.workingTree")}
             onSelect={showUncommitted}
           >
             {translate("diff.uncommitted")}
           </MenuItem>
-          <MenuItem checked={scope === "lastTurn"} hint={translate("wb.review.previousTask")} onSelect={showLatestTurn}>
+          <MenuItem
+            icon={mark("lastTurn")}
+            checked={scope === "lastTurn"}
+            hint={translate("wb.review.previousTask")}
+            onSelect={showLatestTurn}
+          >
             {translate("diff.lastTurn")}
           </MenuItem>
         </Menu>

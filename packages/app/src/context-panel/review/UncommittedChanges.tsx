@@ -1,10 +1,11 @@
 import { Check } from "lucide-react";
 import { type FormEvent, useCallback, useMemo, useState } from "react";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
 import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { fileStatusFingerprint, gitStatusDirectory, refreshWorkspaceFileStatus } from "../../runtime/store/gitStatus";
 import { reconcileCommitSelection } from "../../thread/models/changes";
-import { type FileChangeEntry, fileStatusToChange, summarizeFileChanges } from "../../thread/models/fileChanges";
+import { type FileChangeEntry, summarizeFileStatus } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
 import { Empty } from "../../ui/Progress";
 import { pathBaseName } from "../../util/paths";
@@ -19,6 +20,7 @@ import "./ChangesReview.css";
 
 export interface UncommittedChangesViewProps {
   readonly directory: string;
+  readonly sessionID: string | undefined;
   readonly onWorkspacePreview: (path: string) => void;
   readonly fileBrowserVisible: boolean;
   readonly requestedPath?: string | undefined;
@@ -45,7 +47,7 @@ function useUncommittedFiles(directory: string): readonly FileChangeEntry[] {
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the store's list is changed in place
   return useMemo(
-    () => summarizeFileChanges((store.get().instances[directory]?.fileStatus ?? []).map(fileStatusToChange)).files,
+    () => summarizeFileStatus(store.get().instances[directory]?.fileStatus ?? []).files,
     [store, directory, fingerprint],
   );
 }
@@ -84,13 +86,9 @@ function useCommitSelection(files: readonly FileChangeEntry[], reviewDirectory: 
   return { checked: current.checked, toggle };
 }
 
-function messageOf(error: unknown, fallback: string): string {
-  return error instanceof Error ? error.message : fallback;
-}
-
 /** What isn't committed yet: to be read, committed in parts, or discarded as a whole. */
 export function UncommittedChangesView(props: UncommittedChangesViewProps) {
-  const { directory, onWorkspacePreview, fileBrowserVisible, requestedPath, requestRevision } = props;
+  const { directory, sessionID, onWorkspacePreview, fileBrowserVisible, requestedPath, requestRevision } = props;
   const runtime = useRuntime();
   const reviewDirectory = useReviewDirectory(directory);
   const files = useUncommittedFiles(directory);
@@ -105,14 +103,14 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const text = message.trim();
   const canCommit = text !== "" && checkedPaths.length > 0 && !busy;
 
-  const run = async (kind: "commit" | "discard", change: () => Promise<string | undefined>, failure: string) => {
+  const run = async (kind: "commit" | "discard", change: () => Promise<string | undefined>) => {
     setBusy(kind);
     setNotice(undefined);
     try {
       const done = await change();
       if (done) setNotice({ text: done, isError: false });
     } catch (error) {
-      setNotice({ text: messageOf(error, failure), isError: true });
+      setNotice({ text: requestFailureText(error), isError: true });
     }
     // After a failure too: part of the work may have been done.
     await refreshWorkspaceFileStatus(runtime, directory);
@@ -126,7 +124,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       setMessage("");
       return `${translate("git.committed")} ${hash}`;
     };
-    void run("commit", commitChecked, translate("git.commitFailed"));
+    void run("commit", commitChecked);
   };
   const discard = () => {
     const discardAll = async () => {
@@ -136,7 +134,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       );
       return undefined;
     };
-    if (!busy) void run("discard", discardAll, translate("git.discardFailed"));
+    if (!busy) void run("discard", discardAll);
   };
 
   const noticeLine = notice && (
@@ -161,7 +159,12 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         branch={branch}
         // Another list of files is another question.
         action={
-          <DiscardControl key={listKey(files)} fileCount={files.length} busy={busy !== undefined} onDiscard={discard} />
+          <DiscardControl
+            key={JSON.stringify(files)}
+            fileCount={files.length}
+            busy={busy !== undefined}
+            onDiscard={discard}
+          />
         }
       />
       <ReviewWorkspace
@@ -169,6 +172,8 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         rootFiles={files}
         workspaceName={pathBaseName(reviewDirectory)}
         workspaceDirectory={reviewDirectory}
+        composerDirectory={directory}
+        sessionID={sessionID}
         activePath={review.activePath}
         query={review.query}
         checked={checked}
@@ -233,12 +238,6 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       {noticeLine}
     </>
   );
-}
-
-function listKey(files: readonly FileChangeEntry[]): string {
-  return files
-    .map(({ path, status, additions, deletions }) => [path, status, additions, deletions].join("\0"))
-    .join("\n");
 }
 
 type ScopeBarProps = Pick<UncommittedChangesViewProps, "showUncommitted" | "showLatestTurn"> &

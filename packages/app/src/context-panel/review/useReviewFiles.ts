@@ -19,6 +19,14 @@ export interface ReviewFiles extends ReviewScrollAlignment {
   readonly activePath: string | undefined;
 }
 
+/** Requests may spell a path in another way than git. */
+function findRequested(files: readonly FileChangeEntry[], requested = ""): FileChangeEntry | undefined {
+  const wanted = normalizeChangedFilePath(requested);
+  return (
+    files.find(({ path }) => path === requested) ?? files.find(({ path }) => normalizeChangedFilePath(path) === wanted)
+  );
+}
+
 /** Which of the changed files are listed, and which one is on show. */
 export function useReviewFiles(input: ReviewFilesInput): ReviewFiles {
   const { files, requestedPath, requestRevision, owner = "" } = input;
@@ -39,8 +47,7 @@ export function useReviewFiles(input: ReviewFilesInput): ReviewFiles {
   const { scrollToPath } = alignment;
   useEffect(() => {
     if (handledRevision.current === requestRevision) return;
-    const wanted = requestedPath === undefined ? undefined : normalizeChangedFilePath(requestedPath);
-    const target = files.find(({ path }) => path === wanted) ?? files[0];
+    const target = findRequested(files, requestedPath) ?? files[0];
     if (!target) return;
     handledRevision.current = requestRevision;
     setChosenPath(target.path);

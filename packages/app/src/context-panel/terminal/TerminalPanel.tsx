@@ -9,6 +9,8 @@ export interface TerminalPanelProps {
   readonly ptyID: string;
   /** On show. */
   readonly active: boolean;
+  /** It is on show and takes keys. */
+  readonly onShown: () => void;
 }
 
 export default function TerminalPanel(props: TerminalPanelProps) {
@@ -19,7 +21,7 @@ export default function TerminalPanel(props: TerminalPanelProps) {
   );
 }
 
-function TerminalView({ directory, ptyID, active }: TerminalPanelProps) {
+function TerminalView({ directory, ptyID, active, onShown }: TerminalPanelProps) {
   const runtime = useRuntime();
   const host = useRef<HTMLDivElement>(null);
   const [session, setSession] = useState<TerminalSession>();
@@ -36,7 +38,10 @@ function TerminalView({ directory, ptyID, active }: TerminalPanelProps) {
     setSession(made);
     return made.dispose;
   }, [runtime, directory, ptyID]);
-  useEffect(() => session?.setActive(active), [session, active]);
+  useEffect(() => {
+    session?.setActive(active);
+    if (session && active) onShown();
+  }, [session, active, onShown]);
   return (
     <>
       <div ref={host} className="terminal-host" />

@@ -18,6 +18,8 @@ import {
 import { createTerminalContextMenu } from "./terminalMenu";
 
 const RESIZE_DELAY_MS = 150;
+/** About what the output that waits for a hidden terminal holds. */
+const SCROLLBACK_LINES = 50_000;
 
 declare global {
   /** The terminal on show, for tests and for help from the console. */
@@ -63,7 +65,7 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   const { host, runtime, directory, ptyID, onMenuError } = parts;
   const font = readTerminalFont(host);
   const theme = readTerminalTheme(host);
-  const terminal = new Terminal({ ...font, cursorBlink: false, theme });
+  const terminal = new Terminal({ ...font, cursorBlink: false, scrollback: SCROLLBACK_LINES, theme });
   const fitAddon = new FitAddon();
   terminal.loadAddon(fitAddon);
   terminal.loadAddon(

@@ -18,8 +18,8 @@ import {
   pdfTrailingSpace,
   readPdfViewport,
   scrollToPdfViewport,
-  zoomBy,
 } from "./pdfLayout";
+import { zoomBy } from "./zoom";
 import "./PdfDocumentView.css";
 
 export interface PdfDocumentViewProps {

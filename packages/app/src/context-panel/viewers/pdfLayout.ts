@@ -8,16 +8,6 @@ const PANE_MARGIN = 48;
 /** So that the last page can stand at the top as well. */
 const TRAILING_SPACE_LEFT = 56;
 
-export interface ZoomRange {
-  readonly min: number;
-  readonly max: number;
-  readonly step: number;
-}
-
-export function zoomBy(zoom: number, steps: number, { min, max, step }: ZoomRange): number {
-  return Math.min(max, Math.max(min, Math.round((zoom + steps * step) * 100) / 100));
-}
-
 export function pdfPageWidth(paneWidth: number, zoom: number): number {
   return Math.min(MAX_PAGE_WIDTH, Math.max(MIN_PAGE_WIDTH, paneWidth - PANE_MARGIN)) * zoom;
 }

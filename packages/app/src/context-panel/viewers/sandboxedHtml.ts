@@ -11,11 +11,11 @@ export function buildSandboxedDocument(html: string): string {
   return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${HTML_PREVIEW_CONTENT_POLICY}"><style>${BODY_STYLE}</style></head><body>${html}</body></html>`;
 }
 
-/** What a page names of the network. Each looks only inside one tag or one rule, so that long texts stay cheap. */
+/** What a page names of the network. Each looks only as far as the next tag, and once at each space: texts are long. */
 const EXTERNAL_HTML_RESOURCE_PATTERNS: readonly RegExp[] = [
-  /<[a-z][a-z0-9-]*\s(?:[^>]*\s)?src\s*=\s*["']?\s*(?:https?:)?\/\//i,
-  /<link\s(?:[^>]*\s)?href\s*=\s*["']?\s*(?:https?:)?\/\//i,
-  /url\(\s*["']?\s*(?:https?:)?\/\//i,
+  /<[a-z][a-z0-9-]*\s(?:[^<>]*\s)?src\s*=\s*(?:["']\s*)?(?:https?:)?\/\//i,
+  /<link\s(?:[^<>]*\s)?href\s*=\s*(?:["']\s*)?(?:https?:)?\/\//i,
+  /url\(\s*(?:["']\s*)?(?:https?:)?\/\//i,
   /@import\s+["']\s*(?:https?:)?\/\//i,
 ];
 

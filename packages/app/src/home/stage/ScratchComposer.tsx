@@ -1,6 +1,6 @@
 import { ArrowUp, X } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from "react";
-import { errorMessageText } from "../../i18n/requestFailures";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { BrandMark } from "../../ui/brand/BrandMark";
@@ -47,7 +47,7 @@ export function useScratch({ workspaceAvailable, request, onSend, onAddWorkspace
       setText("");
       setOpen(false);
     } catch (failure) {
-      setError(errorMessageText(failure) || translate("conversation.sendFailed"));
+      setError(requestFailureText(failure));
     } finally {
       isBusy.current = false;
       setSending(false);

@@ -43,7 +43,6 @@ export const prompts = {
   "approval.feedbackCancel": ["取消编辑", "Cancel editing"],
   "approval.replyPending": ["正在提交并核对请求状态…", "Submitting and confirming request status…"],
   "approval.replyStale": ["此权限请求已变化，请核对后重试。", "This permission request has changed. Check it and retry."],
-  "approval.replyFailed": ["回复失败，说明已保留，请重试。", "Reply failed; explanation kept. Please retry."],
   "approval.permission": ["权限请求", "Permission request"],
   "approval.sourceAgent": ["@{agent} · {description}", "@{agent} · {description}"],
   "question.autoSkipped": ["这次提问已关闭，未提交回答。", "This question was closed without submitting an answer."],

@@ -32,7 +32,6 @@ export const shell = {
   "shell.projectUnknown": ["无法识别该项目。", "This project could not be identified."],
   "shell.galaxyTargetMissing": ["目标星群已不存在。", "The target group no longer exists."],
   "shell.questionUpdated": ["问题已变化，请重新核对你的回答", "The question changed. Review your answers again"],
-  "shell.answerFailed": ["回答未发送，请重试", "Your answer was not sent. Please try again"],
   "shell.timelineStalled": ["历史游标没有前进，请刷新重试", "History did not advance. Refresh and try again"],
   "shell.timelineFailed": ["加载历史记录失败，请重试", "Could not load history. Please try again"],
   "shell.desktopQuestion": ["Orvane 有个问题", "Orvane has a question"],

@@ -20,6 +20,7 @@ export const transcript = {
   "message.imagePreview": ["预览图片 {name}", "Preview image {name}"],
   "message.imagePreviewClose": ["关闭图片预览", "Close image preview"],
   "message.imagePreviewFallback": ["图片附件", "Image attachment"],
+  "message.showRemoteImage": ["显示来自 {host} 的图片", "Show pictures from {host}"],
   "message.imagePreviewOpen": ["点击放大", "Click to enlarge"],
   "message.documentAttachment": ["文档附件 {name}", "Document attachment {name}"],
   "message.attachmentOpenSystem": ["使用系统应用打开附件 {name}", "Open attachment {name} with the system app"],

@@ -1,7 +1,8 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
 import { translate } from "../../i18n/translate";
 import { isInlineImageMime, MAX_IMAGE_PREVIEW_BASE64_CHARS, plainMimeType } from "../../util/fileKinds";
-import { decodeReferenceText, joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
+import { decodeRelativeLink, joinWorkspacePath, resolveRelativeLink, workspaceRelativePath } from "../../util/paths";
+import { loadWantedImages, waitingImageHost } from "../html/remoteImages";
 
 /** Images in rendered text. Those of a workspace file come through a loader, since the page can't fetch them. */
 
@@ -18,29 +19,10 @@ const ERROR = "data-ostrel-markdown-image-error";
 const PLACEHOLDER = "data:image/gif;base64,R0lGODlhAQABAAD/ACwAAAAAAQABAAACADs=";
 const IMAGE_FILE = /\.(?:avif|gif|jpe?g|png|webp)$/i;
 
-/** The source with all percent-encoding undone, when it is a plain path beside the document. */
-function decodeRelativeSource(source: string): string | undefined {
-  const decoded = decodeReferenceText(source.trim());
-  if (!decoded || /[\u0000-\u001f\u007f?#]/.test(decoded)) return undefined;
-  return /^(?:[/\\]|[A-Za-z][A-Za-z\d+.-]*:)/.test(decoded) ? undefined : decoded;
-}
-
-function isSafeRelativeImageSource(source: string): boolean {
-  return decodeRelativeSource(source) !== undefined;
-}
-
 /** A path below the workspace; nothing for what climbs out of it or isn't a picture. */
 export function resolveRelativeImagePath(baseDirectory: string, source: string): string | undefined {
-  const decoded = decodeRelativeSource(source);
-  if (decoded === undefined) return undefined;
-  const segments = baseDirectory.split("/").filter((segment) => segment !== "");
-  for (const segment of decoded.split(/[/\\]/)) {
-    if (segment === "" || segment === ".") continue;
-    if (segment !== "..") segments.push(segment);
-    else if (segments.pop() === undefined) return undefined;
-  }
-  const path = segments.join("/");
-  return IMAGE_FILE.test(path) ? path : undefined;
+  const path = resolveRelativeLink(baseDirectory, source);
+  return path !== undefined && IMAGE_FILE.test(path) ? path : undefined;
 }
 
 export interface MarkdownImageContext {
@@ -63,14 +45,17 @@ export function resolveMarkdownImagePath(
 
 /** Marks images for the viewer. With `parkWorkspaceSources` those beside the document wait for their loader. */
 export function markProseImages(root: Element, parkWorkspaceSources = false): void {
+  loadWantedImages(root);
   for (const image of root.querySelectorAll("img")) {
     if (image.closest("a, button")) continue;
+    const host = waitingImageHost(image);
+    if (host !== undefined) image.title = translate("message.showRemoteImage", { host });
     image.classList.add("prose-image");
     image.dataset["proseImage"] = "true";
     image.loading = "lazy";
     if (!image.alt) image.alt = translate("message.imagePreviewFallback");
     const source = image.getAttribute("src")?.trim() ?? "";
-    if (!parkWorkspaceSources || image.hasAttribute(SOURCE) || !isSafeRelativeImageSource(source)) continue;
+    if (!parkWorkspaceSources || image.hasAttribute(SOURCE) || decodeRelativeLink(source) === undefined) continue;
     image.setAttribute(SOURCE, source);
     image.setAttribute(STATE, "loading");
     image.src = PLACEHOLDER;

@@ -1,3 +1,4 @@
+import { htmlEscape } from "@ostrel/protocol/text";
 import { NOTHING_SETTLED, parseHtml, parseOpenEnd, type SettledHtml } from "./openEnd";
 import { preserveSelectionDuring } from "./selection";
 
@@ -37,6 +38,9 @@ export function applyHtmlPatch(
     return keepTemplate ? previous : { html };
   }
   const { template, settled = NOTHING_SETTLED } = previous;
+  if (keepTemplate && !preserveReferences && template && appendWords(previous.html, html, [element, template])) {
+    return { ...previous, html };
+  }
   const openEnd = keepTemplate && template ? parseOpenEnd(html, settled) : undefined;
   if (template && openEnd) {
     const patch = () => patchChildren(element, template, openEnd.template, preserveReferences, settled.skipped);
@@ -48,6 +52,44 @@ export function applyHtmlPatch(
   const before = whole ?? (previous.html === html ? next : parseHtml(previous.html));
   preserveSelectionDuring(element, () => patchChildren(element, before, next, preserveReferences));
   return keepTemplate ? { html, template: next } : { html };
+}
+
+/**
+ * Most appends only add words to the last text. Then these go into the page and into the template, and nothing has to be
+ * parsed or compared. Answers whether it was so.
+ */
+function appendWords(before: string, html: string, roots: readonly Node[]): boolean {
+  const end = startOfEndTags(before);
+  const endTags = before.slice(end);
+  if (!html.startsWith(before.slice(0, end)) || !html.endsWith(endTags)) return false;
+  const added = html.slice(end, html.length - endTags.length);
+  const last = before.slice(before.lastIndexOf(">", end - 1) + 1, end);
+  if (last.trim() === "" || /[<>&]/.test(added)) return false;
+  const texts = roots.map(lastText);
+  if (!texts.every((text) => text && htmlEscape(text.data) === last)) return false;
+  for (const text of texts) text?.appendData(added);
+  return true;
+}
+
+function startOfEndTags(html: string): number {
+  let start = html.length;
+  for (;;) {
+    let end = start;
+    while (/\s/.test(html.charAt(end - 1))) end -= 1;
+    const tag = html.charAt(end - 1) === ">" ? html.lastIndexOf("<", end - 1) : -1;
+    if (tag === -1 || html.charAt(tag + 1) !== "/") return start;
+    start = tag;
+  }
+}
+
+/** The last text that isn't blank, if nothing else stands behind it. */
+function lastText(root: Node): Text | undefined {
+  let node: Node | null = root.lastChild;
+  while (node) {
+    if (node instanceof Text && node.data.trim() !== "") return node;
+    node = node instanceof Text ? node.previousSibling : node.lastChild;
+  }
+  return undefined;
 }
 
 function patchNode(

@@ -67,7 +67,8 @@ const withoutSelection = new Set<Document>();
 function selectedRange(owner: Document): Range | undefined {
   if (withoutSelection.has(owner)) return undefined;
   const selection = owner.getSelection();
-  const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
+  const hasSelection = selection?.anchorNode && selection.rangeCount > 0;
+  const range = hasSelection ? selection.getRangeAt(0) : undefined;
   if (range && !range.collapsed) return range;
   withoutSelection.add(owner);
   queueMicrotask(() => withoutSelection.delete(owner));

@@ -3,11 +3,11 @@ import { isSelectionActive } from "./selection";
 
 /** Newly streamed text comes up from a lighter tone, in the conversation's public texts only. */
 
-const ALPHA = "--ostrel-streaming-text-alpha";
-const HIGHLIGHT_NAME = "ostrel-streaming-text";
-const START_ALPHA = 0.65;
-const FADE_MS = 120;
+/** From light to full: the style sheet has a colour for each. An animation would style the page anew in each frame. */
+const TONES = ["ostrel-streaming-text", "ostrel-streaming-text-2", "ostrel-streaming-text-3"] as const;
+const TONE_MS = 40;
 
+const CAN_FADE = typeof Highlight === "function" && "highlights" in CSS;
 const FADING_TEXTS =
   ".assistant-final-answer, .turn-activity-public-summary, .turn-activity-narration-row, .turn-public-update";
 const QUIET_TEXTS = ".reasoning, .preview-markdown";
@@ -15,31 +15,22 @@ const QUIET_TEXTS = ".reasoning, .preview-markdown";
 const UNFADED =
   'a, code, pre, blockquote, math, .katex, .shiki, button, input, textarea, select, option, summary, [role="button"], [role="link"], [role="textbox"], [role="checkbox"], [role="menuitem"], [contenteditable], [tabindex], [data-file-reference], [data-workspace-reference-candidate], [color]';
 
-/** One highlight paints the new text of all answers of a document. */
-const highlights = new WeakMap<Document, Highlight | null>();
-
-function highlightOf(owner: Document): Highlight | null {
-  const known = highlights.get(owner);
-  if (known !== undefined) return known;
-  const highlight = createHighlight();
-  highlights.set(owner, highlight);
-  return highlight;
+/** New text of one moment, and its tone by now. */
+interface NewText {
+  readonly ranges: readonly AbstractRange[];
+  tone: number;
 }
 
-function createHighlight(): Highlight | null {
-  const isSupported =
-    typeof Highlight === "function" &&
-    "highlights" in CSS &&
-    "registerProperty" in CSS &&
-    CSS.supports("color", "color-mix(in srgb, black 65%, transparent)");
-  if (!isSupported) return null;
-  try {
-    CSS.registerProperty({ name: ALPHA, syntax: "<number>", inherits: true, initialValue: "1" });
-  } catch (error) {
-    // Registered by an earlier document's module: as good.
-    if (!(error instanceof DOMException && error.name === "InvalidModificationError")) return null;
-  }
-  return new Highlight();
+/** The texts of all answers share the highlights. */
+function setTone(text: NewText, tone: number): void {
+  const [from, to] = [TONES[text.tone], TONES[tone]];
+  const old = from && CSS.highlights.get(from);
+  for (const range of text.ranges) old?.delete(range);
+  if (from && old?.size === 0) CSS.highlights.delete(from);
+  const highlight = to && (CSS.highlights.get(to) ?? new Highlight());
+  for (const range of text.ranges) highlight?.add(range);
+  if (to && highlight) CSS.highlights.set(to, highlight);
+  text.tone = tone;
 }
 
 export interface StreamingFade {
@@ -51,50 +42,36 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
   const owner = element.ownerDocument;
   const reducedMotion = watchMediaQuery("(prefers-reduced-motion: reduce)");
   let last: { readonly source: string; readonly rendered: string; readonly streaming: boolean } | undefined;
-  let ranges: Range[] = [];
-  let animations: Animation[] = [];
+  let fading: NewText[] = [];
+  let timer: ReturnType<typeof setTimeout> | undefined;
   let isDisposed = false;
 
   const isSuppressed = () => owner.hidden || reducedMotion.getSnapshot() || isSelectionActive(owner);
 
   function clear(): void {
-    for (const animation of animations) {
-      animation.onfinish = null;
-      animation.oncancel = null;
-      animation.cancel();
-    }
-    animations = [];
+    clearTimeout(timer);
+    timer = undefined;
+    for (const text of fading) setTone(text, TONES.length);
+    fading = [];
+  }
+
+  function brighten(): void {
+    for (const text of fading) setTone(text, text.tone + 1);
+    fading = fading.filter(({ tone }) => tone < TONES.length);
+    timer = fading.length > 0 ? setTimeout(brighten, TONE_MS) : undefined;
+  }
+
+  function start(newChars: number): void {
+    const ranges = newTextRanges(element, newChars);
     if (ranges.length === 0) return;
-    const highlight = highlightOf(owner);
-    for (const range of ranges) highlight?.delete(range);
-    ranges = [];
-    if (highlight?.size === 0 && CSS.highlights.get(HIGHLIGHT_NAME) === highlight)
-      CSS.highlights.delete(HIGHLIGHT_NAME);
+    const text = { ranges, tone: TONES.length };
+    setTone(text, 0);
+    fading.push(text);
+    timer ??= setTimeout(brighten, TONE_MS);
   }
 
   function onChange(): void {
     if (isSuppressed()) clear();
-  }
-
-  function start(newChars: number): void {
-    const highlight = highlightOf(owner);
-    if (!highlight) return;
-    ranges = newTextRanges(element, newChars);
-    if (ranges.length === 0) return;
-    for (const range of ranges) highlight.add(range);
-    CSS.highlights.set(HIGHLIGHT_NAME, highlight);
-    try {
-      // Not on the section: all that inherits the value is styled anew in each frame, a table of 500 rows too.
-      for (const parent of new Set(ranges.map(({ startContainer }) => startContainer.parentElement ?? element))) {
-        const animation = parent.animate({ [ALPHA]: [START_ALPHA, 1] }, { duration: FADE_MS, easing: "linear" });
-        animation.onfinish = clear;
-        animation.oncancel = clear;
-        animations.push(animation);
-      }
-    } catch {
-      // Without the animation the text would stay light.
-      clear();
-    }
   }
 
   owner.addEventListener("selectionchange", onChange);
@@ -107,12 +84,12 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
       const previous = last;
       const rendered = element.textContent;
       last = { source, rendered, streaming };
-      clear();
       const isGrowing = streaming && previous?.streaming && source.startsWith(previous.source);
-      if (!isGrowing || !element.isConnected || !element.closest(FADING_TEXTS) || element.closest(QUIET_TEXTS)) return;
-      if (isSuppressed()) return;
-      const offset = fadeStart(previous.rendered, rendered);
-      if (offset !== undefined) start(rendered.length - offset);
+      const offset = isGrowing ? fadeStart(previous.rendered, rendered) : undefined;
+      if (offset === undefined || isSuppressed()) clear();
+      else if (CAN_FADE && element.closest(FADING_TEXTS) && !element.closest(QUIET_TEXTS)) {
+        start(rendered.length - offset);
+      }
     },
     dispose() {
       isDisposed = true;
@@ -133,28 +110,18 @@ export function fadeStart(before: string, after: string): number | undefined {
   return before.slice(same).trim() === "" && after.slice(same).trim() !== "" ? same : undefined;
 }
 
-function newTextRanges(element: HTMLElement, newChars: number): Range[] {
-  const colorOf = (one: Element) => getComputedStyle(one).color;
-  const decisions = new Map<Element, boolean>();
-  const qualifies = (parent: Element) => {
-    const known = decisions.get(parent);
-    if (known !== undefined) return known;
-    const decision = isOrdinaryText(parent, element) && colorOf(parent) === colorOf(element);
-    decisions.set(parent, decision);
-    return decision;
-  };
+function newTextRanges(element: HTMLElement, newChars: number): AbstractRange[] {
   // From the end: what is new is short, what stands before it may be long.
-  const ranges: Range[] = [];
+  const ranges: AbstractRange[] = [];
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
   let node = lastText(walker);
   let left = newChars;
   while (node && left > 0) {
     const from = Math.max(0, node.length - left);
-    if (node.data.slice(from).trim() !== "" && node.parentElement && qualifies(node.parentElement)) {
-      const range = document.createRange();
-      range.setStart(node, from);
-      range.setEnd(node, node.length);
-      ranges.unshift(range);
+    if (node.data.slice(from).trim() !== "" && node.parentElement && isOrdinaryText(node.parentElement, element)) {
+      ranges.push(
+        new StaticRange({ startContainer: node, startOffset: from, endContainer: node, endOffset: node.length }),
+      );
     }
     left -= node.length;
     const previous = walker.previousNode();

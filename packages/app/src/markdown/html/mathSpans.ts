@@ -28,7 +28,9 @@ function nextUnescaped(text: string, delimiter: string, from: number, limit: num
 }
 
 const isSpace = (character: string) => /^\s$/.test(character);
-const isDigit = (character: string) => /^\d$/.test(character);
+/** "$n$th" and "$x$s" go on behind the formula; "$HOME/$PATH" and "$5-$10" have none. */
+const GOES_ON = /^(?!(?:st|nd|rd|ths?|e?s)(?!\w))\w/;
+const LONGEST_ENDING = 4;
 
 function matchDollarMath(text: string, start: number): MathSpan | Resume | undefined {
   const displayMode = text.startsWith("$$", start);
@@ -41,11 +43,10 @@ function matchDollarMath(text: string, start: number): MathSpan | Resume | undef
   if (close === undefined) return undefined;
   const after = close + delimiter.length;
   const isLoose = isSpace(text.charAt(close - 1));
-  // "$5 and $6 each": two prices.
-  if (!displayMode && isLoose && isDigit(text.charAt(open)) && isDigit(text.charAt(after))) return undefined;
-  if (isLoose && !isSpace(text.charAt(after)) && nextUnescaped(text, delimiter, after, limit) !== undefined) {
-    return { resumeAt: close };
-  }
+  const isOther = displayMode
+    ? isLoose && !isSpace(text.charAt(after)) && nextUnescaped(text, delimiter, after, limit) !== undefined
+    : isLoose !== isSpace(text.charAt(open)) || GOES_ON.test(text.slice(after, after + LONGEST_ENDING));
+  if (isOther) return { resumeAt: close };
   return makeSpan(text, start, after, delimiter.length, displayMode);
 }
 

@@ -1,7 +1,7 @@
 import { createMarkdownInstance, parseWithDefinitions } from "./lexing";
 import { fallbackDisplayMathHtml, type MathSegment } from "./math";
 import { collectReferenceDefinitions } from "./mathExtension";
-import type { MathRenderer } from "./mathRenderer";
+import { createMathMarkdownRenderer, type MathRenderer } from "./mathRenderer";
 import { createMathTableTokenizer } from "./mathTables";
 import { sanitizeInertMarkdownHtml, sanitizeMarkdownHtml } from "./sanitise";
 
@@ -9,9 +9,16 @@ export const plainMarkdownParser = createMarkdownInstance().use({
   tokenizer: { table: createMathTableTokenizer((_lexer, table) => collectReferenceDefinitions(table)) },
 });
 
-/** The text as a reader sees it, without typeset math, colours or links to files. For searching in it, for instance. */
+/** The text as a reader sees it, without typeset math, colours or links to files. */
 export function renderMarkdown(text: string): string {
   return sanitizeMarkdownHtml(parseWithDefinitions(plainMarkdownParser, text));
+}
+
+const withoutFormulas = createMathMarkdownRenderer(() => "");
+
+/** The words that can be found on the page: a typeset formula isn't one of them. */
+export function renderSearchableMarkdown(text: string): string {
+  return sanitizeMarkdownHtml(withoutFormulas.renderMarkdown(text));
 }
 
 /** Sanitised HTML. Without a renderer formulas stay as written. */

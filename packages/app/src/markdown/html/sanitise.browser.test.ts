@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { loadMathRenderer } from "./mathRenderer";
-import { renderMarkdown, renderSectionsHtml } from "./render";
+import { REMOTE_SOURCE } from "./remoteImages";
+import { renderMarkdown, renderSearchableMarkdown, renderSectionsHtml } from "./render";
 import { sanitizeMarkdownHtml } from "./sanitise";
 import { renderStreamingHtml } from "./streamingHtml";
 
@@ -28,13 +29,32 @@ test.each([
   ['<b style="color: red">a</b>', '<b style="color: red">a</b>'],
   ['<b style="background: url(x)">a</b>', "<b>a</b>"],
   ['<b style="position: \\66ixed">a</b>', "<b>a</b>"],
-  ['<b data-note="1" data-code-action="copy" data-message-id="m">a</b>', '<b data-note="1">a</b>'],
+  ['<b data-right-tab-id="1" data-code-action="copy" title="m">a</b>', '<b title="m">a</b>'],
+  [
+    '<audio autoplay controls src="a.ogg"></audio><label for="x">a</label>',
+    '<audio controls="" src="a.ogg"></audio><label>a</label>',
+  ],
   ['<div role="dialog" aria-modal="true">a</div>', '<div role="dialog">a</div>'],
   // Code is found by its tags in the clean text, so they must never stand inside an attribute.
   ['<b title="<pre><code>">a</b>', '<b title="&lt;pre&gt;&lt;code&gt;">a</b>'],
   ['<button popovertarget="p">a</button><dialog open>b</dialog>', "<button>a</button>b"],
 ])("%j becomes %j", (html, clean) => {
   expect(sanitizeMarkdownHtml(html)).toBe(clean);
+});
+
+test.each([
+  ["Promise<string> and vector<int> v", "<p>Promise&lt;string&gt; and vector&lt;int&gt; v</p>"],
+  ["the <Button> in <Suspense fallback={a}>", "<p>the &lt;Button&gt; in &lt;Suspense fallback={a}&gt;</p>"],
+  ["<Link to='/a'>\n**b**\n</Link>", "<p>&lt;Link to='/a'&gt;<br><strong>b</strong><br>&lt;/Link&gt;</p>"],
+  ["<DIV>\nMap<K, V> or List<T>\n</DIV>", "<div>\nMap&lt;K, V&gt; or List&lt;T&gt;\n</div>"],
+  ["H<sub>2</sub>O <!-- a -->", "<p>H<sub>2</sub>O </p>"],
+])("%j shows as %j", (text, html) => {
+  expect(renderMarkdown(text).trim()).toBe(html);
+});
+
+test("a search finds words and prices, not formulas", () => {
+  expect(renderSearchableMarkdown("a $x^2$ for $5 `$y$`\n\n$$\nz\n$$\n")).not.toMatch(/[xz]/);
+  expect(renderSearchableMarkdown("a $x^2$ for $5 `$y$`")).toBe("<p>a  for $5 <code>$y$</code></p>\n");
 });
 
 test("what streams is as clean as what has ended", () => {
@@ -55,4 +75,23 @@ test("an inert formula keeps its MathML alone, an interactive one its TeX too", 
   expect(interactive).toContain('<annotation encoding="application/x-tex">x^2</annotation>');
   expect(interactive).toMatch(/katex-html[\s\S]*vlist/);
   expect(renderSectionsHtml([{ kind: "display-math", text: "\\nonsense{" }], renderer)).toContain("katex-error");
+});
+
+test("nothing is fetched from the web on its own, and links still lead there", () => {
+  const address = "https://example.invalid/a.png?words";
+  const hostile = [
+    `<img src="${address}" srcset="${address} 2x" alt="badge">`,
+    `<img src="//example.invalid/a.png"><video src="${address}" poster="${address}"></video>`,
+    `<audio><source src="${address}"></audio><table background="${address}"><tr><td>x</td></tr></table>`,
+    `<svg><image href="${address}"/><image xlink:href="${address}"/></svg>`,
+  ];
+  const template = document.createElement("template");
+  template.innerHTML = sanitizeMarkdownHtml(`${hostile.join("")}<a href="${address}">here</a>`);
+  const loading = [...template.content.querySelectorAll("*")].flatMap((element) =>
+    [...element.attributes].filter(
+      ({ name, value }) => value.includes("example.invalid") && !(element.localName === "a" && name === "href"),
+    ),
+  );
+  expect(new Set(loading.map(({ name }) => name))).toEqual(new Set([REMOTE_SOURCE]));
+  expect(template.content.querySelector("a")?.getAttribute("href")).toBe(address);
 });

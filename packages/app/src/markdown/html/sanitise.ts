@@ -1,5 +1,6 @@
 import createDOMPurify, { type Config, type DOMPurify } from "dompurify";
 import { parseAbsoluteFileReference } from "../../thread/models/references";
+import { REMOTE_SOURCE } from "./remoteImages";
 
 /**
  * Two sanitisers stand between Markdown and the page. The interactive one keeps ordinary HTML and the link forms that
@@ -8,10 +9,6 @@ import { parseAbsoluteFileReference } from "../../thread/models/references";
 
 /** A file of the engine's own file system, or a local one: exactly one slash more than the scheme needs, no query. */
 const LOCAL_FILE_HREF = /^(?:sandbox:\/|file:\/\/\/)(?!\/)[^?#\u0000-\u001f\u007f]+$/i;
-
-/** What the application reads off its own elements. Quoted HTML that carries such a mark could hide or fake them. */
-const OWN_ATTRIBUTES =
-  /^data-(?:markdown|code|workspace|ostrel|file|prompt-link|inline-mention|message|source-message|presentation|live-activity|shortcut|rail|tip|prose|open-label|localized|local-file|testid|highlighted|lang|wrap|collapsed|theme|pose)(?:-|$)/;
 
 /** Classes that the typesetter's style sheet knows. Any other class would borrow the look of the application. */
 const MATH_CLASSES: ReadonlySet<string> = new Set(
@@ -26,8 +23,10 @@ const UNSAFE_STYLE = /fixed|absolute|sticky|url\s*\(|\\/i;
 
 const INTERACTIVE: Config = {
   FORBID_TAGS: ["style", "form", "dialog"],
-  // These open or fake a layer above the application.
-  FORBID_ATTR: ["popover", "popovertarget", "popovertargetaction", "command", "commandfor", "aria-modal"],
+  // The first ones open or fake a layer above the application. A label acts on any field of the page.
+  FORBID_ATTR: "popover popovertarget popovertargetaction command commandfor aria-modal for autoplay".split(" "),
+  // The application reads its own marks off its elements: quoted ones could hide or fake them.
+  ALLOW_DATA_ATTR: false,
   // The TeX source of a formula: without its element it would stay behind as stray text.
   ADD_TAGS: ["semantics", "annotation"],
 };
@@ -52,14 +51,31 @@ function interactiveSanitiser(): DOMPurify {
       event.keepAttr = event.attrValue !== "";
     } else if (name === "style") {
       event.keepAttr = !UNSAFE_STYLE.test(value);
-    } else if (OWN_ATTRIBUTES.test(name)) {
-      event.keepAttr = false;
     }
   });
+  purify.addHook("afterSanitizeAttributes", parkRemoteSources);
   // Set once: handed over with each text, it would be read each time.
   purify.setConfig(INTERACTIVE);
   interactive = purify;
   return purify;
+}
+
+const REMOTE_ADDRESS = /^\s*(?:https?:)?\/\//i;
+const LOADED_ATTRIBUTES = ["src", "poster", "background", "href", "xlink:href"];
+
+/**
+ * What a text names by a web address would be fetched as soon as it is drawn: whoever wrote it learns that it is read,
+ * and the address can carry away what the text has picked up. So nothing is fetched; a picture waits for a click.
+ */
+function parkRemoteSources(element: Element): void {
+  if (element.localName === "a" || element.localName === "area") return;
+  element.removeAttribute("srcset");
+  for (const name of LOADED_ATTRIBUTES) {
+    const address = element.getAttribute(name);
+    if (address === null || !REMOTE_ADDRESS.test(address)) continue;
+    element.removeAttribute(name);
+    if (element.localName === "img" && name === "src") element.setAttribute(REMOTE_SOURCE, address.trim());
+  }
 }
 
 function keptClasses(value: string): string {

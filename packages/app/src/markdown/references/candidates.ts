@@ -1,4 +1,4 @@
-import { isFileLikeReference } from "../../thread/models/references";
+import { isFileLikeReferenceIn } from "../../thread/models/references";
 import { MAX_REFERENCE_CANDIDATES, relativeWorkspaceReferenceCandidates } from "./mentions";
 
 /** Which file mentions of a section are looked up. */
@@ -6,7 +6,7 @@ import { MAX_REFERENCE_CANDIDATES, relativeWorkspaceReferenceCandidates } from "
 /** Code, formulas and the part that still streams: nothing in them is a reference. */
 export const UNREFERENCED = "pre, .katex, .shiki, [data-highlighted], .markdown-progressive-tail";
 
-export function renderedWorkspaceReferenceCandidates(html: string): string[] {
+export function renderedWorkspaceReferenceCandidates(html: string, directory?: string): string[] {
   if (!globalThis.document) return [];
   const template = document.createElement("template");
   template.innerHTML = html;
@@ -17,7 +17,7 @@ export function renderedWorkspaceReferenceCandidates(html: string): string[] {
   };
   const addFileLike = (text: string) => {
     const mention = text.trim();
-    if (isFileLikeReference(mention)) add(mention);
+    if (isFileLikeReferenceIn(directory, mention)) add(mention);
   };
   const removeAll = (selector: string) => {
     for (const element of content.querySelectorAll(selector)) element.remove();
@@ -33,7 +33,7 @@ export function renderedWorkspaceReferenceCandidates(html: string): string[] {
   removeAll("img");
   const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT);
   for (let node = walker.nextNode(); node && found.size < MAX_REFERENCE_CANDIDATES; node = walker.nextNode()) {
-    for (const mention of relativeWorkspaceReferenceCandidates(node.nodeValue ?? "")) add(mention);
+    for (const mention of relativeWorkspaceReferenceCandidates(node.nodeValue ?? "", directory)) add(mention);
   }
   return [...found];
 }

@@ -1,5 +1,5 @@
 import {
-  isFileLikeReference,
+  isFileLikeReferenceIn,
   matchReferenceToPaths,
   parseAbsoluteFileReference,
   resolveFileReferenceInWorkspace,
@@ -37,6 +37,8 @@ import { findMentions } from "./mentions";
 export interface DecorationInput {
   readonly root: Element;
   readonly directory: string;
+  /** The text of a file: where its ".." leads isn't known here. */
+  readonly isDocument: boolean;
   /** Files that came with the message. */
   readonly artifacts: readonly string[];
   /** Mentions that were confirmed, with their absolute paths. */
@@ -70,7 +72,7 @@ export function decorateWorkspaceReferences(input: DecorationInput): void {
 
 type DecorationPass = ReturnType<typeof createPass>;
 
-function createPass({ root, directory, artifacts, verified, hasVerifier, state }: DecorationInput) {
+function createPass({ root, directory, isDocument, artifacts, verified, hasVerifier, state }: DecorationInput) {
   const known = knownArtifacts(state, artifacts);
 
   function artifactOf(mention: string): ResolvedArtifact | null {
@@ -85,7 +87,7 @@ function createPass({ root, directory, artifacts, verified, hasVerifier, state }
     const relativePath = matchReferenceToPaths(directory, known, mention);
     if (relativePath !== undefined) return joinWorkspacePath(directory, relativePath);
     const isAbsolute = parseAbsoluteFileReference(mention) !== undefined || STARTS_ABSOLUTE.test(mention);
-    return isAbsolute && isFileLikeReference(mention) ? inWorkspace(mention) : undefined;
+    return isAbsolute && isFileLikeReferenceIn(directory, mention) ? inWorkspace(mention) : undefined;
   }
 
   function inWorkspace(mention: string): string | undefined {
@@ -112,6 +114,7 @@ function createPass({ root, directory, artifacts, verified, hasVerifier, state }
 
   return {
     directory,
+    isDocument,
     artifactOf,
     pathOf,
     inWorkspace,
@@ -140,12 +143,12 @@ function createPass({ root, directory, artifacts, verified, hasVerifier, state }
 }
 
 function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
-  const { directory } = pass;
+  const { directory, isDocument } = pass;
   const href = link.getAttribute("href")?.trim() ?? "";
   const text = link.textContent.trim();
   const insidePath = pass.inWorkspace(href);
 
-  const url = resolveFileLinkUrl(href, directory);
+  const url = resolveFileLinkUrl(href, isDocument ? undefined : directory);
   const local = url === undefined ? undefined : fileUrlToPath(url);
   if (url !== undefined && local !== undefined && (/^file:/i.test(href) || insidePath === undefined)) {
     const isDownload = isWorkspaceDownloadLabel(text);
@@ -183,7 +186,7 @@ function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
     return;
   }
   if (path === undefined) {
-    if (!isFileLikeReference(href)) return;
+    if (!isFileLikeReferenceIn(directory, href)) return;
     const label = text || href;
     link.replaceWith(pass.register(createReferenceCandidate(href, label), href, label));
     return;
@@ -219,7 +222,7 @@ function decorateInlineCode(pass: DecorationPass, code: HTMLElement, text: Text)
     code.replaceWith(text.data.slice(0, start), pass.register(link, mention, mention), after);
     return;
   }
-  if (!isFileLikeReference(mention)) return;
+  if (!isFileLikeReferenceIn(pass.directory, mention)) return;
   code.dataset["workspaceReferenceCandidate"] = mention;
   pass.register(code, mention, mention);
 }
@@ -233,7 +236,7 @@ interface TextEntry {
 function decoratePlainText(pass: DecorationPass, node: Text): void {
   const text = node.data;
   const entries: TextEntry[] = [];
-  for (const mention of findMentions(text)) {
+  for (const mention of findMentions(text, pass.directory)) {
     const position = entries.at(-1)?.end ?? 0;
     if (mention.start < position) continue;
     const entry = textEntry(pass, text, mention.text, mention.start, mention.end);

@@ -2,11 +2,11 @@ import { translate } from "../../i18n/translate";
 import {
   isFileLikeReference,
   matchReferenceToPaths,
-  parseAbsoluteFileReference,
+  parseFileReference,
   resolveFileReferenceInWorkspace,
 } from "../../thread/models/references";
 import { type DocumentFileKind, resolveDocumentFileKind } from "../../util/fileKinds";
-import { isWindowsStylePath, workspaceRelativePath } from "../../util/paths";
+import { absolutePathFlavor, isWindowsStylePath, workspaceRelativePath } from "../../util/paths";
 
 /** How a file mention is named, and which words around it belong to it ("download: …", "📎 Excel: …"). */
 
@@ -62,7 +62,8 @@ export function resolvedArtifact(
 }
 
 function relativeOfAbsoluteMention(rawTarget: string, directory: string): string | undefined {
-  if (!parseAbsoluteFileReference(rawTarget)) return undefined;
+  const mention = parseFileReference(rawTarget, directory);
+  if (!mention || !absolutePathFlavor(mention.path)) return undefined;
   const path = resolveFileReferenceInWorkspace(directory, rawTarget)?.absolutePath;
   return path === undefined ? undefined : workspaceRelativePath(directory, path);
 }

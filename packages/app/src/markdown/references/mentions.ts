@@ -1,4 +1,4 @@
-import { isFileLikeReference } from "../../thread/models/references";
+import { isFileLikeReferenceIn } from "../../thread/models/references";
 
 /** File mentions in running text. */
 
@@ -22,10 +22,17 @@ export interface Mention {
   readonly end: number;
 }
 
-export function* findMentions(text: string): Generator<Mention> {
+/** The workspace's own path may hold blanks and quotes, which end any other path. */
+function patternFor(directory: string | undefined): RegExp {
+  if (directory === undefined || !/[\s<>"'`]/.test(directory)) return WORKSPACE_PATH_PATTERN;
+  const root = directory.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&");
+  return new RegExp(`${root}[/\\\\][^\\s<>"'\`]+|${PATH_SOURCE}`, "giu");
+}
+
+export function* findMentions(text: string, directory?: string): Generator<Mention> {
   // Both forms need one of these; most texts have neither.
   if (!text.includes("/") && !text.includes(".") && !text.includes("\\")) return;
-  for (const { 0: match, index } of text.matchAll(WORKSPACE_PATH_PATTERN)) {
+  for (const { 0: match, index } of text.matchAll(patternFor(directory))) {
     if (text.charAt(index - 1) === ":") continue;
     const mention = match.replace(TRAILING_MARKS, "");
     if (mention !== "") yield { text: mention, start: index, end: index + mention.length };
@@ -35,11 +42,11 @@ export function* findMentions(text: string): Generator<Mention> {
 export const MAX_REFERENCE_CANDIDATES = 100;
 
 /** Distinct mentions worth to be looked up, in order. */
-export function relativeWorkspaceReferenceCandidates(text: string): string[] {
+export function relativeWorkspaceReferenceCandidates(text: string, directory?: string): string[] {
   const found = new Set<string>();
-  for (const mention of findMentions(text)) {
+  for (const mention of findMentions(text, directory)) {
     if (found.size >= MAX_REFERENCE_CANDIDATES) return [...found];
-    if (isFileLikeReference(mention.text)) found.add(mention.text);
+    if (isFileLikeReferenceIn(directory, mention.text)) found.add(mention.text);
   }
   for (const [match] of text.matchAll(SANDBOX_PATTERN)) {
     if (found.size >= MAX_REFERENCE_CANDIDATES) break;

@@ -19,6 +19,12 @@ test.each([
   expect(relativeWorkspaceReferenceCandidates(text)).toEqual(mentions);
 });
 
+test("a workspace's own path may hold any sign", () => {
+  const text = "See /home/C# 100%/src/a.ts:3 and ./b.ts.";
+  const mentions = ["/home/C# 100%/src/a.ts:3", "./b.ts"];
+  expect(relativeWorkspaceReferenceCandidates(text, "/home/C# 100%")).toEqual(mentions);
+});
+
 test("a long word without an end is no trouble, and 100 mentions are enough", () => {
   const start = performance.now();
   relativeWorkspaceReferenceCandidates(`${"QUJD".repeat(50_000)}.`);
@@ -98,6 +104,22 @@ test("a failed listing is asked for again", async () => {
   await expect(verify(["a.md"])).rejects.toThrow("listing-failed");
   isBroken = false;
   expect((await verify(["a.md"])).size).toBe(1);
+});
+
+test("a folder that can't be read holds up no other file for good", async () => {
+  const verify = createWorkspaceReferenceVerifier({
+    directory: "/work",
+    trustedArtifactPaths: [],
+    isCurrent: () => true,
+    listFiles: async (_directory, path) => {
+      if (path.includes("locked")) throw new Error("EACCES");
+      return [{ ...file("lib/a.ts"), name: "a.ts" }];
+    },
+    findFiles: async () => [],
+  });
+  const mentions = ["lib/a.ts", "locked/b.ts"];
+  await expect(verify(mentions)).rejects.toThrow("listing-failed");
+  expect([...(await verify(mentions, undefined, true)).keys()]).toEqual(["lib/a.ts"]);
 });
 
 test("listings are shared for half a minute, unless they are too big", async () => {

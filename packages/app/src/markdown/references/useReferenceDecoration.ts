@@ -13,6 +13,7 @@ export interface ReferenceDecorationInput {
   readonly decorationKey: string;
   /** Nothing while the section can't be decorated. */
   readonly directory: string | undefined;
+  readonly isDocument: boolean;
   /** Somebody wants to hear of clicks. */
   readonly isLinked: boolean;
   readonly artifacts: readonly string[];
@@ -26,7 +27,7 @@ export interface ReferenceDecorationInput {
 /** Decorates a finished section after each patch, and takes back what it told the other sections when it goes. */
 export function useReferenceDecoration(input: ReferenceDecorationInput): void {
   const { root, html, decorationKey, directory, isLinked, artifacts, references, hasVerifier, state } = input;
-  const { isPending, stash } = input;
+  const { isDocument, isPending, stash } = input;
 
   useLayoutEffect(() => {
     const element = root.current;
@@ -48,7 +49,8 @@ export function useReferenceDecoration(input: ReferenceDecorationInput): void {
       if (!isCurrent) return;
       preserveSelectionDuring(element, () => {
         pruneRoot(state, element);
-        decorateWorkspaceReferences({ root: element, directory, artifacts, verified: references, hasVerifier, state });
+        const known = { artifacts, verified: references, hasVerifier, state };
+        decorateWorkspaceReferences({ root: element, directory, isDocument, ...known });
         if (!hasVerifier) reresolvePendingArtifactNames(state, directory, artifacts);
       });
       if (isPending) holdLinksBack(element, true, stash);
@@ -56,7 +58,7 @@ export function useReferenceDecoration(input: ReferenceDecorationInput): void {
     return () => {
       isCurrent = false;
     };
-  }, [root, html, decorationKey, directory, isLinked, artifacts, references, hasVerifier, state]);
+  }, [root, html, decorationKey, directory, isDocument, isLinked, artifacts, references, hasVerifier, state]);
 }
 
 /** Files of the workspace that the section's `sandbox:` links name. */

@@ -32,13 +32,14 @@ export function useReferenceVerification(
   root: RefObject<HTMLElement | null>,
   html: string,
   enabled: boolean,
+  directory?: string,
 ): ReferenceVerification {
   const verifier = useContext(WorkspaceReferenceVerifierContext);
   const sourceMessageID = useContext(WorkspaceReferenceSourceContext);
   const isAsked = enabled && verifier !== undefined;
   const candidates = useMemo(
-    () => (isAsked ? renderedWorkspaceReferenceCandidates(html) : NO_CANDIDATES),
-    [isAsked, html],
+    () => (isAsked ? renderedWorkspaceReferenceCandidates(html, directory) : NO_CANDIDATES),
+    [isAsked, html, directory],
   );
   const candidateKey = candidates.join("\0");
   const continuity = candidates.length > 0 ? verifier?.continuity : undefined;
@@ -54,7 +55,7 @@ export function useReferenceVerification(
     let timer: ReturnType<typeof setTimeout> | undefined;
     const ask = async (attempt: number) => {
       try {
-        const references = await verifier(targets, sourceMessageID);
+        const references = await verifier(targets, sourceMessageID, attempt === RETRY_DELAYS_MS.length);
         if (isCancelled) return;
         setResult({ verifier, sourceMessageID, candidateKey, references, continuityOwner, continuityKey });
       } catch {

@@ -14,6 +14,8 @@ import {
 export interface WorkspaceReferenceVerifierOptions {
   /** Whose text it is, a session for instance. Another owner starts with nothing known. */
   readonly owner?: string | undefined;
+  /** Set for the text of a file: its relative links mean files beside it. */
+  readonly documentPath?: string | undefined;
   /** Keep it the same function while its answers are the same. */
   readonly context?: MentionContextLookup | undefined;
 }
@@ -28,7 +30,7 @@ export function useWorkspaceReferenceVerifier(
   generationKey: string,
   options: WorkspaceReferenceVerifierOptions = {},
 ): WorkspaceReferenceVerifier {
-  const { owner, context } = options;
+  const { owner, documentPath, context } = options;
   const runtime = useRuntime();
   const connection = useSseState();
   const trustedKey = trustedArtifactPaths.join("\0");
@@ -36,7 +38,7 @@ export function useWorkspaceReferenceVerifier(
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was learnt belongs to this owner and connection
   const family = useMemo(
     () => ({ identity: {}, limit: createConcurrencyLimiter(1), listings: createReferenceListingCache() }),
-    [directory, runtime, connection, owner],
+    [directory, runtime, connection, owner, documentPath],
   );
   useEffect(() => () => family.listings.clear(), [family]);
   const invalidation = useMemo(
@@ -60,6 +62,7 @@ export function useWorkspaceReferenceVerifier(
     const verify = createWorkspaceReferenceVerifier({
       directory,
       trustedArtifactPaths: trusted,
+      documentPath,
       context,
       isCurrent,
       limit: family.limit,
@@ -75,7 +78,7 @@ export function useWorkspaceReferenceVerifier(
       context,
     });
     return { epoch, verifier: Object.assign(verify, { continuity }) };
-  }, [directory, runtime, family, invalidation, version, context, generationKey, trustedKey]);
+  }, [directory, runtime, family, invalidation, version, documentPath, context, generationKey, trustedKey]);
   useLayoutEffect(() => {
     latest.current = epoch;
     return () => {

@@ -7,7 +7,8 @@ import { type ConcurrencyLimiter, createConcurrencyLimiter } from "./limiter";
 
 /** Answers which of these mentions are files of the workspace, with their absolute paths. */
 export interface WorkspaceReferenceVerifier {
-  (rawTargets: readonly string[], ownerKey?: string): Promise<ReadonlyMap<string, string>>;
+  /** On the last try a mention that can't be looked up counts as missing: it must not hold up the others. */
+  (rawTargets: readonly string[], ownerKey?: string, isLastTry?: boolean): Promise<ReadonlyMap<string, string>>;
   readonly continuity?: VerifierContinuity | undefined;
 }
 
@@ -33,6 +34,8 @@ export type MentionContextLookup = (rawTarget: string, ownerKey?: string) => Men
 export interface VerifierParts {
   readonly directory: string;
   readonly trustedArtifactPaths: readonly string[];
+  /** The file of the workspace whose text is looked at. */
+  readonly documentPath?: string | undefined;
   readonly context?: MentionContextLookup | undefined;
   readonly isCurrent: () => boolean;
   readonly listFiles: (directory: string, path: string) => Promise<readonly FileEntry[]>;
@@ -66,6 +69,7 @@ export function createWorkspaceReferenceVerifier(parts: VerifierParts): Workspac
       referenceIntent: "decoration",
       trustedArtifactPaths,
       contextPaths: paths,
+      documentPath: parts.documentPath,
       isCurrent: (id, owner) => id === requestID && owner === directory && isValid(),
       listFiles,
       findFiles,
@@ -77,7 +81,7 @@ export function createWorkspaceReferenceVerifier(parts: VerifierParts): Workspac
     return undefined;
   }
 
-  return async (rawTargets, ownerKey) => {
+  return async (rawTargets, ownerKey, isLastTry = false) => {
     if (!isCurrent()) throw new Error("stale workspace reference owner");
     const targets = [...new Set(rawTargets)].slice(0, MAX_MENTIONS);
     const found = new Map<string, string>();
@@ -92,7 +96,10 @@ export function createWorkspaceReferenceVerifier(parts: VerifierParts): Workspac
       const key = JSON.stringify([ownerKey, rawTarget, contextKey]);
       const path = await remember(answers, key, () =>
         limit(() => resolve(rawTarget, index + 1, mentionContext?.paths, isValid)),
-      );
+      ).catch((error: unknown) => {
+        if (!isLastTry) throw error;
+        return undefined;
+      });
       if (!isValid()) throw new Error("stale workspace reference context");
       if (path !== undefined) found.set(rawTarget, path);
     };

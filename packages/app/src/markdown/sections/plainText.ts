@@ -6,7 +6,7 @@ const MARKDOWN_CHARACTER = /[`*_~[\]<>|\\$]/;
 const WEB_ADDRESS = /https?:\/\/|www\./i;
 const BLOCK_LINE = /^[ \t]{0,3}(?:#{1,6}\s|>|[-+*]\s|\d+[.)]\s)/m;
 /** Indented code, a rule or an underline, the gap between two paragraphs. */
-const LAYOUT_LINE = /^(?:\t| {4}|[ \t]*[-=][-= \t]*$|[ \t]*\r?\n)/m;
+const LAYOUT_LINE = /^(?: {0,3}\t| {4}|[ \t]*[-=][-= \t]*$|[ \t]*\r?\n)/m;
 const CHARACTER_REFERENCE = /&#?\w+;/;
 const MAIL_ADDRESS = /[\p{L}\p{N}._%+-]@[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/u;
 const PATH_START = /(?:^|[\s(])(?:\.{0,2}[/\\]|[A-Za-z]:[/\\])/m;

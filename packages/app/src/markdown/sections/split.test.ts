@@ -46,6 +46,20 @@ test("an append looks at the new characters only, and leaves finished sections a
   expect(state?.chunks.length).toBeGreaterThan(2);
 });
 
+test("when a stream ends its sections stay, and code is a section of its own from its first line on", () => {
+  const text = `Intro:\n\n\n\`\`\`ts\na\n\n\nb\n\`\`\`\n\n\n${paragraph}\n\n\n${paragraph}\n\nEnd`;
+  let state: MarkdownRenderState | undefined;
+  const starts = new Set<number>();
+  for (let end = 1; end <= text.length; end += 1) {
+    state = updateMarkdownRenderState(state, text.slice(0, end), true).state;
+    starts.add(end - state.tail.length);
+  }
+  const { chunks } = updateMarkdownRenderState(state, text, false).state;
+  expect(chunks.join("")).toBe(text);
+  expect(chunks.slice(0, state?.chunks.length)).toEqual(state?.chunks);
+  expect(starts).toContain(text.indexOf("```ts"));
+});
+
 test("a list stays one list while its next marker is typed", () => {
   const start = `${paragraph}- ${"a ".repeat(600)}\n\n`;
   let { state } = updateMarkdownRenderState(undefined, start, true);
@@ -59,6 +73,13 @@ test("a section gets the definitions that it refers to", () => {
   expect(markdownReferenceDefinitions(text, "[![alt][badge]][link]").split("\n").length).toBe(2);
   expect(markdownReferenceDefinitions(text, "[docs](a) [link]: b `[badge]` [code]")).toBe("");
 });
+
+test.each(["a\n---\nb", "a\n\nb", "a\n  \tb", "    a", "a\n===", "&lt;div&gt;", "&#123;"])(
+  "%j isn't plain text",
+  (text) => {
+    expect(updatePlainMarkdownClassifier(undefined, text, false).plain).toBe(false);
+  },
+);
 
 test("a growing text is examined where it grew, until it isn't plain", () => {
   let { state, plain } = updatePlainMarkdownClassifier(undefined, "Plain words", true);

@@ -1,7 +1,7 @@
 import type { BrowserUseActivity } from "@ostrel/protocol/bridge";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { useEffect, useState } from "react";
-import { subscribeAllBrowserUseActivity } from "../../activity/model/shellRuns";
+import { subscribeAllBrowserUseActivity } from "../../activity/model/browserActivity";
 import { translatePhrase } from "../../i18n/translate";
 import { normalizeLink } from "../../thread/models/outputs/answerLinks";
 

@@ -41,8 +41,6 @@ test.each<[string, "read" | "auto on" | "trust on", AutoModeState, readonly Auto
   await page.clock.advance(1000);
   await answer;
   expect(instance.autoModes[SESSION]).toMatchObject(expected);
-  // The composer decides with the answer.
-  if (request === "read") expect(await answer).toMatchObject(expected);
 });
 
 test.each([

@@ -145,9 +145,8 @@ export function createChangeActions(
       const before = autoModeOf(directory, sessionID);
       const reply = normalizeAutoMode(await client.getAutoMode(directory, sessionID));
       const told = autoModeOf(directory, sessionID);
-      // What an event has said during the read is newer than the answer.
-      if (reply && told && told !== before) return told;
-      if (reply) storeAutoMode(directory, sessionID, reply);
+      // What an event has said during the read is newer than the answer, and stays.
+      if (reply && (!told || told === before)) storeAutoMode(directory, sessionID, reply);
       return reply;
     },
 

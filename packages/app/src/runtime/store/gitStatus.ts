@@ -2,7 +2,7 @@ import { singleFlight } from "@ostrel/protocol/async";
 import { LimitedMap } from "@ostrel/protocol/collections";
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { callEngine } from "../../util/engineHttp";
-import { normalizeChangedFilePath, normalizeWorkspacePathKey } from "../../util/paths";
+import { normalizeWorkspacePathKey } from "../../util/paths";
 import { perOwner } from "../../util/store";
 import { compareText } from "../../util/text";
 import type { EngineClient } from "../wire/engineClient";
@@ -75,7 +75,7 @@ export function workspaceVcsFingerprint(runtime: GitRuntime, directory: string):
 export function fileStatusFingerprint(files: readonly FileStatusEntry[]): string {
   return JSON.stringify(
     files
-      .map(({ path, status, added, removed }) => [normalizeChangedFilePath(path), status, added, removed] as const)
+      .map(({ path, status, added, removed }) => [path, status, added, removed] as const)
       .sort((a, b) => compareText(a[0], b[0])),
   );
 }

@@ -205,7 +205,7 @@ export function createSessionTimes(directory: string): SessionTimes {
         const { messageID = "" } = subject;
         // An event is about one message at most; without one, all may have changed.
         const isOne = event !== undefined && books.has(sessionID);
-        const messages = isOne ? all.filter(({ id }) => id === messageID) : all;
+        const messages = isOne ? all.slice(all.findLastIndex(({ id }) => id === messageID)).slice(0, 1) : all;
         const book = openBook(sessionID, writer);
         const hadResponses = book.responses.size > 0;
         const known = () => JSON.stringify([book.requests.get(messageID), book.responses.get(messageID), book.limit]);

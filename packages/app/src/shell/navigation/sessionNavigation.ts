@@ -3,7 +3,7 @@ import { markSessionActivity } from "../../session/lists/activity";
 import { recordSessionOpened } from "../../session/lists/recentUsage";
 import { storeWorkspaceMode, type WorkspaceMode } from "../../state/activeSession";
 import { homeProjectViewOf, loadSettings } from "../../state/settings";
-import { rememberWorkspaceSession, unmarkWorkspaceClosed } from "../../state/viewMemory";
+import { markConversationStarted, rememberWorkspaceSession, unmarkWorkspaceClosed } from "../../state/viewMemory";
 import { openProjectTab } from "../../state/workspaces";
 import type { ShellView } from "../../util/route";
 import type { SessionNavigationRecord } from "./intents";
@@ -173,6 +173,7 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
         return isSamePlace && page.shell === navigation && !memory.isLeaving();
       },
       show(sessionID) {
+        if (before.selectedSessionID === null) markConversationStarted(directory, sessionID);
         void navigateToSession(directory, sessionID, publish(directory, sessionID));
       },
     };

@@ -12,7 +12,7 @@ import type { FindMessage } from "../../thread/find/findText";
 import { getRevertMessageID, visibleMessagesAtRevert } from "../../thread/models/revertPoint";
 import { useLatest } from "../../ui/layers";
 
-const loadRenderer = async () => (await import("../../markdown/html/render")).renderMarkdown;
+const loadRenderer = async () => (await import("../../markdown/html/render")).renderSearchableMarkdown;
 const NO_ROWS: readonly FindRow[] = [];
 
 const toRow = ({ id, role, text }: FindMessage): FindRow => ({

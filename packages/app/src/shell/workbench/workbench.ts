@@ -20,7 +20,7 @@ import {
   type RightPanelOwner,
   type SubagentTarget,
 } from "../../state/paneRequests";
-import { getSessionPanelLayout, rememberSessionPanelLayout } from "../../state/viewMemory";
+import { getSessionPanelLayout, hasJustStarted, rememberSessionPanelLayout } from "../../state/viewMemory";
 import { storedSessionKey } from "../../util/ids";
 import { createStore, type Store } from "../../util/store";
 import type { SessionNavigation } from "../navigation/sessionNavigation";
@@ -171,7 +171,9 @@ export function createWorkbench(
       const { rightOpen, previewExpanded, outputOpen } = state.getSnapshot();
       rememberSessionPanelLayout(directory, shownSession, { rightOpen, previewExpanded, outputOpen });
     }
+    const isStarted = shownSession === null && hasJustStarted(directory, selectedSessionID ?? "");
     shownSession = selectedSessionID;
+    if (isStarted) return rememberLayout();
     replay.drop();
     const layout = rememberedLayout(selectedSessionID);
     patch({

@@ -1,5 +1,6 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import { useCallback, useState } from "react";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
 import { isInternalSyntheticTextPart } from "../models/attachments";
@@ -28,7 +29,7 @@ export function useTurnUndo(turnID: string): TurnUndo | undefined {
     try {
       await runtime.actions.revertToMessage(directory, sessionID, turnID);
     } catch (reason) {
-      setError(reason instanceof Error ? reason.message : "撤销改动失败");
+      setError(requestFailureText(reason));
     } finally {
       setBusy(false);
     }

@@ -4,7 +4,7 @@ import { useRuntimeBoot, useStableRuntimeSelector } from "../../runtime/provider
 import type { EngineState } from "../../runtime/store/engineStore";
 import { pathBaseName } from "../../util/paths";
 import { perOwner } from "../../util/store";
-import { fileStatusToChange, summarizeFileChanges } from "../models/fileChanges";
+import { summarizeFileStatus } from "../models/fileChanges";
 
 export interface WorkspaceChangeSummary {
   readonly workspace: string;
@@ -25,9 +25,7 @@ export function useWorkspaceChangeSummary(): WorkspaceChangeSummary | null {
 }
 
 /** The store replaces the list as a whole. Without this each streamed word would sort all changed files. */
-const summaryOfStatus = perOwner((files: readonly FileStatusEntry[]) =>
-  summarizeFileChanges(files.map(fileStatusToChange)),
-);
+const summaryOfStatus = perOwner((files: readonly FileStatusEntry[]) => summarizeFileStatus(files));
 
 function summaryOfWorkspace(state: EngineState, directory: string): WorkspaceChangeSummary | undefined {
   const instance = state.instances[directory];

@@ -99,6 +99,17 @@ test("a match that runs through several elements is marked in each", () => {
   expect(host.innerHTML).toBe(before);
 });
 
+test("toolbars and formulas aren't searched, and a match in closed code opens it", () => {
+  host.innerHTML = `<div class="thread-message" data-message-id="m"><div data-testid="msg-assistant">
+    <span class="katex">foo</span><figure class="code-block" data-collapsed="true"><b class="code-block-bar">foo</b>
+    <pre>foo</pre><button class="code-block-expand">foo</button></figure></div></div>`;
+  const expand = vi.fn();
+  host.querySelector("button")?.addEventListener("click", expand);
+  applyFindHighlights(host, "foo", [{ messageID: "m", start: 0, end: 3 }], 0);
+  expect([...host.querySelectorAll("mark")].map((mark) => mark.parentElement?.localName)).toEqual(["pre"]);
+  expect(expand).toHaveBeenCalledOnce();
+});
+
 test("new text is searched at once, and closing leaves the page as it was", async () => {
   root.render(<Page />);
   await search("bar");

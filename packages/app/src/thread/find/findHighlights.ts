@@ -14,7 +14,8 @@ interface TextSegment {
 
 const HIGHLIGHT = 'mark[data-conversation-find-highlight="true"]';
 const PEER_MESSAGE = '[data-testid="peer-message"]';
-const NOT_SEARCHED = `${HIGHLIGHT}, [aria-hidden="true"], [hidden]`;
+/** Toolbars aren't text, and the index leaves formulas out. */
+const NOT_SEARCHED = `${HIGHLIGHT}, [aria-hidden="true"], [hidden], .code-block-bar, .code-block-expand, .katex`;
 const STREAMING = '[data-streaming="true"], [data-live-activity-row="true"]';
 
 function listMatching(root: Element, selector: string): Element[] {
@@ -119,6 +120,8 @@ export function applyFindHighlights(
     markMessage(element, query, indices, currentIndex);
   }
   const current = root.querySelector('[data-conversation-find-current="true"]');
+  // Scrolled to in closed code, the match would push the code's beginning out of reach.
+  current?.closest(".code-block[data-collapsed]")?.querySelector<HTMLElement>(".code-block-expand")?.click();
   current?.scrollIntoView({ block: "center", inline: "nearest" });
 }
 

@@ -4,6 +4,7 @@ import { translate } from "../../i18n/translate";
 import { joinTextParts } from "../models/displayItems";
 import { formatPeerMessageText } from "../models/peerMessages";
 import { questionAnswerSummaryText } from "../models/questionAnswers";
+import { stripReasoningMarkers } from "../models/reasoningText";
 import {
   isCompactionRequestMessage,
   isCompactionSummaryMessage,
@@ -68,7 +69,7 @@ function renderedText(part: TextPart, render: RenderMarkdown): string {
   const known = renderedTexts.get(part);
   // The store changes a growing part in place.
   if (known?.markdown === part.text) return known.text;
-  const text = plainText(render(part.text));
+  const text = plainText(render(stripReasoningMarkers(part.text)));
   renderedTexts.set(part, { markdown: part.text, text });
   return text;
 }

@@ -10,7 +10,7 @@ import {
   reconcileCommitSelection,
   turnChangesFingerprint,
 } from "./changes";
-import { buildChangedFileTree, fileStatusToChange, filterChangedFiles, summarizeFileChanges } from "./fileChanges";
+import { buildChangedFileTree, fileStatusToChange, filterChangedFiles, summarizeFileChanges, summarizeFileStatus } from "./fileChanges";
 
 const TWICE = [
   { path: "./src//a.ts", additions: 5, deletions: 1, status: "modified" },
@@ -40,6 +40,16 @@ test("the same change reported twice counts once, two edits add up", () => {
 test("what git can't count is said", () => {
   const binary = fileStatusToChange({ path: "a.png", status: "modified", added: null, removed: null });
   expect(summarizeFileChanges([binary])).toMatchObject({ countsUnavailable: true, additions: 0 });
+});
+
+test("names that differ only in blanks or separators are files of their own", () => {
+  const names = [" a", "a", "a ", "b/c", "b\\c", "  ", ":(top)*", "-n", 'q"\n'];
+  const entries = names.map((path) => ({ path, status: "modified" as const, added: 1, removed: 0 }));
+  const { files } = summarizeFileStatus(entries);
+  const pathsOf = (list: readonly { readonly path: string }[]) => list.map(({ path }) => path).sort();
+  expect(pathsOf(files)).toEqual([...names].sort());
+  const tree = buildChangedFileTree(files).flatMap((node) => (node.type === "file" ? node : node.children));
+  expect(pathsOf(tree)).toEqual([...names].sort());
 });
 
 test("the tree has folders first, and a status where all agree", () => {
@@ -109,6 +119,6 @@ test("the fingerprint changes with the data, not with its objects", () => {
 });
 
 test("files that changed since are chosen too", () => {
-  const current = ["a", "./c", "d"].map((path) => ({ path }));
-  expect(reconcileCommitSelection(["a", "b"], ["a", "b", "d"], current)).toEqual(new Set(["a", "c"]));
+  const current = ["a", " a", "d"].map((path) => ({ path }));
+  expect(reconcileCommitSelection(["a", "b"], ["a", "b", "d"], current)).toEqual(new Set(["a", " a"]));
 });

@@ -324,8 +324,8 @@ export function reconcileCommitSelection(
   previousPaths: Iterable<string>,
   current: readonly Pick<FileStatusEntry, "path">[],
 ): Set<string> {
-  const selected = new Set([...selectedPaths].map(normalizeChangedFilePath));
-  const previous = new Set([...previousPaths].map(normalizeChangedFilePath));
-  const changed = current.map(({ path }) => normalizeChangedFilePath(path)).filter((path) => path !== "");
+  const selected = new Set(selectedPaths);
+  const previous = new Set(previousPaths);
+  const changed = current.map(({ path }) => path);
   return new Set(changed.filter((path) => selected.has(path) || !previous.has(path)));
 }

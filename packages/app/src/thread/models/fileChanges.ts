@@ -3,6 +3,7 @@ import { normalizeChangedFilePath } from "../../util/paths";
 
 /** Change records of many sources as one list of files, or as a tree. */
 export interface FileChangeEntry {
+  /** Of an uncommitted file git's own text, which is its only name; else in the one spelling of `normalizeChangedFilePath`. */
   readonly path: string;
   readonly additions?: number;
   readonly deletions?: number;
@@ -28,14 +29,19 @@ export function cleanCount(value: number | undefined): number {
   return value !== undefined && value > 0 && Number.isFinite(value) ? Math.trunc(value) : 0;
 }
 
-/** A file that is reported twice counts once, with the larger numbers: both reports tell of the same change. */
+/** From records of the agent's work, which spell the same path in several ways. */
 export function summarizeFileChanges(changes: readonly FileChangeEntry[]): FileChangeSummary {
-  const byPath = new Map<string, FileChangeEntry>();
-  for (const change of changes) {
-    const path = normalizeChangedFilePath(change.path);
-    if (path !== "") byPath.set(path, mergeChange(path, byPath.get(path), change));
-  }
-  const files = [...byPath.values()].sort((a, b) => compareNames(a.path, b.path));
+  return sumFileChanges(changes.map((change) => ({ ...change, path: normalizeChangedFilePath(change.path) })));
+}
+
+/** From the list of git. Blanks and backslashes there are part of a name: "a" and " a" are two files. */
+export function summarizeFileStatus(entries: readonly FileStatusEntry[]): FileChangeSummary {
+  return sumFileChanges(entries.map(fileStatusToChange));
+}
+
+/** The same for paths that are spelled alike already. */
+export function sumFileChanges(changes: readonly FileChangeEntry[]): FileChangeSummary {
+  const files = mergeChanges(changes);
   let additions = 0;
   let deletions = 0;
   for (const file of files) {
@@ -52,11 +58,20 @@ export function summarizeFileChanges(changes: readonly FileChangeEntry[]): FileC
   };
 }
 
-function mergeChange(path: string, known: FileChangeEntry | undefined, change: FileChangeEntry): FileChangeEntry {
+/** A file that is reported twice counts once, with the larger numbers: both reports tell of the same change. */
+function mergeChanges(changes: readonly FileChangeEntry[]): FileChangeEntry[] {
+  const byPath = new Map<string, FileChangeEntry>();
+  for (const change of changes) {
+    if (change.path !== "") byPath.set(change.path, mergeChange(byPath.get(change.path), change));
+  }
+  return [...byPath.values()].sort((a, b) => compareNames(a.path, b.path));
+}
+
+function mergeChange(known: FileChangeEntry | undefined, change: FileChangeEntry): FileChangeEntry {
   const status = mergeStatus(known?.status, change.status);
   const countsUnavailable = known?.countsUnavailable ?? change.countsUnavailable;
   return {
-    path,
+    path: change.path,
     additions: Math.max(cleanCount(known?.additions), cleanCount(change.additions)),
     deletions: Math.max(cleanCount(known?.deletions), cleanCount(change.deletions)),
     ...(countsUnavailable && { countsUnavailable }),
@@ -84,10 +99,9 @@ function statusOfTexts(before: string | undefined, after: string | undefined): s
   return before === "" ? "added" : "deleted";
 }
 
-/** From the list of git. */
 export function fileStatusToChange({ path, status, added, removed }: FileStatusEntry): FileChangeEntry {
   return {
-    path: normalizeChangedFilePath(path),
+    path,
     status,
     ...(added !== null && { additions: added }),
     ...(removed !== null && { deletions: removed }),
@@ -96,7 +110,7 @@ export function fileStatusToChange({ path, status, added, removed }: FileStatusE
 }
 
 export function filterChangedFiles(files: readonly FileChangeEntry[], query: string): FileChangeEntry[] {
-  const wanted = query.trim().toLocaleLowerCase();
+  const wanted = normalizeChangedFilePath(query).toLocaleLowerCase();
   return files.filter(({ path }) => normalizeChangedFilePath(path).toLocaleLowerCase().includes(wanted));
 }
 
@@ -128,7 +142,7 @@ interface Folder {
 
 export function buildChangedFileTree(changes: readonly FileChangeEntry[]): ChangedFileTreeNode[] {
   const root: Folder = { folders: new Map(), files: [] };
-  for (const file of summarizeFileChanges(changes).files) {
+  for (const file of mergeChanges(changes)) {
     const segments = file.path.split("/").filter((segment) => segment !== "");
     const name = segments.pop();
     if (name === undefined) continue;

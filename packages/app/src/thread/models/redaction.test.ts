@@ -80,7 +80,7 @@ test.each([
   "run --token\nrm a",
   "run --password 'a; rm b'",
   "TOKEN=rm; $TOKEN a",
-  "TOKEN=rm; ${!TOK*} a",
+  "TOKEN=rm; \x24{!TOK*} a",
   "git -c alias.token=clean token -fdx",
   "set -- --token rm; $2 a",
   "for f in --token a; do rm $f; done",

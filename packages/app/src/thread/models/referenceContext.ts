@@ -1,5 +1,5 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
-import { absolutePathFlavor, relativePathInsideWorkspace, workspaceRelativePath } from "../../util/paths";
+import { absolutePathFlavor, workspaceRelativePath } from "../../util/paths";
 import { isOwnPart, type PartsByMessage, partsOf } from "./records";
 import { normalizeRelativeReference, parseFileReference, readToolTargetPath, toolWorkdir } from "./references";
 
@@ -16,15 +16,15 @@ interface ToolReferenceEntry {
 }
 
 function contextPathsForReference(directory: string, entries: readonly ToolReferenceEntry[], text?: string): string[] {
-  const path = text === undefined ? undefined : parseFileReference(text)?.path;
+  const path = text === undefined ? undefined : parseFileReference(text, directory)?.path;
   const target = path !== undefined && !absolutePathFlavor(path) ? normalizeRelativeReference(path) : undefined;
   const paths = new Set<string>();
   for (const { readTarget, workdir } of entries) {
     const read = readTarget === undefined ? undefined : workspaceRelativePath(directory, readTarget);
     if (read !== undefined) paths.add(read);
     const folder =
-      target !== undefined && workdir !== undefined ? relativePathInsideWorkspace(directory, workdir) : undefined;
-    const inFolder = folder === undefined ? undefined : normalizeRelativeReference(`${folder}/${target}`);
+      target !== undefined && workdir !== undefined ? workspaceRelativePath(directory, workdir) : undefined;
+    const inFolder = folder === undefined ? undefined : workspaceRelativePath(directory, `${folder}/${target}`);
     if (inFolder !== undefined) paths.add(inFolder);
   }
   return [...paths];

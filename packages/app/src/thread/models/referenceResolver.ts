@@ -5,10 +5,11 @@ import {
   joinWorkspacePath,
   pathBaseName,
   pathCompareKey,
-  relativePathInsideWorkspace,
+  resolveDocumentLink,
   workspaceRelativePath,
 } from "../../util/paths";
 import {
+  type FileReference,
   isBinaryArtifactPath,
   isTrustedArtifactPath,
   normalizeRelativeReference,
@@ -30,6 +31,8 @@ export interface ReferenceResolutionRequest {
   readonly findFiles?: ((directory: string, name: string, limit: number) => Promise<readonly string[]>) | undefined;
   /** What the turn has touched: see `createReferenceContextResolver`. */
   readonly contextPaths?: readonly string[] | undefined;
+  /** The file of the workspace that the reference stands in: a relative one means a file beside it first. */
+  readonly documentPath?: string | undefined;
   /** What the session has produced. It may be opened even where the workspace ignores it. */
   readonly trustedArtifactPaths?: readonly string[] | undefined;
   /** "decoration": only to know whether to draw a link. */
@@ -85,15 +88,17 @@ interface Lookup {
 export async function resolveWorkspaceReference(request: ReferenceResolutionRequest): Promise<ReferenceResolution> {
   const { requestID, directory, rawTarget } = request;
   if (!request.isCurrent(requestID, directory)) return failure("stale");
-  const reference = parseFileReference(rawTarget);
+  const reference = parseFileReference(rawTarget, directory);
   if (!reference) return failure("invalid-target");
   const isAbsolute = absolutePathFlavor(reference.path) !== undefined;
-  if (isAbsolute && relativePathInsideWorkspace(directory, reference.path) === undefined) {
+  if (isAbsolute && workspaceRelativePath(directory, reference.path) === undefined) {
     return failure("outside-workspace");
   }
+  const beside = await probeBesideDocument(request, reference);
+  if (beside && !isFailure(beside, "missing")) return beside;
   const target = resolveFileReferenceInWorkspace(directory, rawTarget);
   if (!target) return failure("invalid-target");
-  const relativePath = relativePathInsideWorkspace(directory, target.absolutePath);
+  const relativePath = workspaceRelativePath(directory, target.absolutePath);
   if (relativePath === undefined) return failure("outside-workspace");
 
   const { absolutePath, ...location } = target;
@@ -107,6 +112,16 @@ export async function resolveWorkspaceReference(request: ReferenceResolutionRequ
   if (inContext) return inContext;
   if (!isBare || (!direct.ok && direct.reason !== "missing")) return direct;
   return searchByName(lookup, relative, direct);
+}
+
+async function probeBesideDocument(
+  request: ReferenceResolutionRequest,
+  { path, ...location }: FileReference,
+): Promise<ReferenceResolution | undefined> {
+  const { directory, documentPath } = request;
+  const relativePath = documentPath === undefined ? undefined : resolveDocumentLink(directory, documentPath, path);
+  if (!relativePath) return undefined;
+  return probeListing(request, { relativePath, absolutePath: joinWorkspacePath(directory, relativePath) }, location);
 }
 
 /** Asks the listing of the parent folder whether the path is there. */

@@ -45,6 +45,17 @@ test("a reference leads into the workspace or nowhere", () => {
   expect(resolve("C:\\Work", "docs/a.md:3")).toEqual({ absolutePath: "C:\\Work\\docs\\a.md", line: 3 });
   expect(resolve("/w", "/w/a")).toEqual({ absolutePath: "/w/a" });
   expect(resolve("/w", "/v/a.md")).toBeUndefined();
+  expect(resolve("/w", "./docs/a.md")).toEqual({ absolutePath: "/w/docs/a.md" });
+  const odd = "/home/C# 100%?";
+  for (const text of [
+    "a%20b.ts:3",
+    `${odd}/a b.ts:3`,
+    `${encodeURI(odd)}/a%20b.ts:3`,
+    `${encodeURIComponent(odd)}/a b.ts#L3`,
+  ]) {
+    expect(resolve(odd, text), text).toEqual({ absolutePath: `${odd}/a b.ts`, line: 3 });
+  }
+  expect(resolve(odd, `${odd}/../a.ts`)).toBeUndefined();
   expect(matchReferenceToPaths("/w", ["a/x.md", "b/y.md"], "x.md")).toBe("a/x.md");
   expect(matchReferenceToPaths("/w", ["a/x.md", "b/x.md"], "x.md")).toBeUndefined();
   expect(matchReferenceToPaths("C:/w", ["a/X.md"], "c:/W/A/x.MD")).toBe("a/X.md");
@@ -90,6 +101,8 @@ const REPORTS: World = { files: ["report.md", "docs/report.md", "docs/a.PDF", "!
 test.each<[World, string, string]>([
   [{ ...REPORTS, directory: "C:\\Work" }, "c:/work/docs/a.pdf:3", "docs/a.pdf"],
   [{ ...REPORTS, directory: "/Users/u/proj" }, "/Users/u/Proj/a.md", "outside-workspace"],
+  [{ ...REPORTS, directory: "/home/C# 100%" }, "/home/C# 100%/docs/report.md", "docs/report.md"],
+  [{ ...REPORTS, directory: "/home/C# 100%" }, "./docs/report.md", "docs/report.md"],
   [REPORTS, "/w", "outside-workspace"],
   [REPORTS, "notes.md#L0", "invalid-target"],
   [REPORTS, "docs/report.md", "docs/report.md"],

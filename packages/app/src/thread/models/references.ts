@@ -75,7 +75,10 @@ function decodeReference(text: string): string | undefined {
   return URL_SCHEME.test(decoded) || /^file:/i.test(decoded) ? undefined : decoded;
 }
 
-export function parseFileReference(text: string): FileReference | undefined {
+/** With the workspace given, an absolute path in it counts whatever signs the workspace's own path has. */
+export function parseFileReference(text: string, directory?: string): FileReference | undefined {
+  const known = directory === undefined ? undefined : parseBelowWorkspace(text, directory);
+  if (known) return known;
   const decoded = decodeReference(text);
   if (decoded === undefined) return undefined;
   if (!/^sandbox:/i.test(decoded)) return splitLocation(decoded);
@@ -83,6 +86,12 @@ export function parseFileReference(text: string): FileReference | undefined {
   if (target === "" || /[?#]/.test(target)) return undefined;
   const reference = splitLocation(/^\/[A-Za-z]:[/\\]/.test(target) ? target.slice(1) : target);
   return reference && parseAbsolutePath(reference.path) ? reference : undefined;
+}
+
+function parseBelowWorkspace(text: string, directory: string): FileReference | undefined {
+  const { path, ...location } = cutLocation(text.trim().replace(/^sandbox:(?=\/)/i, "")) ?? { path: "" };
+  const relative = relativePathInsideWorkspace(directory, path);
+  return relative === undefined ? undefined : { path: joinWorkspacePath(directory, relative), ...location };
 }
 
 export function parseAbsoluteFileReference(text: string): AbsoluteFileReference | undefined {
@@ -93,11 +102,16 @@ export function parseAbsoluteFileReference(text: string): AbsoluteFileReference 
   return { absolutePath, ...location };
 }
 
-/** "a.md#L3C2" or "a.md:3:2". Any other "#" or "?" isn't part of a file name here. */
+/** Any other "#" or "?" than that of a location isn't part of a file name here. */
 function splitLocation(text: string): FileReference | undefined {
+  const reference = cutLocation(text);
+  return reference && !/[?#]/.test(reference.path) ? reference : undefined;
+}
+
+/** "a.md#L3C2" or "a.md:3:2". */
+function cutLocation(text: string): FileReference | undefined {
   const suffix = /#L(\d+)(?:C(\d+))?$/i.exec(text) ?? /:(\d+)(?::(\d+))?$/.exec(text);
   const path = suffix ? text.slice(0, suffix.index) : text;
-  if (/[?#]/.test(path)) return undefined;
   if (!suffix) return { path };
   const line = Number(suffix[1]);
   const column = suffix[2] === undefined ? undefined : Number(suffix[2]);
@@ -111,7 +125,10 @@ export function normalizeRelativeReference(path: string): string | undefined {
   const decoded = decodeReferenceText(path.trim());
   if (decoded === undefined || CONTROL_CHARACTER.test(decoded) || /[?#]/.test(decoded)) return undefined;
   if (/^(?:[/\\]|[A-Za-z]:)/.test(decoded) || URL_SCHEME.test(decoded)) return undefined;
-  const segments = decoded.replaceAll("\\", "/").split("/");
+  const segments = decoded
+    .replaceAll("\\", "/")
+    .replace(/^(?:\.\/)+/, "")
+    .split("/");
   return segments.some((segment) => segment === "" || segment === "." || segment === "..")
     ? undefined
     : segments.join("/");
@@ -119,7 +136,12 @@ export function normalizeRelativeReference(path: string): string | undefined {
 
 /** A text that is worth to be looked up as a file. */
 export function isFileLikeReference(text: string): boolean {
-  const reference = parseFileReference(text);
+  return isFileLikeReferenceIn(undefined, text);
+}
+
+/** The same where the workspace is known. */
+export function isFileLikeReferenceIn(directory: string | undefined, text: string): boolean {
+  const reference = parseFileReference(text, directory);
   return reference !== undefined && isFileLike(reference);
 }
 
@@ -133,17 +155,16 @@ function isFileLike({ path }: FileReference): boolean {
 
 /** Where the reference leads, when that lies inside the workspace. Whether a file is there, nobody has looked. */
 export function resolveFileReferenceInWorkspace(directory: string, text: string): AbsoluteFileReference | undefined {
-  const reference = parseFileReference(text);
+  const reference = parseFileReference(text, directory);
   if (!reference) return undefined;
   const { path, ...location } = reference;
   if (absolutePathFlavor(path)) {
-    return relativePathInsideWorkspace(directory, path) === undefined ? undefined : { absolutePath: path, ...location };
+    return workspaceRelativePath(directory, path) === undefined ? undefined : { absolutePath: path, ...location };
   }
   const relative = isFileLike(reference) ? normalizeRelativeReference(path) : undefined;
   if (relative === undefined) return undefined;
   const absolutePath = joinWorkspacePath(directory, relative);
-  const isInside = relativePathInsideWorkspace(directory, absolutePath) !== undefined;
-  return isInside ? { absolutePath, ...location } : undefined;
+  return workspaceRelativePath(directory, absolutePath) === undefined ? undefined : { absolutePath, ...location };
 }
 
 /** Which of these files a text means. A bare name counts when only one file bears it. */
@@ -152,11 +173,9 @@ export function matchReferenceToPaths(
   knownPaths: readonly string[],
   text: string,
 ): string | undefined {
-  const path = parseFileReference(text)?.path;
+  const path = parseFileReference(text, directory)?.path;
   if (path === undefined) return undefined;
-  const target = absolutePathFlavor(path)
-    ? relativePathInsideWorkspace(directory, path)
-    : normalizeRelativeReference(path);
+  const target = absolutePathFlavor(path) ? workspaceRelativePath(directory, path) : normalizeRelativeReference(path);
   if (target === undefined) return undefined;
   const keyOf = (each: string) => (isWindowsStylePath(directory) ? each.toLowerCase() : each);
   const known = new Map<string, string>();

@@ -2,10 +2,12 @@ import { Pencil } from "lucide-react";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { buildHistoricalDraft } from "../../composer/drafts/historicalDraft";
 import { HistoricalDraftError, historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { Button } from "../../ui/Button";
 import { isComposingKey } from "../../ui/layers";
+import { EngineError, mayHaveHappened } from "../../util/engineHttp";
 import "./LastMessageEditor.css";
 import type { EditSnapshot } from "./resend";
 import { resendPrompt } from "./resendPrompt";
@@ -69,7 +71,8 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
       onClose();
     } catch (error) {
       const isDraftError = error instanceof HistoricalDraftError;
-      const message = error instanceof Error ? error.message : UNCONFIRMED;
+      const isUnconfirmed = error instanceof EngineError && mayHaveHappened(error);
+      const message = isUnconfirmed ? UNCONFIRMED : requestFailureText(error);
       onError(isDraftError ? historicalDraftErrorMessage(error) : translatePhrase(message));
     }
     runs.current = false;

@@ -26,7 +26,7 @@ import { findSession } from "../../session/lists/metadataIndex";
 import { partsOf } from "../../thread/models/records";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
-import { toErrorMessage } from "../../util/engineErrors";
+import { EngineError } from "../../util/engineHttp";
 
 /** Taking a conversation back to an earlier prompt, whose text returns to the composer, and forward again. */
 
@@ -45,6 +45,8 @@ export interface PromptPlace extends SessionPlace {
 const BUSY_RETRIES = 4;
 const BUSY_RETRY_DELAY_MS = 1500;
 
+const isBusy = (error: unknown) => error instanceof EngineError && error.status === 409;
+
 /** While the engine still works it refuses to change the past: a moment later it may not. */
 async function retryWhileBusy(run: () => Promise<void>, isDone: () => boolean): Promise<void> {
   for (let retry = 0; ; retry += 1) {
@@ -53,7 +55,7 @@ async function retryWhileBusy(run: () => Promise<void>, isDone: () => boolean): 
       return;
     } catch (error) {
       if (isDone()) return;
-      if (retry >= BUSY_RETRIES || !/409|Busy/.test(toErrorMessage(error))) throw error;
+      if (retry >= BUSY_RETRIES || !isBusy(error)) throw error;
     }
     await abortableWait(BUSY_RETRY_DELAY_MS);
   }

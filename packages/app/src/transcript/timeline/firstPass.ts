@@ -123,7 +123,8 @@ function isActivityMessage(
   parts: readonly MessagePart[],
   activeTurnID: string | undefined,
 ): boolean {
-  if (message.role !== "assistant" || hasCompactionPart(parts)) return false;
+  // A reply to nothing belongs to no turn, and so to no turn's work.
+  if (message.role !== "assistant" || !message.parentID || hasCompactionPart(parts)) return false;
   if (message.finish === "tool-calls" && parts.some(isProcessPart)) return true;
   if (!hasToolPart(parts)) return false;
   const isOver = Boolean(message.finish ?? message.error) || finiteTime(message.time.completed) !== undefined;

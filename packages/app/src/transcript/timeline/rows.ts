@@ -1,6 +1,6 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import type { ActivityStatus } from "../../activity/model/items";
+import { ACTIVITY_STATUS_PRIORITY, type ActivityStatus } from "../../activity/model/items";
 import { stripReasoningMarkers } from "../../thread/models/reasoningText";
 import { isVisibleTextPart } from "../../thread/models/records";
 
@@ -52,31 +52,13 @@ export interface ActivityNode {
 
 // Statuses
 
-/** What counts most comes first. */
-const ACTIVITY_STATUS_PRIORITY = [
-  "error",
-  "waiting-approval",
-  "killed",
-  "warning",
-  "running",
-  "pending",
-  "interrupted",
-  "unknown",
-  "completed",
-] as const satisfies readonly ActivityStatus[];
-
-export function foldActivityStatus(statuses: Iterable<string | undefined>): ActivityStatus {
-  const present = new Set(statuses);
-  return ACTIVITY_STATUS_PRIORITY.find((status) => present.has(status)) ?? "completed";
-}
-
 export function normalizeNodeStatus(status: unknown): ActivityStatus | undefined {
   return status === "failed" ? "error" : ACTIVITY_STATUS_PRIORITY.find((known) => known === status);
 }
 
 // Parts
 
-const STEP_MARKS: ReadonlySet<string> = new Set(["step-start", "step-finish", "snapshot", "compaction"]);
+export const STEP_MARKS: ReadonlySet<string> = new Set(["step-start", "step-finish", "snapshot", "compaction"]);
 
 /** Something to see, be it only the agent's thoughts. */
 export function hasTimelineContent(parts: readonly MessagePart[]): boolean {
@@ -113,7 +95,7 @@ export function activityNodeOfPart(part: MessagePart, messageID: string): Activi
   const hasEnded = start !== undefined && end !== undefined && end >= start;
   return {
     ...node,
-    status: typeof state?.["status"] === "string" ? state["status"] : undefined,
+    status: normalizeNodeStatus(state?.["status"]),
     start,
     ...(hasEnded && { end, durationMs: end - start }),
   };

@@ -67,17 +67,19 @@ test("a turn that has only begun is just its prompt", () => {
   expect(outline(rows)).toEqual(["prompt(Why?)"]);
 });
 
-test("one failed call marks the work of its turn", () => {
+test.each(["error", "failed"])("one call with the status %s marks the work of its turn", (status) => {
   const { rows } = timelineOf([
     prompt,
-    [
-      answerMessage("msg_a", 2, { finish: "tool-calls" }),
-      toolPart("read"),
-      toolPart("bash", { status: "error", error: "no" }),
-    ],
+    [answerMessage("msg_a", 2, { finish: "tool-calls" }), toolPart("read"), toolPart("bash", { status, error: "no" })],
     [answerMessage("msg_b", 4), textPart("It failed.")],
   ]);
   expect(outline(rows)[1]).toBe("work(tool tool) error");
+});
+
+test("replies to nothing belong to no turn, and stand alone", () => {
+  const { parentID: _, ...lost } = answerMessage("msg_a", 2, { finish: "tool-calls" });
+  const { rows } = timelineOf([[lost, toolPart("read")], prompt, [{ ...lost, id: "msg_b" }, toolPart("bash")]]);
+  expect(outline(rows)).toEqual(["answer(tool)", "prompt(Why?)", "answer(tool)"]);
 });
 
 test("a conversation without a prompt gets the one that it was started with", () => {

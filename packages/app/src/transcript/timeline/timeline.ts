@@ -1,14 +1,9 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
+import { foldActivityStatus } from "../../activity/model/items";
 import { partsOf } from "../../thread/models/records";
 import { uniqueItemId } from "../../util/ids";
 import { type FirstPassRow, groupTurnActivity } from "./firstPass";
-import {
-  type ActivityTurnRow,
-  activityNodeOfPart,
-  foldActivityStatus,
-  isActivityContentPart,
-  type TranscriptRow,
-} from "./rows";
+import { type ActivityTurnRow, activityNodeOfPart, isActivityContentPart, type TranscriptRow } from "./rows";
 import { collectConversationFacts, isBoundaryMessage, type TimelineInput } from "./turnFacts";
 import { consolidateTurn, groupByTurn, type Stretch } from "./turnGroups";
 

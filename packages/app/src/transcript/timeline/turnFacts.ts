@@ -67,7 +67,8 @@ export function collectConversationFacts(input: TimelineInput): ConversationFact
       if (ownership.continuationUserIDs.has(message.id)) continuousOwners.add(ownerOf(message.id));
       continue;
     }
-    const { id, parentID = "" } = message;
+    const { id, parentID } = message;
+    if (!parentID) continue;
     const owner = ownerOf(parentID);
     if (ownership.continuationUserIDs.has(parentID)) continuousOwners.add(owner);
     const key = factsKey(owner, letters);

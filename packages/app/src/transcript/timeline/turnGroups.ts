@@ -1,4 +1,5 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
+import { foldActivityStatus } from "../../activity/model/items";
 import { hasFinalError, isFinalAnswerMessage, isVisibleContentPart, partsOf } from "../../thread/models/records";
 import { backgroundTaskIdFromReminder } from "../../thread/models/tasks/reminders";
 import type { FirstPassMessage, FirstPassRow } from "./firstPass";
@@ -7,7 +8,6 @@ import {
   type ActivityTurnRow,
   activityNodeOfPart,
   finiteTime,
-  foldActivityStatus,
   hasAnswerContent,
   isActivityContentPart,
   type MessageRowRecord,
@@ -256,7 +256,9 @@ export function groupByTurn(
   };
 
   for (const message of messages) {
-    const owner = ownerOf(message.role === "user" ? message.id : (message.parentID ?? ""));
+    const turnID = message.role === "user" ? message.id : message.parentID;
+    if (!turnID) continue;
+    const owner = ownerOf(turnID);
     if (message.role === "assistant") {
       groupOf(owner);
       replies.get(owner)?.push(message);
@@ -270,7 +272,7 @@ export function groupByTurn(
 
   const ownerOfRow = (row: FirstPassRow): string | undefined => {
     if (row.kind === "activity") return ownerOf(row.turnID);
-    if (row.message.role === "assistant") return ownerOf(row.message.parentID ?? "");
+    if (row.message.role === "assistant") return row.message.parentID ? ownerOf(row.message.parentID) : undefined;
     return ownership.continuationUserIDs.has(row.message.id) ? ownerOf(row.message.id) : undefined;
   };
   const seenActivity = new Set<string>();

@@ -38,9 +38,10 @@ function parseTodoList(value: unknown): TodoItem[] | undefined {
   const todos: TodoItem[] = [];
   for (const entry of value) {
     const { id, content, status, priority } = asPlainRecord(entry) ?? {};
-    const knownStatus = TODO_STATUSES.find((each) => each === status);
+    // Whatever a status that isn't known yet may mean, the step isn't done.
+    const knownStatus = TODO_STATUSES.find((each) => each === status) ?? "pending";
     if (!isNonBlankText(id) || seen.has(id)) return undefined;
-    if (typeof content !== "string" || typeof priority !== "string" || !knownStatus) return undefined;
+    if (typeof content !== "string" || typeof priority !== "string" || typeof status !== "string") return undefined;
     seen.add(id);
     todos.push({ id, content, status: knownStatus, priority });
   }
@@ -90,15 +91,13 @@ function isTodoItem(item: ThreadPartItem): item is ToolItem {
   return item.type === "tool" && item.view.kind === "todo" && TODO_WRITE_TOOL_NAMES.has(item.part.tool);
 }
 
-/** Of a plan that was written again and again only the last version stays; none while the plan is shown elsewhere. */
-export function withoutOutdatedPlans(
+/** While the plan stands above the composer, the calls that wrote it needn't show it too. */
+export function withoutLivePlan(
   items: readonly ThreadPartItem[],
   projection: LiveTodoProjection | undefined,
 ): readonly ThreadPartItem[] {
-  const isPlan = (item: ThreadPartItem) => isTodoItem(item) && item.part.state.status !== "error";
   const isShown = items.some((item) => item.type === "tool" && item.part.id === projection?.partID);
-  const last = isShown ? undefined : items.findLast(isPlan);
-  return items.filter((item) => item === last || !isPlan(item));
+  return isShown ? items.filter((item) => !isTodoItem(item) || item.part.state.status === "error") : items;
 }
 
 // Pictures and pages that a turn made

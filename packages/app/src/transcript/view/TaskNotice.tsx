@@ -1,6 +1,6 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
 import { X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import type { EngineInstance, ShellNotice } from "../../runtime/store/engineStore";
@@ -32,15 +32,15 @@ const hasSucceeded = ({ status, exitCode, termination }: ShellNotice): boolean =
 export function useTaskNotice(directory: string, sessionID: string, instance: EngineInstance | undefined) {
   const [shown, setShown] = useState<ShellNotice>();
   const notice = instance?.shellNotice;
-  if (notice && instance) {
-    const owner = notice.sessionID || (instance.shells.find(({ id }) => id === notice.shellID)?.sessionID ?? "");
+  const owner = notice?.sessionID || (instance?.shells.find(({ id }) => id === notice?.shellID)?.sessionID ?? "");
+  useEffect(() => {
+    if (!notice) return;
     const owned = { ...notice, sessionID: owner };
     const key = shellNoticeKey(directory, owned);
-    if (!seenNotices.has(key)) {
-      seenNotices.set(key, true);
-      if (owner === sessionID && !hasSucceeded(owned)) setShown(owned);
-    }
-  }
+    if (seenNotices.has(key)) return;
+    seenNotices.set(key, true);
+    if (owner === sessionID && !hasSucceeded(owned)) setShown(owned);
+  }, [directory, sessionID, notice, owner]);
   return { notice: shown, dismiss: () => setShown(undefined) };
 }
 

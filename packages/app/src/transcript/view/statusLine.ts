@@ -1,6 +1,10 @@
 import { translateDynamic } from "../../i18n/translate";
 import type { BackgroundActivityState } from "../../prompts/background/states";
-import { QUIET_RESPONSE_PHASES, type ResponsePhase, resolveResponseStatus } from "../../prompts/turn-status/responsePhase";
+import {
+  QUIET_RESPONSE_PHASES,
+  type ResponsePhase,
+  resolveResponseStatus,
+} from "../../prompts/turn-status/responsePhase";
 import type { ThreadModel } from "./useThreadModel";
 
 /** What the line below the last answer says. */

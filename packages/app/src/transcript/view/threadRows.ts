@@ -57,6 +57,7 @@ const DIAGNOSED = ["retrying", "continuing", "confirming"] as const;
  */
 export function createThreadRowsBuilder(): (input: ThreadRowsInput) => ThreadRows {
   let closed: ClosedTurns | undefined;
+  let metadata = buildRowMetadata([]);
 
   return (input) => {
     const { messages, ownership } = input;
@@ -85,9 +86,12 @@ export function createThreadRowsBuilder(): (input: ThreadRowsInput) => ThreadRow
     tail.add(tailMessages, input);
     const turns = joinTurnRows(closed.turns, tail);
     const { rows } = turns;
+    const isSameSequence =
+      rows.length === metadata.rowIDs.length && rows.every(({ id }, index) => id === metadata.rowIDs[index]);
+    if (!isSameSequence) metadata = buildRowMetadata(rows);
     return {
       ...turns,
-      metadata: buildRowMetadata(rows),
+      metadata,
       notices: compactionNotices(messages, input.parts),
       errors: placeErrors(closed, tail, tailMessages, input),
       lastActivityRowByTurn: activityRowsByTurn(rows, ownership),

@@ -1,5 +1,5 @@
 import { useCallback } from "react";
-import type { WorkspacePreviewRequest } from "../../activity/model/routineRows";
+import type { WorkspacePreviewRequest } from "../../activity/model/actionWords";
 import { scopePreviewProvenance } from "../../composer/files/previews";
 import type { MentionContextLookup } from "../../markdown/references/verifier";
 import { useRuntime } from "../../runtime/provider/hooks";

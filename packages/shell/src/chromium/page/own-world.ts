@@ -12,7 +12,7 @@ import { afterPage, holdUnrequested, selectedText, watchPage } from "./watch";
 declare global {
   // Only in this world: the binding to the host, and what the host calls and reads.
   var shellSend: (message: string) => void;
-  var shellReceive: (...message: ToPage) => Promise<void> | undefined;
+  var shellTake: (piece: string, isLast: boolean) => Promise<void> | undefined;
   var shellSettings: PageSettings;
   var shellPlace: (screen: Point) => Point;
   var shellSelection: () => string;
@@ -36,7 +36,16 @@ function ask(post: (id: number) => void): Promise<unknown> {
 }
 
 globalThis.shellFiles = new Map();
-globalThis.shellReceive = (...message) => {
+let pieces: string[] = [];
+globalThis.shellTake = (piece, isLast) => {
+  pieces.push(piece);
+  if (!isLast) return undefined;
+  const text = pieces.join("");
+  pieces = [];
+  return receive(...JSON.parse(text));
+};
+
+function receive(...message: ToPage): Promise<void> | undefined {
   if (message[0] === "reply") {
     const [, id, outcome] = message;
     const waiting = asked.get(id);
@@ -54,7 +63,7 @@ globalThis.shellReceive = (...message) => {
   else if (message[0] === "guest-state") link.call("guestState", message.slice(1));
   else return guests.draw(message[1], message[2]);
   return undefined;
-};
+}
 
 const host: BridgeHost = {
   data: shellSettings.data,

@@ -34,7 +34,7 @@ import {
   type LiveTodoProjection,
   PUBLIC_PROGRESS_PREFIX,
   readToolImageArtifacts,
-  withoutOutdatedPlans,
+  withoutLivePlan,
 } from "../../timeline/turnProjections";
 import { MessageArtifacts } from "../base/artifacts";
 import { changedProp } from "../base/changedProp";
@@ -120,7 +120,7 @@ function ActivityTurn(props: ActivityRowProps) {
   const allViews = separateInBandReasoning(rawViews);
   const grouped =
     mode === "code" ? allViews.flatMap((view) => groupTerminalActivity([view])) : groupTerminalActivity(allViews);
-  const views = withoutWorkflowCalls(withoutOutdatedPlans(grouped, liveTodos), props.workflowActivity);
+  const views = withoutWorkflowCalls(withoutLivePlan(grouped, liveTodos), props.workflowActivity);
   const { publicNarration, process } = splitPublicNarration(views, {
     workAlreadyStarted: continuation || row.id.includes(":after-"),
   });
@@ -141,7 +141,6 @@ function ActivityTurn(props: ActivityRowProps) {
       isLive: activeTurnID !== undefined && row.turnID === activeTurnID,
       hasFinalAnswer: props.turnHasFinalAnswer,
       sessionError: props.sessionError,
-      hasErrorNotices: errors.length > 0,
       taskOutcome: props.taskOutcome,
       taskSummarizing: props.taskSummarizing,
       foregroundReplyEnded: props.foregroundReplyEnded,

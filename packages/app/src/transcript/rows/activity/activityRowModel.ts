@@ -3,7 +3,7 @@ import { type ActivityStatus, settleActivityStatus } from "../../../activity/mod
 import type { MessageKey } from "../../../i18n/catalogue";
 import { translate, translateDynamic } from "../../../i18n/translate";
 import type { TurnBackgroundOutcome } from "../../../prompts/background/activity";
-import { hasFinalError, isMessageAbortedError } from "../../../thread/models/records";
+import { isMessageAbortedError } from "../../../thread/models/records";
 import { finiteTime } from "../../timeline/rows";
 
 /** What is known of a turn beside its messages. */
@@ -12,7 +12,6 @@ export interface TurnSituation {
   readonly isLive: boolean;
   readonly hasFinalAnswer: boolean;
   readonly sessionError: boolean;
-  readonly hasErrorNotices: boolean;
   readonly taskOutcome?: TurnBackgroundOutcome | undefined;
   /** The agent works on what its background tasks have brought. */
   readonly taskSummarizing: boolean;
@@ -46,10 +45,7 @@ export function describeTurn(
   const awaitsResult = taskOutcome?.state === "waiting-result" && !isLive && !taskSummarizing;
   const isSettled = wasCancelled || (!isLive && (taskOutcome?.pending !== true || awaitsResult));
   const isKilled = taskOutcome?.cancelled === true || wasCancelled;
-  const isFailed =
-    taskOutcome?.failed === true ||
-    (!isKilled &&
-      (situation.sessionError || (isSettled && !situation.hasErrorNotices && row.messages.some(hasFinalError))));
+  const isFailed = taskOutcome?.failed === true || (!isKilled && situation.sessionError);
   const isPaused = taskOutcome?.state === "paused" || taskOutcome?.state === "interrupted";
   const stateText = taskOutcome && translateDynamic(`backgroundActivity.state.${taskOutcome.state}`);
 

@@ -1,6 +1,6 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { isNonBlankText } from "@ostrel/protocol/records";
-import type { ActivityStatus } from "../../../activity/model/items";
+import { type ActivityStatus, foldActivityStatus } from "../../../activity/model/items";
 import { translate } from "../../../i18n/translate";
 import type { ThreadPartItem } from "../../../thread/models/displayItems";
 import {
@@ -14,7 +14,7 @@ import { browserToolAction, isBrowserTool, summarizeBrowserToolArgument } from "
 import { bashExitCode, describeToolInterruption, resolveToolStatus } from "../../../thread/models/toolStatus";
 import { sessionToolCallKey } from "../../../util/ids";
 import { pathBaseName, trimTrailingSeparators } from "../../../util/paths";
-import { foldActivityStatus, normalizeNodeStatus } from "../../timeline/rows";
+import { normalizeNodeStatus } from "../../timeline/rows";
 
 /** For somebody who writes documents, a tool call is an operation on a file, a site or a search. */
 

@@ -11,7 +11,7 @@ import { DocumentFileIcon } from "../../../ui/DocumentFileIcon";
 import { ImageLightbox } from "../../../ui/ImageLightbox";
 import { isInlineImageMime, MAX_IMAGE_PREVIEW_BASE64_CHARS, plainMimeType } from "../../../util/fileKinds";
 import { pathBaseName, workspaceRelativePath } from "../../../util/paths";
-import type { HtmlArtifact, ImageArtifact, ToolImageSource, TurnArtifact } from "../../timeline/turnProjections";
+import type { HtmlArtifact, ImageArtifact, TurnArtifact } from "../../timeline/turnProjections";
 import "./artifacts.css";
 
 const REASONS = {
@@ -41,7 +41,7 @@ export function MessageArtifacts({ artifacts, directory, onWorkspacePreview }: M
       {artifacts.map((artifact) =>
         artifact.kind === "image" ? (
           <div key={artifact.key} className="message-artifact" data-source-part-id={artifact.sourcePartID}>
-            <ToolImage image={artifact.image} directory={directory} />
+            <ToolImage artifact={artifact} directory={directory} />
           </div>
         ) : (
           <HtmlArtifactCard
@@ -79,19 +79,26 @@ export function TurnImageArtifacts(props: {
   );
 }
 
-function ToolImage({ image, directory }: { readonly image: ToolImageSource; readonly directory: string }) {
+function ToolImage({ artifact, directory }: { readonly artifact: ImageArtifact; readonly directory: string }) {
+  const { image, sourcePartID } = artifact;
   if (image.kind === "direct") return <LoadedToolImage url={image.url} name={image.name} />;
   const path = workspaceRelativePath(directory, image.path);
   if (path === undefined) return <ToolImageUnavailable reason="outside-workspace" path={image.path} />;
-  return <WorkspaceImage key={path} path={path} mime={image.mime} directory={directory} />;
+  // The file may have been written again between two looks at it.
+  const cacheKey = [directory, path, sourcePartID].join("\0");
+  return <WorkspaceImage key={cacheKey} cacheKey={cacheKey} path={path} mime={image.mime} directory={directory} />;
 }
 
 /** Reads the file when it first comes into view. */
-function WorkspaceImage(props: { readonly path: string; readonly mime: string; readonly directory: string }) {
-  const { path, mime, directory } = props;
+function WorkspaceImage(props: {
+  readonly cacheKey: string;
+  readonly path: string;
+  readonly mime: string;
+  readonly directory: string;
+}) {
+  const { cacheKey, path, mime, directory } = props;
   const { api } = useRuntime();
   const placeRef = useRef<HTMLDivElement>(null);
-  const cacheKey = `${directory} ${path}`;
   const [loaded, setLoaded] = useState<LoadedImage | undefined>(() => {
     const url = loadedImages.get(cacheKey);
     return url === undefined ? undefined : { url };

@@ -2,7 +2,7 @@ import type { MessageInfo, MessagePart, ToolPart } from "@ostrel/protocol/engine
 import { asPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import { type PartsByMessage, partsOf } from "../../../thread/models/records";
 import { fnv1a32, fnv1aToken } from "../../../util/hash";
-import type { TranscriptRow } from "../../timeline/rows";
+import { STEP_MARKS, type TranscriptRow } from "../../timeline/rows";
 import type { LiveTodoProjection } from "../../timeline/turnProjections";
 
 /**
@@ -164,8 +164,6 @@ function createPayloadHasher(): PayloadHasher {
 type Tokens = (string | number)[];
 
 // Rows
-
-const STEP_MARKS: ReadonlySet<string> = new Set(["step-start", "step-finish", "snapshot", "compaction"]);
 
 function pushContentTokens(
   tokens: Tokens,

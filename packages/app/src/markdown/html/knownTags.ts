@@ -1,0 +1,44 @@
+import { Tokenizer, type Tokens } from "marked";
+import { createRawTextStack, htmlPieces } from "./htmlTags";
+
+/**
+ * Agents write `Promise<string>` and `<Suspense>` without code marks. A browser would take them for elements that it
+ * doesn't know, and show nothing. So only what HTML, SVG and MathML know is a tag; all else is text.
+ */
+
+const HTML =
+  "a abbr acronym address applet area article aside audio b base basefont bdi bdo bgsound big blink blockquote body br button canvas caption center cite code col colgroup data datalist dd del details dfn dialog dir div dl dt em embed fencedframe fieldset figcaption figure font footer form frame frameset h1 h2 h3 h4 h5 h6 head header hgroup hr html i iframe img input ins kbd keygen label legend li link listing main map mark marquee menu menuitem meta meter nav nobr noembed noframes noscript ol optgroup option output p param picture plaintext pre progress q rb rp rt rtc ruby s samp script search section select slot small source span strike strong style sub summary sup svg table tbody td template textarea tfoot th thead time title tr track tt u ul var video wbr xmp";
+const SVG =
+  "animate animateMotion animateTransform circle clipPath defs desc ellipse feBlend feColorMatrix feComponentTransfer feComposite feConvolveMatrix feDiffuseLighting feDisplacementMap feDistantLight feDropShadow feFlood feFuncA feFuncB feFuncG feFuncR feGaussianBlur feImage feMerge feMergeNode feMorphology feOffset fePointLight feSpecularLighting feSpotLight feTile feTurbulence filter foreignObject g image line linearGradient marker mask metadata mpath path pattern polygon polyline radialGradient rect set stop switch symbol text textPath tspan use view";
+const MATHML =
+  "math annotation annotation-xml maction merror mfrac mi mmultiscripts mn mo mover mpadded mphantom mprescripts mroot mrow ms mspace msqrt mstyle msub msubsup msup mtable mtd mtext mtr munder munderover none semantics";
+const KNOWN = new Set(`${HTML} ${SVG} ${MATHML}`.split(" "));
+
+/** HTML is written in small or in capital letters: `<Button>` is a component. */
+function isKnownTag(tag: string): boolean {
+  const name = /^<\/?([A-Za-z][\w.:-]*)/.exec(tag)?.[1];
+  return (
+    name === undefined ||
+    KNOWN.has(name) ||
+    (name === name.toUpperCase() && name.length > 1 && KNOWN.has(name.toLowerCase()))
+  );
+}
+
+export class KnownTagsTokenizer extends Tokenizer {
+  override html(source: string): Tokens.HTML | undefined {
+    const token = isKnownTag(source.trimStart()) ? super.html(source) : undefined;
+    return token && { ...token, text: withUnknownTagsAsText(token.text) };
+  }
+
+  override tag(source: string): Tokens.Tag | undefined {
+    return isKnownTag(source) ? super.tag(source) : undefined;
+  }
+}
+
+/** A block of HTML is handed on as a whole. */
+function withUnknownTagsAsText(html: string): string {
+  const pieces = [...htmlPieces(html, createRawTextStack())];
+  return pieces
+    .map(({ kind, text }) => (kind === "tag" && !isKnownTag(text) ? text.replace("<", "&lt;") : text))
+    .join("");
+}
