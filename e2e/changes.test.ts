@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -85,7 +85,9 @@ test("files with odd names are shown, committed and discarded under exactly thes
       .split("\0")
       .filter(Boolean)
       .sort();
-  const page = await openProject(directory);
+  // Changes are those of the whole repository, wherever in it the project begins.
+  mkdirSync(join(directory, "part"));
+  const page = await openProject(join(directory, "part"));
   for (const name of ODD_NAMES) writeFileSync(join(directory, name), `after ${JSON.stringify(name)}\n`);
   renameSync(join(directory, "trail "), join(directory, " moved"));
   await openChanges(page);

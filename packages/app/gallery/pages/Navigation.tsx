@@ -57,6 +57,7 @@ const CATALOG: SessionCatalogSnapshot = {
   directories: PROJECTS,
   loading: false,
   loaded: 3,
+  awaited: [],
   errors: [],
   revision: 1,
 };

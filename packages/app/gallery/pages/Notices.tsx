@@ -73,6 +73,7 @@ const CATALOG: SessionCatalogSnapshot = {
   directories: PROJECTS,
   loading: false,
   loaded: 3,
+  awaited: [],
   errors: [],
   revision: 1,
 };

@@ -1,6 +1,7 @@
 import { translate } from "../i18n/translate";
 import { relativeTimeLabel } from "../navigation/row/relativeTime";
 import type { SessionSummary } from "../session/lifecycle/summaries";
+import { listedTitle } from "../session/titles/autoTitle";
 import { Initial } from "../ui/Badge";
 import { Row } from "../ui/List";
 import { StateMark } from "../ui/StateMark";
@@ -17,7 +18,7 @@ export interface RecentSessionRowProps {
 export function RecentSessionRow({ session, now, onSelect }: RecentSessionRowProps) {
   const { id, directory, status, activity } = session;
   const project = pathBaseName(directory);
-  const title = session.title.trim() || translate("home.untitledSession");
+  const title = listedTitle(session, translate("home.untitledSession"));
   return (
     <Row
       kind="recent-row"

@@ -390,6 +390,26 @@ test("inert text has neither links nor controls", () => {
   expect(host.textContent).toMatch(/a picture\s+\[x\]\s+done\s+\[ \]\s+open/);
 });
 
+test("links of a document lead to what lies beside it, never out of the workspace", async () => {
+  const opened: string[] = [];
+  const links = ["[a](table.csv)", "[b](../README.md)", "[c](more.md#install)", "[d](LICENSE)", "[e](../../out.md)"];
+  flushSync(() =>
+    root.render(
+      <WorkspaceReferenceVerifierContext value={verifierOf({ "table.csv": "/work/data/table.csv" })}>
+        <Markdown
+          text={links.join(" ")}
+          workspaceDirectory="/work"
+          workspaceFilePath="/work/docs/notes.md"
+          onWorkspacePreview={(target) => opened.push(target)}
+        />
+      </WorkspaceReferenceVerifierContext>,
+    ),
+  );
+  await expect.poll(() => host.querySelector("[data-workspace-path]")).not.toBeNull();
+  for (const link of host.querySelectorAll<HTMLElement>("a, [data-workspace-path]")) link.click();
+  expect(opened).toEqual(["/work/data/table.csv", "/work/README.md", "/work/docs/more.md", "/work/docs/LICENSE"]);
+});
+
 test("pictures beside a document come through its loader, each once", async () => {
   const loadImage = vi.fn(async (path: string) => ({
     mime: path.endsWith("b.png") ? "image/svg+xml" : "image/png",

@@ -45,6 +45,8 @@ test("a turn from its prompt to an unread answer", async () => {
   const tabStates = new Set<string | undefined>();
   summaries.subscribe(() => tabStates.add(summaries.getSnapshot([directory]).directories[0]?.tabState));
 
+  // Long enough for the lists, which take up what has changed once for each frame.
+  await engine.steps([{ wait: 1000 }, { say: "Read.", cps: 0 }], id);
   await prompt(window, id, "read README.md");
   await vi.waitFor(() => expect(lifecycleOf(window, id)).toBe("done"), PATIENCE);
   expect([...seen]).toEqual(expect.arrayContaining(["working", "done"]));

@@ -4,6 +4,7 @@ import { WorkspaceScopeNotice } from "../runtime/worktrees/WorkspaceScopeNotice"
 import { sessionRootOrSelf } from "../session/lists/sessionTree";
 import { QuestionTaskNotice } from "../session/notices/QuestionTaskNotice";
 import type { Shell } from "./operations";
+import { ShellAlerts } from "./overlays/ShellAlerts";
 import type { ShellNotifications } from "./overlays/useNotifications";
 
 export interface ShellNoticesProps {
@@ -26,6 +27,7 @@ export function ShellNotices({ shell, notifications, hasWorkspace, shownSessionI
   const logIn = (target: string) => shell.overlays.patch({ login: { directory: target } });
   return (
     <div className="shell-notices">
+      <ShellAlerts shell={shell} />
       <WorkspaceSwitchStatus />
       <WorkspaceReadinessError onLogin={logIn} />
       {hasWorkspace && !unclaimedBootstrapFlag && <WorkspaceScopeNotice directory={directory} />}

@@ -48,6 +48,8 @@ export function WorkLayout(props: LayoutProps) {
     () => () => overlays.patch({ find: undefined, peer: undefined, timeline: undefined, compact: undefined }),
     [overlays, sessionID],
   );
+  // The notification centre goes with this layout.
+  useEffect(() => () => overlays.patch({ notifications: undefined }), [overlays]);
   useEffect(() => {
     // What can't be loaded can't be found; the conversation itself offers to load it again.
     if (isFinding && sessionID) runtime.actions.loadAllSessionMessages(directory, sessionID).catch(() => {});
@@ -120,7 +122,8 @@ export function WorkLayout(props: LayoutProps) {
           creatingSession={creatingSession}
           startNumber={ownerEpoch}
           startConversation={operations.startConversation}
-          onDismiss={() => operations.selectSession(null)}
+          // Not `selectSession`: the conversation that failed would come back at once.
+          onDismiss={() => void operations.openNewSession()}
           threadRef={thread}
           cloudPage={cloudPage && { ...cloudPage, onBack: () => operations.setView("work") }}
           brief={

@@ -57,7 +57,10 @@ export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onW
       // The shell has told the user what went wrong.
       onFork={() => void operations.forkSession(directory, sessionID ?? "").catch(() => {})}
       onDelete={async () => {
-        if (sessionID) await operations.deleteSession(directory, sessionID);
+        if (!sessionID) return;
+        const title = findListedSession(context, sessionID)?.title || sessionID;
+        overlays.patch({ deleteError: undefined });
+        await operations.deleteSession(directory, sessionID).catch(() => overlays.patch({ deleteError: title }));
       }}
       rightOpen={panels.rightOpen}
       outputOpen={isOutputOpen(panels)}

@@ -8,7 +8,6 @@ import { LoginPanel, WindowsTitleBar } from "./lazyViews";
 import type { ShellPage } from "./navigation/shellPage";
 import { FinderDialogs } from "./overlays/FinderDialogs";
 import type { Finder } from "./overlays/overlays";
-import { ShellAlerts } from "./overlays/ShellAlerts";
 import { ShellOverlays } from "./overlays/ShellOverlays";
 import { useNotifications } from "./overlays/useNotifications";
 import { useShellKeys } from "./overlays/useShellKeys";
@@ -140,7 +139,6 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
             />
           </div>
         )}
-        <ShellAlerts shell={shell} />
         <NotificationLiveStatus {...notifications.centre} />
       </div>
       <ShellOverlays shell={shell} />

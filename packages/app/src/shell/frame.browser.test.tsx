@@ -128,7 +128,7 @@ test("project tabs that don't fit can be scrolled and listed, and the current on
     return tab !== undefined && area !== undefined && tab.left >= area.left - 1 && tab.right <= area.right + 1;
   };
   await expect.poll(isInView).toBe(true);
-  expect(get("project-tabs-scroll-right")).toHaveProperty("disabled", true);
+  await expect.poll(() => get("project-tabs-scroll-right")).toHaveProperty("disabled", true);
 
   const first = document.querySelector('[data-dir="/harbor-map"]');
   first?.dispatchEvent(new MouseEvent("auxclick", { button: 1, bubbles: true }));

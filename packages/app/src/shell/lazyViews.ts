@@ -52,6 +52,18 @@ const preloadAll = (...views: readonly Pick<LazyView<never>, "preload">[]) =>
 
 const preloadConversationViews = () => preloadAll(ThreadView, ProjectRail, Composer, OutputPopover);
 
+/** What is opened by a key: whoever types on at once must not lose the first letters. */
+export function preloadKeyedDialogs(): void {
+  void preloadAll(
+    Palette,
+    SessionSearchDialog,
+    SessionFilterDialog,
+    ShortcutHelp,
+    SessionRenameDialog,
+    SessionTimelineDialog,
+  );
+}
+
 export function preloadConversation(): void {
   void preloadConversationViews();
   import("../markdown/html/mathRenderer")

@@ -31,8 +31,16 @@ export interface ShellOperations
     Omit<FilePreviews, "start">,
     SessionActions,
     LocalCommands {
-  /** Copies a conversation, whole or up to a turn, and shows the copy. */
-  forkSession(directory: string, sessionID: string, messageID?: string): Promise<void>;
+  /**
+   * Copies a conversation, whole or up to a turn, and shows the copy. Rejects when that fails; the reason has then been
+   * shown in an alert, or where the caller has a better place for it.
+   */
+  forkSession(
+    directory: string,
+    sessionID: string,
+    messageID?: string,
+    showError?: (text: string | undefined) => void,
+  ): Promise<void>;
   /** Sends a first prompt from the home view; the conversation opens. */
   scratchSend(text: string): Promise<void>;
 }
@@ -93,7 +101,7 @@ export function createShell(parts: ShellParts): Shell {
       page.shell = navigation;
       page.memory.clearPendingView();
       page.memory.rememberView(directory, state.getSnapshot().view);
-      tabs.start(window.location.hash);
+      const stopTabs = tabs.start(window.location.hash);
       let isLoaded = false;
       const load = () => {
         if (isLoaded || !state.getSnapshot().workspaceAvailable) return;
@@ -104,6 +112,7 @@ export function createShell(parts: ShellParts): Shell {
       };
       load();
       const stops = [
+        stopTabs,
         state.subscribe(load),
         startRouteSync(context, navigation, window),
         startSessionKeeper(context, navigation),

@@ -2,9 +2,11 @@ import { useEffect, useState } from "react";
 import { getRuntimeChangeSignal } from "../runtime/provider/changeSignal";
 import { useRuntime, useRuntimeBoot, useWorkspaceSwitch } from "../runtime/provider/hooks";
 import { getDesktopBridge } from "../util/bridge";
-import { ContextPanel, preloadConversation } from "./lazyViews";
+import { ContextPanel, preloadConversation, preloadKeyedDialogs } from "./lazyViews";
 import type { ShellPage } from "./navigation/shellPage";
 import { createShell, type Shell } from "./operations";
+
+const PRELOAD_DEADLINE_MS = 2000;
 
 /** The shell of the workspace that the window shows now. It works while the view is mounted. */
 export function useShell(page: ShellPage): Shell {
@@ -26,5 +28,10 @@ export function useShell(page: ShellPage): Shell {
     }),
   );
   useEffect(() => shell.start(), [shell]);
+  useEffect(() => {
+    // The first view is on show now.
+    const idle = requestIdleCallback(preloadKeyedDialogs, { timeout: PRELOAD_DEADLINE_MS });
+    return () => cancelIdleCallback(idle);
+  }, []);
   return shell;
 }

@@ -121,6 +121,13 @@ describe("saving", () => {
     expect(stored(storage).theme).toBe("dark");
   });
 
+  it("changes nothing for a value that it doesn't know", () => {
+    const storage = testStorage({ [KEY]: { ...core, customFontSize: 18 } });
+    const patch: object = { theme: "blue" };
+    expect(updateSettings(storage, patch)).toMatchObject({ theme: core.theme, customFontSize: 18 });
+    expect(stored(storage)).toMatchObject({ theme: core.theme, customFontSize: 18 });
+  });
+
   it("tells the other views once of all that is saved in one go, and of nothing that wasn't stored", async () => {
     const { storage, events } = testPage();
     updateSettings(storage, { theme: "mono" });

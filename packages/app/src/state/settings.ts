@@ -201,9 +201,9 @@ export function updateSettings(storage: KeyValueStorage | undefined, patch: Sett
     ...(galaxy && { projectGalaxy: normalizeProjectGalaxy(galaxy) }),
     knowledgeNexilTarget: normalizeKnowledgeServiceTarget(patch.knowledgeNexilTarget) ?? current.knowledgeNexilTarget,
   };
-  const result = isSettingsDocument(next) ? next : { ...DEFAULT_SETTINGS };
-  saveSettings(target, result);
-  return result;
+  if (!isSettingsDocument(next)) return current;
+  saveSettings(target, next);
+  return next;
 }
 
 /** Whether a patch would change what the user sees; the settings dialog writes only then. */

@@ -18,6 +18,8 @@ const ACTIVE_KEYS = [ACTIVE_KEY, ACTIVE_MODE_KEYS.code, ACTIVE_MODE_KEYS.doc];
 const PINS_KEY = "ostrel.workspacePins.v1";
 const CLAIMS_KEY = "ostrel.bootstrapWorkspaceClaims.v1";
 const TAB_KEYS = ["ostrel.projectTabs.v1", "ostrel.projectTabs.doc.v1"] as const;
+/** What all windows show of the projects: their list, the pinned ones and the open tabs. */
+export const SHARED_WORKSPACE_KEYS: ReadonlySet<string> = new Set([...LIST_KEYS, PINS_KEY, ...TAB_KEYS]);
 
 function readText(storage: KeyValueStorage, key: string): string | null {
   try {

@@ -1,13 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 
-const FOCUSABLE_SELECTOR = [
-  "a[href]",
-  "button:not([disabled])",
-  "input:not([disabled])",
-  "select:not([disabled])",
-  "textarea:not([disabled])",
-  "[tabindex]",
-].join(",");
+const FOCUSABLE_SELECTOR = ["a[href]", "button", "input", "select", "textarea", "[tabindex]"].join(",");
 
 /** A ref to an element that may be absent. */
 export type ElementRef<T extends HTMLElement = HTMLElement> = RefObject<T | null>;
@@ -41,12 +34,23 @@ function isVisibleElement(element: HTMLElement): boolean {
   return style.visibility !== "hidden" && style.display !== "none";
 }
 
-/** Where Tab stops. Rows that the arrow keys reach have a negative `tabIndex` and are left out. */
-function listFocusableElements(container: HTMLElement): HTMLElement[] {
-  return [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(
-    (element) => element.tabIndex >= 0 && element.getAttribute("aria-hidden") !== "true" && isVisibleElement(element),
+/** All that can have the focus, in the order of the page, hidden and disabled ones too. */
+export function listControls(container: HTMLElement): HTMLElement[] {
+  return [...container.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)];
+}
+
+/** Whether Tab stops there. Rows that the arrow keys reach have a negative `tabIndex` and are left out. */
+export function isTabStop(element: HTMLElement): boolean {
+  return (
+    element.isConnected &&
+    element.tabIndex >= 0 &&
+    !element.matches(":disabled") &&
+    element.getAttribute("aria-hidden") !== "true" &&
+    isVisibleElement(element)
   );
 }
+
+const listTabStops = (container: HTMLElement) => listControls(container).filter(isTabStop);
 
 export function nextFocusIndex(count: number, current: number, backwards: boolean): number | undefined {
   if (count === 0) return undefined;
@@ -97,7 +101,7 @@ export function useFocusTrap(options: FocusTrapOptions): void {
         return;
       }
       const container = containerRef.current;
-      if (container) listFocusableElements(container)[0]?.focus();
+      if (container) listTabStops(container)[0]?.focus();
     });
 
     const onKeyDown = (event: KeyboardEvent): void => {
@@ -109,7 +113,7 @@ export function useFocusTrap(options: FocusTrapOptions): void {
         latest.current.onClose();
       } else if (event.key === "Tab") {
         event.preventDefault();
-        const elements = listFocusableElements(container);
+        const elements = listTabStops(container);
         const current = elements.findIndex((element) => element.matches(":focus"));
         const next = nextFocusIndex(elements.length, current, event.shiftKey);
         if (next !== undefined) elements[next]?.focus();

@@ -5,7 +5,7 @@ import https from "node:https";
 import type { AddressInfo, Server } from "node:net";
 import path from "node:path";
 import type { CloudStreamFrame } from "@ostrel/protocol/bridge";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { freshFolder } from "../../test/fake-shell";
 import { createCloudRemoteService } from "./cloud-remote";
 import { remoteOperation } from "./remote-operation";
@@ -238,10 +238,10 @@ describe("a task's stream", () => {
       (frame) => frames.push(frame),
     );
     const write = async (text: string | Buffer) => {
-      await vi.waitFor(() => expect(frames.length).toBeGreaterThan(0));
+      await expect.poll(() => frames.length).toBeGreaterThan(0);
       response?.write(text);
     };
-    const wait = (count: number) => vi.waitFor(() => expect(frames.length).toBe(count));
+    const wait = (count: number) => expect.poll(() => frames.length).toBe(count);
     return { frames, write, wait, end: () => response?.end() };
   }
 

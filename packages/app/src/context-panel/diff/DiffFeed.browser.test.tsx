@@ -9,6 +9,7 @@ const PATHS = Array.from({ length: 200 }, (_, index) => `file${index}.ts`);
 let place: HTMLElement;
 let root: Root;
 let select: (path: string) => void;
+let list: (paths: readonly string[]) => void;
 let bodyHeight: number;
 
 /** Bodies that find their height late, as diffs do. */
@@ -23,12 +24,14 @@ function Body() {
 
 function Feed() {
   const [activePath, setActivePath] = useState(PATHS[0]);
+  const [paths, setPaths] = useState<readonly string[]>(PATHS);
+  list = setPaths;
   const { sectionRef, selectPath } = useReviewScrollAlignment(setActivePath);
   select = selectPath;
   return (
     <div data-review-scroll="" style={{ height: 400, overflow: "auto" }}>
       <VirtualDiffFeed>
-        {PATHS.map((path) => (
+        {paths.map((path) => (
           <DeferredDiffSection
             key={path}
             path={path}
@@ -78,6 +81,16 @@ test("a file far below is brought to the top and stays there while others find t
   scroller()?.scrollBy(0, 200);
   await pass(300);
   expect(offsetOf("file100.ts")).not.toBe(0);
+});
+
+test("when one file becomes many, they stand there at once, though that file is held at the top", async () => {
+  await expect.poll(() => sections().length).toBeGreaterThan(0);
+  list(PATHS.slice(0, 1));
+  await expect.poll(() => sections().length).toBe(1);
+  select("file0.ts");
+  await pass(100);
+  list(PATHS);
+  await expect.poll(() => sections().length).toBe(20);
 });
 
 test("past the end stand the last files", async () => {

@@ -32,6 +32,9 @@ export interface TabStripProps {
   readonly children?: ReactNode;
 }
 
+/** The tab's own name hides its badge from screen readers. */
+const WORKFLOWS_BADGE_ID = "workflows-running";
+
 interface TabView {
   readonly name: string;
   readonly label?: string;
@@ -40,6 +43,7 @@ interface TabView {
   readonly marks?: Readonly<Record<`data-${string}`, string | boolean | undefined>> & {
     readonly id?: string;
     readonly "aria-busy"?: boolean;
+    readonly "aria-describedby"?: string | undefined;
   };
   readonly controls?: string;
   readonly canClose?: boolean;
@@ -67,8 +71,14 @@ function describeTab(tabs: PanelTabs, id: string, { running, exitedPtyIDs }: Tab
         name,
         label: name,
         canClose: tabs.openedTools.includes("workflow"),
-        marks: { "data-pinned": true, "aria-busy": workflows > 0 },
-        trailing: workflows > 0 && <span className="tab-badge">{`${translate("trace.running")} ${workflows}`}</span>,
+        marks: {
+          "data-pinned": true,
+          "aria-busy": workflows > 0,
+          "aria-describedby": workflows > 0 ? WORKFLOWS_BADGE_ID : undefined,
+        },
+        trailing: workflows > 0 && (
+          <span id={WORKFLOWS_BADGE_ID} className="tab-badge">{`${translate("trace.running")} ${workflows}`}</span>
+        ),
       };
     }
     const isRunning = (tool.id === "todos" || tool.id === "tasks" || tool.id === "activity") && running[tool.id];

@@ -3,6 +3,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createThreadWorld, DIRECTORY as directory, type ThreadWorld } from "../../../test/thread";
 import { setLocale } from "../../i18n/translate";
+import { getSessionTabState, markConversationStarted } from "../../state/viewMemory";
 import { ContextPanel, type ContextPanelProps } from "./ContextPanel";
 import type { PaneRequest, PreviewAttempt } from "./requests";
 
@@ -190,4 +191,39 @@ test("each session has its own tabs and finds them again", async () => {
   render({ sessionID: "ses_1" });
   await expect.poll(tabs).toEqual(opened);
   await expect.poll(() => find(".code-preview")?.textContent).toContain("text");
+});
+
+test("what stands beside a new conversation stays as it is when that becomes a session", async () => {
+  render({ sessionID: "", deferredPaneRequest: { id: 1, pane: "browser" } });
+  await expect.poll(() => find('[data-testid="browser-pane"]')).not.toBeNull();
+  const page = find('[data-testid="browser-pane"]');
+  markConversationStarted(directory, "ses_new");
+  render({ sessionID: "ses_new" });
+  await expect.poll(() => getSessionTabState(directory, "ses_new")?.tab).toBe("browser:1");
+  expect(find('[data-testid="browser-pane"]')).toBe(page);
+  // Any other session has tabs of its own.
+  render({ sessionID: "ses_3" });
+  await expect.poll(tabs).toEqual(["workflow"]);
+});
+
+test("a command is ended once, though its row was closed while the request ran", async () => {
+  world.engine.answer({ delete: "/shell/sh_1", delayMs: 300, reply: true });
+  world.runtime.store.update(({ instances }) => {
+    const instance = instances[directory];
+    const run = { id: "sh_1", sessionID: "ses_1", command: "sleep 9", status: "running", startedAt: Date.now() };
+    if (instance) Object.assign(instance, { shells: [{ ...run, description: "Wait", type: "shell" }] });
+  });
+  render({ deferredPaneRequest: { id: 1, pane: "tasks" } });
+  const row = () => find(".side-task-head");
+  const end = () => find<HTMLButtonElement>(".side-task-actions button");
+  await expect.poll(row).not.toBeNull();
+  row()?.click();
+  await expect.poll(end).not.toBeNull();
+  end()?.click();
+  await expect.poll(() => end()?.disabled).toBe(true);
+  row()?.click();
+  await expect.poll(end).toBeNull();
+  row()?.click();
+  await expect.poll(() => end()?.disabled).toBe(true);
+  await expect.poll(() => find('.side-task-actions [role="status"]')).not.toBeNull();
 });

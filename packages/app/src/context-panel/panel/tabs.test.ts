@@ -122,6 +122,7 @@ test("a session's tabs come back, with pages loaded anew and without workflow ch
     (now) => openBrowser(now, "https://example.com/"),
     (now) => openBrowser(now),
     (now) => openFilePreview(now, file("src/a.ts")),
+    (now) => openFolder(now, { path: "/x", name: "x", sessionID: "ses_1" }),
     (now) => openWorkflowChild(now, child("att")),
     (now) => ({ ...now, activeTab: "file:workspace:/w/src/a.ts" }),
   );
@@ -131,7 +132,8 @@ test("a session's tabs come back, with pages loaded anew and without workflow ch
     beginAttempt: () => ({ requestID: 12, directory: "/w", workspaceGeneration: 3 }),
     nextRequestID: () => --requestID,
   });
-  expect(tabOrder(restored)).toEqual(["diff", "browser:1", "file:workspace:/w/src/a.ts", "workflow"]);
+  expect(tabOrder(restored)).toEqual(["diff", "browser:1", "file:workspace:/w/src/a.ts", "directory:/x", "workflow"]);
+  expect(restored.fileTabs[1]?.externalDirectory).toEqual({ rootPath: "/x", rootName: "x", sessionID: "ses_1" });
   expect(restored.activeTab).toBe("file:workspace:/w/src/a.ts");
   expect(restored.fileTabs[0]?.selection).toMatchObject({
     request: { requestID: -5, absolutePath: "/w/src/a.ts", relativePath: "src/a.ts" },

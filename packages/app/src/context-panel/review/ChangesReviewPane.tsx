@@ -51,6 +51,8 @@ function applyReviewRequest(state: ReviewState, request: OpenChangesRequest): Re
 }
 
 function followSession(state: ReviewState, sessionID: string | undefined): ReviewState {
+  // A new conversation has become this one, and the user may be reading.
+  if (state.sessionID === undefined) return { ...state, sessionID };
   const { uncommitted, lastTurn } = state;
   return {
     ...state,

@@ -1,6 +1,7 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import { type AgeStep, relativeAge } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
+import { listedTitle } from "../../session/titles/autoTitle";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { StateMark } from "../../ui/StateMark";
 import { localDayKey } from "../../util/day";
@@ -28,7 +29,7 @@ export function BriefSessionCard({ session, status, onSelect }: BriefSessionCard
   return (
     <button type="button" className="brief-session" data-status={status} onClick={() => onSelect(session.id)}>
       <StateMark state={status === "idle" ? "idle" : "running"} />
-      <span className="cut">{session.title.trim() || translate("home.untitledSession")}</span>
+      <span className="cut">{listedTitle(session, translate("home.untitledSession"))}</span>
       <span className="brief-line muted">
         {briefRelativeTime(session.time.updated)}
         {files + additions + deletions > 0 && (

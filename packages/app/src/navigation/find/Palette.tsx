@@ -34,6 +34,7 @@ import {
   type PaletteSession,
   paletteRows,
 } from "./paletteRows";
+import { RowOrigin } from "./RowOrigin";
 import "./find.css";
 
 export interface PaletteProps {
@@ -136,9 +137,7 @@ function RowContent({ row }: { readonly row: PaletteRow }) {
     <>
       <Icon className="i" />
       <span className="grow cut">{title || id}</span>
-      <span className="muted num">
-        {workspace} · {formatPaletteAge(updatedAt)}
-      </span>
+      <RowOrigin project={workspace} time={formatPaletteAge(updatedAt)} />
     </>
   );
 }
@@ -213,14 +212,16 @@ export function Palette(props: PaletteProps) {
             {features.map(({ id, label, Icon, run }) => (
               <Button
                 key={id}
+                size="s"
                 data-testid={`palette-feature-${id}`}
                 disabledReason={run ? undefined : translate("rail.pluginsWhy")}
                 onClick={() => run && closeAnd(run)}
               >
-                <Icon className="i" />
+                <Icon className="i i-s" />
                 {translate(label)}
               </Button>
             ))}
+            {features.some(({ run }) => !run) && <small className="muted">{translate("rail.pluginsWhy")}</small>}
           </section>
         )}
         <div {...list.listProps} role="listbox" aria-label={translate("palette.title")}>

@@ -3,9 +3,11 @@ import { type FormEvent, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { capabilityErrorMessage } from "../../session/actions/capabilityClient";
+import { listedTitle } from "../../session/titles/autoTitle";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { TextField } from "../../ui/Field";
+import "./find.css";
 
 /** The new title, or nothing when it wouldn't change anything. */
 function sessionRenameValue(current: string, input: string): string | undefined {
@@ -27,10 +29,11 @@ export function SessionRenameDialog({ directory, session, returnFocus, onCancel,
   const input = useRef<HTMLInputElement>(null);
   const returnFocusRef = useRef(returnFocus);
   const isSaving = useRef(false);
-  const [text, setText] = useState(session.title);
+  const start = listedTitle(session, "");
+  const [text, setText] = useState(start);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
-  const value = sessionRenameValue(session.title, text);
+  const value = sessionRenameValue(start, text);
 
   useEffect(() => {
     const frame = requestAnimationFrame(() => input.current?.select());
@@ -41,6 +44,8 @@ export function SessionRenameDialog({ directory, session, returnFocus, onCancel,
     event.preventDefault();
     if (!value || isSaving.current) return;
     isSaving.current = true;
+    // The field gets the focus back if the title is refused.
+    input.current?.focus();
     setBusy(true);
     setError(undefined);
     try {
@@ -75,6 +80,7 @@ export function SessionRenameDialog({ directory, session, returnFocus, onCancel,
       }
     >
       <form id="session-rename-form" onSubmit={submit}>
+        <p className="rename-current cut muted">{start || session.id}</p>
         <TextField
           ref={input}
           label={translate("session.renameInput")}

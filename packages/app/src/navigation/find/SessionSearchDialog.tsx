@@ -3,6 +3,7 @@ import { getLocale, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { CatalogRow, SessionCatalogLoader, SessionFilter } from "../../session/lists/catalogue";
 import { createSessionSearchIndex } from "../../session/lists/search";
+import { listedTitle } from "../../session/titles/autoTitle";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Choice";
@@ -10,6 +11,7 @@ import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
 import { isComposingKey } from "../../ui/layers";
 import { useLocalCalendarDay } from "../row/clocks";
+import { RowOrigin } from "./RowOrigin";
 import { SessionFilterFields } from "./SessionFilterDialog";
 import "../../ui/List.css";
 import "./find.css";
@@ -174,10 +176,8 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
                 onPointerMove={() => position !== active && activate(position)}
                 onClick={() => choose(row)}
               >
-                <span className="grow cut">{session.title || session.id}</span>
-                <span className="muted num" title={directory}>
-                  {projectName} · {dateOf(row)}
-                </span>
+                <span className="grow cut">{listedTitle(session)}</span>
+                <RowOrigin project={projectName} directory={directory} time={dateOf(row)} />
               </button>
             );
           })}

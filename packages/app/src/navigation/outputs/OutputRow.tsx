@@ -10,24 +10,26 @@ export interface OutputRowProps {
   readonly tone?: "failed" | "warning" | undefined;
   readonly running?: boolean | undefined;
   readonly tip?: string | undefined;
+  /** In place of what the row shows, for those who hear it. */
+  readonly label?: string | undefined;
   /** Without it the row only tells. */
   readonly onOpen?: (() => void) | undefined;
   readonly onMenu?: (() => void) | undefined;
 }
 
-export function OutputRow({ icon, title, facts = [], tone, running, tip, onOpen, onMenu }: OutputRowProps) {
+export function OutputRow({ icon, title, facts = [], tone, running, tip, label, onOpen, onMenu }: OutputRowProps) {
   const shown = facts.filter(Boolean);
   const content = (
     <>
       {icon}
       <span className="cut grow">{title}</span>
-      {shown.length > 0 && <span className="output-facts">{shown.join(" · ")}</span>}
+      {shown.length > 0 && <span className="output-facts cut">{shown.join(" · ")}</span>}
       {running ? <Spinner /> : onOpen && <ChevronRight className="i i-s" aria-hidden="true" />}
     </>
   );
   if (!onOpen) {
     return (
-      <div className="output-row" data-tone={tone} data-tip={tip}>
+      <div role="group" className="output-row" aria-label={label} data-tone={tone} data-tip={tip}>
         {content}
       </div>
     );
@@ -36,6 +38,7 @@ export function OutputRow({ icon, title, facts = [], tone, running, tip, onOpen,
     <button
       type="button"
       className="output-row"
+      aria-label={label}
       data-tone={tone}
       data-tip={tip}
       onClick={onOpen}

@@ -143,6 +143,10 @@ export function SourceFiles({ directory, sessionID, files, watch, onOpenDock, on
               )
             }
             title={name}
+            label={translate(canOpen ? "conversation.output.openable" : "conversation.output.notOpenable", {
+              name,
+              status: fact,
+            })}
             facts={[fact]}
             tone={problem && "warning"}
             running={isWaiting}

@@ -8,6 +8,8 @@ import type { SubagentItemStatus, SubagentOutputItem } from "../../thread/models
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { formatTaskDuration } from "../../util/text";
+import { describeWorkflowRunFailure } from "../../workflow/model/failures";
+import { workflowRunProgress } from "../../workflow/model/progress";
 import { MoreButton } from "./ExpandToggle";
 import { OutputRow } from "./OutputRow";
 import type { RunningWork } from "./runningWork";
@@ -99,17 +101,21 @@ export function WorkflowSection({ work: { workflows } }: Pick<WorkSectionsProps,
         .map(({ id }) => id)
         .join("\0")}
     >
-      {workflows.slice(-SHOWN_ROWS).map((run) => (
-        <OutputRow
-          key={run.id}
-          icon={<StateMark state={RUN_MARKS[run.status] ?? "running"} />}
-          title={run.title}
-          facts={[translate(`workflow.status.${run.status}`)]}
-          tone={run.status === "failed" ? "failed" : undefined}
-          tip={run.reason || run.title}
-          onOpen={() => open(run)}
-        />
-      ))}
+      {workflows.slice(-SHOWN_ROWS).map((run) => {
+        const failure = describeWorkflowRunFailure(run);
+        const status = translate(`workflow.status.${run.status}`);
+        return (
+          <OutputRow
+            key={run.id}
+            icon={<StateMark state={RUN_MARKS[run.status] ?? "running"} label={status} />}
+            title={run.title}
+            facts={[translate("workflow.rowProgress", { ...workflowRunProgress(run) }), failure]}
+            tone={failure ? "failed" : undefined}
+            tip={[run.title, status, failure].filter(Boolean).join("\n")}
+            onOpen={() => open(run)}
+          />
+        );
+      })}
       {workflows.length > SHOWN_ROWS && (
         <MoreButton
           text={translate("conversation.output.allWorkflows")}

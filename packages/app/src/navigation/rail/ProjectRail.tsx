@@ -10,6 +10,7 @@ import { loadSettings, onSettingsChange } from "../../state/settings";
 import { Initial } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { Wordmark } from "../../ui/brand/Wordmark";
+import { useKeptFocus } from "../../ui/keptFocus";
 import { isApplePlatform } from "../../ui/shortcuts";
 import { bumpPerformanceAuditCount } from "../../util/audit";
 import { hueForLabel } from "../../util/hash";
@@ -49,6 +50,7 @@ export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
   bumpPerformanceAuditCount("workspaceSidebarCommits", directory);
   const hasQuota = useSyncExternalStore(onSettingsChange, isQuotaWanted);
   const listRef = useRef<HTMLDivElement>(null);
+  useKeptFocus(listRef);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace is another list
   useEffect(() => {

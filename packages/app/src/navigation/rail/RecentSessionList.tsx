@@ -2,14 +2,21 @@ import type { SessionInfo } from "@ostrel/protocol/engine";
 import { ChevronRight } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { translate } from "../../i18n/translate";
+import { useRuntime } from "../../runtime/provider/hooks";
 import { useUnreadSessionKeys } from "../../session/lifecycle/attention";
 import { taskLifecycleLabelKey } from "../../session/lifecycle/state";
-import type { SessionCatalogSnapshot, SessionFilter } from "../../session/lists/catalogue";
+import {
+  getSessionCatalogLoader,
+  type SessionCatalogSnapshot,
+  type SessionFilter,
+} from "../../session/lists/catalogue";
+import { Button } from "../../ui/Button";
+import { Skeleton } from "../../ui/Progress";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { pathBaseName } from "../../util/paths";
 import { useLocalCalendarDay, useMinuteClock } from "../row/clocks";
 import { formatRailRelativeTime } from "../row/relativeTime";
-import { formatFullTime, listedState, SessionItem } from "../row/SessionItem";
+import { formatFullTime, listedState, SessionItem, type SessionItemActions } from "../row/SessionItem";
 import {
   groupRecentSessions,
   orderRecentSection,
@@ -25,8 +32,8 @@ import {
   writeRecentSessionGroups,
   writeRecentSessionOrder,
 } from "./records";
-import { SessionLine } from "./SessionLine";
-import { useDeletingKeys, useDeletion } from "./useDeletion";
+import { FailureLine, SessionLine } from "./SessionLine";
+import { useDeletingKeys, useListFailure } from "./useDeletion";
 import { useRecentRows } from "./useRecentRows";
 
 const PREVIEW_ROWS = 3;
@@ -52,6 +59,7 @@ export interface RecentSessionListProps {
 /** What goes on in all projects: first what runs or was used last, then each project by itself. */
 export function RecentSessionList(props: RecentSessionListProps) {
   const { catalog, filters, actions, onSelect } = props;
+  const runtime = useRuntime();
   const { rows, isSettled } = useRecentRows(catalog);
   const unread = useUnreadSessionKeys();
   const clock = useMinuteClock();
@@ -59,8 +67,7 @@ export function RecentSessionList(props: RecentSessionListProps) {
   const [order, setOrder] = useState(() => readRecentSessionOrder());
   const [views, setViews] = useState(() => readRecentSessionGroups());
   const [pages, setPages] = useState(1);
-  const [hasFailed, setFailed] = useState(false);
-  const deletion = useDeletion();
+  const failure = useListFailure();
   const deleting = useDeletingKeys();
 
   const section = useMemo(
@@ -80,12 +87,17 @@ export function RecentSessionList(props: RecentSessionListProps) {
     setOrder((current) => (JSON.stringify(current) === sectionKeys ? current : next));
   }, [isSettled, sectionKeys]);
 
-  const select = async ({ directory, session }: RecentSessionRow) => {
-    setFailed(false);
-    deletion.clear();
-    const isOpen = await onSelect?.(directory, session.id).catch(() => false);
-    if (!isOpen) setFailed(true);
-  };
+  const { open, remove } = failure;
+  const rowActions = useMemo((): SessionItemActions => {
+    const { openWindow, fork } = actions ?? {};
+    return {
+      select: ({ directory, id }) => void open(() => onSelect?.(directory, id)),
+      rename: (session, returnFocus) => actions?.rename(session.directory, session, returnFocus),
+      openWindow: openWindow && ((session) => openWindow(session.directory, session)),
+      fork: fork && ((session) => fork(session.directory, session)),
+      remove: actions && ((session) => void remove(session, () => actions.remove(session.directory, session))),
+    };
+  }, [actions, onSelect, open, remove]);
   const toggle = (directory: string, flag: keyof RecentGroupView) => {
     const change = { [flag]: !views.get(directory)?.[flag] };
     setViews(withGroupView(views, directory, change));
@@ -95,46 +107,47 @@ export function RecentSessionList(props: RecentSessionListProps) {
 
   const renderRow = (row: RecentSessionRow, isInGroup: boolean) => {
     const { directory, session, projectName, interactionTime } = row;
-    const timestamp = interactionTime ?? session.time.created;
+    const usedAt = interactionTime ?? session.time.created;
     return (
       <SessionItem
         key={recentRowKey(row)}
         session={session}
+        actions={rowActions}
         lifecycle={row.status}
         readFallback="idle"
         unreadCompletion={unread.has(recentRowKey(row))}
         active={directory === props.directory && session.id === props.activeSessionId}
         deleting={deleting.has(recentRowKey(row))}
-        projectOrigin={{ name: projectName, directory }}
-        hideProjectOrigin={isInGroup}
-        recentPresentation={{ timestamp, time: formatRailRelativeTime(timestamp, clock) }}
-        onSelect={() => void select(row)}
-        onRename={(returnFocus) => actions?.rename(directory, session, returnFocus)}
-        onOpenInNewWindow={actions?.openWindow && (() => actions.openWindow?.(directory, session))}
-        onFork={actions?.fork && (() => actions.fork?.(directory, session))}
-        onDelete={
-          actions &&
-          (() => {
-            setFailed(false);
-            void deletion.run(session, () => actions.remove(directory, session));
-          })
-        }
+        projectName={projectName}
+        isInProject={isInGroup}
+        usedAt={usedAt}
+        age={formatRailRelativeTime(usedAt, clock)}
       />
     );
   };
 
-  const { loading, loaded, directories, errors } = catalog;
+  const { loading, loaded, directories, awaited, errors } = catalog;
+  const retry = () => void getSessionCatalogLoader(runtime).ensureLoaded(errors, true);
   const hidden = groups.length - pages * PROJECTS_PAGE;
   return (
     <>
-      {hasFailed && <SessionLine alert>{translate("notifications.navigationFailed")}</SessionLine>}
-      {deletion.failure && <SessionLine alert>{deletion.failure}</SessionLine>}
       {loading && rows.length === 0 && (
         <SessionLine>{translate("session.searchLoading", { loaded, total: directories.length })}</SessionLine>
       )}
-      {errors.length > 0 && <SessionLine>{translate("session.searchErrors", { n: errors.length })}</SessionLine>}
+      {errors.length > 0 && (
+        <SessionLine>
+          {translate("session.searchErrors", { n: errors.length })}{" "}
+          <Button size="s" tone="quiet" onClick={retry}>
+            {translate("session.retry")}
+          </Button>
+        </SessionLine>
+      )}
       {section.length > 0 && (
-        <section aria-label={translate("sessions.recentHeading")} data-testid="recent-section">
+        <section
+          className="recent-section"
+          aria-label={translate("sessions.recentHeading")}
+          data-testid="recent-section"
+        >
           <h3 className="group-head">{translate("sessions.recentHeading")}</h3>
           {section.map((row) => renderRow(row, false))}
         </section>
@@ -146,6 +159,8 @@ export function RecentSessionList(props: RecentSessionListProps) {
           view={views.get(group.directory)}
           unread={unread}
           clock={clock}
+          awaited={awaited.includes(group.directory)}
+          failed={errors.includes(group.directory)}
           shownAbove={section.some((row) => row.directory === group.directory)}
           holdsCurrent={
             group.directory === props.directory &&
@@ -161,6 +176,7 @@ export function RecentSessionList(props: RecentSessionListProps) {
         </button>
       )}
       {!loading && rows.length === 0 && <SessionLine>{translate("session.searchLoadedEmpty")}</SessionLine>}
+      <FailureLine>{failure.text}</FailureLine>
     </>
   );
 }
@@ -192,6 +208,9 @@ interface ProjectGroupProps {
   readonly view: RecentGroupView | undefined;
   readonly unread: ReadonlySet<string>;
   readonly clock: number;
+  /** Its list is on its way. */
+  readonly awaited: boolean;
+  readonly failed: boolean;
   readonly shownAbove: boolean;
   readonly holdsCurrent: boolean;
   readonly onToggle: (flag: keyof RecentGroupView) => void;
@@ -235,7 +254,12 @@ function ProjectGroup(props: ProjectGroupProps) {
                 : translate("sessions.remainingRows", { n: rows.length - PREVIEW_ROWS })}
             </button>
           )}
-          {rows.length === 0 && (
+          {rows.length === 0 && props.awaited && (
+            <div className="group-skeleton" aria-busy="true">
+              <Skeleton />
+            </div>
+          )}
+          {rows.length === 0 && !props.awaited && !props.failed && (
             <p className="group-empty">{translate(props.shownAbove ? "sessions.shownAbove" : "sessions.noOther")}</p>
           )}
         </div>

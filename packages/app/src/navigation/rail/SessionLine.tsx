@@ -8,3 +8,8 @@ export function SessionLine({ alert = false, children }: { readonly alert?: bool
     </p>
   );
 }
+
+/** Says what the user's last action couldn't do, at the lower edge of the list, wherever that is scrolled to. */
+export function FailureLine({ children }: { readonly children: string | undefined }) {
+  return <div className="session-failure">{children !== undefined && <SessionLine alert>{children}</SessionLine>}</div>;
+}

@@ -16,9 +16,9 @@ import { Button } from "../../ui/Button";
 import { storedSessionKey } from "../../util/ids";
 import { perOwner } from "../../util/store";
 import { useLocalCalendarDay } from "../row/clocks";
-import { type ListedLifecycle, SessionItem } from "../row/SessionItem";
-import { SessionLine } from "./SessionLine";
-import { useDeletingKeys, useDeletion } from "./useDeletion";
+import { type ListedLifecycle, SessionItem, type SessionItemActions } from "../row/SessionItem";
+import { FailureLine, SessionLine } from "./SessionLine";
+import { useDeletingKeys, useListFailure } from "./useDeletion";
 
 const PAGE_SIZE = 40;
 
@@ -114,12 +114,13 @@ function useWorkspaceSessions(directory: string, filters: SessionFilter) {
 
 /** The conversations of the workspace that the window shows. */
 export function WorkspaceSessionList(props: WorkspaceSessionListProps) {
-  const { directory, filters, activeSessionId, onOpenSessionWindow, onForkSession, onDeleteSession } = props;
+  const { directory, filters, activeSessionId } = props;
+  const { onSelectSession, onRenameSession, onOpenSessionWindow, onForkSession, onDeleteSession } = props;
   const runtime = useRuntime();
   const rows = useWorkspaceSessions(directory, filters);
   const unread = useUnreadSessionKeys();
   const queue = useSendQueueSnapshot();
-  const deletion = useDeletion();
+  const failure = useListFailure();
   const loading = useRuntimeSelector(
     useMemo(
       () =>
@@ -146,6 +147,17 @@ export function WorkspaceSessionList(props: WorkspaceSessionListProps) {
       index < pages * PAGE_SIZE || id === activeSessionId || isUnread(id) || LIVE_STATES.has(state.lifecycle),
   );
   const hidden = rows.length - visible.length;
+  const { remove } = failure;
+  const actions = useMemo(
+    (): SessionItemActions => ({
+      select: ({ id }) => onSelectSession?.(id),
+      rename: (session, returnFocus) => onRenameSession?.(session, returnFocus),
+      openWindow: onOpenSessionWindow,
+      fork: onForkSession,
+      remove: onDeleteSession && ((session) => void remove(session, () => onDeleteSession(session))),
+    }),
+    [onSelectSession, onRenameSession, onOpenSessionWindow, onForkSession, onDeleteSession, remove],
+  );
 
   return (
     <>
@@ -169,17 +181,13 @@ export function WorkspaceSessionList(props: WorkspaceSessionListProps) {
         <SessionItem
           key={session.id}
           session={session}
+          actions={actions}
           lifecycle={state.lifecycle}
           readFallback={state.phase}
           unreadCompletion={isUnread(session.id)}
           active={session.id === activeSessionId}
           deleting={deleting.has(storedSessionKey(directory, session.id))}
           queueItem={queue.find((entry) => entry.directory === directory && entry.sessionID === session.id)}
-          onSelect={() => props.onSelectSession?.(session.id)}
-          onRename={(returnFocus) => props.onRenameSession?.(session, returnFocus)}
-          onOpenInNewWindow={onOpenSessionWindow && (() => onOpenSessionWindow(session))}
-          onFork={onForkSession && (() => onForkSession(session))}
-          onDelete={onDeleteSession && (() => void deletion.run(session, () => onDeleteSession(session)))}
         />
       ))}
       {hidden > 0 && (
@@ -190,7 +198,7 @@ export function WorkspaceSessionList(props: WorkspaceSessionListProps) {
       {rows.length === 0 && loading === "ready" && (
         <NoSessions directory={directory} disabled={props.creatingSession} onCreate={props.onCreateSession} />
       )}
-      {deletion.failure && <SessionLine alert>{deletion.failure}</SessionLine>}
+      <FailureLine>{failure.text}</FailureLine>
     </>
   );
 }

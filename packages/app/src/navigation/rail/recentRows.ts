@@ -53,10 +53,10 @@ export function listableRows(rows: SessionCatalogSnapshot["rows"]): readonly Cat
 
 export function buildRecentSessionRows(
   rows: readonly CatalogRow[],
-  factsOf: (row: CatalogRow, index: number) => RecentRowFacts,
+  factsOf: (row: CatalogRow) => RecentRowFacts,
 ): readonly RecentSessionRow[] {
-  return rows.map((row, index) => {
-    const facts = factsOf(row, index);
+  return rows.map((row) => {
+    const facts = factsOf(row);
     return {
       ...facts,
       directory: row.directory,

@@ -1,8 +1,9 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
-import { useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
+import { listedTitle } from "../../session/titles/autoTitle";
 import { storedSessionKey } from "../../util/ids";
 
 const listDeleting = ({ instances }: EngineState) =>
@@ -16,20 +17,21 @@ export function useDeletingKeys(): ReadonlySet<string> {
   return useMemo(() => new Set(keys), [keys]);
 }
 
-/** Deletes conversations and keeps the name of the one that couldn't be deleted. */
-export function useDeletion() {
-  const [failed, setFailed] = useState<string>();
-  const clear = () => setFailed(undefined);
-  return {
-    failure: failed && translate("session.deleteFailed", { title: failed }),
-    clear,
-    async run(session: SessionInfo, remove: () => Promise<void>): Promise<void> {
-      clear();
-      try {
-        await remove();
-      } catch {
-        setFailed(session.title || session.id);
-      }
-    },
-  };
+/** What couldn't be done with a conversation of the list; the next attempt takes it back. */
+export function useListFailure() {
+  const [failure, setFailure] = useState<"navigation" | { readonly undeleted: SessionInfo }>();
+  const open = useCallback(async (openSession: () => Promise<boolean> | undefined) => {
+    setFailure(undefined);
+    const isOpen = await openSession()?.catch(() => false);
+    if (!isOpen) setFailure("navigation");
+  }, []);
+  const remove = useCallback(async (session: SessionInfo, deleteSession: () => Promise<void>) => {
+    setFailure(undefined);
+    await deleteSession().catch(() => setFailure({ undeleted: session }));
+  }, []);
+  const text =
+    failure === "navigation"
+      ? translate("notifications.navigationFailed")
+      : failure && translate("session.deleteFailed", { title: listedTitle(failure.undeleted) });
+  return { text, open, remove };
 }

@@ -17,6 +17,7 @@ import {
   listableRows,
   type RecentRowFacts,
   type RecentSessionRow,
+  recentRowKey,
   storedTimes,
 } from "./recentRows";
 
@@ -64,21 +65,26 @@ function readFacts(runtime: EngineRuntime, row: CatalogRow, context: FactsContex
   };
 }
 
+type RowFacts = readonly [key: string, facts: RecentRowFacts];
+
 /** Reads the facts of a project's rows again only when something may have changed a conversation's state there. */
 function createFactsReader(runtime: EngineRuntime, rows: readonly CatalogRow[], context: FactsContext): () => string {
   const byDirectory = new Map<string, CatalogRow[]>();
   for (const row of rows) byDirectory.set(row.directory, [...(byDirectory.get(row.directory) ?? []), row]);
-  const known = new Map<string, { readonly lifecycle: number | undefined; readonly facts: RecentRowFacts[] }>();
+  const known = new Map<string, { readonly lifecycle: number | undefined; readonly facts: readonly RowFacts[] }>();
   let text: string | undefined;
   return () => {
     for (const [directory, own] of byDirectory) {
       const lifecycle = getSessionIndex(runtime.store.get().instances[directory])?.lifecycle;
       const last = known.get(directory);
       if (last && last.lifecycle === lifecycle) continue;
-      known.set(directory, { lifecycle, facts: own.map((row) => readFacts(runtime, row, context)) });
+      known.set(directory, {
+        lifecycle,
+        facts: own.map((row) => [recentRowKey(row), readFacts(runtime, row, context)]),
+      });
       text = undefined;
     }
-    text ??= JSON.stringify([...known].map(([directory, { facts }]) => [directory, facts]));
+    text ??= JSON.stringify([...known.values()].flatMap(({ facts }) => facts));
     return text;
   };
 }
@@ -105,13 +111,11 @@ export function useRecentRows(catalog: SessionCatalogSnapshot): RecentRows {
   const text = useRuntimeSelector(readAll);
 
   const rows = useMemo(() => {
-    const facts = new Map<string, RecentRowFacts[]>(JSON.parse(text));
-    const taken = new Map<string, number>();
-    return buildRecentSessionRows(listed, ({ directory }) => {
-      const index = taken.get(directory) ?? 0;
-      taken.set(directory, index + 1);
-      return facts.get(directory)?.[index] ?? { status: "unknown", running: false };
-    });
+    const facts = new Map<string, RecentRowFacts>(JSON.parse(text));
+    return buildRecentSessionRows(
+      listed,
+      (row) => facts.get(recentRowKey(row)) ?? { status: "unknown", running: false },
+    );
   }, [text, listed]);
 
   const settledTimes = JSON.stringify(

@@ -8,6 +8,7 @@ import {
   type SessionWorkPhase,
   taskLifecycleLabelKey,
 } from "../../session/lifecycle/state";
+import { listedTitle } from "../../session/titles/autoTitle";
 import { queuedEntryLabelKey } from "../../state/sendQueue";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { Row } from "../../ui/List";
@@ -17,8 +18,18 @@ import "./SessionItem.css";
 
 export type ListedLifecycle = SessionLifecycleState | "unknown";
 
+/** What can be done with a row. Keep the object the same: then a row is drawn only when it shows something new. */
+export interface SessionItemActions {
+  readonly select: (session: SessionInfo) => void;
+  readonly rename: (session: SessionInfo, returnFocus: HTMLElement) => void;
+  readonly openWindow?: ((session: SessionInfo) => void) | undefined;
+  readonly fork?: ((session: SessionInfo) => void) | undefined;
+  readonly remove?: ((session: SessionInfo) => void) | undefined;
+}
+
 export interface SessionItemProps {
-  readonly session: Pick<SessionInfo, "id" | "title">;
+  readonly session: SessionInfo;
+  readonly actions: SessionItemActions;
   readonly lifecycle: ListedLifecycle;
   readonly unreadCompletion?: boolean;
   /** Shown in place of an outcome that has been read. */
@@ -27,15 +38,13 @@ export interface SessionItemProps {
   readonly deleting?: boolean;
   /** The first prompt that waits for the conversation. */
   readonly queueItem?: SendQueueEntry | undefined;
-  readonly projectOrigin?: { readonly name: string; readonly directory: string };
+  /** Told where rows of several projects stand together. */
+  readonly projectName?: string;
   /** The row stands below its project's name already. */
-  readonly hideProjectOrigin?: boolean;
-  readonly recentPresentation?: { readonly time: string | undefined; readonly timestamp: number };
-  readonly onSelect: () => void;
-  readonly onRename: (returnFocus: HTMLElement) => void;
-  readonly onOpenInNewWindow?: (() => void) | undefined;
-  readonly onFork?: (() => void) | undefined;
-  readonly onDelete?: (() => void) | undefined;
+  readonly isInProject?: boolean;
+  readonly usedAt?: number;
+  /** That time in a few letters. */
+  readonly age?: string | undefined;
 }
 
 type DisplayedState = SessionLifecycleState | SessionWorkPhase | "unknown";
@@ -50,7 +59,6 @@ const MARKS: Readonly<Partial<Record<DisplayedState, MarkState>>> = {
   queued: "queued",
   error: "error",
   done: "done",
-  unknown: "unknown",
 };
 
 /** The state as a list shows it: an outcome that has been read gives way to what goes on beside it. */
@@ -73,12 +81,14 @@ export function formatFullTime(time: number): string {
 
 /** A conversation in a list. */
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
-  const { session, projectOrigin: origin, recentPresentation: recent, deleting = false } = props;
-  const { unreadCompletion = false, active = false, hideProjectOrigin = false } = props;
+  const { session, actions, projectName, usedAt, age, deleting = false, unreadCompletion = false } = props;
+  const { rename, openWindow, fork, remove } = actions;
   useLocale();
-  const title = session.title || session.id;
+  const title = listedTitle(session);
+  const directory = projectName === undefined ? undefined : session.directory;
   const state = listedState(props.lifecycle, unreadCompletion, props.readFallback);
   const status = deleting ? translate("session.deleting") : statusText(state, props.queueItem);
+  const news = unreadCompletion ? translate("session.unreadCompletion") : undefined;
   const describe = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(" · ");
   return (
     <div className="session-row" data-deleting={deleting || undefined}>
@@ -88,36 +98,35 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         data-testid="session-item"
         data-session-id={session.id}
         data-state={state}
-        current={active}
+        current={props.active}
         disabled={deleting}
         aria-busy={deleting || undefined}
-        title={describe(title, origin?.directory, status)}
-        onClick={props.onSelect}
+        title={describe(title, directory, status)}
+        aria-label={describe(title, projectName, directory, status, news)}
+        onClick={() => actions.select(session)}
       >
         <StateMark state={sessionMark(state, unreadCompletion)} title={status} />
         <span className="sitem-t cut" title={title}>
           <span className="sitem-title-text">{title}</span>
         </span>
-        {origin && !hideProjectOrigin && (
-          <span className="origin cut" title={origin.directory}>
-            {origin.name}
+        {projectName !== undefined && !props.isInProject && (
+          <span className="origin cut" title={directory}>
+            {projectName}
           </span>
         )}
-        {recent?.time && (
-          <time dateTime={new Date(recent.timestamp).toISOString()} title={formatFullTime(recent.timestamp)}>
-            {recent.time}
+        {usedAt !== undefined && age && (
+          <time dateTime={new Date(usedAt).toISOString()} title={formatFullTime(usedAt)}>
+            {age}
           </time>
         )}
-        <span className="sr">{status}</span>
-        {unreadCompletion && <span className="sr">{translate("session.unreadCompletion")}</span>}
       </Row>
       <SessionActionsMenu
         label={title}
         disabled={deleting}
-        onRename={props.onRename}
-        onOpenInNewWindow={props.onOpenInNewWindow}
-        onFork={props.onFork}
-        onDelete={deleting ? undefined : props.onDelete}
+        onRename={(returnFocus) => rename(session, returnFocus)}
+        onOpenInNewWindow={openWindow && (() => openWindow(session))}
+        onFork={fork && (() => fork(session))}
+        onDelete={remove && (() => remove(session))}
       />
     </div>
   );

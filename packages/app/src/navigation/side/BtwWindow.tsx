@@ -10,6 +10,7 @@ import { Button } from "../../ui/Button";
 import { BrandMark } from "../../ui/brand/BrandMark";
 import { CopyButton } from "../../ui/CopyButton";
 import { TextArea } from "../../ui/Field";
+import { useKeptFocus } from "../../ui/keptFocus";
 import { isComposingKey, useLatest } from "../../ui/layers";
 import "./BtwWindow.css";
 import { useFloatingWindow } from "./floatingWindow";
@@ -23,6 +24,8 @@ const RESIZE_KEYS: Readonly<Record<string, readonly [dx: number, dy: number]>> =
   ArrowUp: [0, -KEY_STEP],
   ArrowDown: [0, KEY_STEP],
 };
+
+const takeFocus = (element: HTMLElement | null) => element?.focus();
 
 export interface BtwWindowProps {
   readonly sessionID: string;
@@ -39,7 +42,9 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
   const { directory } = useRuntimeBoot();
   useLocale();
   const titleId = useId();
+  const windowRef = useRef<HTMLElement>(null);
   const inputRef = useRef<HTMLTextAreaElement>(null);
+  useKeptFocus(windowRef);
   const frame = useFloatingWindow();
   const { entries, work, pending, error, load, ask, clear } = useSideQuestions(directory, sessionID);
   const [text, setText] = useState("");
@@ -73,8 +78,19 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
     return () => clearTimeout(timer);
   }, [command, latestLoad, latestSend]);
   useEffect(() => {
-    if (visible) inputRef.current?.focus({ preventScroll: true });
+    if (!visible) return;
+    const opener = document.activeElement;
+    const own = windowRef.current;
+    inputRef.current?.focus({ preventScroll: true });
+    return () => {
+      const isFree = document.activeElement === document.body || own?.contains(document.activeElement);
+      if (isFree && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    };
   }, [visible]);
+  const endClearing = () => {
+    setClearing(false);
+    inputRef.current?.focus();
+  };
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.shiftKey || isComposingKey(event.nativeEvent)) return;
@@ -87,6 +103,7 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
     : error !== undefined && capabilityErrorMessage(error, translate("btw.error.generic"));
   return (
     <section
+      ref={windowRef}
       role="dialog"
       aria-labelledby={titleId}
       className="btw-window"
@@ -122,14 +139,15 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
           <>
             <span>{translate("btw.clearConfirm")}</span>
             <Button
+              ref={takeFocus}
               size="s"
               tone="danger"
               disabled={work === "asking"}
-              onClick={() => void clear().then(() => setClearing(false))}
+              onClick={() => void clear().then(endClearing)}
             >
               {translate("btw.confirm")}
             </Button>
-            <Button size="s" onClick={() => setClearing(false)}>
+            <Button size="s" onClick={endClearing}>
               {translate("btw.cancel")}
             </Button>
           </>

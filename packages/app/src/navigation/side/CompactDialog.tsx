@@ -11,6 +11,7 @@ import { isAtWork } from "../../session/lists/overviewEvents";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { Notice } from "../../ui/Notice";
+import "./CompactDialog.css";
 
 /** The chosen model, else the one that the conversation has used last. */
 export function resolveSessionModel(
@@ -77,6 +78,7 @@ export function CompactDialog({ sessionID, onClose }: CompactDialogProps) {
       width={480}
       initialFocusRef={canSubmit ? submitRef : undefined}
       onClose={onClose}
+      className="compact-dialog"
       data-testid="compact-dialog"
       actions={
         <>

@@ -40,6 +40,8 @@ export function WorkspacePathDialog({ returnFocus, onClose, onOpen }: WorkspaceP
       input.current?.focus();
       return;
     }
+    // The field gets the focus back if the path can't be opened.
+    input.current?.focus();
     setOpening(true);
     setError(undefined);
     const isOpen = await onOpen(path).catch(() => false);

@@ -1,10 +1,9 @@
 import { GitFork, RefreshCw } from "lucide-react";
-import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { useMemo, useRef, useState } from "react";
 import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
 import { getLocale, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntime, useRuntimeBoot, useSessionStructureRevision } from "../../runtime/provider/hooks";
-import { capabilityErrorMessage, listSessionTimeline } from "../../session/actions/capabilityClient";
 import { findSession } from "../../session/lists/metadataIndex";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
 import { Button } from "../../ui/Button";
@@ -13,12 +12,12 @@ import { SearchField } from "../../ui/Field";
 import { MessageTime } from "../../ui/MessageTime";
 import { Branches } from "./Branches";
 import { buildLocalTimelineEntries, mergeTimelineEntries } from "./entries";
-import { ensureTimelineMessageLoaded } from "./loadMessage";
-import { createTimelineLoader, type TimelineLoader, TimelineStalledError, type TimelineState } from "./pageLoader";
+import { LoadStatus } from "./LoadStatus";
+import type { TimelineState } from "./pageLoader";
 import "./SessionTimelineDialog.css";
+import { useLocating } from "./useLocating";
 import { useRowWindow } from "./useRowWindow";
-
-const SEARCH_DELAY_MS = 250;
+import { useTimeline } from "./useTimeline";
 
 export interface SessionTimelineDialogProps {
   readonly sessionID: string;
@@ -26,30 +25,8 @@ export interface SessionTimelineDialogProps {
   /** Scrolls the conversation to a loaded message; false when it can't. */
   readonly revealMessage: (messageID: string) => Promise<boolean>;
   readonly onSelectSession: (directory: string, sessionID: string) => Promise<unknown>;
-  /** Copies the conversation up to this turn and shows the copy. */
-  readonly onForkTurn: (messageID: string) => Promise<unknown>;
-}
-
-const nextFrame = () => new Promise(requestAnimationFrame);
-
-/** The pages of this question, read anew for each other one. */
-function useTimeline(directory: string, sessionID: string, query: string) {
-  const { transport } = useRuntime();
-  const [round, setRound] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new round begins at the first page
-  const loader = useMemo(
-    () => createTimelineLoader((request) => listSessionTimeline(transport, directory, sessionID, request), query),
-    [transport, directory, sessionID, query, round],
-  );
-  useEffect(() => {
-    const timer = setTimeout(() => void loader.load(), query === "" ? 0 : SEARCH_DELAY_MS);
-    return () => {
-      clearTimeout(timer);
-      loader.cancel();
-    };
-  }, [loader, query]);
-  const state = useSyncExternalStore(loader.subscribe, loader.getSnapshot);
-  return { loader, state, refresh: () => setRound((last) => last + 1) };
+  /** Copies the conversation up to this turn and shows the copy. Says why it can't, then rejects. */
+  readonly onForkTurn: (messageID: string, showError: (text: string | undefined) => void) => Promise<unknown>;
 }
 
 /** What the user has said in this conversation: to find it again, or to go on from there in a copy. */
@@ -91,46 +68,28 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
   }, [history, state.pages, state.items, query, locale]);
   const rows = useRowWindow(entries.length);
 
-  // Finding a message in the conversation
-
-  const [locating, setLocating] = useState<AbortController>();
-  const stopLocating = useCallback(() => {
-    setLocating((last) => {
-      last?.abort();
-      return undefined;
-    });
-  }, []);
-  useEffect(() => () => locating?.abort(), [locating]);
-  const locate = async (messageID: string) => {
-    const controller = new AbortController();
-    const { signal } = controller;
-    setLocating(controller);
-    setError(undefined);
-    try {
-      let isFound = await ensureTimelineMessageLoaded(runtime, directory, sessionID, messageID, signal);
-      // The conversation draws it first.
-      await nextFrame();
-      await nextFrame();
-      if (signal.aborted) return;
-      isFound &&= await revealMessage(messageID);
-      if (!isFound) throw new Error("Message not found");
-    } catch {
-      if (!signal.aborted) setError(translate("timeline.revealError"));
-    } finally {
-      setLocating((last) => (last === controller ? undefined : last));
-    }
-  };
+  const locating = useLocating({
+    directory,
+    sessionID,
+    reveal: revealMessage,
+    onError: () => setError(translate("timeline.revealError")),
+  });
 
   const ask = (next: string) => {
     setText(next);
     if (next.trim() === query) return;
-    stopLocating();
+    locating.stop();
     setSelected(undefined);
     setError(undefined);
     rows.reset();
   };
+  const choose = (messageID: string) => {
+    setError(undefined);
+    if (isForking) setSelected(messageID);
+    else void locating.locate(messageID);
+  };
   const openBranch = async (id: string) => {
-    stopLocating();
+    locating.stop();
     try {
       await onSelectSession(directory, id);
       onClose();
@@ -141,15 +100,13 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
   const fork = async () => {
     if (selected === undefined || isCopying) return;
     setCopying(true);
-    setError(undefined);
-    try {
-      await onForkTurn(selected);
-      onClose();
-    } catch (failure) {
-      setError(capabilityErrorMessage(failure, translate("fork.error")));
-    } finally {
-      setCopying(false);
-    }
+    // The dialog says by itself what went wrong.
+    const isDone = await onForkTurn(selected, setError).then(
+      () => true,
+      () => false,
+    );
+    setCopying(false);
+    if (isDone) onClose();
   };
 
   return (
@@ -198,7 +155,7 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
           aria-label={translate("conversation.history.refresh")}
           tip={translate("conversation.history.refresh")}
           onClick={() => {
-            stopLocating();
+            locating.stop();
             setSelected(undefined);
             rows.reset();
             refresh();
@@ -237,15 +194,18 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
                 type="button"
                 className="timeline-row"
                 data-index={index}
+                title={preview}
+                tabIndex={index === rows.tabStop ? 0 : -1}
                 aria-pressed={isForking ? isSelected : undefined}
                 disabled={isCopying}
+                onFocus={() => rows.onRowFocus(index)}
                 onKeyDown={(event) => rows.onRowKeyDown(event, index)}
-                onClick={() => (isForking ? setSelected(messageID) : void locate(messageID))}
+                onClick={() => choose(messageID)}
               >
-                <span className="timeline-text">{preview || translate("timeline.emptyMessage")}</span>
+                <span className="cut">{preview || translate("timeline.emptyMessage")}</span>
                 <span className="muted">
-                  <MessageTime timestamp={created} />
                   {isForking && <b>{translate(isSelected ? "fork.selected" : "fork.select")}</b>}
+                  <MessageTime timestamp={created} />
                 </span>
               </button>
             </li>
@@ -255,10 +215,10 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
         {entries.length === 0 && <li className="timeline-empty">{emptyText(state, query)}</li>}
       </ul>
       <LoadStatus state={state} loader={loader} query={query} count={entries.length} disabled={isCopying} />
-      {locating && (
+      {locating.isLocating && (
         <p role="status" className="timeline-status">
           {translate("conversation.history.locating")}
-          <Button size="s" tone="quiet" onClick={stopLocating}>
+          <Button size="s" tone="quiet" onClick={locating.stop}>
             {translate("conversation.history.cancelLocate")}
           </Button>
         </p>
@@ -277,51 +237,4 @@ function emptyText({ loading, error, stopped, pages }: TimelineState, query: str
   if (error) return translate("conversation.history.error");
   if (stopped) return translate("conversation.history.paused");
   return translate(query ? "conversation.history.noMatches" : "timeline.empty");
-}
-
-interface LoadStatusProps {
-  readonly state: TimelineState;
-  readonly loader: TimelineLoader;
-  readonly query: string;
-  readonly count: number;
-  readonly disabled: boolean;
-}
-
-/** How much of the history is read, and how to go on. */
-function LoadStatus({ state, loader, query, count, disabled }: LoadStatusProps) {
-  const { loading, pages, hasMore, stopped, error } = state;
-  if (loading) {
-    return (
-      <p role="status" className="timeline-status">
-        {translate(query ? "conversation.history.searchPages" : "conversation.history.loadPages", { n: pages })}
-        <Button size="s" tone="quiet" onClick={loader.cancel}>
-          {translate("conversation.history.cancel")}
-        </Button>
-      </p>
-    );
-  }
-  const rest = hasMore ? "conversation.history.loadedRecords" : "conversation.history.allRecords";
-  const next = stopped ? "conversation.history.continue" : "conversation.history.earlier";
-  const problem =
-    error instanceof TimelineStalledError
-      ? translate("shell.timelineStalled")
-      : capabilityErrorMessage(error, translate("shell.timelineFailed"));
-  return (
-    <>
-      <p role="status" className="timeline-status">
-        {translate(stopped ? "conversation.history.pausedRecords" : rest, { n: count })}
-        {hasMore && (
-          <Button size="s" tone="quiet" disabled={disabled} onClick={() => void loader.load()}>
-            {translate(error ? "conversation.history.retry" : next)}
-          </Button>
-        )}
-      </p>
-      {error !== undefined && (
-        <p role="alert" className="timeline-error">
-          {problem}
-          {pages === 0 && translate("conversation.history.partial")}
-        </p>
-      )}
-    </>
-  );
 }

@@ -39,6 +39,10 @@ test("an engine that names a page again has stalled; what was read stays", async
   for (const _ of "123") await test.loader.load();
   expect(test.loader.getSnapshot()).toMatchObject({ loading: false, error: expect.any(TimelineStalledError) });
   expect(idsOf(test)).toEqual(["b", "a"]);
+
+  const unnamed = testLoader([{ items: [item("b", 2)], hasMore: true, nextCursor: null }]);
+  await unnamed.loader.load();
+  expect(unnamed.loader.getSnapshot().error).toBeInstanceOf(TimelineStalledError);
 });
 
 test("a stopped load is given up, and the next one goes on", async () => {

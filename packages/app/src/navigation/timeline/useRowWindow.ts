@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 
-const TIMELINE_ROW_HEIGHT = 68;
+const TIMELINE_ROW_HEIGHT = 36;
 const SHOWN_ROWS = 50;
 const ROWS_BEFORE = 4;
 const LIST_PADDING = 10;
@@ -17,6 +17,7 @@ export function useRowWindow(count: number) {
   const listRef = useRef<HTMLUListElement>(null);
   const [wanted, setWanted] = useState(0);
   const [focused, setFocused] = useState<{ readonly index: number }>();
+  const [current, setCurrent] = useState(0);
   const start = Math.max(0, Math.min(wanted, count - SHOWN_ROWS));
   const end = Math.min(count, start + SHOWN_ROWS);
 
@@ -36,11 +37,15 @@ export function useRowWindow(count: number) {
     listRef,
     start,
     end,
+    /** The one row where Tab stops: the last that had the focus, else the first one in sight. */
+    tabStop: current >= start && current < end ? current : Math.min(start + (start > 0 ? ROWS_BEFORE : 0), end - 1),
+    onRowFocus: setCurrent,
     space: { above: start * TIMELINE_ROW_HEIGHT, below: (count - end) * TIMELINE_ROW_HEIGHT },
     focusRow,
     reset() {
       setWanted(0);
       setFocused(undefined);
+      setCurrent(0);
       listRef.current?.scrollTo({ top: 0 });
     },
     onScroll() {

@@ -83,7 +83,8 @@ export function PermissionCard(props: PermissionCardProps) {
       trailing={mode === "doc" ? undefined : <PromptSourceLabel source={props.source} />}
       aria-busy={pending || undefined}
     >
-      {mode === "doc" ? <p>{translate("conversation.docPermission")}</p> : <PermissionSubject {...props} />}
+      {mode === "doc" && <p>{translate("conversation.docPermission")}</p>}
+      <PermissionSubject {...props} />
       <div className="actions" data-permission-native-control="true">
         <Button tone="primary" disabled={pending} onClick={() => void reply("once")}>
           {translate("approval.allowOnce")} {latest && <kbd>⏎</kbd>}

@@ -7,6 +7,7 @@ import { isCompactionSummaryMessage } from "../../thread/models/records";
 import { isRecoveryContinuing } from "../../util/engineErrors";
 import { subscribePerFrame } from "../../util/frames";
 import { directorySessionKey } from "../../util/ids";
+import { eventTouches, sessionOfEvent } from "../store/eventEffects";
 
 const REMEMBERED_SESSIONS = 200;
 const REMEMBERED_COMPACTIONS = 64;
@@ -119,8 +120,10 @@ export function trackSessionActivity(event: EngineEvent, now: number, findMessag
   const properties = payload.properties ?? {};
   const info = asPlainRecord(properties["info"]);
   const part = asPlainRecord(properties["part"]);
-  const sessionID = findSessionID(payload.type, properties, info, part);
-  if (!sessionID) return;
+  const sessionID = sessionOfEvent(event);
+  // A session's own record says nothing of what it does.
+  const isRecord = eventTouches(event, "listing") && payload.type !== "session.deleted";
+  if (sessionID === undefined || isRecord) return;
   eventCounts.set(directory, sessionActivityEventCount(directory) + 1);
   const key = directorySessionKey(directory, sessionID);
   const end = () => {
@@ -160,19 +163,6 @@ export function trackSessionActivity(event: EngineEvent, now: number, findMessag
     default:
       return;
   }
-}
-
-function findSessionID(
-  type: string,
-  properties: PlainRecord,
-  info: PlainRecord | undefined,
-  part: PlainRecord | undefined,
-): string | undefined {
-  if (isNonBlankText(properties["sessionID"])) return properties["sessionID"];
-  if (typeof part?.["sessionID"] === "string") return part["sessionID"];
-  const errorData = asPlainRecord(asPlainRecord(properties["error"])?.["data"]);
-  const candidates = [info?.["sessionID"], type === "session.deleted" && info?.["id"], errorData?.["sessionID"]];
-  return candidates.find(isNonBlankText);
 }
 
 function noteCompaction(key: string, messageID: string): void {

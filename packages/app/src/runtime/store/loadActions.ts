@@ -184,6 +184,7 @@ export function createLoadActions(
 
   /** Each by itself: a failure leaves that one as it was. */
   function loadCatalogues(directory: string, instance: EngineInstance): void {
+    const project = load(directory, instance, "project", () => client.getProject(directory));
     const reads = [
       loadStatuses(directory, instance),
       refreshPermissions(directory, instance),
@@ -196,8 +197,9 @@ export function createLoadActions(
       load(directory, instance, "vcs", () => client.getVcs(directory)),
       loadShells(directory, instance),
       loadPtys(directory, instance),
-      load(directory, instance, "project", () => client.getProject(directory)),
-      load(directory, instance, "fileStatus", () => client.fileStatus(directory)),
+      project,
+      // Its paths are relative to the project's worktree, which must be known first.
+      project.catch(() => {}).then(() => load(directory, instance, "fileStatus", () => client.fileStatus(directory))),
     ];
     void Promise.allSettled(reads);
   }

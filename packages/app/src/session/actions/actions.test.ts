@@ -62,7 +62,7 @@ test("answers are checked field by field", async () => {
     hasMore: false,
     nextCursor: null,
   });
-  await expect(read({ items: [], hasMore: true, nextCursor: null })).rejects.toThrow("Invalid response");
+  await expect(read({ items: [], hasMore: true, nextCursor: "" })).rejects.toThrow("Invalid response");
   await expect(
     read({ items: [{ ...item, time: { created: 1.5 } }], hasMore: false, nextCursor: null }),
   ).rejects.toThrow("Invalid response");

@@ -124,7 +124,6 @@ export async function listSessionTimeline(
   const isCursor =
     nextCursor === null || (typeof nextCursor === "string" && nextCursor !== "" && nextCursor.length <= 8192);
   if (!Array.isArray(items) || items.length > 200 || typeof hasMore !== "boolean" || !isCursor) throw invalidResponse();
-  if (hasMore && nextCursor === null) throw invalidResponse();
   return { items: items.map(readTimelineItem), hasMore, nextCursor };
 }
 

@@ -38,6 +38,8 @@ export interface SessionCatalogSnapshot {
   readonly loading: boolean;
   /** Number of projects whose list is here. */
   readonly loaded: number;
+  /** Projects whose first list is being read. */
+  readonly awaited: readonly string[];
   /** Projects whose list couldn't be read. */
   readonly errors: readonly string[];
   readonly revision: number;
@@ -49,6 +51,7 @@ const EMPTY_CATALOG: SessionCatalogSnapshot = Object.freeze({
   directories: [],
   loading: false,
   loaded: 0,
+  awaited: [],
   errors: [],
   revision: 0,
 });
@@ -129,6 +132,7 @@ export function createSessionCatalogLoader(
       directories: [...lists.keys()],
       loading: [...lists.values()].some(({ flight }) => flight),
       loaded: [...lists.values()].filter(({ isLoaded }) => isLoaded).length,
+      awaited: [...lists].filter(([, { flight, isLoaded }]) => flight && !isLoaded).map(([directory]) => directory),
       errors: [...lists].filter(([, { hasError }]) => hasError).map(([directory]) => directory),
       revision: snapshot.revision + 1,
     });
@@ -263,6 +267,7 @@ export function createSessionCatalogLoader(
       const list = lists.get(directory);
       if (!list || list.isLoaded || list.flight) return;
       list.sessions = sessionsInDirectory(sessions, directory).map(copyOf);
+      list.hasError = false;
       publish();
     },
     ensureLoaded,

@@ -8,6 +8,7 @@ import { useDismissibleLayer } from "../../ui/layers";
 import { pathBaseName } from "../../util/paths";
 import { type CatalogRow, getSessionCatalogLoader, type SessionCatalogSnapshot } from "../lists/catalogue";
 import { useSessionOverviewSnapshots } from "../lists/overviewPoller";
+import { listedTitle } from "../titles/autoTitle";
 import "./ActiveOverviewPalette.css";
 import { openNotificationSession } from "./openSession";
 import { useOverviewGroups } from "./useOverviewGroups";
@@ -106,7 +107,7 @@ export function ActiveOverviewPalette({ catalog, onClose, onSelect }: ActiveOver
                 title={row.directory}
                 onClick={() => void open(row)}
               >
-                <span className="grow cut">{row.session.title || translate("home.untitledSession")}</span>
+                <span className="grow cut">{listedTitle(row.session, translate("home.untitledSession"))}</span>
                 <span className="place cut">{row.projectName}</span>
               </button>
             ))}

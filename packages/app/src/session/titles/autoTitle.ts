@@ -37,6 +37,11 @@ function firstPrompt(messages: readonly MessageInfo[], parts: PartsByMessage): M
   return messages.find(({ role, id }) => role === "user" && joinTextParts(partsOf(parts, id)).trim() !== "");
 }
 
+/** For lists: the engine's own names say nothing to people. */
+export function listedTitle({ id, title }: Pick<SessionInfo, "id" | "title">, untitled = id): string {
+  return isDefaultSessionTitle(title) ? translate("session.new") : title.trim() || untitled;
+}
+
 /** For notices: when its first turn ends, a conversation hasn't got its name yet. */
 export function noticeTitle(instance: EngineInstance | undefined, sessionID: string): string {
   const title = findSession(instance, sessionID)?.title?.trim();

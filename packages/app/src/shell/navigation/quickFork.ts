@@ -20,11 +20,21 @@ export interface QuickForkParts {
   readonly showError: (text: string | undefined) => void;
 }
 
+function failureText(error: unknown, receipt: ForkReceipt | undefined): string {
+  const known = forkErrorKey(error);
+  if (known) return translate(known);
+  if (receipt?.createdSessionID) {
+    const detail = translate("conversation.notice.retryExistingFork");
+    return translate("conversation.history.forkOpenFailed", { detail });
+  }
+  return receipt?.uncertain ? translate("fork.uncertain") : requestFailureText(error);
+}
+
 /**
  * Copies a conversation up to one of its turns, and shows the copy. Rejects when that fails; the user has then been told,
  * unless they have gone elsewhere.
  */
-export function createQuickFork(context: ShellContext, navigation: SessionNavigation, { showError }: QuickForkParts) {
+export function createQuickFork(context: ShellContext, navigation: SessionNavigation, parts: QuickForkParts) {
   const { page, runtime, storage } = context;
   const { transport, api, actions, store } = runtime;
 
@@ -93,7 +103,12 @@ export function createQuickFork(context: ShellContext, navigation: SessionNaviga
     throw new Error("fork navigation failed");
   };
 
-  return async (directory: string, sessionID: string, messageID?: string): Promise<void> => {
+  return async (
+    directory: string,
+    sessionID: string,
+    messageID?: string,
+    showError: QuickForkParts["showError"] = parts.showError,
+  ): Promise<void> => {
     if (!page.beginQuickFork()) return;
     const key = JSON.stringify([directory, sessionID, messageID ?? null]);
     let intent = page.beginNavigationIntent();
@@ -111,9 +126,7 @@ export function createQuickFork(context: ShellContext, navigation: SessionNaviga
       if (isShown) page.forkReceipts.delete(key);
     } catch (error) {
       if (page.isNavigationIntentCurrent(intent)) {
-        const known = forkErrorKey(error);
-        const isUncertain = page.forkReceipts.get(key)?.uncertain === true;
-        showError(known ? translate(known) : isUncertain ? translate("fork.uncertain") : requestFailureText(error));
+        showError(failureText(error, page.forkReceipts.get(key)));
       }
       throw error;
     } finally {

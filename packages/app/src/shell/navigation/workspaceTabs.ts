@@ -12,18 +12,20 @@ import {
   removeWorkspace,
   restoreActiveWorkspaceKeys,
   retainProjectTabs,
+  SHARED_WORKSPACE_KEYS,
   snapshotActiveWorkspaceKeys,
   toggleWorkspacePin,
   writeOpenProjectTabs,
   writeWorkspaceList,
 } from "../../state/workspaces";
 import { readRouteDirectory } from "../../util/route";
+import { onStorageChange } from "../../util/storage";
 import type { SessionNavigation } from "./sessionNavigation";
 import { recordWorkspaceActivation, type ShellContext } from "./shellContext";
 
 export interface WorkspaceTabs {
-  /** Takes up the stored tabs. */
-  start(hash: string): void;
+  /** Takes up the stored tabs, and follows what other windows do to them until the returned function is called. */
+  start(hash: string): () => void;
   /** Shows a workspace as it was left. */
   selectProject(directory: string): Promise<void>;
   closeProject(directory: string): Promise<void>;
@@ -146,9 +148,20 @@ export function createWorkspaceTabs(
     showTabs(readOpenProjectTabs(storage));
   };
 
+  /** Another window has closed a tab, or added, removed or pinned a project. The one on show here keeps its tab. */
+  const takeOver = (key: string | null) => {
+    if (key !== null && !SHARED_WORKSPACE_KEYS.has(key)) return;
+    const { openProjects } = state.getSnapshot();
+    const stored = readOpenProjectTabs(storage);
+    const at = openProjects.indexOf(directory);
+    showTabs(at < 0 || stored.includes(directory) ? stored : stored.toSpliced(at, 0, directory));
+    touchHistory();
+  };
+
   return {
     start(hash) {
-      if (!state.getSnapshot().workspaceAvailable) return;
+      const stop = onStorageChange(takeOver);
+      if (!state.getSnapshot().workspaceAvailable) return stop;
       const list = context.readWorkspaces();
       const isNamed = readRouteDirectory(hash) === directory && !unclaimedBootstrapFlag;
       showTabs(retainProjectTabs(storage, list, directory, list.includes(directory) || isNamed));
@@ -157,6 +170,7 @@ export function createWorkspaceTabs(
       } catch {
         // The next start opens another workspace first.
       }
+      return stop;
     },
     selectProject,
     async closeProject(target) {

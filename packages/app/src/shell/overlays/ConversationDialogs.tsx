@@ -25,8 +25,8 @@ export function ConversationDialogs({ shell, sessionID, thread }: ConversationDi
             onClose={closeTimeline}
             revealMessage={async (messageID) => (await thread.current?.revealMessage(messageID)) ?? false}
             onSelectSession={(directory, id) => operations.navigateToSession(directory, id)}
-            onForkTurn={async (messageID) => {
-              await operations.forkSession(context.directory, sessionID, messageID);
+            onForkTurn={async (messageID, showError) => {
+              await operations.forkSession(context.directory, sessionID, messageID, showError);
               closeTimeline();
             }}
           />

@@ -2,6 +2,7 @@ import { type ReactNode, useCallback, useMemo } from "react";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { getSessionCatalogLoader, type SessionFilter } from "../../session/lists/catalogue";
 import type { NotificationRecord } from "../../session/notices/notificationCentre";
+import { listedTitle } from "../../session/titles/autoTitle";
 import { sendQueue } from "../../state/sendQueue";
 import { Palette, SessionFilterDialog, SessionSearchDialog, ShortcutHelp } from "../lazyViews";
 import type { Shell } from "../operations";
@@ -30,7 +31,7 @@ function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderPro
       rows.map(({ directory: owner, projectName, session, activity }) => ({
         id: session.id,
         directory: owner,
-        title: session.title.trim(),
+        title: listedTitle(session),
         workspace: projectName,
         updatedAt: activity,
         unread: isUnreadIn(centre.notifications, owner, session.id),

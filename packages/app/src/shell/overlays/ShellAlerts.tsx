@@ -15,7 +15,7 @@ interface ShellAlert {
 /** What the shell couldn't do. Each line stays until the user closes it or tries again. */
 export function ShellAlerts({ shell }: { readonly shell: Shell }) {
   const { overlays, workbench } = shell;
-  const { navigationFailed, forkError, knowledgeError } = useStoreValue(overlays);
+  const { navigationFailed, forkError, knowledgeError, deleteError } = useStoreValue(overlays);
   const { previewError } = useStoreValue(workbench.state);
   const alerts: readonly ShellAlert[] = [
     {
@@ -37,30 +37,32 @@ export function ShellAlerts({ shell }: { readonly shell: Shell }) {
       close: () => overlays.patch({ forkError: undefined }),
     },
     {
+      testID: "session-delete-error",
+      text: deleteError && translate("session.deleteFailed", { title: deleteError }),
+      closeLabel: "common.close",
+      close: () => overlays.patch({ deleteError: undefined }),
+    },
+    {
       testID: "knowledge-draft-error",
       text: knowledgeError,
       closeLabel: "shell.knowledgeDismiss",
       close: () => overlays.patch({ knowledgeError: undefined }),
     },
   ];
-  return (
-    <div className="shell-alerts">
-      {alerts
-        .filter(({ text }) => text)
-        .map(({ testID, text, closeLabel, close }) => (
-          <Notice
-            key={testID}
-            tone="error"
-            data-testid={testID}
-            action={
-              <Button tone="quiet" size="s" aria-label={translate(closeLabel)} onClick={close}>
-                {translate("common.close")}
-              </Button>
-            }
-          >
-            {text}
-          </Notice>
-        ))}
-    </div>
-  );
+  return alerts
+    .filter(({ text }) => text)
+    .map(({ testID, text, closeLabel, close }) => (
+      <Notice
+        key={testID}
+        tone="error"
+        data-testid={testID}
+        action={
+          <Button tone="quiet" size="s" aria-label={translate(closeLabel)} onClick={close}>
+            {translate("common.close")}
+          </Button>
+        }
+      >
+        {text}
+      </Notice>
+    ));
 }

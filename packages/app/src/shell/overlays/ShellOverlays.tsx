@@ -1,7 +1,6 @@
 import { Suspense, useEffect } from "react";
 import { translate } from "../../i18n/translate";
 import { isWorkspacePinned } from "../../state/workspaces";
-import { DialogFrame } from "../../ui/Dialog";
 import {
   BtwWindow,
   EngineUnavailableDialog,
@@ -94,9 +93,16 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
         />
       )}
       {login?.directory && (
-        <DialogFrame aria-label={translate("shell.targetLogin")} className="target-login" onClose={closeLogin}>
+        // The card keeps the focus itself.
+        <div
+          role="dialog"
+          aria-modal="true"
+          aria-label={translate("shell.targetLogin")}
+          data-shortcut-overlay="true"
+          className="backdrop target-login"
+        >
           <LoginPanel directory={login.directory} onClose={closeLogin} onReady={closeLogin} />
-        </DialogFrame>
+        </div>
       )}
       {engineState && (
         <EngineUnavailableDialog

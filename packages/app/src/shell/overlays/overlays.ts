@@ -50,6 +50,8 @@ export interface OverlayState {
   /** What went wrong, until the user has read it. */
   readonly navigationFailed?: boolean | undefined;
   readonly forkError?: string | undefined;
+  /** The title of the conversation that couldn't be deleted. */
+  readonly deleteError?: string | undefined;
   readonly knowledgeError?: string | undefined;
 }
 

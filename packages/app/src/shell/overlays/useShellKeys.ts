@@ -1,7 +1,7 @@
 import type { FileMenuCommand } from "@ostrel/protocol/bridge";
 import { useEffect } from "react";
 import { hasAccountCredentials } from "../../account/menu/accountStatus";
-import { getAuthSnapshot } from "../../runtime/account/authStatus";
+import { getAuthSnapshot, subscribeAuthSnapshots } from "../../runtime/account/authStatus";
 import { updateSettings } from "../../state/settings";
 import { recordManualThemeChoice } from "../../state/theme";
 import { useLatest } from "../../ui/layers";
@@ -112,6 +112,7 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
       state.subscribe(menu.update),
       overlays.subscribe(menu.update),
       context.page.frame.subscribe(menu.update),
+      subscribeAuthSnapshots(menu.update),
       watchOverlays(document.body, menu.update),
       onPageEvent("ostrel:file-menu-logout-busy", (detail) => {
         logoutBusy = detail === true;

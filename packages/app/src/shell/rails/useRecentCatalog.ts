@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useMemo, useSyncExternalStore } from "react";
+import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { getSessionCatalogLoader, type SessionCatalogSnapshot } from "../../session/lists/catalogue";
 import type { ShellContext } from "../navigation/shellContext";
 import { useStoreValue } from "../useStoreValue";
@@ -22,5 +23,15 @@ export function useRecentCatalog(context: ShellContext, enabled: boolean): Sessi
     void loader.ensureLoaded(directories);
     return release;
   }, [runtime, loader, directories, enabled]);
-  return useSyncExternalStore(loader.subscribe, loader.getSnapshot);
+  const snapshot = useSyncExternalStore(loader.subscribe, loader.getSnapshot);
+
+  const { directory } = context;
+  const isMissing = snapshot.errors.includes(directory);
+  const isReady = useRuntimeSelector(
+    useCallback(({ instances }) => instances[directory]?.hydration === "ready", [directory]),
+  );
+  useEffect(() => {
+    if (isMissing && isReady) loader.seed(directory, runtime.store.get().instances[directory]?.sessions ?? []);
+  }, [runtime, loader, directory, isMissing, isReady]);
+  return snapshot;
 }

@@ -16,7 +16,6 @@ import { translate } from "../../i18n/translate";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { Button } from "../../ui/Button";
 import { Menu, MenuItem, MenuLine } from "../../ui/Menu";
-import { Notice } from "../../ui/Notice";
 
 export interface ConversationMenuProps {
   readonly mode: WorkspaceMode;
@@ -40,18 +39,8 @@ export function ConversationMenu(props: ConversationMenuProps) {
   const { mode, sessionID, canExport, includeReasoning, onContact, onNewWindow, onRename, onTimeline, onFork } = props;
   const trigger = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
-  const [failedDelete, setFailedDelete] = useState<string>();
   const needsSession = sessionID ? undefined : translate("vt.needSession");
   const label = translate("vt.sessionMenu");
-
-  const remove = async () => {
-    setFailedDelete(undefined);
-    try {
-      await props.onDelete?.();
-    } catch {
-      setFailedDelete(sessionID);
-    }
-  };
 
   return (
     <>
@@ -163,17 +152,12 @@ export function ConversationMenu(props: ConversationMenuProps) {
               confirm={translate("session.confirmDelete")}
               disabledReason={needsSession}
               // The menu has to be gone before the conversation goes.
-              onSelect={() => setTimeout(remove)}
+              onSelect={() => setTimeout(() => void props.onDelete?.())}
             >
               {translate("vt.delete")}
             </MenuItem>
           )}
         </Menu>
-      )}
-      {failedDelete && (
-        <Notice tone="error" data-testid="session-delete-error">
-          {translate("session.deleteFailed", { title: failedDelete })}
-        </Notice>
       )}
     </>
   );

@@ -98,7 +98,13 @@ async function resolveIn(world: World, target: string): Promise<string> {
 
 const REPORTS: World = { files: ["report.md", "docs/report.md", "docs/a.PDF", "!build/out.pdf", "!build/out.md"] };
 
+const IN_DOCS: World = { ...REPORTS, request: { documentPath: "/w/docs/notes.md" } };
+
 test.each<[World, string, string]>([
+  [IN_DOCS, "report.md", "docs/report.md"],
+  [IN_DOCS, "../report.md", "report.md"],
+  [IN_DOCS, "docs/report.md", "docs/report.md"],
+  [IN_DOCS, "../../report.md", "invalid-target"],
   [{ ...REPORTS, directory: "C:\\Work" }, "c:/work/docs/a.pdf:3", "docs/a.pdf"],
   [{ ...REPORTS, directory: "/Users/u/proj" }, "/Users/u/Proj/a.md", "outside-workspace"],
   [{ ...REPORTS, directory: "/home/C# 100%" }, "/home/C# 100%/docs/report.md", "docs/report.md"],

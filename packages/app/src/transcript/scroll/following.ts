@@ -169,9 +169,14 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       return;
     }
     const followed = anchor && followAnchor(container, anchor);
-    if (followed?.drift) scrollTo(container.scrollTop + followed.drift);
+    if (followed) scrollTo(topBeforeClamp(container) + followed.drift);
     if (followed) anchor = followed.anchor;
     else captureReader();
+  }
+
+  /** When the conversation gets shorter, the browser moves the view to its end before anybody can correct that. */
+  function topBeforeClamp({ scrollTop, scrollHeight, clientHeight }: HTMLElement): number {
+    return gesture.lastTop > scrollHeight - clientHeight ? gesture.lastTop : scrollTop;
   }
 
   function letGo(): void {

@@ -6,6 +6,8 @@ const SCROLL_INTENT_WINDOW_MS = 700;
 export interface ReaderGesture {
   /** Where the view stands now. The browser may scroll before it tells of the wheel. */
   noteScroll(box: ScrollBox): void;
+  /** Where it stood when that was last noted. */
+  readonly lastTop: number;
   /** After an upward turn of the wheel only a downward gesture leads back to following. */
   leaveUpwards(): void;
   /** No upward turn of the wheel is remembered. */
@@ -23,6 +25,9 @@ export function createReaderGesture(now: () => number): ReaderGesture {
   return {
     noteScroll({ scrollTop: top, scrollHeight: height }) {
       seen = { top, height };
+    },
+    get lastTop() {
+      return seen.top;
     },
     leaveUpwards() {
       hasLeftUpwards = true;

@@ -15,6 +15,7 @@ import {
   sessionRecord,
   type ThreadWorld,
   type ThreadWorldOptions,
+  tool,
   words,
 } from "../../../test/thread";
 import { readComposerDraft } from "../../composer/drafts/composerDraft";
@@ -224,6 +225,129 @@ test("a message far away is brought into view", async () => {
   expect(await view.handle.current?.revealMessage("msg_missing")).toBe(false);
 });
 
+test("the key for the end leads there, however tall the rows on the way turn out to be", async () => {
+  const entries = longConversation(900).map((entry, index) => {
+    const [part] = entry.parts;
+    if (index % 30 !== 2 || part?.type !== "text") return entry;
+    return { ...entry, parts: [{ ...part, text: `${part.text}\n\n`.repeat(40) }] };
+  });
+  const { transcript } = await openThread({ entries });
+  for (let turn = 0; turn < 6; turn += 1) {
+    await userEvent.wheel(transcript, { delta: { y: -9000 } });
+    await frames(4);
+  }
+  transcript.focus();
+  await userEvent.keyboard("{End}");
+  await vi.waitFor(() => expect(transcript.querySelector('[data-testid="jump-latest"]')).toBeNull());
+  await vi.waitFor(() => expect(distance(transcript)).toBeLessThan(1));
+  expect(topOf(rows(transcript).at(-1))).toBeLessThan(600);
+});
+
+test("a conversation that has become short is followed again", async () => {
+  const entries = longConversation(30);
+  const view = await openThread({ entries });
+  const { transcript } = view;
+  await userEvent.wheel(transcript, { delta: { y: -600 } });
+  await frames(8);
+  expect(distance(transcript)).toBeGreaterThan(80);
+  // Taken back so far that there is nothing left to scroll.
+  const revert = { messageID: entries[3]?.info.id ?? "" };
+  view.send("session.updated", { info: { ...sessionRecord(SESSION), revert } });
+  await vi.waitFor(() => expect(transcript.scrollHeight).toBeLessThanOrEqual(transcript.clientHeight));
+  await vi.waitFor(() => expect(transcript.querySelector('[data-testid="jump-latest"]')).toBeNull());
+  // What waits for the user below the rows may grow, too.
+  const card = document.createElement("div");
+  card.style.height = "900px";
+  transcript.querySelector(".thread-tail")?.append(card);
+  await frames(3);
+  expect(distance(transcript)).toBeLessThan(1);
+});
+
+test("the words being read stay in place when the answer turns out to be work, and when the turn ends", async () => {
+  const { entries, part, answer, question } = streaming();
+  const view = await openThread({ entries, busy: true });
+  const { transcript } = view;
+  const lines = Array.from({ length: 60 }, (_, index) => `Line ${index}: **${words(12, index)}**.`);
+  view.stream(part, `\n\n${lines.join("\n\n")}`);
+  await vi.waitFor(() => expect(transcript.textContent).toContain("Line 59"));
+  await userEvent.wheel(transcript, { delta: { y: -900 } });
+  await frames(12);
+
+  const topOfWords = (text: string): number => {
+    const walker = document.createTreeWalker(transcript, NodeFilter.SHOW_TEXT);
+    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+      const range = document.createRange();
+      range.selectNodeContents(node);
+      if (node.textContent?.includes(text) && range.getBoundingClientRect().height > 0) {
+        range.setStart(node, node.textContent.indexOf(text));
+        return range.getBoundingClientRect().top;
+      }
+    }
+    return Number.NaN;
+  };
+  const read = lines.map((line) => line.slice(0, line.indexOf("*"))).find((line) => topOfWords(line) > 100) ?? "";
+  const before = topOfWords(read);
+  const shifts: number[] = [];
+  const watch = async (count: number) => {
+    for (let index = 0; index < count; index += 1) {
+      await frame();
+      shifts.push(Math.abs(topOfWords(read) - before));
+    }
+  };
+  const step = reply(question, [tool("read", { filePath: "README.md" })], { finish: "tool-calls" });
+  const last = reply(question, ["Done."]);
+  const end = (entry: MessageEntry, finish: "stop" | "tool-calls") =>
+    view.send("message.updated", {
+      info: { ...entry.info, finish, time: { ...entry.info.time, completed: entry.info.time.created + 1 } },
+    });
+  end(answer, "tool-calls");
+  for (const entry of [step, last]) {
+    view.send("message.updated", { info: entry.info });
+    for (const own of entry.parts) view.send("message.part.updated", { part: own });
+    await watch(15);
+  }
+  view.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
+  await watch(120);
+  expect(Math.max(...shifts)).toBeLessThan(1);
+  const folded = () => rows(transcript).at(-2)?.querySelector('[data-testid="turn-activity-toggle"]');
+  expect(folded()).toBeNull();
+
+  // The steps fold when the reader has left them.
+  await userEvent.wheel(transcript, { delta: { y: -20_000 } });
+  await vi.waitFor(() => expect(folded() ?? undefined).toBeUndefined());
+});
+
+test("older pages come in until there is something to show", async () => {
+  const talk = longConversation(60);
+  const [question] = talk;
+  if (!question) throw new Error("No question");
+  const entries = [...talk, ...Array.from({ length: 90 }, () => reply(question, []))];
+  const view = await openThread({ entries, pageSize: 30 });
+  expect(rows(view.transcript).length).toBeGreaterThan(0);
+});
+
+test("an export holds the whole conversation, or there is none", async () => {
+  const saved: string[] = [];
+  const saveMarkdown = async ({ content }: { content: string }) => {
+    saved.push(content);
+    return { saved: true };
+  };
+  Object.assign(globalThis, { ostrel: { saveMarkdown } });
+  onTestFinished(() => {
+    Reflect.deleteProperty(globalThis, "ostrel");
+  });
+  const entries = longConversation(300);
+  const whole = await openThread({ entries, pageSize: 60 });
+  await whole.handle.current?.exportMarkdown();
+  expect(saved.join("").match(/^## User$/gm)).toHaveLength(100);
+
+  whole.hide();
+  const failing = await openThread({ entries, pageSize: 60 });
+  failing.engine.answer({ get: "/session/*/message/page", status: 500, reply: {} });
+  await failing.handle.current?.exportMarkdown();
+  expect(saved).toHaveLength(1);
+});
+
 test("a row that doesn't change doesn't render", async () => {
   const { entries, part, answer } = streaming(longConversation(300));
   const view = await openThread({ entries, busy: true });
@@ -244,9 +368,12 @@ test("a row that doesn't change doesn't render", async () => {
   expect(typeof renders === "object" && Number(renders[SESSION])).toBeLessThanOrEqual(32);
 });
 
-test("going back to a prompt puts it into the composer, and undoing takes it out again", async () => {
-  const entries = longConversation(6);
-  const last = entries[3];
+test.each([
+  ["the last", 6],
+  ["the only", 3],
+])("going back to %s prompt puts it into the composer, and undoing takes it out again", async (_, count) => {
+  const entries = longConversation(count);
+  const last = entries[count - 3];
   const text = last?.parts[0]?.type === "text" ? last.parts[0].text : "";
   const session = sessionRecord(SESSION);
   const view = await openThread({
@@ -259,15 +386,16 @@ test("going back to a prompt puts it into the composer, and undoing takes it out
     ],
   });
   const prompts = () => rows(view.transcript).filter((row) => row.querySelector('[data-testid="msg-user"]')).length;
-  expect(prompts()).toBe(2);
+  const before = count / 3;
+  expect(prompts()).toBe(before);
   const button = rows(view.transcript)
     .find((row) => row.dataset["messageId"] === last?.info.id)
     ?.querySelector<HTMLElement>('[data-testid="revert-btn"]');
   await userEvent.click(button ?? document.body);
   await userEvent.click(page.getByTestId("revert-yes"));
-  await vi.waitFor(() => expect(prompts()).toBe(1), { timeout: 4000 });
+  await vi.waitFor(() => expect(prompts()).toBe(before - 1), { timeout: 4000 });
   await vi.waitFor(() => expect(readComposerDraft(DIRECTORY, SESSION)).toBe(text));
   await userEvent.click(page.getByTestId("revert-undo"));
-  await vi.waitFor(() => expect(prompts()).toBe(2));
+  await vi.waitFor(() => expect(prompts()).toBe(before));
   await vi.waitFor(() => expect(readComposerDraft(DIRECTORY, SESSION)).toBe(""));
 });
