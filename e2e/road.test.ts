@@ -227,14 +227,19 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.keyboard.press("Enter");
     await prompts.filter({ hasText: "and then read one" }).waitFor();
 
+    const known = await page
+      .getByTestId("session-item")
+      .evaluateAll((rows) => rows.map((row) => row.dataset["sessionId"]));
+    known.push(new URL(page.url()).hash.split("/").at(-1));
+    const others = known.map((id) => `:not([data-session-id="${id}"])`).join("");
+    const newest = page.locator(`[data-testid=session-item]${others}`).first();
     await startSlowly("list them again");
     await page.getByTestId("session-item").filter({ hasText: "read README.md" }).last().click();
     await send("list what is here");
     await prompts.filter({ hasText: "list what is here" }).waitFor();
-    const newest = page.getByTestId("session-item").filter({ hasNotText: /read README.md|list the files/ });
-    await newest.first().waitFor();
+    await newest.waitFor();
     expect(new URL(page.url()).hash).toBe(first);
-    await newest.first().click();
+    await newest.click();
     await prompts.filter({ hasText: "list them again" }).waitFor();
   });
 

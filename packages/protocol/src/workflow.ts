@@ -70,6 +70,8 @@ export interface WorkflowRun {
   readonly deliveries: readonly WorkflowDelivery[];
   readonly requirements: readonly string[];
   readonly requirementsVersion: number;
+  /** How often the engine has made a new plan by itself. */
+  readonly replans?: number;
   readonly workspaces?: Readonly<Record<string, { readonly directory: string }>>;
   readonly createdAt: number;
   readonly updatedAt: number;
@@ -498,7 +500,7 @@ function isRun(value: PlainRecord): value is PlainRecord & WorkflowRun {
         updatedAt: isAmount,
         reason: isText,
       },
-      { workspaces: isWorkspaces, deadline: isAmount, originMessageID: isText, usage: isUsage },
+      { workspaces: isWorkspaces, deadline: isAmount, originMessageID: isText, usage: isUsage, replans: isAmount },
     ) && hasUniqueIds(value["nodes"])
   );
 }

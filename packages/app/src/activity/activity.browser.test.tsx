@@ -6,6 +6,7 @@ import "../ui/base.css";
 import type { ReactNode } from "react";
 import { toolPart } from "../../test/records";
 import { setLocale } from "../i18n/translate";
+import { focusBackgroundTask, peekFocusedTask } from "../state/paneRequests";
 import { groupPartsForDisplay, groupTerminalActivity } from "../thread/models/displayItems";
 import { ContinuousTurnActivity } from "./rows/ContinuousTurnActivity";
 import { RoutineActivityGroup } from "./tools/RoutineGroup";
@@ -68,4 +69,34 @@ test("a running call's output leaves the other rows alone", async () => {
   observer.disconnect();
   expect(changed.size).toBeGreaterThan(0);
   expect([...changed].filter((text) => text.includes("lint"))).toEqual([]);
+});
+
+test("who asks to see a task finds its card, though the group was closed", async () => {
+  const { show } = mount();
+  const launch = toolPart("task", { input: { background: true }, metadata: { taskId: "task_1" } });
+  show(
+    <RoutineActivityGroup id="steps" batch views={groupPartsForDisplay([launch], "/work")} directory="/work">
+      <li>Survey the gauges</li>
+    </RoutineActivityGroup>,
+  );
+  const card = page.getByText("Survey the gauges");
+  await expect.element(page.getByRole("button")).toBeVisible();
+  focusBackgroundTask("task_2");
+  await expect.element(card).not.toBeInTheDocument();
+  focusBackgroundTask("task_1");
+  await expect.element(card).toBeVisible();
+  await page.getByRole("button").click();
+  await expect.element(card).not.toBeInTheDocument();
+});
+
+test("a command in the background leads to its task", async () => {
+  const { show } = mount();
+  const server = toolPart("bash", {
+    input: { command: "npm run dev" },
+    metadata: { background: true, shellId: "sh_1" },
+  });
+  const views = groupTerminalActivity(groupPartsForDisplay([server], "/work"));
+  show(<RoutineActivityGroup id="rows" inline views={views} directory="/work" />);
+  await page.getByRole("button", { name: "View background task" }).click();
+  expect(peekFocusedTask()).toBe("sh_1");
 });

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { createPortal } from "react-dom";
-import { resolveMessage, translate, translateNotice } from "../i18n/translate";
+import { resolveMessage, translate } from "../i18n/translate";
 import { getModelInventoryCoordinator } from "../runtime/account/modelInventory";
 import { TranscriptErrorBanner } from "../thread/errors/TranscriptErrorBanner";
 import { sendPageEvent } from "../util/pageEvents";
@@ -11,7 +11,7 @@ import type { ComposerBinding } from "./useComposer";
 
 /** Texts of the catalogue follow a change of language; others were made in Chinese. */
 function noticeText(notice: ComposerNotice): string {
-  return typeof notice === "string" ? translateNotice(translateTrustError(notice)) : resolveMessage(notice);
+  return typeof notice === "string" ? translateTrustError(notice) : resolveMessage(notice);
 }
 
 function SetupNotice({ binding }: { binding: ComposerBinding }) {

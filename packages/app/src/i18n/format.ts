@@ -6,6 +6,11 @@ export function joinList(items: readonly string[]): string {
   return items.join(getLocale() === "en" ? ", " : "、");
 }
 
+/** "a, b" or "a，b": what belongs to one thing, said in a row. */
+export function joinPhrases(phrases: readonly (string | undefined)[]): string {
+  return phrases.filter(Boolean).join(getLocale() === "en" ? ", " : "，");
+}
+
 /** "Models: a" or "模型：a". */
 export function joinLabel(label: string, value: string): string {
   return `${label}${getLocale() === "en" ? ": " : "："}${value}`;

@@ -1,3 +1,4 @@
+import { translatePhrase } from "../i18n/translate";
 import { EngineError } from "../util/engineHttp";
 import type { MessageKey } from "./catalogue";
 import { translate } from "./translate";
@@ -45,13 +46,13 @@ export function describeRequestFailure(error: unknown, context: RequestFailureCo
 }
 
 /**
- * Why something failed, as a sentence of its own in the language of the page. What only the engine can say ("disk full"),
- * and the page's own errors, keep their words.
+ * Why something failed, as a sentence of its own in the language of the page. What only the engine can say ("disk full")
+ * keeps its words; the page's own errors are in the phrasebook.
  */
 export function requestFailureText(error: unknown): string {
   const reason = error instanceof EngineError ? failureReason(error) : undefined;
   if (reason && reason !== "request.failure.server") return translate(reason);
   const words = (error instanceof EngineError ? error.detail : errorMessageText(error))?.trim() ?? "";
   const isReadable = words !== "" && !/^[{<]/.test(words);
-  return isReadable ? words : translate(reason ?? "request.failure.unknown");
+  return isReadable ? translatePhrase(words) : translate(reason ?? "request.failure.unknown");
 }

@@ -115,6 +115,9 @@ export function resolveMessage(message: string | MessageDescriptor): string {
   return translateDynamic(message.key, variables);
 }
 
+/** A text in both languages, where it stands in a table: `inLanguage(...pair)`. */
+export type TextPair = readonly [chinese: string, english: string];
+
 /** The one of two texts that fits the current language, for the few that stand in the code and not in the catalogue. */
 export function inLanguage(chinese: string, english: string): string {
   return locale === "en" ? english : chinese;

@@ -12,11 +12,14 @@ import { TIMEZONE_CITIES, toSimplifiedChinese, type WeatherCity } from "./weathe
  * fails: without network or storage there is just older weather, or none.
  */
 
-/** Public services without account or key. The texts of the settings name their hosts. */
-export const WEATHER_SERVICES = {
-  location: "https://ipwho.is/",
-  forecast: "https://api.open-meteo.com/v1/forecast",
-} as const;
+/**
+ * Public services without account or key. The texts of the settings name their hosts. A build can set others; an empty
+ * address is never asked.
+ */
+export const WEATHER_SERVICES: { readonly location: string; readonly forecast: string } = {
+  location: import.meta.env["VITE_LOCATION_URL"] ?? "https://ipwho.is/",
+  forecast: import.meta.env["VITE_FORECAST_URL"] ?? "https://api.open-meteo.com/v1/forecast",
+};
 
 export const WEATHER_PREFS_STORAGE_KEY = "ostrel.weather.prefs.v1";
 const PLACE_KEY = "ostrel.weather.place.v1";
@@ -29,6 +32,7 @@ const FORECAST_FRESH_MS = 30 * MINUTE_MS;
 const PLACE_FRESH_MS = DAY_MS;
 const PLACE_RETRY_MS = HOUR_MS;
 const LOCATION_TIMEOUT_MS = 6_000;
+const FORECAST_TIMEOUT_MS = 10_000;
 
 /** Special values of `cityOverride`: by the machine's address, or by its time zone. */
 export const WEATHER_CITY_AUTO = "";
@@ -191,6 +195,7 @@ async function requestJson(
   signal: AbortSignal | undefined,
   request: typeof fetch,
 ): Promise<Record<string, unknown> | undefined> {
+  if (address === "") return undefined;
   const response = await request(`${address}?${new URLSearchParams(query)}`, {
     referrerPolicy: "no-referrer",
     ...(signal && { signal }),
@@ -260,7 +265,7 @@ function readClock(values: unknown): string | undefined {
 
 async function requestForecast(
   { lat, lon }: WeatherCity,
-  { signal, fetch: request = fetch }: WeatherOptions,
+  { signal, fetch: request = fetch, timers }: WeatherOptions,
 ): Promise<Forecast | undefined> {
   const query = {
     latitude: String(lat),
@@ -270,7 +275,11 @@ async function requestForecast(
     timezone: "auto",
     forecast_days: "1",
   };
-  const reply = await requestJson(WEATHER_SERVICES.forecast, query, signal, request);
+  const reply = await withTimeout((limit) => requestJson(WEATHER_SERVICES.forecast, query, limit, request), {
+    timeoutMs: FORECAST_TIMEOUT_MS,
+    ...(signal && { signal }),
+    ...(timers && { timers }),
+  });
   const current = isPlainRecord(reply?.["current"]) ? reply["current"] : {};
   const daily = isPlainRecord(reply?.["daily"]) ? reply["daily"] : {};
   const temperature = current["temperature_2m"];

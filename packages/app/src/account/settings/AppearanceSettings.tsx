@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { translate } from "../../i18n/translate";
+import { getLocale, translate } from "../../i18n/translate";
 import { homeProjectViewOf } from "../../state/settings";
 import { recordManualThemeChoice } from "../../state/theme";
 import {
@@ -147,7 +147,9 @@ function WeatherSettings({ records, writers }: SettingsSectionProps) {
   const places = [
     { value: WEATHER_CITY_AUTO, label: translate("settings.weatherCityAuto") },
     { value: WEATHER_CITY_TIMEZONE, label: translate("settings.weatherCityTimezone") },
-    ...WEATHER_CITY_LIST.map(({ city }) => ({ value: city, label: localizedWeatherCityName(city) })),
+    ...WEATHER_CITY_LIST.map(({ city }) => ({ value: city, label: localizedWeatherCityName(city) })).sort((a, b) =>
+      a.label.localeCompare(b.label, getLocale()),
+    ),
   ];
   return (
     <>

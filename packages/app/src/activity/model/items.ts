@@ -64,6 +64,11 @@ export function isLiveActivityStatus(status: string): boolean {
   return status === "running" || status === "pending";
 }
 
+/** Whether a call that writes has written: what waits, failed or was cut off has changed nothing. */
+export function hasTakenEffect(status: ActivityStatus): boolean {
+  return status === "running" || status === "completed";
+}
+
 export function isCriticalActivityStatus(status: string): boolean {
   return status === "error" || status === "waiting-approval";
 }

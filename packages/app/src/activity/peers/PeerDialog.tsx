@@ -2,6 +2,8 @@ import { Check, CircleAlert, Clock, RefreshCw } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { isSessionOwnershipBlocked } from "../../composer/queue/sessionDriver";
 import { requestFailureText } from "../../i18n/requestFailures";
+import { inLanguage, type TextPair, translatePhrase } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
 import { useRuntime, useSseState } from "../../runtime/provider/hooks";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import {
@@ -11,7 +13,7 @@ import {
   type PeerSendReceipt,
   type PeerSession,
 } from "../../session/actions/peers";
-import { cleanPeerNoticeText, PEER_DELIVERY_STATUSES, type PeerDelivery } from "../../thread/models/peerMessages";
+import { cleanPeerNoticeText, describePeerDelivery } from "../../thread/models/peerMessages";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { Disclosure } from "../../ui/Disclosure";
@@ -38,19 +40,25 @@ export interface PeerDialogProps {
   readonly onClose: () => void;
 }
 
-const PEER_STATUS_LABELS = { idle: "空闲", busy: "正在工作", retry: "重试中" } as const;
+const PEER_STATUS_LABELS: Readonly<Record<PeerSession["status"], TextPair>> = {
+  idle: ["空闲", "Idle"],
+  busy: ["正在工作", "Working"],
+  retry: ["重试中", "Retrying"],
+};
 
-/** Lets a conversation write to another one. Its texts are Chinese in both languages. */
+/** Lets a conversation write to another one. */
 export function PeerDialog(props: PeerDialogProps) {
   const { returnFocusRef, onClose } = props;
+  useLocale();
+  const title = inLanguage("联系其他对话", "Contact another conversation");
   const search = useRef<HTMLInputElement>(null);
   const dialog = usePeerDialog(props);
   const { receipt, target, sending, error } = dialog;
   return (
     <Dialog
-      title="联系其他对话"
-      aria-label="联系其他对话"
-      closeLabel="关闭联系对话"
+      title={title}
+      aria-label={title}
+      closeLabel={inLanguage("关闭联系对话", "Close")}
       width={520}
       busy={sending}
       initialFocusRef={search}
@@ -68,7 +76,7 @@ export function PeerDialog(props: PeerDialogProps) {
         )}
         {error && (
           <p className="peer-error" role="alert">
-            {error}
+            {translatePhrase(error)}
           </p>
         )}
       </div>
@@ -132,7 +140,11 @@ function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
 
   const isBlocked = isSessionOwnershipBlocked(runtime, directory, sessionID);
   const blockedReason =
-    connection !== "connected" ? "等待本地引擎连接后再发送" : isBlocked ? "当前对话处于只读状态" : undefined;
+    connection !== "connected"
+      ? inLanguage("等待本地引擎连接后再发送", "Wait for the connection to the local Engine")
+      : isBlocked
+        ? inLanguage("当前对话处于只读状态", "This conversation is read-only")
+        : undefined;
   const isEmpty = draft.message.trim() === "" && !draft.notify;
   const canSend = !sending && !blockedReason && phase === "ready" && !isEmpty;
 
@@ -169,10 +181,10 @@ function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
   };
 }
 
-const SECTIONS = [
-  { kind: "peer", title: "其他对话" },
-  { kind: "subagent", title: "子代理" },
-] as const;
+const SECTIONS: readonly { readonly kind: PeerSession["kind"]; readonly title: TextPair }[] = [
+  { kind: "peer", title: ["其他对话", "Other conversations"] },
+  { kind: "subagent", title: ["子代理", "Subagents"] },
+];
 
 function Picker(props: { readonly dialog: PeerDialogState; readonly search: { current: HTMLInputElement | null } }) {
   const { dialog, search } = props;
@@ -187,27 +199,38 @@ function Picker(props: { readonly dialog: PeerDialogState; readonly search: { cu
       <div className="peer-search">
         <SearchField
           ref={search}
-          label="搜索可联系对话"
-          placeholder="搜索名称或工作区…"
+          label={inLanguage("搜索可联系对话", "Search conversations")}
+          placeholder={inLanguage("搜索名称或工作区…", "Search names or workspaces…")}
           value={query}
           onChange={(event) => setQuery(event.currentTarget.value)}
         />
-        <Button icon aria-label="刷新可联系对话" disabled={phase === "loading"} onClick={reload}>
+        <Button
+          icon
+          aria-label={inLanguage("刷新可联系对话", "Refresh conversations")}
+          disabled={phase === "loading"}
+          onClick={reload}
+        >
           <RefreshCw className="i" />
         </Button>
       </div>
       <div className="peer-list" aria-busy={phase === "loading"}>
-        {phase === "loading" && <p className="muted">正在查找可联系的对话…</p>}
+        {phase === "loading" && (
+          <p className="muted">{inLanguage("正在查找可联系的对话…", "Looking for conversations…")}</p>
+        )}
         {phase === "ready" && matches.length === 0 && (
-          <p className="muted">{targets.length > 0 ? "没有匹配的对话" : "暂时没有可联系的其他对话"}</p>
+          <p className="muted">
+            {targets.length > 0
+              ? inLanguage("没有匹配的对话", "No matching conversation")
+              : inLanguage("暂时没有可联系的其他对话", "There is no other conversation to contact right now")}
+          </p>
         )}
         {phase === "ready" &&
           SECTIONS.map(({ kind, title }) => {
             const section = matches.filter((target) => target.kind === kind);
             return (
               section.length > 0 && (
-                <section key={kind} aria-label={title}>
-                  <h3>{title}</h3>
+                <section key={kind} aria-label={inLanguage(...title)}>
+                  <h3>{inLanguage(...title)}</h3>
                   {section.map((target) => (
                     <button
                       key={target.id}
@@ -224,7 +247,12 @@ function Picker(props: { readonly dialog: PeerDialogState; readonly search: { cu
             );
           })}
       </div>
-      <p className="muted peer-hint">选择一段对话，发送消息或订阅它的进展。</p>
+      <p className="muted peer-hint">
+        {inLanguage(
+          "选择一段对话，发送消息或订阅它的进展。",
+          "Choose a conversation to send it a message or to follow its progress.",
+        )}
+      </p>
     </>
   );
 }
@@ -240,7 +268,7 @@ function TargetLine({ target, targets }: { readonly target: PeerSession; readonl
         {directory}
       </small>
       <small className="peer-target-status" data-live={status !== "idle" || undefined}>
-        {PEER_STATUS_LABELS[status]}
+        {inLanguage(...PEER_STATUS_LABELS[status])}
       </small>
     </>
   );
@@ -261,12 +289,12 @@ function Compose({ dialog, target }: { readonly dialog: PeerDialogState; readonl
         <TargetLine target={target} targets={targets} />
       </button>
       <TextArea
-        label="消息内容"
+        label={inLanguage("消息内容", "Message")}
         data-testid="peer-compose-input"
         autoFocus
         rows={6}
         maxLength={PEER_MESSAGE_MAX_CHARS}
-        placeholder="告诉对方需要协作的事情…"
+        placeholder={inLanguage("告诉对方需要协作的事情…", "Say what you need from the other side…")}
         disabled={sending}
         value={draft.message}
         onChange={(event) => edit({ message: event.currentTarget.value })}
@@ -278,14 +306,24 @@ function Compose({ dialog, target }: { readonly dialog: PeerDialogState; readonl
           disabled={sending}
           onChange={(event) => edit({ notify: event.currentTarget.checked })}
         />
-        对方空闲时通知我
+        {inLanguage("对方空闲时通知我", "Notify me when it is idle")}
       </label>
       <div className="peer-actions">
         <small className="muted">
-          {blockedReason ?? (isSubscription ? "仅订阅通知，不发送消息" : "发送文字内容，文件和历史不会自动附上")}
+          {blockedReason ??
+            (isSubscription
+              ? inLanguage("仅订阅通知，不发送消息", "Asks for a notification only; no message is sent")
+              : inLanguage(
+                  "发送文字内容，文件和历史不会自动附上",
+                  "Sends the text; files and history are not attached",
+                ))}
         </small>
         <Button tone="primary" data-testid="peer-send" disabled={!canSend} onClick={send}>
-          {sending ? "发送中…" : isSubscription ? "订阅通知" : "发送消息"}
+          {sending
+            ? inLanguage("发送中…", "Sending…")
+            : isSubscription
+              ? inLanguage("订阅通知", "Notify me")
+              : inLanguage("发送消息", "Send message")}
         </Button>
       </div>
     </>
@@ -299,7 +337,7 @@ function Receipt(props: {
 }) {
   const { dialog, receipt, onClose } = props;
   const { target } = dialog;
-  const { label, detail, tone }: PeerDelivery = PEER_DELIVERY_STATUSES[receipt.status];
+  const { label, detail, tone } = describePeerDelivery(receipt.status);
   const isAccepted = isAcceptedReceipt(receipt);
   const Icon = tone === "bad" || tone === "attention" ? CircleAlert : receipt.status === "queued" ? Clock : Check;
   const output = receipt.status === "error" ? cleanPeerNoticeText(receipt.output) : "";
@@ -311,7 +349,7 @@ function Receipt(props: {
       {target && <p>{target.name}</p>}
       {detail && <p className="muted">{detail}</p>}
       {output && (
-        <Disclosure summary="查看详情">
+        <Disclosure summary={inLanguage("查看详情", "Details")}>
           <pre>{output}</pre>
         </Disclosure>
       )}
@@ -322,11 +360,11 @@ function Receipt(props: {
               if (await dialog.openTarget(target.id)) onClose();
             }}
           >
-            打开对话
+            {inLanguage("打开对话", "Open conversation")}
           </Button>
         )}
         <Button tone="primary" onClick={isAccepted ? onClose : dialog.editAgain}>
-          {isAccepted ? "完成" : "返回修改"}
+          {isAccepted ? inLanguage("完成", "Done") : inLanguage("返回修改", "Back to the message")}
         </Button>
       </div>
     </div>

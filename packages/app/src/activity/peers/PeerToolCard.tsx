@@ -1,13 +1,15 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { ArrowRight, Contact, MessageSquare } from "lucide-react";
 import { useContext, useState } from "react";
+import { inLanguage, translatePhrase } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
 import { useOptionalRuntime } from "../../runtime/provider/hooks";
 import { openPeerSourceSession } from "../../session/actions/peers";
 import {
   buildPeerToolView,
   cleanPeerNoticeText,
+  describePeerDelivery,
   describePeerDeliveryFailure,
-  PEER_DELIVERY_STATUSES,
   type PeerDelivery,
   type PeerToolView,
 } from "../../thread/models/peerMessages";
@@ -16,8 +18,6 @@ import { isWaitingToolPart } from "../model/items";
 import { WaitingToolReferencesContext } from "../rows/contexts";
 import "./PeerToolCard.css";
 
-const OTHER_CONVERSATION = "其他对话";
-
 interface PeerCardTexts {
   readonly title: string;
   readonly status: string;
@@ -25,43 +25,53 @@ interface PeerCardTexts {
   readonly tone: PeerDelivery["tone"];
 }
 
-/** These texts stay Chinese in both languages, like the letters themselves. */
 function peerCardTexts(view: PeerToolView, isWaiting: boolean): PeerCardTexts {
   const { delivery, counts, subscribe, body, output } = view;
   const isListing = view.type === "list_agents";
   const isActive = delivery === "running" || delivery === "pending";
-  const target = view.target || OTHER_CONVERSATION;
+  const target = view.target || inLanguage("其他对话", "another conversation");
   const isSubscriptionOnly = !isListing && subscribe && body.trim() === "";
-  const { label, detail, tone }: PeerDelivery = PEER_DELIVERY_STATUSES[delivery];
+  const { label, detail, tone } = describePeerDelivery(delivery);
   const reason = delivery === "dropped" ? droppedReason(output) : undefined;
 
   const title = isListing
-    ? "查找可联系的对话"
+    ? inLanguage("查找可联系的对话", "Find conversations to contact")
     : isSubscriptionOnly
-      ? `订阅「${target}」的空闲通知`
-      : `发给「${target}」`;
+      ? inLanguage(`订阅「${target}」的空闲通知`, `Notify when “${target}” is idle`)
+      : inLanguage(`发给「${target}」`, `To “${target}”`);
   const waiting: PeerCardTexts = {
     title,
-    status: "等待确认",
-    detail: isListing ? "" : "正等待确认是否允许继续此次跨会话操作。",
+    status: inLanguage("等待确认", "Waiting for approval"),
+    detail: isListing
+      ? ""
+      : inLanguage(
+          "正等待确认是否允许继续此次跨会话操作。",
+          "Waiting for you to allow or refuse this message between conversations.",
+        ),
     tone: "attention",
   };
   if (isWaiting) return waiting;
   if (isListing) {
-    const status = counts
-      ? `${counts.peers + counts.subagents} 个对话`
-      : isActive
-        ? "查询中"
-        : delivery === "error"
-          ? "查询失败"
-          : "查询完成";
+    const count = counts && counts.peers + counts.subagents;
+    const status =
+      count !== undefined
+        ? inLanguage(`${count} 个对话`, count === 1 ? "1 conversation" : `${count} conversations`)
+        : isActive
+          ? inLanguage("查询中", "Searching")
+          : delivery === "error"
+            ? inLanguage("查询失败", "Search failed")
+            : inLanguage("查询完成", "Search finished");
     return { title, status, detail: "", tone: "normal" };
   }
-  const subscribing = delivery === "running" ? "正在订阅" : "等待订阅";
+  const subscribing =
+    delivery === "running" ? inLanguage("正在订阅", "Subscribing") : inLanguage("等待订阅", "Waiting to subscribe");
   return {
     title,
     status: isSubscriptionOnly && isActive ? subscribing : label,
-    detail: reason === undefined ? detail : `消息被接收端拦下（${reason}）。`,
+    detail:
+      reason === undefined
+        ? detail
+        : inLanguage(`消息被接收端拦下（${reason}）。`, `The receiving side stopped the message (${reason}).`),
     tone,
   };
 }
@@ -79,6 +89,7 @@ export interface PeerToolCardProps {
 
 /** A letter to another conversation, and what became of it. */
 export function PeerToolCard({ part, directory, waitingApproval }: PeerToolCardProps) {
+  useLocale();
   const runtime = useOptionalRuntime();
   const waitingCalls = useContext(WaitingToolReferencesContext);
   const [hasOpenFailed, setHasOpenFailed] = useState(false);
@@ -131,7 +142,11 @@ export function PeerToolCard({ part, directory, waitingApproval }: PeerToolCardP
         <div className="peer-tool-detail">
           {detail && <p className="muted">{detail}</p>}
           {body.trim() !== "" && <div className="peer-message-text">{body}</div>}
-          {subscribe && body.trim() !== "" && <small className="muted">已请求对方空闲时通知</small>}
+          {subscribe && body.trim() !== "" && (
+            <small className="muted">
+              {inLanguage("已请求对方空闲时通知", "Asked to be notified when it is idle")}
+            </small>
+          )}
           {errorText && <pre className="output">{errorText}</pre>}
           {runtime && targetID && (
             <button
@@ -140,12 +155,12 @@ export function PeerToolCard({ part, directory, waitingApproval }: PeerToolCardP
               data-testid="peer-open-target"
               onClick={() => void open()}
             >
-              打开对话 <ArrowRight className="i i-s" />
+              {inLanguage("打开对话", "Open conversation")} <ArrowRight className="i i-s" />
             </button>
           )}
           {hasOpenFailed && (
             <p className="peer-error" role="alert">
-              目标对话暂时无法打开
+              {translatePhrase("目标对话暂时无法打开")}
             </p>
           )}
         </div>

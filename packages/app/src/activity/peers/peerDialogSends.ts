@@ -1,6 +1,7 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { requestFailureText } from "../../i18n/requestFailures";
+import { inLanguage } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { type PeerSendReceipt, sendPeerMessage } from "../../session/actions/peers";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
@@ -68,7 +69,9 @@ export async function sendPeerDialogMessage(
     if (isAcceptedReceipt(result)) drafts.delete(key);
     outcome = { result };
   } catch (error) {
-    outcome = { error: `${requestFailureText(error).replace(/。$/, "")}。内容已保留，未自动重发。` };
+    outcome = {
+      error: `${requestFailureText(error).replace(/[。.]$/, "")}${inLanguage("。内容已保留，未自动重发。", ". Your text is kept; nothing is sent again by itself.")}`,
+    };
   }
   inFlight.delete(key);
   sendPageEvent("ostrel:peer-send-settled", { runtime, key, ...outcome });

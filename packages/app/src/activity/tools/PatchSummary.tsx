@@ -4,7 +4,7 @@ import { countFileDiffChanges, type ToolFileDiff } from "../../thread/models/dif
 import type { ToolItem } from "../../thread/models/displayItems";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { stripDirectoryPrefix } from "../../util/paths";
-import { type ActivityStatus, activityStatusLabel, isLiveActivityStatus } from "../model/items";
+import { type ActivityStatus, activityStatusLabel, hasTakenEffect, isLiveActivityStatus } from "../model/items";
 import { PatchActivityIcon, toolIcon } from "../output/icons";
 import { ToolErrorView } from "../output/ToolOutput";
 import { ActivityPayload } from "../rows/ActivityRows";
@@ -58,9 +58,10 @@ export function PatchSummary(props: PatchSummaryProps) {
   const { part } = item;
   const files = props.files.map(({ file }) => stripDirectoryPrefix(directory, file));
   const fileText = fileListText(files, props.title);
-  const counts = sumFileChanges(props.files);
+  const counts = hasTakenEffect(status) ? sumFileChanges(props.files) : undefined;
   const action = patchActionText(status);
-  const label = `${action} ${fileText} +${counts.additions} −${counts.deletions}, ${activityStatusLabel(status)}`;
+  const change = counts ? ` +${counts.additions} −${counts.deletions}` : "";
+  const label = `${action} ${fileText}${change}, ${activityStatusLabel(status)}`;
   const request = toolCallDiffRequest({ ...props, part });
   const marks = {
     "data-session-id": normalizeSafeID(props.sessionID),
@@ -73,7 +74,7 @@ export function PatchSummary(props: PatchSummaryProps) {
       <ActivityMarker status={status} icon={isPatch ? <PatchActivityIcon className="i" /> : toolIcon(part.tool)} />
       <span className="sr">{action}</span>
       <ActivityRowTitle title={fileText} live={isLiveActivityStatus(status)} />
-      <DiffCounts {...counts} className="activity-row-trailing" />
+      {counts && <DiffCounts {...counts} className="activity-row-trailing" />}
     </>
   );
   return (

@@ -13,7 +13,13 @@ import { exploreToolResultLabel, type PlainToolView } from "../../thread/models/
 import { DiffCounts } from "../../ui/DiffCounts";
 import { stripDirectoryPrefix } from "../../util/paths";
 import { actionWords, routinePresentationText } from "../model/actionWords";
-import { type ActivityStatus, activityStatusLabel, isLiveActivityStatus, isWaitingToolPart } from "../model/items";
+import {
+  type ActivityStatus,
+  activityStatusLabel,
+  hasTakenEffect,
+  isLiveActivityStatus,
+  isWaitingToolPart,
+} from "../model/items";
 import { hasOutputSummary, readToolOutputCoverage } from "../model/outputCoverage";
 import { plainToolStatus, routineRowPresentation, toolPartStatus } from "../model/routineRows";
 import { buildToolCallDiff } from "../model/toolDiffs";
@@ -183,7 +189,7 @@ function EditRows(props: ToolItemProps) {
         titleLive={isLiveActivityStatus(status)}
         titleLiveText={routinePresentationText(presentation)}
         leadingIcon={<Pencil className="i" />}
-        statusSlot={<DiffCounts {...countFileDiffChanges(file)} />}
+        statusSlot={hasTakenEffect(status) && <DiffCounts {...countFileDiffChanges(file)} />}
         testId="routine-edit-row"
         data-tool-status={toolView.status}
         inlineDetail

@@ -17,6 +17,7 @@ import {
   type ActivityStatus,
   type AutoOpenPolicy,
   activityStatusLabel,
+  hasTakenEffect,
   isLiveActivityStatus,
   isWaitingToolPart,
   settleLiveStatus,
@@ -172,7 +173,9 @@ function PlainTool(props: PlainToolProps) {
   const { files, isDiff } = toolView;
   const interruption = describeToolInterruption(part);
   const error = clean(toolView.error);
-  const title = clean(toolView.title) ?? toolActionTarget(tool, part, toolView);
+  // A title that only repeats the tool's name says nothing.
+  const ownTitle = normalizeToolName(toolView.title) === tool ? undefined : clean(toolView.title);
+  const title = ownTitle ?? toolActionTarget(tool, part, toolView);
   const hasFailed = Boolean(error?.trim()) && !interruption;
   const status: ActivityStatus = hasFailed
     ? "error"
@@ -180,8 +183,7 @@ function PlainTool(props: PlainToolProps) {
       ? "waiting-approval"
       : plainToolStatus(part, toolView.status, active);
   const isError = status === "error";
-  const hasChanged = status === "running" || status === "completed";
-  const counts = isDiff && hasChanged ? <DiffCounts {...sumFileChanges(files)} /> : undefined;
+  const counts = isDiff && hasTakenEffect(status) ? <DiffCounts {...sumFileChanges(files)} /> : undefined;
   const errorView = error && <ToolErrorView tool={part.tool} error={error} status={status} />;
 
   if (tool === "plan_exit") {

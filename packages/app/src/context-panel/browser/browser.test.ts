@@ -52,13 +52,14 @@ function fakeGuest() {
   return { ...members, element: members as unknown as GuestElement };
 }
 
-function setUp() {
+function setUp({ sessionID = "ses", refusals = 0 } = {}) {
+  let refused = 0;
   const clock = testClock();
   const calls: string[] = [];
   const browserID = "browser:1";
   const session = createBrowserSession({
     browserID,
-    sessionID: "ses",
+    sessionID,
     hasGuests: true,
     firstURL: "",
     onURLChange: () => {},
@@ -66,6 +67,8 @@ function setUp() {
     bridge: {
       browserRegisterGuest: async () => {
         calls.push("register");
+        refused += 1;
+        if (refused <= refusals) throw new Error("browser guest session is not active");
         return { browserID };
       },
       browserUnregisterGuest: async () => {
@@ -113,6 +116,20 @@ test("a page that stops answering is given up after eight seconds and opened in 
   expect(next.page.url).toBe("https://example.com/");
   await settle();
   expect(calls).toEqual(["register", "active true", "active false", "unregister", "register", "active true"]);
+});
+
+test("the agent gets the page that stood beside a new conversation, once the host knows the session", async () => {
+  const { clock, calls, session } = setUp({ sessionID: "", refusals: 1 });
+  session.setActive(true);
+  session.attach(fakeGuest().element);
+  await settle();
+  expect(calls).toEqual([]);
+  session.setSessionID("ses");
+  await settle();
+  expect(session.state.getSnapshot().isRegistered).toBe(false);
+  await clock.advance(1000);
+  await settle();
+  expect(session.state.getSnapshot()).toMatchObject({ isRegistered: true, isActiveConfirmed: true, generation: 0 });
 });
 
 test("an aborted load is no failure, any other of the page itself is", () => {

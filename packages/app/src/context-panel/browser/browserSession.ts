@@ -1,6 +1,7 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { type MessageDescriptor, makeMessageDescriptor } from "../../i18n/translate";
+import { createRetryTimer } from "../../util/retryTimer";
 import { createStore, type Store } from "../../util/store";
 import { browserTitleOfURL, normalizeBrowserAddress } from "./address";
 import type { GuestElement, GuestEvent } from "./guestElement";
@@ -96,6 +97,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
   let pendingURL: string | undefined;
   let isFailed = false;
   let isActive = false;
+  const retry = createRetryTimer(timers);
   let stopUnresponsive = () => {};
   let leaveActivation = () => {};
 
@@ -153,19 +155,29 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
 
   const register = () => {
     const id = readOr(() => guest?.getWebContentsId() ?? 0, 0);
-    if (!bridge?.browserRegisterGuest || !Number.isSafeInteger(id) || id <= 0 || id === guestID) return;
+    // The host takes no page without a session.
+    if (!bridge?.browserRegisterGuest || sessionID === "") return;
+    if (!Number.isSafeInteger(id) || id <= 0 || id === guestID) return;
     guestID = id;
+    const asked = sessionID;
+    const isWanted = () => guestID === id && sessionID === asked;
     bridge.browserRegisterGuest({ browserID, guestID: id, sessionID }).then(
-      () => guestID === id && setRegistered(true),
       () => {
-        // It is tried again with the next page.
-        if (guestID !== id) return;
+        if (!isWanted()) return;
+        retry.reset();
+        setRegistered(true);
+      },
+      () => {
+        if (!isWanted()) return;
         guestID = undefined;
         setRegistered(false);
+        // The host may not know yet which session is on show.
+        retry.plan(register);
       },
     );
   };
   const unregister = () => {
+    retry.reset();
     const id = guestID;
     guestID = undefined;
     if (id !== undefined) bridge?.browserUnregisterGuest?.({ browserID, guestID: id, sessionID }).catch(() => {});

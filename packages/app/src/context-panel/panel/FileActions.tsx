@@ -1,7 +1,7 @@
 import type { LocalPathInput, OpenTarget } from "@ostrel/protocol/bridge";
 import { ChevronDown, FolderTree } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { translate } from "../../i18n/translate";
+import { translate, translatePhrase } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { getDesktopBridge } from "../../util/bridge";
@@ -99,7 +99,7 @@ function OpenWith({ file, sessionID }: { readonly file: FileTab; readonly sessio
     if (!isDone && isMounted.current) setTarget(undefined);
   };
   const label = target.label
-    ? translate("conversation.panel.openWith", { name, app: target.label })
+    ? translate("conversation.panel.openWith", { name, app: translatePhrase(target.label) })
     : translate("vt.openIn");
   return (
     <span className="open-with">

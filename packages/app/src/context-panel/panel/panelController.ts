@@ -202,7 +202,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     const place = state.getSnapshot();
     try {
       const { id } = await api.createPty(place.directory);
-      if (isShownPlace(place)) showTerminal({ id });
+      if (state.getSnapshot().owner === place.owner) showTerminal({ id });
     } catch {
       // No terminal came to be: the panel stays as it was.
     } finally {

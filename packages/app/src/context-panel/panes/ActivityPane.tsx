@@ -1,5 +1,5 @@
 import { Activity, Check, CircleX, Flag, ListTodo, ShieldQuestion, SquareTerminal, Wrench } from "lucide-react";
-import { translate, translateDynamic } from "../../i18n/translate";
+import { getLocale, translate, translateDynamic } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { EMPTY_LIST, useBatchedRuntimeState } from "../../runtime/provider/hooks";
 import { BrandMark } from "../../ui/brand/BrandMark";
@@ -76,9 +76,14 @@ function StateMarker({ state }: Pick<ActivityTraceItem, "state">) {
   return <CircleX className={`i i-s state-${state}`} aria-hidden="true" />;
 }
 
-const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit", second: "2-digit" });
-
 function formatTimeOfDay(time: number): string {
   // The engine's clock may send what no calendar has.
-  return Number.isNaN(new Date(time).getTime()) ? "" : timeOfDay.format(time);
+  const date = new Date(time);
+  if (Number.isNaN(date.getTime())) return "";
+  return date.toLocaleTimeString(getLocale(), {
+    hour: "2-digit",
+    minute: "2-digit",
+    second: "2-digit",
+    hourCycle: "h23",
+  });
 }

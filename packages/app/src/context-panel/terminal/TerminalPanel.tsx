@@ -1,4 +1,6 @@
 import { useEffect, useRef, useState } from "react";
+import { translatePhrase } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { createTerminalSession, type TerminalSession } from "./terminalSession";
 import "@xterm/xterm/css/xterm.css";
@@ -22,6 +24,7 @@ export default function TerminalPanel(props: TerminalPanelProps) {
 }
 
 function TerminalView({ directory, ptyID, active, onShown }: TerminalPanelProps) {
+  useLocale();
   const runtime = useRuntime();
   const host = useRef<HTMLDivElement>(null);
   const [session, setSession] = useState<TerminalSession>();
@@ -47,7 +50,7 @@ function TerminalView({ directory, ptyID, active, onShown }: TerminalPanelProps)
       <div ref={host} className="terminal-host" />
       {menuError && (
         <p className="terminal-error" role="alert">
-          {menuError}
+          {translatePhrase(menuError)}
         </p>
       )}
     </>

@@ -1,6 +1,7 @@
 import { FitAddon } from "@xterm/addon-fit";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { Terminal } from "@xterm/xterm";
+import { inLanguage, subscribeLocale } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount, setPerformanceAuditValue } from "../../util/audit";
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
@@ -75,6 +76,10 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     }),
   );
   terminal.open(host);
+  const nameInput = () => {
+    terminal.textarea?.setAttribute("aria-label", inLanguage("终端输入", "Terminal input"));
+  };
+  nameInput();
 
   const buffer = new TerminalOutputBuffer();
   const gate = createTerminalFitGate();
@@ -210,6 +215,7 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   const stops = [
     onPageEvent("ostrel:settings-changed", followSettings),
     onPageEvent("ostrel:theme-resolved", followSettings),
+    subscribeLocale(nameInput),
   ];
 
   const setActive = (active: boolean) => {

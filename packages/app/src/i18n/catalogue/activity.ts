@@ -138,7 +138,7 @@ export const activity = {
   "turnActivity.publicProcess": ["公开处理过程", "Activity"],
   "turnActivity.toolsRunning": ["正在使用工具", "Using tools"],
   "turnActivity.toolsDone": ["工具操作已完成", "Tool operations completed"],
-  "turnActivity.toolsWaiting": ["工具操作等待批准", "Tool operations awaiting approval"],
+  "turnActivity.toolsWaiting": ["工具操作等待授权", "Tool operations awaiting approval"],
   "turnActivity.toolsFailed": ["工具操作失败", "Tool operations failed"],
   "turnActivity.toolsInterrupted": ["工具操作已中断", "Tool operations interrupted"],
   "reasoning.thinking": ["思考中…", "Thinking…"],

@@ -219,7 +219,7 @@ export const workbench = {
   "wb.spec.noBody": ["尚无约定正文。", "No requirement text yet."],
   "wb.spec.implementation": ["实施进度", "Implementation"],
   "wb.spec.noTasks": ["还没有实施任务。", "No implementation tasks yet."],
-  "wb.spec.knowledge": ["知识入库", "Knowledge publication"],
+  "wb.spec.knowledge": ["知识发布", "Knowledge publication"],
   "wb.spec.knowledgeTarget": ["目标 {id}", "Target {id}"],
   "wb.spec.files": ["方案文件", "Proposal files"],
   "wb.spec.noFiles": ["没有可打开的文件。", "No files to open."],

@@ -82,7 +82,7 @@ export const workbenchWorkflows = {
   "wb.workflow.underMinute": ["剩余不足 1 分钟", "Less than 1 minute remaining"],
   "wb.workflow.minutes": ["剩余约 {count} 分钟", "About {count} minutes remaining"],
   "wb.workflow.pausedTimer": ["{label} · 暂停期间仍计时", "{label} · Timer continues while paused"],
-  "wb.workflow.approval": ["等待批准", "Awaiting approval"],
+  "wb.workflow.approval": ["等待授权", "Awaiting approval"],
   "wb.workflow.permission": ["正在核对权限", "Checking permissions"],
   "wb.workflow.retrying": ["连接中断，正在重试", "Connection interrupted; retrying"],
   "wb.workflow.stalled": ["暂未收到新的活动，状态待确认", "No new activity received; status unconfirmed"],

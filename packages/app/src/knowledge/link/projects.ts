@@ -1,6 +1,7 @@
 import type { KnowledgeProject, KnowledgeProjectList } from "@ostrel/protocol/knowledge";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { KnowledgeCall } from "../../composer/knowledge/bridge";
+import { inLanguage } from "../../i18n/translate";
 import { isWorkspaceKnowledgeBinding } from "../../state/knowledgeBindings";
 import { knowledgeAccountStatusText, readAccountSummary } from "./accountStatus";
 
@@ -9,8 +10,10 @@ export function canWriteKnowledgeProject({ role }: Pick<KnowledgeProject, "role"
 }
 
 export function knowledgeProjectKindLabel({ catalog }: Pick<KnowledgeProject, "catalog">): string {
-  if (catalog?.kind === "public") return "公共方法";
-  return catalog?.kind === "enterprise" ? "企业资料" : "项目资料";
+  if (catalog?.kind === "public") return inLanguage("公共方法", "Public methods");
+  return catalog?.kind === "enterprise"
+    ? inLanguage("企业资料", "Company material")
+    : inLanguage("项目资料", "Project material");
 }
 
 /** A list that a project can be shown from. Whether it still fits the account is the caller's question. */

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { Markdown } from "../../markdown/Markdown";
 import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Choice";
@@ -23,7 +23,8 @@ export function KnowledgePages({ browser, state, onAsk }: KnowledgeSectionProps)
   return (
     <section>
       <p className="muted">
-        当前来源：{project.name} · {list.endpoint} · {projectId}
+        {inLanguage("当前来源：", "Current source: ")}
+        {project.name} · {list.endpoint} · {projectId}
       </p>
       <form
         className="market-toolbar"
@@ -94,14 +95,16 @@ export function KnowledgePages({ browser, state, onAsk }: KnowledgeSectionProps)
 }
 
 function OpenPage({ page }: { readonly page: KnowledgePage }) {
-  const { title, path, revision = "未返回版本，引用前须核验", status, content = "" } = page;
+  const { title, path, status, content = "" } = page;
+  const revision = page.revision ?? inLanguage("未返回版本，引用前须核验", "none returned; verify before you quote it");
   return (
     <article className="market-page" aria-label={title}>
       <header>
         <b>{title}</b>
         <p className="muted">
-          {path} · revision：{revision}
-          {status && ` · 状态：${status}`}
+          {path} · {inLanguage("revision：", "Revision: ")}
+          {revision}
+          {status && inLanguage(` · 状态：${status}`, ` · State: ${status}`)}
         </p>
       </header>
       <Markdown text={content} />

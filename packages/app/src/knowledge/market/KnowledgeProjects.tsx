@@ -1,6 +1,6 @@
 import type { KnowledgeProject } from "@ostrel/protocol/knowledge";
 import { useState } from "react";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Choice";
 import { Disclosure } from "../../ui/Disclosure";
@@ -18,13 +18,15 @@ const optionsOf = (none: string, projects: readonly KnowledgeProject[]) => [
 ];
 
 function roleText(project: KnowledgeProject): string {
-  if (project.role === "unverified") return "权限待核验";
-  return canWriteKnowledgeProject(project) ? "可读写" : "只读";
+  if (project.role === "unverified") return inLanguage("权限待核验", "Permission unverified");
+  return canWriteKnowledgeProject(project) ? inLanguage("可读写", "Read and write") : inLanguage("只读", "Read only");
 }
 
 function packageText({ catalog }: KnowledgeProject): string {
   const { version, status, maintainer, entryPath } = catalog?.package ?? {};
-  return [version, status, maintainer, entryPath && `入口 ${entryPath}`].filter(Boolean).join(" · ");
+  return [version, status, maintainer, entryPath && inLanguage(`入口 ${entryPath}`, `Entry ${entryPath}`)]
+    .filter(Boolean)
+    .join(" · ");
 }
 
 /** The projects that the account may read. */
@@ -34,13 +36,25 @@ export function KnowledgeCatalogue({ browser, state }: KnowledgeSectionProps) {
   return (
     <section>
       <div className="market-actions">
-        <h3 className="grow">账号可访问项目</h3>
+        <h3 className="grow">{inLanguage("账号可访问项目", "Projects of this account")}</h3>
         <Button size="s" disabled={isBusy || !hasAccount(state)} onClick={browser.loadProjects}>
           {translate(list ? "ws.knowledge.refreshProjects" : "ws.knowledge.loadProjects")}
         </Button>
       </div>
-      <p className="muted">按需浏览与引用资料。参考来源和成果项目分别选择，浏览无需修改工作区默认。</p>
-      {list?.cached && <p>上次浏览的项目，仅用于定位资料与本地发布记录；访问和发布权限尚未实时核验。</p>}
+      <p className="muted">
+        {inLanguage(
+          "按需浏览与引用资料。参考来源和成果项目分别选择，浏览无需修改工作区默认。",
+          "Browse and quote material as needed. Where you read and where results go are chosen separately; browsing leaves the workspace default alone.",
+        )}
+      </p>
+      {list?.cached && (
+        <p>
+          {inLanguage(
+            "上次浏览的项目，仅用于定位资料与本地发布记录；访问和发布权限尚未实时核验。",
+            "Projects from the last visit, only to find material and local publication records. Permissions to read and publish have not been verified.",
+          )}
+        </p>
+      )}
       {list && (
         <>
           <div className="market-projects">
@@ -87,15 +101,20 @@ export function KnowledgePublishing(props: KnowledgeSectionProps & { readonly di
   const target = targets.find(({ id }) => id === publishProjectId);
   return (
     <section>
-      <h3>成果保存到</h3>
+      <h3>{inLanguage("成果保存到", "Save results to")}</h3>
       <Select
-        label="面板成果保存到"
+        label={inLanguage("面板成果保存到", "Save results of this panel to")}
         value={target?.id ?? ""}
         disabled={isBusy}
-        options={optionsOf("请选择成果项目", targets)}
+        options={optionsOf(inLanguage("请选择成果项目", "Choose a project for results"), targets)}
         onChange={browser.publishTo}
       />
-      <p className="muted">成果目标独立于当前浏览来源。项目成果不会自动写入公共方法库。</p>
+      <p className="muted">
+        {inLanguage(
+          "成果目标独立于当前浏览来源。项目成果不会自动写入公共方法库。",
+          "Where results go doesn't depend on what you browse. Project results are never written to the public methods by themselves.",
+        )}
+      </p>
       {target && canWriteKnowledgeProject(target) && (
         <Disclosure summary={translate("ws.knowledge.publish")}>
           <p className="muted">{translate("ws.knowledge.publishHint", { name: target.name })}</p>

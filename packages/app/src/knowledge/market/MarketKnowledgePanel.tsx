@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { buildKnowledgeReferenceQuestion, parseKnowledgeReference } from "../../composer/knowledge/references";
-import { translate, translatePhrase } from "../../i18n/translate";
+import { inLanguage, translate, translatePhrase } from "../../i18n/translate";
 import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { Disclosure } from "../../ui/Disclosure";
@@ -41,7 +41,7 @@ export function MarketKnowledgePanel({ onAsk, onUse }: MarketKnowledgePanelProps
       <KnowledgePages {...section} />
       <KnowledgePublishing {...section} directory={directory} />
       <section>
-        <Disclosure summary="兼容设置 · 工作区默认">
+        <Disclosure summary={inLanguage("兼容设置 · 工作区默认", "Compatibility · Workspace default")}>
           <Button
             disabled={running !== undefined}
             onClick={() => sendPageEvent("ostrel:open-workspace-knowledge", { directory })}

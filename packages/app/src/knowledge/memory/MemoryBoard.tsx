@@ -1,5 +1,5 @@
 import { useCallback, useId, useRef, useState } from "react";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Dialog } from "../../ui/Dialog";
@@ -38,12 +38,12 @@ export function MemoryBoard(props: MemoryBoardProps) {
       returnFocusRef={returnFocusRef}
       onClose={onClose}
     >
-      <TabList label="个人记忆" value={tab} onChange={setTab}>
+      <TabList label={inLanguage("个人记忆", "Personal memory")} value={tab} onChange={setTab}>
         <Tab value="overview" controls={panelID}>
-          概览
+          {inLanguage("概览", "Overview")}
         </Tab>
         <Tab value="sources" controls={panelID}>
-          记忆来源
+          {inLanguage("记忆来源", "Sources")}
         </Tab>
       </TabList>
       <div key={directory} id={panelID} role="tabpanel" className="memory-panel">

@@ -1,5 +1,6 @@
 import { ArrowLeft, ExternalLink, Search } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { getLocale, inLanguage } from "../../i18n/translate";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/Field";
@@ -23,8 +24,15 @@ interface Selection {
   readonly offset: number;
 }
 
-function placeOf({ directory = "", updated }: MemorySource): string {
-  return updated === undefined ? directory : `${directory} · ${new Date(updated).toLocaleDateString()}`;
+/** Where and when it was written. A long folder is cut, its date never. */
+function SourcePlace({ source }: { readonly source: MemorySource }) {
+  const { directory = "", updated } = source;
+  return (
+    <span className="memory-place muted">
+      <span className="cut">{directory}</span>
+      {updated !== undefined && <span>· {new Date(updated).toLocaleDateString(getLocale())}</span>}
+    </span>
+  );
 }
 
 /** The summaries of earlier tasks, to search and to read in pages. */
@@ -36,7 +44,7 @@ export function MemorySources({ transport, directory, onOpenSession }: MemorySou
   const [sources, setSources] = useState<readonly MemorySource[]>();
   const [selection, setSelection] = useState<Selection>();
   const [page, setPage] = useState<MemorySourcePage>();
-  const [error, setError] = useState<string>();
+  const [error, setError] = useState<unknown>();
 
   useEffect(() => {
     const controller = new AbortController();
@@ -50,7 +58,7 @@ export function MemorySources({ transport, directory, onOpenSession }: MemorySou
         if (!signal.aborted) setSources(found);
       },
       (reason: unknown) => {
-        if (!signal.aborted) setError(memorySourceErrorText(reason));
+        if (!signal.aborted) setError(reason);
       },
     );
     return () => controller.abort();
@@ -67,7 +75,7 @@ export function MemorySources({ transport, directory, onOpenSession }: MemorySou
         if (!signal.aborted) setPage(found);
       },
       (reason: unknown) => {
-        if (!signal.aborted) setError(memorySourceErrorText(reason));
+        if (!signal.aborted) setError(reason);
       },
     );
     return () => controller.abort();
@@ -81,7 +89,7 @@ export function MemorySources({ transport, directory, onOpenSession }: MemorySou
     fieldRef.current?.focus();
   };
   return (
-    <section aria-label="记忆来源" aria-busy={isLoading}>
+    <section aria-label={inLanguage("记忆来源", "Memory sources")} aria-busy={isLoading}>
       <form
         className="memory-search"
         onSubmit={(event) => {
@@ -93,21 +101,21 @@ export function MemorySources({ transport, directory, onOpenSession }: MemorySou
         <TextField
           ref={fieldRef}
           type="search"
-          label="搜索记忆来源"
-          placeholder="搜索过去的决策、经验或项目"
+          label={inLanguage("搜索记忆来源", "Search memory sources")}
+          placeholder={inLanguage("搜索过去的决策、经验或项目", "Search earlier decisions, lessons or projects")}
           maxLength={500}
           value={text}
           onChange={(event) => setText(event.currentTarget.value)}
         />
         <Button type="submit" disabled={isLoading}>
-          搜索
+          {inLanguage("搜索", "Search")}
         </Button>
       </form>
-      {error && (
+      {error !== undefined && (
         <p role="alert" className="memory-error">
-          {error}{" "}
+          {memorySourceErrorText(error)}{" "}
           <Button size="s" onClick={() => setSearch({ ...search })}>
-            重试
+            {inLanguage("重试", "Retry")}
           </Button>
         </p>
       )}
@@ -139,22 +147,34 @@ function SourceList(props: {
   readonly onSelect: (source: MemorySource) => void;
 }) {
   const { sources, query, isLoading, onSelect } = props;
-  if (isLoading) return <p className="muted">正在读取记忆来源…</p>;
+  if (isLoading) return <p className="muted">{inLanguage("正在读取记忆来源…", "Reading memory sources…")}</p>;
   if (!sources) return null;
   if (sources.length === 0) {
     return (
-      <p>{query ? "没有找到相关来源，试试其他关键词。" : "还没有保留的记忆来源，完成任务后会按记忆设置逐步积累。"}</p>
+      <p>
+        {query
+          ? inLanguage("没有找到相关来源，试试其他关键词。", "No matching source. Try other words.")
+          : inLanguage(
+              "还没有保留的记忆来源，完成任务后会按记忆设置逐步积累。",
+              "No memory sources yet. They gather as tasks are finished, as the memory settings say.",
+            )}
+      </p>
     );
   }
   return (
     <>
-      <p className="muted">{query ? "相关来源（最多 10 条）" : `${sources.length} 份历史来源`} · 只在本地查看</p>
+      <p className="muted">
+        {query
+          ? inLanguage("相关来源（最多 10 条）", "Matching sources (10 at most)")
+          : inLanguage(`${sources.length} 份历史来源`, `Earlier sources: ${sources.length}`)}{" "}
+        · {inLanguage("只在本地查看", "shown on this computer only")}
+      </p>
       <ul className="memory-sources">
         {sources.map((source) => (
           <li key={source.filename}>
             <button type="button" onClick={() => onSelect(source)}>
               <b className="cut">{source.title}</b>
-              <span className="muted cut">{placeOf(source)}</span>
+              <SourcePlace source={source} />
               {source.excerpt && <span className="memory-excerpt">{source.excerpt}</span>}
             </button>
           </li>
@@ -177,27 +197,33 @@ function SourceDetail(props: {
   const { sessionID, directory } = source;
   const isLoading = !page && !isFailed;
   const lines = page?.text ? page.text.split("\n").length : 0;
+  const range = page && `${page.lineStart}–${Math.max(page.lineStart, page.lineStart + lines - 1)}`;
   return (
     <article className="memory-source" aria-busy={isLoading}>
       <Button tone="quiet" size="s" onClick={onBack}>
         <ArrowLeft className="i i-s" />
-        记忆来源
+        {inLanguage("记忆来源", "Memory sources")}
       </Button>
       <h3>{source.title}</h3>
-      <p className="muted">{placeOf(source)}</p>
+      <SourcePlace source={source} />
       {onOpenSession && sessionID && directory && (
         <Button size="s" onClick={() => onOpenSession(sessionID, directory)}>
-          打开来源对话 <ExternalLink className="i i-s" />
+          {inLanguage("打开来源对话", "Open its conversation")} <ExternalLink className="i i-s" />
         </Button>
       )}
-      {isLoading && <p className="muted">正在读取来源…</p>}
-      {page && page.text === null && <p>这份来源已更新或移除，请重新搜索。</p>}
+      {isLoading && <p className="muted">{inLanguage("正在读取来源…", "Reading the source…")}</p>}
+      {page && page.text === null && (
+        <p>{inLanguage("这份来源已更新或移除，请重新搜索。", "This source was updated or removed. Search again.")}</p>
+      )}
       {page && page.text !== null && (
         <>
           <p className="muted">
-            第 {page.lineStart}–{Math.max(page.lineStart, page.lineStart + lines - 1)} 行 · 历史经验，请结合当前项目核对
+            {inLanguage(
+              `第 ${range} 行 · 历史经验，请结合当前项目核对`,
+              `Lines ${range} · From earlier work: check it against the present project`,
+            )}
           </p>
-          {page.text === "" ? <p>已到末尾</p> : <pre>{page.text}</pre>}
+          {page.text === "" ? <p>{inLanguage("已到末尾", "End of the source")}</p> : <pre>{page.text}</pre>}
         </>
       )}
       <div className="memory-pages">
@@ -206,14 +232,14 @@ function SourceDetail(props: {
           disabled={isLoading || offset === 0}
           onClick={() => onMove(Math.max(0, offset - MEMORY_SOURCE_PAGE_LINES))}
         >
-          上一页
+          {inLanguage("上一页", "Previous page")}
         </Button>
         <Button
           size="s"
           disabled={lines < MEMORY_SOURCE_PAGE_LINES}
           onClick={() => onMove(offset + MEMORY_SOURCE_PAGE_LINES)}
         >
-          下一页
+          {inLanguage("下一页", "Next page")}
         </Button>
       </div>
     </article>

@@ -1,5 +1,6 @@
 import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
+import { inLanguage } from "../../i18n/translate";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import { ApiResponseError, callEngineWithHeaders } from "../../util/engineHttp";
 
@@ -136,8 +137,11 @@ class MemorySourceError extends Error {
 
 export function memorySourceErrorText(error: unknown): string {
   const kind = error instanceof MemorySourceError ? error.kind : undefined;
-  if (kind === "unsupported") return "当前 Engine 尚不支持查看记忆来源。";
-  return kind === "disabled" ? "个人记忆已关闭。" : "读取记忆来源失败，请重试。";
+  if (kind === "unsupported")
+    return inLanguage("当前 Engine 尚不支持查看记忆来源。", "This Engine can't show memory sources yet.");
+  return kind === "disabled"
+    ? inLanguage("个人记忆已关闭。", "Personal memory is off.")
+    : inLanguage("读取记忆来源失败，请重试。", "Could not read the memory sources. Please retry.");
 }
 
 async function readMemoryResource(request: Request, path: string): Promise<unknown> {

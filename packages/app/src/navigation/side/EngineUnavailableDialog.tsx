@@ -1,7 +1,7 @@
 import type { EngineStateEvent } from "@ostrel/protocol/bridge";
 import { useEffect, useRef, useState } from "react";
 import { joinLabel } from "../../i18n/format";
-import { translate } from "../../i18n/translate";
+import { getLocale, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
@@ -32,6 +32,16 @@ function progressText({ attempt, maxAttempts, delayMs }: EngineStateEvent): stri
   return typeof delayMs === "number"
     ? translate("engine.autoRestartProgress", { ...progress, seconds: Math.max(1, Math.round(delayMs / 1000)) })
     : translate("engine.autoRestartProgressNoWait", progress);
+}
+
+/** The host says in Chinese how the engine ended, unless the system had words of its own. */
+function exitReasonText(reason: string): string {
+  if (getLocale() !== "en") return reason;
+  const [, outOfMemory] = /^疑似内存耗尽（(.*)）$/s.exec(reason) ?? [];
+  if (outOfMemory !== undefined) return `Probably out of memory (${exitReasonText(outOfMemory)})`;
+  const [, code, signal] = /^退出码 (-?\d+|未知)(?:，信号 (\w+))?$/.exec(reason) ?? [];
+  if (code === undefined) return reason;
+  return `Exit code ${code === "未知" ? "unknown" : code}${signal ? `, signal ${signal}` : ""}`;
 }
 
 /** Says that the engine has stopped, follows its restarts, and offers what is left to do. */
@@ -108,7 +118,7 @@ export function EngineUnavailableDialog(props: EngineUnavailableDialogProps) {
       {reason && (
         <p>
           {joinLabel(translate("engine.exitReason"), "")}
-          <code className="mono">{reason}</code>
+          <code className="mono">{exitReasonText(reason)}</code>
         </p>
       )}
       {oom && <p>{translate("engine.oomHint")}</p>}

@@ -74,7 +74,7 @@ export function WorkflowCardControlsProvider(props: WorkflowCardControlsProvider
           error={message ?? (isUnknown ? translate(unknown) : undefined)}
           onCancel={() => setAsked(undefined)}
           onConfirm={async () => {
-            if (current && (await send(current, { type: "cancel" }))) setAsked(undefined);
+            if (current && (await send(current, { type: "cancel" })) === "done") setAsked(undefined);
           }}
         />
       )}

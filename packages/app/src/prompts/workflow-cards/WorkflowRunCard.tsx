@@ -1,5 +1,5 @@
 import { ChevronRight, Square } from "lucide-react";
-import { joinLabel } from "../../i18n/format";
+import { joinLabel, joinPhrases } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { dispatchOpenWorkflow, type WorkflowChildTarget } from "../../state/paneRequests";
@@ -8,7 +8,6 @@ import { Card } from "../../ui/Card";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { isFinishedWorkflowRun } from "../../workflow/model/rules";
 import { pickVisibleAgentNodes } from "../../workflow/pieces/agents";
-import { joinPhrases } from "../../workflow/pieces/phrases";
 import { WorkflowAgentPill } from "../../workflow/pieces/WorkflowAgentPill";
 import { WorkflowDeadlineCountdown } from "../../workflow/pieces/WorkflowDeadlineCountdown";
 import { describeWorkflowCard, shownCardPhase } from "./cardText";

@@ -1,7 +1,7 @@
 import { Check, ChevronDown, FolderGit2, GitBranch, Monitor, Plus } from "lucide-react";
 import { type ComponentPropsWithRef, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
-import { translate, translatePhrase } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer, useLatest } from "../../ui/layers";
@@ -117,7 +117,9 @@ function EnvironmentMenu({ triggerRef, environment, createsFrom, onToggleCreate,
       {isOutsideGit && count > 0 && (
         <>
           <p role="status">
-            {translatePhrase(createsFrom ? "点击子仓库以新建隔离工作树：" : `包含 ${count} 个子 Git 仓库：`)}
+            {createsFrom
+              ? inLanguage("点击子仓库以新建隔离工作树：", "Choose a repository for the new isolated worktree:")
+              : inLanguage(`包含 ${count} 个子 Git 仓库：`, `Git repositories in this folder: ${count}`)}
           </p>
           <div className="environment-repositories">
             {repositories.map((repository) => (
@@ -138,7 +140,10 @@ function EnvironmentMenu({ triggerRef, environment, createsFrom, onToggleCreate,
       )}
       {isOutsideGit && count === 0 && phase === "idle" && (
         <p role="status" data-testid="environment-non-git-hint">
-          {translatePhrase("当前目录未包含 Git 仓库，无法创建隔离工作树。")}
+          {inLanguage(
+            "当前目录未包含 Git 仓库，无法创建隔离工作树。",
+            "The current directory has no Git repository, so no isolated worktree can be created.",
+          )}
         </p>
       )}
       {phase === "loading" && <p role="status">{translate("environment.loading")}</p>}
@@ -157,7 +162,7 @@ function EnvironmentMenu({ triggerRef, environment, createsFrom, onToggleCreate,
         {isCreating
           ? translate("environment.creating")
           : createsFrom
-            ? translatePhrase("返回子仓库列表")
+            ? inLanguage("返回子仓库列表", "Back to the repositories")
             : translate("environment.create")}
       </Item>
     </div>,

@@ -1,4 +1,5 @@
 import { asPlainRecord, sanitizeDisplayName, stringOrEmpty } from "@ostrel/protocol/records";
+import { inLanguage } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { normalizePeerDeliveryStatus, type PeerDeliveryStatus } from "../../thread/models/peerMessages";
 import { callEngine, type EngineCallOptions, EngineError } from "../../util/engineHttp";
@@ -41,7 +42,13 @@ async function peerRequest(
     const status = error instanceof EngineError ? error.status : undefined;
     if (status === 409) sendPageEvent("ostrel:session-ownership-changed");
     if (status === undefined) throw error;
-    throw new Error(FAILURES.get(status) ?? `请求未完成（HTTP ${status}），请核对目标对话后再操作`);
+    throw new Error(
+      FAILURES.get(status) ??
+        inLanguage(
+          `请求未完成（HTTP ${status}），请核对目标对话后再操作`,
+          `The request did not complete (HTTP ${status}). Check the target conversation before you go on`,
+        ),
+    );
   }
 }
 

@@ -1,4 +1,5 @@
 import { createContext, type FunctionComponent, useCallback, useContext } from "react";
+import { joinLabel, joinList } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useHistoryWindowState } from "../../runtime/history/historyWindows";
@@ -59,17 +60,17 @@ function AttemptModelMetadataView({
   readonly className?: string | undefined;
   readonly onLoad?: (() => void) | undefined;
 }) {
-  const isEnglish = useLocale() === "en";
+  useLocale();
   const { status, coverage, models, requests, assistantCount, missingModelCount } = metadata;
-  const join = (texts: readonly string[]) => texts.join(isEnglish ? ", " : "、");
   const names = models.map(({ providerID, modelID }) => `${providerID}/${modelID}`);
   const variants = requests.map((request) =>
     request.status === "recorded" ? (request.variant ?? "") : translate(REQUEST_STATUS_LABELS[request.status]),
   );
+  const state = translate(MODEL_STATUS_LABELS[status]);
   const lines = [
-    translate(MODEL_STATUS_LABELS[status]) + (names.length > 0 ? (isEnglish ? ": " : "：") + join(names) : ""),
+    names.length > 0 ? joinLabel(state, joinList(names)) : state,
     models.length > 0 && missingModelCount > 0 && translate("wb.model.partialModels"),
-    requests.length > 0 && translate("wb.model.reasoning") + join([...new Set(variants)]),
+    requests.length > 0 && translate("wb.model.reasoning") + joinList([...new Set(variants)]),
     assistantCount > 0 && translate("wb.model.effort"),
     coverage === "partial" && translate("wb.model.partial"),
     coverage === "unknown" && translate("wb.model.unknown"),

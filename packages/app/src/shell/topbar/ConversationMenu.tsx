@@ -12,7 +12,7 @@ import {
   Trash2,
 } from "lucide-react";
 import { useRef, useState } from "react";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { Button } from "../../ui/Button";
 import { Menu, MenuItem, MenuLine } from "../../ui/Menu";
@@ -70,10 +70,12 @@ export function ConversationMenu(props: ConversationMenuProps) {
               <MenuItem
                 data-testid="peer-contact"
                 icon={<MessagesSquare className="i" />}
-                disabledReason={sessionID ? undefined : "请先打开一个本地对话"}
+                disabledReason={
+                  sessionID ? undefined : inLanguage("请先打开一个本地对话", "Open a local conversation first")
+                }
                 onSelect={() => onContact(trigger.current)}
               >
-                联系其他对话
+                {inLanguage("联系其他对话", "Contact another conversation")}
               </MenuItem>
               <MenuLine />
             </>

@@ -15,7 +15,7 @@ import { translate } from "../../i18n/translate";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { Menu, MenuItem, MenuLine } from "../../ui/Menu";
-import { formatShortcutLabel, KEYBOARD_SHORTCUTS } from "../../ui/shortcuts";
+import { formatShortcutLabel, isApplePlatform, KEYBOARD_SHORTCUTS } from "../../ui/shortcuts";
 
 const PANES = [
   { pane: "files", label: "vt.files", Icon: Files },
@@ -26,6 +26,12 @@ const PANES = [
   { pane: "tasks", label: "vt.tasks", Icon: ListTodo },
   { pane: "todos", label: "vt.todos", Icon: ListChecks },
 ] as const;
+
+/** Two of the labels name their keys, as they stand on an Apple keyboard. */
+function paneLabel(key: (typeof PANES)[number]["label"]): string {
+  const label = translate(key);
+  return isApplePlatform() ? label : label.replace("⌘⇧", "Ctrl+Shift+");
+}
 
 export interface WorkbenchPaneMenuProps {
   readonly rightOpen: boolean;
@@ -77,7 +83,7 @@ export function WorkbenchPaneMenu(props: WorkbenchPaneMenuProps) {
               icon={<Icon className="i" />}
               onSelect={() => onPane(pane)}
             >
-              {translate(key)}
+              {paneLabel(key)}
               {pane === "workflow" && runningCount > 0 && ` ${translate("trace.running")} ${runningCount}`}
             </MenuItem>
           ))}

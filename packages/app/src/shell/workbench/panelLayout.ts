@@ -74,7 +74,7 @@ export function workbenchBounds(available: number, mode: WorkbenchLayoutMode): W
   const wish = {
     utility: UTILITY_WIDTH,
     browser: Math.max(BROWSER_WIDTH, third),
-    preview: Math.max(UTILITY_WIDTH, third),
+    preview: Math.max(UTILITY_WIDTH, available / 2),
   };
   return { ...bounds, defaultWidth: within(wish[mode], bounds) };
 }

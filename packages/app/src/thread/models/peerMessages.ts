@@ -1,5 +1,6 @@
 import type { MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord, type PlainRecord, sanitizeDisplayName, stringOrEmpty } from "@ostrel/protocol/records";
+import { inLanguage, type TextPair } from "../../i18n/translate";
 import { isSessionId } from "../../util/ids";
 import { hasWordSequence, type WordSequence } from "../../util/patterns";
 import { toolFields } from "./records";
@@ -47,13 +48,14 @@ function readLetter(metadata: PlainRecord | undefined, text: string): PeerMessag
   const body = stringOrEmpty(metadata?.["body"]) || tag?.body;
   if (!body) return undefined;
   const sourceID = from ?? tag?.sourceID;
-  const sourceName = sanitizeDisplayName(origin?.["fromName"]) || tag?.sourceName || "其他对话";
+  const sourceName =
+    sanitizeDisplayName(origin?.["fromName"]) || tag?.sourceName || inLanguage("其他对话", "another conversation");
   const ref = stringOrEmpty(origin?.["fromRef"]) || tag?.ref;
   const summary = stringOrEmpty(metadata?.["summary"]).trim();
   const messageID = stringOrEmpty(origin?.["msgID"]);
   return {
     kind: "message",
-    title: `来自「${sourceName}」的消息`,
+    title: inLanguage(`来自「${sourceName}」的消息`, `Message from “${sourceName}”`),
     body,
     sourceName,
     ...(summary && { summary }),
@@ -99,6 +101,9 @@ const TIME = "(\\d{1,2}:\\d{2}(?::\\d{2})?)";
 const ANY_TIME = new RegExp(`\\bat ${TIME}`, "i");
 const TURN_END_TIME = new RegExp(`finished a turn at ${TIME}`, "i");
 
+/** The English name of a letter in a sentence. */
+const messageTo = (name: string) => (name ? `the message to “${name}”` : "the message to another conversation");
+
 function readNotice(text: string): PeerNotice | undefined {
   if (text === "") return undefined;
   const notice = (title: string, body: string): PeerNotice => ({ kind: "notice", title, body });
@@ -106,16 +111,32 @@ function readNotice(text: string): PeerNotice | undefined {
   if (presence) return notice(presence.title, presence.body);
   const approved = readAddressee(text, /was approved and released/i);
   if (approved !== undefined) {
-    const subject = approved ? `发给「${approved}」的消息` : "跨会话消息";
-    return notice("跨会话消息已放行", `${subject}已获接收方确认并投递。`);
+    return notice(
+      inLanguage("跨会话消息已放行", "Message approved"),
+      inLanguage(
+        `${approved ? `发给「${approved}」的消息` : "跨会话消息"}已获接收方确认并投递。`,
+        `The recipient approved ${messageTo(approved)}, and it was delivered.`,
+      ),
+    );
   }
   const denied = readAddressee(text, /was denied by the recipient/i);
   if (denied !== undefined) {
-    const subject = denied ? `发给「${denied}」的消息` : "该跨会话消息";
-    return notice("跨会话消息已被拒绝", `接收方拒绝了${subject}，未投递给对方对话。`);
+    return notice(
+      inLanguage("跨会话消息已被拒绝", "Message refused"),
+      inLanguage(
+        `接收方拒绝了${denied ? `发给「${denied}」的消息` : "该跨会话消息"}，未投递给对方对话。`,
+        `The recipient refused ${messageTo(denied)}, so it was not delivered.`,
+      ),
+    );
   }
-  if (/\bdropped\b|\bnot delivered\b/i.test(text)) return notice("跨会话消息未投递", describeUndelivered(text));
-  return notice("跨会话投递通知", cleanPeerNoticeText(text) || "收到一条跨会话投递通知。");
+  if (/\bdropped\b|\bnot delivered\b/i.test(text)) {
+    return notice(inLanguage("跨会话消息未投递", "Message not delivered"), describeUndelivered(text));
+  }
+  return notice(
+    inLanguage("跨会话投递通知", "Delivery notice"),
+    cleanPeerNoticeText(text) ||
+      inLanguage("收到一条跨会话投递通知。", "A notice about a message between conversations."),
+  );
 }
 
 /** The conversation that was watched is idle or gone. */
@@ -123,15 +144,26 @@ function readPresenceNotice(text: string): { title: string; body: string } | und
   const [, quotedName, line = ""] = /^\[Cross-session idle notice\] "([^"]*)"(.*)/i.exec(text) ?? [];
   const hasExited = /\bhas exited\b/i.test(line);
   if (quotedName === undefined || !(hasExited || /\bis idle now\b/i.test(line))) return undefined;
-  const title = `「${sanitizeDisplayName(quotedName)}」${hasExited ? "已退出" : "已空闲"}`;
+  const name = sanitizeDisplayName(quotedName);
+  const title = hasExited
+    ? inLanguage(`「${name}」已退出`, `“${name}” has exited`)
+    : inLanguage(`「${name}」已空闲`, `“${name}” is idle`);
   const time = ((!hasExited && TURN_END_TIME.exec(text)) || ANY_TIME.exec(text))?.[1];
   const quoted = /Its harness reports:\s*«([\s\S]*)/i.exec(text)?.[1] ?? "";
   const report = /^([\s\S]*)»(?:\.\s|\.?$)/.exec(quoted)?.[1];
-  if (report !== undefined) return { title, body: time ? `（${time}）${report}` : report };
+  if (report !== undefined) {
+    return { title, body: time ? inLanguage(`（${time}）${report}`, `(${time}) ${report}`) : report };
+  }
   const when = time ? `于 ${time} ` : "";
+  const at = time ? ` at ${time}` : "";
   return {
     title,
-    body: hasExited ? `该对话已${when}退出，无法继续接收消息。` : `你订阅的对话已${when}结束这一轮。`,
+    body: hasExited
+      ? inLanguage(
+          `该对话已${when}退出，无法继续接收消息。`,
+          `The conversation exited${at} and can't receive messages any more.`,
+        )
+      : inLanguage(`你订阅的对话已${when}结束这一轮。`, `The conversation that you follow ended its turn${at}.`),
   };
 }
 
@@ -153,10 +185,18 @@ function describeUndelivered(text: string): string {
     /not delivered\s*\(([^)]{0,500})\)/i.exec(text)?.[1] ??
       /\bdropped\b[^(\r\n]{0,500}\(([^)]{0,500})\)/i.exec(text)?.[1] ??
       /was refused:\s*([^.\r\n]*)/i.exec(text)?.[1] ??
-      (isHeld ? "正等待接收方确认" : ""),
+      (isHeld ? inLanguage("正等待接收方确认", "waiting for the recipient's approval") : ""),
   );
-  if (!name && !reason) return cleanPeerNoticeText(text) || "跨会话消息未能投递。";
-  return `${name ? `发给「${name}」的消息` : "跨会话消息"}未投递${reason && `（${reason}）`}。`;
+  if (!name && !reason) {
+    return (
+      cleanPeerNoticeText(text) ||
+      inLanguage("跨会话消息未能投递。", "A message between conversations was not delivered.")
+    );
+  }
+  return inLanguage(
+    `${name ? `发给「${name}」的消息` : "跨会话消息"}未投递${reason && `（${reason}）`}。`,
+    `Not delivered: ${messageTo(name)}${reason && ` (${reason})`}.`,
+  );
 }
 
 /** What the engine adds for the agent, and no reader needs. Removed in this order. */
@@ -180,12 +220,18 @@ export function cleanPeerNoticeText(text: string): string {
 }
 
 /** The first whose words stand in one line decides. */
-const FAILURE_REASONS: readonly (readonly [label: string, ...WordSequence[]])[] = [
-  ["发送频率过快", [/faster than/i, /accepts/i], [/rate-limited/i]],
-  ["与上一条消息重复", [/repeated/i, /previous/i], [/duplicate/i]],
-  ["触发跨会话循环转发保护", [/relay loop|hop-loop|hop-runaway/i]],
-  ["对方待收消息队列已满", [/queue/i, /full/i]],
-  ["对方当前不接受跨会话消息", [/not accepting cross-session messages|refused/i]],
+const FAILURE_REASONS: readonly (readonly [label: TextPair, ...WordSequence[]])[] = [
+  [["发送频率过快", "sent too fast"], [/faster than/i, /accepts/i], [/rate-limited/i]],
+  [["与上一条消息重复", "same as the message before"], [/repeated/i, /previous/i], [/duplicate/i]],
+  [["触发跨会话循环转发保护", "stopped by the protection against message loops"], [/relay loop|hop-loop|hop-runaway/i]],
+  [
+    ["对方待收消息队列已满", "its queue of messages is full"],
+    [/queue/i, /full/i],
+  ],
+  [
+    ["对方当前不接受跨会话消息", "it accepts no messages from other conversations right now"],
+    [/not accepting cross-session messages|refused/i],
+  ],
 ];
 
 /** The engine's reason in a few words. */
@@ -193,7 +239,8 @@ export function describePeerDeliveryFailure(reason: string): string {
   const text = reason.trim();
   const lines = text.split(/[\r\n]+/);
   const isSaid = (words: WordSequence) => lines.some((line) => hasWordSequence(line, words));
-  return FAILURE_REASONS.find(([, ...sequences]) => sequences.some(isSaid))?.[0] ?? cleanPeerNoticeText(text);
+  const known = FAILURE_REASONS.find(([, ...sequences]) => sequences.some(isSaid));
+  return known ? inLanguage(...known[0]) : cleanPeerNoticeText(text);
 }
 
 export function peerMessageHeading(view: PeerMessageView): string {
@@ -214,20 +261,76 @@ export interface PeerDelivery {
   readonly tone: "good" | "normal" | "attention" | "bad";
 }
 
-export const PEER_DELIVERY_STATUSES = {
-  delivered: { label: "已投递", detail: "消息已交给目标对话，尚不代表对方已回复。", tone: "good" },
-  queued: { label: "排队中", detail: "对方正在工作，将在下一次工具轮次接收。", tone: "normal" },
-  held: { label: "待接收方确认", detail: "对方 Agent 尚未收到消息，请等待接收方处理。", tone: "attention" },
-  refused: { label: "已拒绝", detail: "目标对话当前不接受跨会话消息。", tone: "bad" },
-  dropped: { label: "未投递", detail: "消息被接收端拦下，请查看详情。", tone: "bad" },
-  subscribed: { label: "已订阅空闲通知", detail: "对方下一次空闲或退出时，会通知当前对话。", tone: "good" },
-  error: { label: "发送失败", detail: "消息未成功发送，请查看详情。", tone: "bad" },
-  unknown: { label: "结果待确认", detail: "尚未收到明确投递结果，可打开目标对话核对。", tone: "attention" },
-  running: { label: "正在发送", detail: "", tone: "normal" },
-  pending: { label: "等待发送", detail: "", tone: "normal" },
-} as const satisfies Record<string, PeerDelivery>;
+interface DeliveryTexts {
+  readonly label: TextPair;
+  readonly detail?: TextPair;
+  readonly tone: PeerDelivery["tone"];
+}
 
-export type PeerDeliveryStatus = keyof typeof PEER_DELIVERY_STATUSES;
+const DELIVERIES = {
+  delivered: {
+    label: ["已投递", "Delivered"],
+    detail: [
+      "消息已交给目标对话，尚不代表对方已回复。",
+      "The message reached the conversation. It has not answered yet.",
+    ],
+    tone: "good",
+  },
+  queued: {
+    label: ["排队中", "Queued"],
+    detail: [
+      "对方正在工作，将在下一次工具轮次接收。",
+      "The other side is working and gets it with its next tool call.",
+    ],
+    tone: "normal",
+  },
+  held: {
+    label: ["待接收方确认", "Waiting for the recipient"],
+    detail: [
+      "对方 Agent 尚未收到消息，请等待接收方处理。",
+      "The other agent has not got the message yet. Wait for the recipient.",
+    ],
+    tone: "attention",
+  },
+  refused: {
+    label: ["已拒绝", "Refused"],
+    detail: ["目标对话当前不接受跨会话消息。", "The conversation accepts no messages from others right now."],
+    tone: "bad",
+  },
+  dropped: {
+    label: ["未投递", "Not delivered"],
+    detail: ["消息被接收端拦下，请查看详情。", "The receiving side stopped the message. See the details."],
+    tone: "bad",
+  },
+  subscribed: {
+    label: ["已订阅空闲通知", "Notification requested"],
+    detail: [
+      "对方下一次空闲或退出时，会通知当前对话。",
+      "This conversation hears of it when the other one is idle or exits.",
+    ],
+    tone: "good",
+  },
+  error: {
+    label: ["发送失败", "Sending failed"],
+    detail: ["消息未成功发送，请查看详情。", "The message was not sent. See the details."],
+    tone: "bad",
+  },
+  unknown: {
+    label: ["结果待确认", "Unconfirmed"],
+    detail: ["尚未收到明确投递结果，可打开目标对话核对。", "No clear result yet. Open the conversation to check."],
+    tone: "attention",
+  },
+  running: { label: ["正在发送", "Sending"], tone: "normal" },
+  pending: { label: ["等待发送", "Waiting to send"], tone: "normal" },
+} as const satisfies Record<string, DeliveryTexts>;
+
+export type PeerDeliveryStatus = keyof typeof DELIVERIES;
+
+/** What became of a letter, in the language of the page. */
+export function describePeerDelivery(status: PeerDeliveryStatus): PeerDelivery {
+  const { label, detail, tone }: DeliveryTexts = DELIVERIES[status];
+  return { label: inLanguage(...label), detail: detail ? inLanguage(...detail) : "", tone };
+}
 
 const HOPEFUL_STATUSES: ReadonlySet<PeerDeliveryStatus> = new Set([
   "delivered",
@@ -238,7 +341,7 @@ const HOPEFUL_STATUSES: ReadonlySet<PeerDeliveryStatus> = new Set([
 ]);
 
 function isPeerDeliveryStatus(value: unknown): value is PeerDeliveryStatus {
-  return typeof value === "string" && Object.hasOwn(PEER_DELIVERY_STATUSES, value);
+  return typeof value === "string" && Object.hasOwn(DELIVERIES, value);
 }
 
 export function normalizePeerDeliveryStatus(status: unknown, success?: unknown): PeerDeliveryStatus {

@@ -1,6 +1,7 @@
 import type { MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { getLocale, translate } from "../../i18n/translate";
+import { joinList } from "../../i18n/format";
+import { translate } from "../../i18n/translate";
 
 /**
  * The engine hands answers to the agent as a message in a fixed English frame. Here it is read back, so that the
@@ -112,7 +113,7 @@ function readTextList(text: string): string[] | undefined {
 
 export function formatAnswerList(labels: readonly string[]): string {
   if (labels.length === 0) return translate("conversation.unanswered");
-  return labels.join(getLocale() === "en" ? ", " : "、");
+  return joinList(labels);
 }
 
 export function questionAnswerTitle({ channel, items }: QuestionAnswerMessage): string {

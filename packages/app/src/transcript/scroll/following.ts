@@ -169,14 +169,15 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       return;
     }
     const followed = anchor && followAnchor(container, anchor);
-    if (followed) scrollTo(topBeforeClamp(container) + followed.drift);
-    if (followed) anchor = followed.anchor;
-    else captureReader();
-  }
-
-  /** When the conversation gets shorter, the browser moves the view to its end before anybody can correct that. */
-  function topBeforeClamp({ scrollTop, scrollHeight, clientHeight }: HTMLElement): number {
-    return gesture.lastTop > scrollHeight - clientHeight ? gesture.lastTop : scrollTop;
+    if (!followed) {
+      captureReader();
+      return;
+    }
+    anchor = followed.anchor;
+    // When the conversation gets shorter, the browser moves the view to its end before anybody can correct that.
+    const wasMoved = gesture.lastTop > container.scrollHeight - container.clientHeight;
+    scrollTo((wasMoved ? gesture.lastTop : container.scrollTop) + followed.drift);
+    if (wasMoved) gesture.noteScroll(container);
   }
 
   function letGo(): void {

@@ -314,7 +314,7 @@ test("the words being read stay in place when the answer turns out to be work, a
 
   // The steps fold when the reader has left them.
   await userEvent.wheel(transcript, { delta: { y: -20_000 } });
-  await vi.waitFor(() => expect(folded() ?? undefined).toBeUndefined());
+  await vi.waitFor(() => expect(folded()).not.toBeNull());
 });
 
 test("older pages come in until there is something to show", async () => {

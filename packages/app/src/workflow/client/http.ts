@@ -26,7 +26,9 @@ import {
 
 const REQUEST_TIMEOUT_MS = 15_000;
 const ACTIVITY_PAGE_SIZE = 256;
-const FRAME_MAX_BYTES = 4 * 1024 * 1024;
+const FRAME_MAX_CHARS = 4 * 1024 * 1024;
+/** In UTF-8, as the splitter counts. */
+const MAX_BYTES_PER_CHAR = 3;
 const MESSAGE_MAX_CHARS = 240;
 
 /** Speaks the engine's workflow routes. What it returns is checked and frozen; nothing is tried again here. */
@@ -167,7 +169,7 @@ async function* readEvents(body: ReadableStream<Uint8Array>, signal: AbortSignal
   const reader = body.getReader();
   const decoder = new TextDecoder();
   let isTooLarge = false;
-  const splitter = createSseFrameSplitter(FRAME_MAX_BYTES, () => {
+  const splitter = createSseFrameSplitter(FRAME_MAX_CHARS * MAX_BYTES_PER_CHAR, () => {
     isTooLarge = true;
   });
   try {
@@ -177,6 +179,8 @@ async function* readEvents(body: ReadableStream<Uint8Array>, signal: AbortSignal
       const frames: string[] = [];
       splitter.push(decoder.decode(value, { stream: true }), (frame) => frames.push(frame));
       for (const frame of frames) {
+        if (frame.length > FRAME_MAX_CHARS) isTooLarge = true;
+        if (isTooLarge) break;
         const data = readFrameData(frame, "\n");
         if (data !== "") yield validateWorkflowStreamEvent(parseEvent(data));
       }

@@ -66,6 +66,7 @@ export function createRunWatcher(parts: RunWatcherParts): (entry: RunEntry) => v
     while (openStreams >= MAX_STREAMS && !isEndedRun(entry)) {
       await abortableWait(POLL_MS, signal, timers);
       await readRun(entry, signal);
+      onFirstEvent();
     }
     if (!isEndedRun(entry)) await followStream(entry, signal, onFirstEvent);
   }

@@ -262,10 +262,10 @@ interface CommandDialogProps {
   readonly run: ReturnType<typeof useWorkflowCommands>["run"];
 }
 
-/** Closes once the engine has carried out what was asked for. */
+/** Stays open for a refusal only: an unknown outcome is checked in the run behind it. */
 function CommandDialog({ dialog, current, workflows, busy, error, onClose, run }: CommandDialogProps) {
   const send = async (...command: Parameters<typeof run>) => {
-    if (await run(...command)) onClose();
+    if ((await run(...command)) !== "refused") onClose();
   };
   if (dialog.kind === "edit") {
     const shown = current ?? dialog.run;

@@ -11,9 +11,12 @@ export interface WorkflowCommands {
   /** The run whose command is on its way. */
   readonly pendingRunID: string | undefined;
   readonly error: WorkflowCommandError | undefined;
-  /** True once the engine has carried out the command. Without one, the command whose outcome isn't known is repeated. */
-  readonly run: (run: WorkflowRun, command?: WorkflowCommand) => Promise<boolean>;
+  /** Without a command, the one whose outcome isn't known is repeated. */
+  readonly run: (run: WorkflowRun, command?: WorkflowCommand) => Promise<CommandOutcome>;
 }
+
+/** "unknown": the answer was lost. The run says so itself, and offers to check. */
+export type CommandOutcome = "done" | "refused" | "unknown";
 
 /** Sends the panel's commands, one at a time, and keeps why one hasn't worked. */
 export function useWorkflowCommands(workflows: SessionWorkflows): WorkflowCommands {
@@ -23,10 +26,10 @@ export function useWorkflowCommands(workflows: SessionWorkflows): WorkflowComman
   const [error, setError] = useState<WorkflowCommandError>();
 
   const run = useCallback(
-    async (shown: WorkflowRun, command?: WorkflowCommand): Promise<boolean> => {
+    async (shown: WorkflowRun, command?: WorkflowCommand): Promise<CommandOutcome> => {
       const { runs, connection, activityStatus, ...actions } = latest.current;
-      if (isBusy.current || connection !== "synced") return false;
-      if (command?.type === "continue" && workspaceActivityStatusText(activityStatus)) return false;
+      if (isBusy.current || connection !== "synced") return "refused";
+      if (command?.type === "continue" && workspaceActivityStatusText(activityStatus)) return "refused";
       const target = runs.find(({ id }) => id === shown.id) ?? shown;
       const { id: runID, plan } = target;
       const fail = (message: string) => setError({ runID, type: command?.type ?? "retry-unknown", message });
@@ -37,7 +40,7 @@ export function useWorkflowCommands(workflows: SessionWorkflows): WorkflowComman
         const limit = workflowAttemptLimitMessage(target, command.type, nodeID);
         if (limit !== null) {
           fail(limit);
-          return false;
+          return "refused";
         }
       }
       isBusy.current = true;
@@ -45,15 +48,13 @@ export function useWorkflowCommands(workflows: SessionWorkflows): WorkflowComman
       setError(undefined);
       try {
         await (command ? actions.command(runID, command) : actions.retryCommand(runID));
-        return true;
+        return "done";
       } catch (cause) {
-        // An unknown outcome is no failure: the run says so itself, and offers to check.
-        if (asPlainRecord(cause)?.["commandUnknown"] !== true) {
-          const action = command?.type === "resume" ? "resume" : "retry";
-          const context = command && ({ maxAttempts: plan.maxAttempts, action } as const);
-          fail(workflowCommandErrorMessage(cause, "workflow.commandFailed", context));
-        }
-        return false;
+        if (asPlainRecord(cause)?.["commandUnknown"] === true) return "unknown";
+        const action = command?.type === "resume" ? "resume" : "retry";
+        const context = command && ({ maxAttempts: plan.maxAttempts, action } as const);
+        fail(workflowCommandErrorMessage(cause, "workflow.commandFailed", context));
+        return "refused";
       } finally {
         isBusy.current = false;
         setPendingRunID(undefined);

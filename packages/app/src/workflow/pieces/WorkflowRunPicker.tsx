@@ -1,12 +1,12 @@
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { ArrowLeftRight, Check } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { joinPhrases } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { Menu, MenuItem } from "../../ui/Menu";
 import { workflowStatusLabel } from "../model/labels";
-import { joinPhrases } from "./phrases";
 import "./pieces.css";
 
 export interface WorkflowRunPickerProps {

@@ -74,7 +74,7 @@ test.each<[text: string | RegExp, run: Parameters<typeof workflowDeadlineText>[0
   ["About 2 minutes remaining", { status: "pausing", deadline: 160_001 }],
   ["Less than 1 minute remaining", { status: "running", deadline: 159_999 }],
   ["Time limit reached; awaiting completion confirmation", { status: "running", deadline: 100_000 }],
-  ["About 1 minutes remaining · Timer continues while paused", { status: "paused", deadline: 160_000 }],
+  ["About 1 minute remaining · Timer continues while paused", { status: "paused", deadline: 160_000 }],
   [/^Deadline \d\d\/\d\d, \d\d:\d\d$/, { status: "cancelled", deadline: 160_000 }],
   [/^Deadline .* · Interruptions do not extend the deadline$/, { status: "interrupted", deadline: 160_000 }],
 ])("%s", (text, run) => {

@@ -23,7 +23,7 @@ export function WorkflowDeliveries({ run, readArtifact, connection }: WorkflowDe
   const [selected, setSelected] = useState<{ readonly artifactID: string; readonly scope: string }>();
   const reports = listWorkflowReports(run);
   const scope = workflowRunScopeKey(run);
-  // A run that has moved on may have another result: the one that was opened closes.
+  // A result never changes under its id: who reads one goes on while the run does.
   const shown = selected?.scope === scope && reports.find(({ artifactID }) => artifactID === selected.artifactID);
   if (reports.length === 0) return null;
   return (

@@ -135,14 +135,17 @@ interface RunFactsProps {
 
 function RunFacts({ run, stale, failure }: RunFactsProps) {
   const agents = listAgentNodes(run).length;
-  const { planVersion: plan, requirementsVersion: requirements } = run;
+  const { planVersion: plan, requirementsVersion: requirements, replans = 0 } = run;
   const observedAt = workflowObservedAt(run);
   return (
     <div className="workflow-facts">
       <WorkflowStatusBadge status={run.status} reason={failure} stale={stale} />
       {agents > 0 && <span>{translate("wb.workflow.agents", { count: agents })}</span>}
       <span className="num">{translate("workflow.rowProgress", { ...workflowRunProgress(run) })}</span>
-      <span>{translate("wb.workflow.versions", { plan, requirements })}</span>
+      <span>
+        {translate("wb.workflow.versions", { plan, requirements })}
+        {replans > 0 && translate("wb.workflow.replans", { count: replans })}
+      </span>
       <WorkflowRecordedUsage usage={run.usage} />
       <WorkflowDeadlineCountdown deadline={run.deadline} status={run.status} testID="workflow-budget" />
       {observedAt && (

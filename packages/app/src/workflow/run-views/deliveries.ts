@@ -20,5 +20,5 @@ export function listWorkflowReports({
 
 /** Another text as soon as the run is another one, or in another state. */
 export function workflowRunScopeKey(run: WorkflowRun): string {
-  return JSON.stringify([run.directory, run.sessionID, run.id, run.revision, run.planVersion]);
+  return JSON.stringify([run.directory, run.sessionID, run.id]);
 }

@@ -1,4 +1,5 @@
 import { Orbit } from "lucide-react";
+import { joinList } from "../../../i18n/format";
 import { getLocale, translate } from "../../../i18n/translate";
 import type { ProjectUsage } from "../../../state/projectUsage";
 import type { GalaxyCluster } from "../engine/model";
@@ -62,7 +63,7 @@ export function GalaxyInspector({ project, cluster, usage, relatives }: GalaxyIn
       </p>
       {relatives.length > 0 && (
         <p>
-          {translate("home.galaxy.directoryRelation")} · {relatives.map(({ label }) => label).join("、")}
+          {translate("home.galaxy.directoryRelation")} · {joinList(relatives.map(({ label }) => label))}
         </p>
       )}
     </aside>

@@ -1,5 +1,6 @@
 import { Check, Copy, ExternalLink, Mail } from "lucide-react";
 import { type PointerEvent, useRef, useState, useSyncExternalStore } from "react";
+import { inLanguage, translatePhrase } from "../../../i18n/translate";
 import { useOptionalRuntime } from "../../../runtime/provider/hooks";
 import { openPeerSourceSession } from "../../../session/actions/peers";
 import { type PeerMessageView, peerMessageHeading } from "../../../thread/models/peerMessages";
@@ -63,7 +64,8 @@ export function PeerMessageRow({ value, directory, messageID, timestamp }: PeerM
       () => setCopied(true),
       () => setError("复制失败，请重试"),
     );
-  const copyLabel = isCopied ? "已复制来信" : "复制来信";
+  const openLabel = inLanguage("打开来源对话", "Open its conversation");
+  const copyLabel = isCopied ? inLanguage("已复制来信", "Message copied") : inLanguage("复制来信", "Copy message");
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button below does the same for the keyboard
@@ -98,8 +100,8 @@ export function PeerMessageRow({ value, directory, messageID, timestamp }: PeerM
             size="s"
             icon
             data-testid="peer-open-source"
-            aria-label="打开来源对话"
-            tip="打开来源对话"
+            aria-label={openLabel}
+            tip={openLabel}
             onClick={openSource}
           >
             <ExternalLink className="i i-s" />
@@ -115,10 +117,10 @@ export function PeerMessageRow({ value, directory, messageID, timestamp }: PeerM
       </p>
       {isCollapsible && (
         <button type="button" className="peer-message-toggle" aria-expanded={isOpen} onClick={toggle}>
-          {isOpen ? "收起" : "展开全文"}
+          {isOpen ? inLanguage("收起", "Collapse") : inLanguage("展开全文", "Show all")}
         </button>
       )}
-      {error && <p role="alert">{error}</p>}
+      {error && <p role="alert">{translatePhrase(error)}</p>}
     </section>
   );
 }
