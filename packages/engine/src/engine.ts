@@ -77,7 +77,10 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
   const player = createPlayer({
     store,
     hub,
-    requests,
+    requests: {
+      ...requests,
+      permission: (session, ...asked) => workflows.showAsking(session, requests.permission(session, ...asked)),
+    },
     turns,
     tools: {
       ...createTools(store, hub, shells),

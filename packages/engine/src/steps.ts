@@ -7,6 +7,7 @@ import type {
   ToolAttachment,
 } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
+import type { WorkflowAgentSpec, WorkflowRun } from "@ostrel/protocol/workflow";
 
 /** What a turn is made of: typed prompts become steps, tests send them as JSON. */
 export type Step =
@@ -56,7 +57,17 @@ export interface TaskStep {
 }
 
 export interface WorkflowStep {
-  workflow: { title: string; nodes: { title: string; steps: Step[] }[] };
+  workflow: {
+    title: string;
+    nodes: {
+      title: string;
+      steps: Step[];
+      /** By default each node waits for the one before it, as `step-NUMBER`. */
+      spec?: Partial<Omit<WorkflowAgentSpec, "kind">>;
+    }[];
+    /** What the run says about itself beside that. */
+    run?: Partial<Pick<WorkflowRun, "deadline" | "replans" | "usage" | "workspaces">>;
+  };
 }
 
 /** How one tool call went; the closing sentence is made of it. */

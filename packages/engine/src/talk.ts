@@ -20,7 +20,7 @@ const HELP = `This is a stand-in for the engine: it has no model, but it truly w
 | \`todo A; B; C\` | 待办 | works through a todo list |
 | \`delegate LINE\` | 委派 | a subagent plays the line |
 | \`delegate later LINE\` | 稍后委派 | the same in the background |
-| \`workflow\` | 工作流 | three steps; the second needs your retry |
+| \`workflow\` | 工作流 | three steps, two of them side by side; the second needs your retry |
 | \`think\` | 思考 | thinks before it answers |
 | \`sample\` | 示例 | a table, a formula, code and links |
 | \`browse URL\` | 浏览 | opens a page in the built-in browser |
@@ -99,15 +99,21 @@ const FAILURE: MessageError = {
 const WORKFLOW: WorkflowStep["workflow"] = {
   title: "Look around the project",
   nodes: [
-    { title: "List the files", steps: [tool("glob", { pattern: "**" })] },
+    { title: "List the files", steps: [{ wait: 4_000 }, tool("glob", { pattern: "**" })] },
     {
-      title: "Check the list",
+      title: "Check the state of the work",
       steps: [
-        { say: "Checking the list…" },
-        { fail: { name: "UnknownError", data: { message: "The check failed. Retry this step to go on." } } },
+        { say: "Checking what has changed…" },
+        { wait: 6_000 },
+        { fail: { name: "UnknownError", data: { message: "Request timed out." } } },
       ],
+      spec: { dependencies: [] },
     },
-    { title: "Write the summary", steps: [{ say: "The project is listed and checked." }] },
+    {
+      title: "Write the summary",
+      steps: [{ wait: 3_000 }, { say: "The project is listed and checked." }],
+      spec: { dependencies: ["step-1", "step-2"] },
+    },
   ],
 };
 

@@ -3,6 +3,7 @@ import { asPlainRecord } from "@ostrel/protocol/records";
 import {
   isTerminalWorkflowStatus,
   normalizeWorkflowCommand,
+  type WorkflowActivityPhase,
   WorkflowClientError,
   type WorkflowCommand,
   type WorkflowNode,
@@ -25,10 +26,13 @@ import type { Turn, Turns } from "./turns";
 
 const HEARTBEAT_MS = 5_000;
 const MAX_SUMMARIES = 512;
+const CONCURRENCY = 2;
 
 export interface Workflows {
-  /** Starts a run whose nodes play one after the other. */
+  /** Starts a run whose nodes play as soon as those before them are done. */
   start(turn: Turn, step: WorkflowStep): Promise<PreparedCall>;
+  /** Shows that a node waits for the user, as long as this answer of its session is open. */
+  showAsking<T>(session: Session, answer: Promise<T>): Promise<T>;
   routes: Routes;
 }
 
@@ -102,21 +106,36 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     update(owned, kind, { nodes }, nodeID);
   }
 
-  /** Starts the next node, or ends the run when nothing is left. */
+  /** A step's activity is news, not history: it has no revision. */
+  function updateActivity({ session, stored }: Owned, nodeID: string, phase: WorkflowActivityPhase): void {
+    const { run } = stored;
+    const node = run.nodes.find((each) => each.id === nodeID);
+    if (!node?.activity?.attemptID) return;
+    const { attemptID, version = 0 } = node.activity;
+    const activity = { ...node.activity, attemptID, version: version + 1, phase, updatedAt: Date.now() };
+    stored.run = { ...run, nodes: run.nodes.map((each) => (each === node ? { ...node, activity } : each)) };
+    const event = { protocolVersion: 1, type: "workflow.activity", runID: run.id, nodeID, ...activity } as const;
+    for (const [response, wanted] of readers) if (wanted === run.id) send(response, event);
+    store.changed(session);
+  }
+
+  /** Starts what can go on, or ends the run when nothing is left. */
   function advance(owned: Owned): void {
-    const { status, nodes } = owned.stored.run;
-    if (nodes.some((node) => node.status === "running")) return;
-    if (status === "pausing") update(owned, "run.paused", { status: "paused" });
+    const isRunning = () => owned.stored.run.nodes.some((node) => node.status === "running");
+    const { status, nodes, plan } = owned.stored.run;
+    if (status === "pausing" && !isRunning()) update(owned, "run.paused", { status: "paused" });
     if (status !== "running") return;
-    if (nodes.some((node) => node.status === "failed")) {
-      update(owned, "run.failed", { status: "failed", reason: "A step has failed. Retry it to go on." });
+    const failed = nodes.find((node) => node.status === "failed");
+    if (failed) {
+      if (!isRunning()) update(owned, "run.failed", { status: "failed", reason: failed.error ?? "" });
       return;
     }
     const isDone = (id: string) =>
       nodes.every((node) => node.id !== id || node.status === "succeeded" || node.status === "superseded");
-    const next = nodes.find((node) => node.status === "pending" && (node.spec.dependencies ?? []).every(isDone));
-    if (next) void runNode(owned, next);
-    else finish(owned);
+    const free = (plan.concurrency ?? 1) - nodes.filter((node) => node.status === "running").length;
+    const ready = nodes.filter((node) => node.status === "pending" && (node.spec.dependencies ?? []).every(isDone));
+    for (const node of ready.slice(0, Math.max(0, free))) void runNode(owned, node);
+    if (!isRunning()) finish(owned);
   }
 
   async function runNode(owned: Owned, node: WorkflowNode): Promise<void> {
@@ -144,8 +163,9 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     const activity = { text: node.spec.title, updatedAt: Date.now(), attemptID: attempt.id, phase: "working" as const };
     updateNode(owned, "node.started", node.id, { status: "running", attempts: [...node.attempts, attempt], activity });
 
-    const prompt = node.spec.kind === "agent" ? node.spec.prompt : node.spec.title;
-    const steps = stored.steps[node.id] ?? talk(prompt);
+    const task = node.spec.kind === "agent" ? node.spec.prompt : node.spec.title;
+    const prompt = [task, ...stored.run.requirements].join("\n\n");
+    const steps = stored.steps[node.id] ?? talk(task);
     await turns.accept(child, {
       parts: [{ type: "text", text: prompt }],
       info: { turn: "intent" },
@@ -184,8 +204,10 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
         : attempt,
     );
     updateNode(owned, `node.${status}`, nodeID, { status, attempts, ...result });
-    if (cancelled) update(owned, "run.cancelled", { status: "cancelled", nodes: withoutPending(stored.run) });
-    else advance(owned);
+    if (!cancelled) advance(owned);
+    else if (!stored.run.nodes.some((each) => each.status === "running")) {
+      update(owned, "run.cancelled", { status: "cancelled", nodes: withoutPending(stored.run) });
+    }
   }
 
   /** Hands the results to the session, which answers with a summary. */
@@ -258,12 +280,14 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
 
   async function cancel(owned: Owned): Promise<void> {
     const { run } = owned.stored;
-    const running = run.nodes.find((node) => node.status === "running")?.attempts.at(-1)?.childSessionID;
-    const child = store.sessions.get(running ?? "");
+    const running = run.nodes.filter((node) => node.status === "running");
+    const children = running.flatMap((node) => store.sessions.get(node.attempts.at(-1)?.childSessionID ?? "") ?? []);
     const reason = "Cancelled by the user";
-    if (!child) return update(owned, "run.cancelled", { status: "cancelled", reason, nodes: withoutPending(run) });
+    if (children.length === 0) {
+      return update(owned, "run.cancelled", { status: "cancelled", reason, nodes: withoutPending(run) });
+    }
     update(owned, "run.cancelling", { status: "cancelling", reason });
-    await turns.abort(child);
+    await Promise.all(children.map(turns.abort));
   }
 
   // What ran when the program died waits to be resumed.
@@ -271,7 +295,7 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     for (const stored of session.runs) {
       const { run } = stored;
       if (run.status !== "running" && run.status !== "pausing" && run.status !== "cancelling") continue;
-      const reason = "The engine was restarted";
+      const reason = "Workflow owner stopped; state was recovered as interrupted. Refresh the revision before resuming";
       update({ session, stored }, "run.interrupted", {
         status: "interrupted",
         reason,
@@ -281,7 +305,20 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
   }
 
   return {
-    async start({ session, user }, { workflow: { title, nodes: wanted } }) {
+    async showAsking(session, answer) {
+      const { parentID } = session.info;
+      const parent = parentID === undefined ? undefined : store.sessions.get(parentID);
+      for (const stored of parent?.runs ?? []) {
+        const node = stored.run.nodes.find((each) => each.attempts.at(-1)?.childSessionID === session.info.id);
+        if (!parent || node?.status !== "running") continue;
+        const owned = { session: parent, stored };
+        updateActivity(owned, node.id, "awaiting-approval");
+        return answer.finally(() => updateActivity(owned, node.id, "working"));
+      }
+      return answer;
+    },
+
+    async start({ session, user }, { workflow: { title, nodes: wanted, run: facts } }) {
       return {
         title,
         async run() {
@@ -295,6 +332,7 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
               prompt: node.title,
               ...(index === 0 ? {} : { dependencies: [`step-${index}`] }),
               ...(index === wanted.length - 1 ? { deliver: true } : {}),
+              ...node.spec,
             }),
           );
           const run: WorkflowRun = {
@@ -306,7 +344,7 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
             revision: 0,
             planVersion: 1,
             status: "running",
-            plan: { nodes: specs, concurrency: 1, maxAttempts: 5 },
+            plan: { nodes: specs, concurrency: CONCURRENCY, maxAttempts: 5 },
             nodes: specs.map((spec) => ({ id: spec.id, spec, status: "pending", planVersion: 1, attempts: [] })),
             deliveries: [],
             requirements: [],
@@ -315,8 +353,9 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
             updatedAt: now,
             originMessageID: user.id,
             reason: "",
+            ...facts,
           };
-          const steps = Object.fromEntries(wanted.map((node, index) => [`step-${index + 1}`, node.steps]));
+          const steps = Object.fromEntries(specs.map((spec, index) => [spec.id, wanted[index]?.steps ?? []]));
           const stored: StoredRun = { run, history: [], artifacts: [], commands: [], steps };
           session.runs.push(stored);
           update({ session, stored }, "run.started", {});
@@ -431,6 +470,8 @@ function revisePlan(
   return {
     planVersion,
     reason,
+    // New steps take up a run that was done.
+    ...(run.status === "succeeded" && added.length > 0 ? { status: "running" as const } : {}),
     nodes: [...nodes, ...added],
     plan: { ...run.plan, nodes: [...run.plan.nodes.filter((spec) => !remove.includes(spec.id)), ...add] },
     ...(requirements === undefined

@@ -10,7 +10,10 @@ import { expect, onTestFinished, test } from "vitest";
 import { startEngine } from "./standin";
 import { makeFolder } from "./workspace";
 
-test("a typed workflow waits at its second step for a retry, then reports", async () => {
+/** A typed workflow takes as long as one needs to look at it. */
+const SLOW = { timeout: 20_000 };
+
+test("a typed workflow waits at its second step for a retry, then reports; more steps take it up again", async () => {
   const engine = await startEngine();
   onTestFinished(() => engine.stop());
   const directory = makeFolder({ "a.txt": "" });
@@ -20,9 +23,11 @@ test("a typed workflow waits at its second step for a retry, then reports", asyn
 
   const { runID } = await events.next("workflow.started");
   const read = async () => validateWorkflowRunSnapshot(await engine.request("GET", `/workflow/${runID}`));
-  await expect.poll(async () => (await read()).status).toBe("failed");
+  expect((await read()).nodes.map((node) => node.status)).toEqual(["running", "running", "pending"]);
+  await expect.poll(async () => (await read()).status, SLOW).toBe("failed");
   const failed = await read();
   expect(failed.nodes.map((node) => node.status)).toEqual(["succeeded", "failed", "pending"]);
+  expect(failed.reason).toBe("Request timed out.");
 
   const command = (commandID: string, expectedRevision: number) =>
     engine.request<WorkflowRun>("POST", `/workflow/${runID}/command`, {
@@ -31,7 +36,7 @@ test("a typed workflow waits at its second step for a retry, then reports", asyn
   await expect(command("early", failed.revision - 1)).rejects.toThrow(/^409/);
   await command("retry", failed.revision);
   await command("retry", failed.revision);
-  await expect.poll(async () => (await read()).status).toBe("succeeded");
+  await expect.poll(async () => (await read()).status, SLOW).toBe("succeeded");
   const done = await read();
   expect(done.nodes.map((node) => node.attempts.length)).toEqual([1, 2, 1]);
 
@@ -49,4 +54,42 @@ test("a typed workflow waits at its second step for a retry, then reports", asyn
     ({ part }) =>
       part.type === "text" && part.text.startsWith(`<!-- orvane-workflow-report:${runID}:${done.revision} -->\n`),
   );
+
+  const add = [{ id: "more", title: "More", kind: "agent", prompt: "hello" }];
+  await engine.request("POST", `/workflow/${runID}/command`, {
+    body: {
+      command: {
+        type: "plan.revise",
+        reason: "One more",
+        add,
+        requirements: "Be brief.",
+        runID,
+        commandID: "revise",
+        expectedRevision: done.revision,
+      },
+    },
+  });
+  await expect.poll(async () => (await read()).nodes.at(-1)?.status, SLOW).toBe("succeeded");
+  const { status, nodes } = await read();
+  expect(status).toBe("succeeded");
+  const child = nodes.at(-1)?.attempts[0]?.childSessionID;
+  expect(JSON.stringify(await engine.request("GET", `/session/${child}/message`))).toContain("Be brief.");
+}, 60_000);
+
+test("a step whose agent asks for a permission says so until it is answered", async () => {
+  const engine = await startEngine();
+  onTestFinished(() => engine.stop());
+  const directory = makeFolder({ "a.txt": "text" });
+  const events = await engine.events();
+  const { id } = await engine.request<SessionInfo>("POST", "/session", { directory, body: {} });
+  const steps = [{ tool: "read", input: { filePath: "a.txt" }, ask: true }, { wait: 30_000 }];
+  await engine.steps([{ workflow: { title: "One", nodes: [{ title: "Read", steps }] } }]);
+  await engine.request("POST", `/session/${id}/prompt_async`, { body: { parts: [{ type: "text", text: "go" }] } });
+  const { runID } = await events.next("workflow.started");
+  const phase = async () =>
+    validateWorkflowRunSnapshot(await engine.request("GET", `/workflow/${runID}`)).nodes[0]?.activity?.phase;
+  const { id: requestID } = await events.next("permission.asked");
+  expect(await phase()).toBe("awaiting-approval");
+  await engine.request("POST", `/permission/${requestID}/reply`, { body: { reply: "once" } });
+  await expect.poll(phase).toBe("working");
 });

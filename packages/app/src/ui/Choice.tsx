@@ -28,7 +28,14 @@ export interface SelectProps extends Omit<ComponentPropsWithRef<"select">, "onCh
   value: string;
   onChange: (value: string) => void;
   label: string;
-  options: readonly { value: string; label: string; disabled?: boolean | undefined; icon?: ReactNode }[];
+  options: readonly {
+    value: string;
+    label: string;
+    disabled?: boolean | undefined;
+    icon?: ReactNode;
+    /** Of a label in another language than the page. */
+    lang?: string | undefined;
+  }[];
 }
 
 /** A check box. */
@@ -123,7 +130,7 @@ export function Select({ value, onChange, label, options, className, ...rest }: 
         </button>
       )}
       {options.map((option) => (
-        <option key={option.value} value={option.value} disabled={option.disabled}>
+        <option key={option.value} value={option.value} disabled={option.disabled} lang={option.lang}>
           {option.icon}
           {option.label}
         </option>

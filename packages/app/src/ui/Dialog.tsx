@@ -65,7 +65,7 @@ export function DialogFrame(props: DialogFrameProps) {
         aria-modal="true"
         aria-busy={busy || undefined}
         data-shortcut-overlay="true"
-        className={["dialog", className].filter(Boolean).join(" ")}
+        className={["dialog floating", className].filter(Boolean).join(" ")}
       >
         {children}
       </div>

@@ -58,7 +58,7 @@ export function Popover(props: PopoverProps) {
       popover="manual"
       aria-label={label}
       data-shortcut-overlay="true"
-      className={["pop", className].filter(Boolean).join(" ")}
+      className={["pop floating", className].filter(Boolean).join(" ")}
       // A popover may stand inside a row that is a button itself.
       onClick={(event) => event.stopPropagation()}
     >

@@ -15,7 +15,7 @@ export function Toast({ error, icon, action, className, children, ...rest }: Toa
     <div
       {...rest}
       role={error ? "alert" : "status"}
-      className={["toast", error && "error", className].filter(Boolean).join(" ")}
+      className={["toast floating", error && "error", className].filter(Boolean).join(" ")}
     >
       {icon}
       <span className="grow">{children}</span>

@@ -1,4 +1,5 @@
-import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { createLocalCalendarDayStore } from "../util/day";
 
 const MIN_SECOND_STEP_MS = 50;
 
@@ -27,6 +28,19 @@ export function useSecondClock(enabled: boolean, since?: number): number {
     };
   }, [enabled, since]);
   return now;
+}
+
+/** All views follow the same day with one timer. */
+const calendarDay = createLocalCalendarDayStore();
+const subscribeNever = () => () => {};
+const noDay = () => 0;
+
+/** Today's local midnight, moving on by itself; 0 while disabled. */
+export function useLocalCalendarDay(enabled = true): number {
+  return useSyncExternalStore(
+    enabled ? calendarDay.subscribe : subscribeNever,
+    enabled ? calendarDay.getSnapshot : noDay,
+  );
 }
 
 export interface ElementSize {

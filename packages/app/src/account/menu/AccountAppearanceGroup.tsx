@@ -7,7 +7,7 @@ import { loadWeatherPrefs, saveWeatherPrefs, WEATHER_PREFS_STORAGE_KEY } from ".
 import { sendPageEvent } from "../../util/pageEvents";
 import { onStorageChange } from "../../util/storage";
 import type { ThemeSetting } from "../../util/themes";
-import { THEME_CHOICES, ThemePreview } from "./ThemePreview";
+import { THEME_CHOICES, ThemePreview } from "../appearance/ThemePreview";
 
 const readAppearance = () => ({ theme: loadSettings().theme, fx: loadWeatherPrefs().fx });
 

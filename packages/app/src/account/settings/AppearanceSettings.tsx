@@ -18,7 +18,7 @@ import {
 import { sendPageEvent } from "../../util/pageEvents";
 import { DARK_THEMES, LIGHT_THEMES, type ThemeName, type ThemeSetting } from "../../util/themes";
 import { watchMediaQuery } from "../../util/visibility";
-import { THEME_CHOICES, ThemePreview } from "../menu/ThemePreview";
+import { THEME_CHOICES, ThemePreview } from "../appearance/ThemePreview";
 import { FontSizeControl } from "./FontSizeControl";
 import { SelectRow, SwitchRow } from "./SettingRow";
 import type { SettingsRecords, SettingsWriters } from "./useSettingsRecords";

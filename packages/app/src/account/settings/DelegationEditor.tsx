@@ -108,6 +108,7 @@ export function DelegationSettings() {
         </Button>
       </p>
       {notice && <p role="status">{translate(notice)}</p>}
+      <p className="muted">{translate("delegation.pending")}</p>
       <h5>{translate("delegation.task")}</h5>
       <p className="muted">{translate("delegation.taskLegacy")}</p>
       {rows.filter(({ kind }) => kind === "task").map(renderRow)}
@@ -154,7 +155,7 @@ function DelegationRow({ target, draft, parent, agents, providers, onChange }: D
     <span className="delegation-summary">
       <span className="grow">{title}</span>
       <span className="muted">
-        {modelText(model) ?? translate("delegation.pending")}
+        {modelText(model) ?? translate(`delegation.source.${source.model}`)}
         {reasoning.mode === "fixed" && reasoning.variant && ` · ${reasoning.variant}`}
       </span>
     </span>

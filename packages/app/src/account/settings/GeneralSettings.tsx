@@ -5,8 +5,8 @@ import { Notice } from "../../ui/Notice";
 import { SelectRow } from "./SettingRow";
 
 const LANGUAGES = [
-  { value: "zh-CN", label: "简体中文" },
-  { value: "en", label: "English" },
+  { value: "zh-CN", label: "简体中文", lang: "zh-CN" },
+  { value: "en", label: "English", lang: "en" },
 ];
 
 export function GeneralSettings() {

@@ -14,9 +14,6 @@ function getBetaUpdateBridge(bridge = getDesktopBridge()): BetaUpdateBridge | un
   return { getUpdateBetaState, setUpdateBetaEnabled, onUpdateBetaState };
 }
 
-/** A reply that is no record says nothing of the account. */
-const normalizeBetaUpdateState = sanitizeBetaState;
-
 const UNKNOWN: BetaUpdateState = { enabled: false, eligible: false, status: "unknown" };
 
 export interface BetaUpdateSwitchProps {
@@ -37,14 +34,14 @@ export function BetaUpdateSwitch({ bridge: given, installing = false }: BetaUpda
     let isWanted = true;
     const stop = bridge.onUpdateBetaState((next) => {
       events.current += 1;
-      setState(normalizeBetaUpdateState(next));
+      setState(sanitizeBetaState(next));
     });
     const seen = events.current;
     const take = (next: BetaUpdateState) => {
       if (isWanted && events.current === seen) setState(next);
     };
     bridge.getUpdateBetaState().then(
-      (next) => take(normalizeBetaUpdateState(next)),
+      (next) => take(sanitizeBetaState(next)),
       () => take({ enabled: false, eligible: false, status: "unavailable" }),
     );
     return () => {
@@ -61,7 +58,7 @@ export function BetaUpdateSwitch({ bridge: given, installing = false }: BetaUpda
     const seen = events.current;
     try {
       const next = await bridge.setUpdateBetaEnabled(enabled);
-      if (events.current === seen) setState(normalizeBetaUpdateState(next));
+      if (events.current === seen) setState(sanitizeBetaState(next));
     } catch {
       setFailed(true);
     }

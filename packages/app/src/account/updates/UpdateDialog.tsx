@@ -198,7 +198,8 @@ export function UpdateDialog(props: UpdateDialogProps) {
             label={translate("ws.update.copy")}
             copiedLabel={translate("ws.update.copied")}
             failedLabel={translate("ws.update.copyFailed")}
-            title={translate("ws.update.copyTitle")}
+            showLabel
+            tip={translate("ws.update.copyTitle")}
           />
           {isForeignEngine && onEngineDetails && (
             <Button size="s" onClick={onEngineDetails}>

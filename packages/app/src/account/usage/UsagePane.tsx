@@ -4,7 +4,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { useAuthStatus } from "../../runtime/account/authStatus";
 import { useOptionalRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Switch } from "../../ui/Choice";
-import { localDayStart } from "../../util/day";
+import { useLocalCalendarDay } from "../../ui/hooks";
 import { ApiResponseError } from "../../util/engineHttp";
 import { type AccountReadScope, accountOwnerKey, getAccountReadScope } from "./accountReads";
 import { createUsageOverviewReader, EngineUsageUnavailableError, type UsageLoadResult } from "./client";
@@ -59,17 +59,11 @@ function useUsage(): ShownUsage {
   const { directory } = useRuntimeBoot();
   const owner = accountOwnerKey(directory, useAuthStatus(directory));
   const scope = runtime ? getAccountReadScope(runtime) : undefined;
-  const [today, setToday] = useState(() => localDayStart(Date.now()));
+  const today = useLocalCalendarDay();
   const [empty] = useState(emptyLocalUsage);
   const [stored, setStored] = useState<{ readonly scope: AccountReadScope | undefined; state: UsageLoadState }>();
   const { from, to } = recentUsageRange(undefined, today);
   const request = JSON.stringify([owner, from, to]);
-
-  useEffect(() => {
-    const wait = localDayStart(today, 1) - Date.now();
-    const timer = setTimeout(() => setToday(localDayStart(Date.now())), Math.max(0, wait));
-    return () => clearTimeout(timer);
-  }, [today]);
 
   useEffect(() => {
     const loader = createUsageLoader({

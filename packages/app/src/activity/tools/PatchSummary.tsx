@@ -75,6 +75,9 @@ export function PatchSummary(props: PatchSummaryProps) {
       <span className="sr">{action}</span>
       <ActivityRowTitle title={fileText} live={isLiveActivityStatus(status)} />
       {counts && <DiffCounts {...counts} className="activity-row-trailing" />}
+      {status === "waiting-approval" && (
+        <span className="activity-row-trailing patch-summary-waiting">{activityStatusLabel(status)}</span>
+      )}
     </>
   );
   return (

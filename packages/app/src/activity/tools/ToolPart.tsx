@@ -18,6 +18,7 @@ import {
   type AutoOpenPolicy,
   activityStatusLabel,
   hasTakenEffect,
+  isCriticalActivityStatus,
   isLiveActivityStatus,
   isWaitingToolPart,
   settleLiveStatus,
@@ -258,7 +259,7 @@ function PlainTool(props: PlainToolProps) {
       title={interruption && title}
       preview={clean(toolView.preview)}
       outputSummary={hasOutputSummary(coverage) && <ToolOutputSummary output={coverage} />}
-      statusSlot={isError && activityStatusLabel(status)}
+      statusSlot={isCriticalActivityStatus(status) && activityStatusLabel(status)}
       meta={counts}
       activityAutoOpenPolicy={props.activityAutoOpenPolicy}
     >

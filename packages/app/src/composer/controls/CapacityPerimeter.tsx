@@ -30,6 +30,9 @@ function pointAt({ points, length }: Measured, distance: number): Point {
   return { x: near.x + (far.x - near.x) * share, y: near.y + (far.y - near.y) * share };
 }
 
+/** In percent: a shorter line would be a speck at the corner. */
+const LEAST_SHOWN = 3;
+
 interface PerimeterProps {
   /** In percent. */
   readonly used: number | undefined;
@@ -58,7 +61,7 @@ const Perimeter = memo(function Perimeter({ used }: PerimeterProps) {
     return () => sizes.disconnect();
   }, []);
 
-  const drawing = measured && used ? perimeterSegments(measured, used) : undefined;
+  const drawing = measured && used && used >= LEAST_SHOWN ? perimeterSegments(measured, used) : undefined;
   return (
     <svg
       ref={svgRef}

@@ -44,8 +44,10 @@ export function SideTasksPane({ directory, sessionID }: PaneProps) {
         <span className="side-tasks-count">
           {running > 0 ? translate("tasks.running", { n: running }) : translate("tasks.idle")}
         </span>
-        <Filter label={translate("tasks.hideDone")} checked={runningOnly} onChange={setRunningOnly} />
-        <Filter label={translate("tasks.hideResolved")} checked={hideResolved} onChange={setHideResolved} />
+        <span className="side-tasks-filters">
+          <Filter label={translate("tasks.hideDone")} checked={runningOnly} onChange={setRunningOnly} />
+          <Filter label={translate("tasks.hideResolved")} checked={hideResolved} onChange={setHideResolved} />
+        </span>
       </div>
       {shown.map((group) => (
         <SideTaskItem

@@ -10,7 +10,7 @@ import { Select } from "../../ui/Choice";
 import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
 import { isComposingKey } from "../../ui/layers";
-import { useLocalCalendarDay } from "../row/clocks";
+import { useLocalCalendarDay } from "../../ui/hooks";
 import { RowOrigin } from "./RowOrigin";
 import { SessionFilterFields } from "./SessionFilterDialog";
 import "../../ui/List.css";

@@ -41,7 +41,7 @@ export function OutputPopover({ open, beside, sessionID, ...rest }: OutputPopove
   return (
     <section
       id="ostrel-output-popover"
-      className="output-popover"
+      className="output-popover floating"
       aria-label={translate("wb.output")}
       hidden={!isOpen}
       data-beside={beside || undefined}

@@ -14,7 +14,8 @@ import { Button } from "../../ui/Button";
 import { Skeleton } from "../../ui/Progress";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { pathBaseName } from "../../util/paths";
-import { useLocalCalendarDay, useMinuteClock } from "../row/clocks";
+import { useLocalCalendarDay } from "../../ui/hooks";
+import { useMinuteClock } from "../row/clocks";
 import { formatRailRelativeTime } from "../row/relativeTime";
 import { formatFullTime, listedState, SessionItem, type SessionItemActions } from "../row/SessionItem";
 import {

@@ -15,7 +15,7 @@ import { useSendQueueSnapshot } from "../../state/sendQueue";
 import { Button } from "../../ui/Button";
 import { storedSessionKey } from "../../util/ids";
 import { perOwner } from "../../util/store";
-import { useLocalCalendarDay } from "../row/clocks";
+import { useLocalCalendarDay } from "../../ui/hooks";
 import { type ListedLifecycle, SessionItem, type SessionItemActions } from "../row/SessionItem";
 import { FailureLine, SessionLine } from "./SessionLine";
 import { useDeletingKeys, useListFailure } from "./useDeletion";

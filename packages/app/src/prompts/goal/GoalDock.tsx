@@ -173,7 +173,7 @@ function GoalBar(props: {
       </div>
       {children}
       {isOpen && (
-        <section className="goal-pop" data-testid="goal-pop" data-shortcut-overlay="true" aria-label={objective}>
+        <section className="goal-pop floating" data-testid="goal-pop" data-shortcut-overlay="true" aria-label={objective}>
           <p className="goal-objective">{objective}</p>
           <p className="muted">
             {translate("goal.status")}: {translate(`goal.status.${status}`)} ·{" "}

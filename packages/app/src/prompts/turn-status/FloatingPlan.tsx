@@ -57,7 +57,7 @@ export function FloatingPlan({ todos, running }: FloatingPlanProps) {
     >
       <section
         id={panelID}
-        className="floating-plan-panel"
+        className="floating-plan-panel floating"
         data-testid="floating-plan-panel"
         aria-label={translate("todos.title")}
         hidden={!isOpen}

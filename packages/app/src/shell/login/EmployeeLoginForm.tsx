@@ -48,6 +48,7 @@ export function EmployeeLoginForm({ disabled, error, submit }: EmployeeLoginForm
     <form data-testid="login-employee-form" onSubmit={onSubmit} noValidate>
       <TextField
         {...field}
+        autoFocus
         label={translate("login.employee.name")}
         maxLength={200}
         value={name}

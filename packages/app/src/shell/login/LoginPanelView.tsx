@@ -46,13 +46,14 @@ export function LoginPanelView({ login, onClose, signOut }: LoginPanelViewProps)
   useLoginWindowMaterial();
   const card = useRef<HTMLElement>(null);
   const closeButton = useRef<HTMLButtonElement>(null);
+  const model = loginModelOf(state, auth, signOut?.busy);
   useFocusTrap({
     active: onClose !== undefined,
     containerRef: card,
-    initialFocusRef: closeButton,
+    // The form's first field comes before all else.
+    initialFocusRef: model.showEmployeeForm ? undefined : closeButton,
     onClose: () => onClose?.(),
   });
-  const model = loginModelOf(state, auth, signOut?.busy);
 
   const act = () => {
     if (model.action === "recover") void controller.recover();
