@@ -1,8 +1,5 @@
-// Low to high: a folder imports only from folders before it.
-const PAGES = `util i18n thread/models state ui runtime session thread composer markdown activity workflow connection
-  knowledge cloud prompts transcript context-panel account navigation weather home shell`.split(/\s+/);
-const HOST = `util diagnostics engine ipc windows menus files open-with notifications browser knowledge
-  doc-projects cloud-remote update main`.split(/\s+/);
+const { HOST, PAGES } = require("./scripts/folders.cjs");
+
 const PACKAGES = { protocol: [], shell: [], engine: ["protocol"], app: ["protocol"], desktop: ["protocol", "shell"] };
 
 const page = (f) => `^packages/app/src/${f === "thread" ? "thread/(?!models/)" : `${f}/`}`;

@@ -1,4 +1,4 @@
-// Holds the order of the folders (see .dependency-cruiser.cjs) and finds exports and packages that nobody uses.
+// Holds the order of the folders (see folders.cjs), for imports and styles, and finds exports and packages that nobody uses.
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { ROOT, run } from "./setup.mjs";
@@ -22,8 +22,9 @@ function cruise() {
   });
 }
 
-const [order, unused] = await Promise.all([
+const [order, styles, unused] = await Promise.all([
   cruise(),
+  run(process.execPath, [join(ROOT, "scripts", "styles.mjs")]),
   run(process.execPath, [join(ROOT, "node_modules", "knip", "bin", "knip.js"), "--no-progress"]),
 ]);
-process.exitCode = order && unused === 0 ? 0 : 1;
+process.exitCode = order && styles === 0 && unused === 0 ? 0 : 1;

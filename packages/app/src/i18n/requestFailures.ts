@@ -13,7 +13,7 @@ const CONTEXT_KEYS = {
 } as const satisfies Record<RequestFailureContext, MessageKey>;
 
 /** The message of an error value, or an empty text. */
-export function errorMessageText(error: unknown): string {
+function errorMessageText(error: unknown): string {
   if (typeof error === "string") return error;
   const isObject = typeof error === "object" && error !== null;
   return isObject && "message" in error && typeof error.message === "string" ? error.message : "";

@@ -1,3 +1,4 @@
+import { Check } from "lucide-react";
 import {
   type ComponentPropsWithRef,
   createContext,
@@ -186,6 +187,7 @@ export function MenuItem(props: MenuItemProps) {
         {note && <span className="hint">{note}</span>}
       </span>
       {keys && <kbd>{keys}</kbd>}
+      {checked && <Check className="i i-s" />}
     </button>
   );
 }

@@ -345,3 +345,33 @@ test("the image viewer starts at its close button and closes by the ground aroun
   await expect.poll(viewer).toBeNull();
   expect(focused()).toBe("image-open");
 });
+
+function SavingDialog() {
+  const [step, setStep] = useState<"writing" | "saving" | "refused" | "confirming">("writing");
+  return (
+    <Dialog title="Name" busy={step === "saving"} data-testid="saving" onClose={() => {}}>
+      <input data-testid="name" disabled={step === "saving"} onKeyDown={() => setStep("saving")} />
+      <button type="button" data-testid="refuse" onClick={() => setStep("refused")}>
+        Refuse
+      </button>
+      {step === "refused" && (
+        <button type="button" data-testid="dismiss" onClick={() => setStep("confirming")}>
+          Dismiss
+        </button>
+      )}
+    </Dialog>
+  );
+}
+
+test("a dialog keeps the focus when its control is disabled for a while or goes away", async () => {
+  root.render(<SavingDialog />);
+  await expect.poll(() => find("name")).not.toBeNull();
+  get("name").focus();
+  await press("a");
+  await expect.poll(focused).toBe("saving");
+  get("refuse").dispatchEvent(new MouseEvent("click", { bubbles: true }));
+  await expect.poll(focused).toBe("name");
+  get("dismiss").focus();
+  await press("{Enter}");
+  await expect.poll(focused).toBe("refuse");
+});

@@ -101,7 +101,7 @@ export interface DiffToken {
 export interface LineHighlighter {
   codeToTokensBase(
     code: string,
-    options: { readonly lang: string; readonly theme: string; readonly colorReplacements?: Record<string, string> },
+    options: { readonly lang: string; readonly theme: string },
   ): readonly (readonly DiffToken[])[];
 }
 
@@ -118,29 +118,6 @@ export function diffReviewTheme(theme: string): DiffTheme {
 
 type DiffTheme = "dark-plus" | "light-plus";
 
-/** Colours of the two themes that are too faint on the tinted lines. */
-const READABLE_COLOURS: Readonly<Record<DiffTheme, Record<string, string>>> = {
-  "light-plus": {
-    "#008000": "#007800",
-    "#098658": "#08774e",
-    "#e50000": "#d30000",
-    "#cd3131": "#c32f2f",
-    "#267f99": "#217087",
-    "#af00db": "#ac00d7",
-    "#0070c1": "#006ab7",
-    "#d16969": "#9f5050",
-    "#ee0000": "#d10000",
-  },
-  "dark-plus": {
-    "#000080": "#8a8ac5",
-    "#6a9955": "#6d9b58",
-    "#646695": "#8b8cb0",
-    "#f44747": "#f55959",
-    "#808080": "#8f8f8f",
-    "#d16969": "#d47474",
-  },
-};
-
 function tokenizeLines(
   highlighter: LineHighlighter,
   lines: readonly string[],
@@ -152,7 +129,6 @@ function tokenizeLines(
     ...COLOURING_LIMITS,
     lang: language,
     theme,
-    colorReplacements: READABLE_COLOURS[theme],
   });
 }
 

@@ -64,10 +64,7 @@ export function RunModes({ binding }: { binding: ComposerBinding }) {
                 data-wire-run-mode={each}
                 onSelect={() => void permission.chooseMode(each)}
               >
-                <span className="run-mode-name">
-                  {translate(texts.name)}
-                  {!isUnknown && each === entry && <Check className="i i-s" />}
-                </span>
+                {translate(texts.name)}
               </MenuItem>
             );
             if (each !== "plan") return item;

@@ -1,4 +1,4 @@
-import { Check, ChevronDown, GitBranch } from "lucide-react";
+import { ChevronDown, GitBranch } from "lucide-react";
 import { type ReactNode, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { type FileChangeEntry, sumFileChanges } from "../../thread/models/fileChanges";
@@ -50,7 +50,6 @@ type ScopePickerProps = Pick<ReviewScopeToolbarProps, "scope" | "showUncommitted
 function ScopePicker({ scope, showUncommitted, showLatestTurn }: ScopePickerProps) {
   const trigger = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
-  const mark = (each: string) => (each === scope ? <Check className="i i-s" /> : <span className="i i-s" />);
   return (
     <>
       <Button
@@ -78,19 +77,13 @@ function ScopePicker({ scope, showUncommitted, showLatestTurn }: ScopePickerProp
           data-ostrel-menu="review"
         >
           <MenuItem
-            icon={mark("uncommitted")}
             checked={scope === "uncommitted"}
             hint={translate("wb.review.workingTree")}
             onSelect={showUncommitted}
           >
             {translate("diff.uncommitted")}
           </MenuItem>
-          <MenuItem
-            icon={mark("lastTurn")}
-            checked={scope === "lastTurn"}
-            hint={translate("wb.review.previousTask")}
-            onSelect={showLatestTurn}
-          >
+          <MenuItem checked={scope === "lastTurn"} hint={translate("wb.review.previousTask")} onSelect={showLatestTurn}>
             {translate("diff.lastTurn")}
           </MenuItem>
         </Menu>

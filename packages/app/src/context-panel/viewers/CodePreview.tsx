@@ -1,7 +1,7 @@
 import type { ShikiTransformer } from "@shikijs/core";
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { COLOURING_LIMITS, normalizeCodeLanguage } from "../../markdown/highlight/languages";
-import { previewSyntaxTheme } from "../../markdown/highlight/themes";
+import { previewSyntaxTheme, subscribeCodeTheme } from "../../markdown/highlight/themes";
 import { useCodeHighlighter } from "../../markdown/highlight/useCodeHighlighter";
 import { ChunkedPlainText } from "../../ui/ChunkedPlainText";
 import "./CodePreview.css";
@@ -98,7 +98,7 @@ function useHighlightedCode(name: string, content: string): string | undefined {
     content.length <= HIGHLIGHT_MAX_CHARS && countLineFeeds(content, HIGHLIGHT_MAX_LINES) < HIGHLIGHT_MAX_LINES;
   const syntax = useCodeHighlighter(isSmall, { languages: [language], reviewThemes: true });
   const key = [name, content.length, content.slice(0, KEY_CHARS), content.slice(-KEY_CHARS), language].join("\0");
-  const theme = previewSyntaxTheme(syntax?.theme);
+  const theme = useSyncExternalStore(subscribeCodeTheme, previewSyntaxTheme);
   const [result, setResult] = useState<{ readonly key: string; readonly content: string; readonly html: string }>();
   const highlighter = syntax?.highlighter;
   useEffect(() => {

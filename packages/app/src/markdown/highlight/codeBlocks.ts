@@ -19,18 +19,6 @@ function fenceName(attribute: string | undefined): string {
   return decodeHtmlEntities(attribute ?? "");
 }
 
-/** The themes are made for white and black; on the tinted ground of our code blocks these tones would be too faint. */
-const READABLE_TONES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
-  "github-light": {
-    "#d73a49": "#b31d28",
-    "#6a737d": "#57606a",
-    "#e36209": "#9a4207",
-    "#22863a": "#1a682d",
-    "#005cc5": "#0550ae",
-  },
-  "github-dark": { "#6a737d": "#99a3ad", "#f97583": "#ff8e99" },
-};
-
 export function highlightCodeBlocksInHtml(highlighter: HighlighterCore, html: string, theme = "github-light"): string {
   return html.replace(CODE_BLOCK, (block, name: string | undefined, body: string) => {
     const lang = normalizeCodeLanguage(fenceName(name));
@@ -41,7 +29,6 @@ export function highlightCodeBlocksInHtml(highlighter: HighlighterCore, html: st
         theme,
         // The block's own ground shows, not the theme's.
         rootStyle: false,
-        colorReplacements: READABLE_TONES,
       });
       return coloured.replace("<pre", `<pre data-lang="${lang}"`);
     } catch {

@@ -1,17 +1,12 @@
 import { serialChain } from "@ostrel/protocol/async";
-import {
-  createHighlighterCore,
-  type HighlighterCore,
-  type LanguageRegistration,
-  type ThemeRegistration,
-} from "@shikijs/core";
+import { createHighlighterCore, type HighlighterCore, type LanguageRegistration } from "@shikijs/core";
 import { createJavaScriptRegexEngine } from "@shikijs/engine-javascript";
 import type { CodeLanguage } from "./languages";
-import { sourceDarkTheme, sourceLightTheme } from "./themes";
+import { ANSWER_THEMES, REVIEW_THEMES } from "./themes";
 
 /**
  * The one highlighter of the page, with all it needs. Load this module on demand: see `useCodeHighlighter`. Grammars
- * and themes come one by one, when a request first names them.
+ * come one by one, when a request first names them.
  */
 
 type LanguageModule = { readonly default: LanguageRegistration[] };
@@ -48,19 +43,6 @@ const HIGHLIGHTER_LANGUAGE_LOADERS: Readonly<Record<Exclude<CodeLanguage, "text"
 };
 
 type LoadedLanguage = keyof typeof HIGHLIGHTER_LANGUAGE_LOADERS;
-type ThemeLoader = () => Promise<ThemeRegistration>;
-
-const BASE_THEMES: Readonly<Record<string, ThemeLoader>> = {
-  "github-light": async () => (await import("@shikijs/themes/github-light")).default,
-  "github-dark": async () => (await import("@shikijs/themes/github-dark")).default,
-};
-
-const HIGHLIGHTER_REVIEW_THEMES: Readonly<Record<string, ThemeLoader>> = {
-  "light-plus": async () => (await import("@shikijs/themes/light-plus")).default,
-  "dark-plus": async () => (await import("@shikijs/themes/dark-plus")).default,
-  "ostrel-source-light": async () => sourceLightTheme,
-  "ostrel-source-dark": async () => sourceDarkTheme,
-};
 
 export interface HighlighterRequest {
   /** All languages when absent; unknown ones and "text" need nothing. */
@@ -102,9 +84,8 @@ async function loadHighlighterAssets(
     else await loadGrammar(highlighter, module.value.default);
   }
   const loadedThemes = new Set(highlighter.getLoadedThemes());
-  const themes = { ...BASE_THEMES, ...(reviewThemes && HIGHLIGHTER_REVIEW_THEMES) };
-  const missingThemes = Object.entries(themes).filter(([id]) => !loadedThemes.has(id));
-  await highlighter.loadTheme(...(await Promise.all(missingThemes.map(([, load]) => load()))));
+  const themes = [...ANSWER_THEMES, ...(reviewThemes ? REVIEW_THEMES : [])];
+  await highlighter.loadTheme(...themes.filter(({ name = "" }) => !loadedThemes.has(name)));
 }
 
 async function loadGrammar(highlighter: HighlighterCore, registrations: LanguageRegistration[]): Promise<void> {

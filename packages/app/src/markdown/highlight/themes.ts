@@ -37,7 +37,7 @@ function sourceTheme(name: string, type: "light" | "dark", palette: Palette): Th
   };
 }
 
-export const sourceLightTheme = sourceTheme("ostrel-source-light", "light", {
+const SOURCE_LIGHT: Palette = {
   foreground: "#737373",
   background: "#ffffff",
   comment: "#737373",
@@ -46,9 +46,22 @@ export const sourceLightTheme = sourceTheme("ostrel-source-light", "light", {
   string: "#14821e",
   identifier: "#bb5d00",
   literal: "#2072c9",
-});
+};
 
-export const sourceDarkTheme = sourceTheme("ostrel-source-dark", "dark", {
+/** The same tones, a little darker: they can also be read on code blocks, changed lines and coloured paper. */
+const TINTED_LIGHT: Palette = {
+  foreground: "#686868",
+  background: "#ffffff",
+  comment: "#686868",
+  keyword: "#c12f3a",
+  declaration: "#8730df",
+  string: "#12781c",
+  identifier: "#a35100",
+  literal: "#1d69b9",
+};
+
+/** These can be read on every dark ground. */
+const SOURCE_DARK: Palette = {
   foreground: "#d1d5db",
   background: "#181818",
   comment: "#959ba5",
@@ -57,7 +70,19 @@ export const sourceDarkTheme = sourceTheme("ostrel-source-dark", "dark", {
   string: "#a4d884",
   identifier: "#f8bc84",
   literal: "#8cbcff",
-});
+};
+
+/** One look for a language, in answers, diffs and files. */
+export const ANSWER_THEMES = [
+  sourceTheme("github-light", "light", TINTED_LIGHT),
+  sourceTheme("github-dark", "dark", SOURCE_DARK),
+];
+export const REVIEW_THEMES = [
+  sourceTheme("light-plus", "light", TINTED_LIGHT),
+  sourceTheme("dark-plus", "dark", SOURCE_DARK),
+  sourceTheme("ostrel-source-light", "light", SOURCE_LIGHT),
+  sourceTheme("ostrel-source-dark", "dark", SOURCE_DARK),
+];
 
 export type PageCodeTheme = "github-light" | "github-dark";
 
@@ -79,7 +104,11 @@ export function subscribeCodeTheme(listener: () => void): () => void {
   };
 }
 
-/** The theme of a source file that stands for the page's own one. */
-export function previewSyntaxTheme(theme?: string | null): "ostrel-source-light" | "ostrel-source-dark" {
-  return theme === "github-dark" ? "ostrel-source-dark" : "ostrel-source-light";
+/** Themes whose sheets aren't white. */
+const TINTED_PAGES: ReadonlySet<string | undefined> = new Set(["cream", "green"]);
+
+/** The theme of a source file on the page's own sheet. */
+export function previewSyntaxTheme(): "ostrel-source-light" | "ostrel-source-dark" | "light-plus" {
+  if (pageColorScheme() === "dark") return "ostrel-source-dark";
+  return TINTED_PAGES.has(document.documentElement.dataset["theme"]) ? "light-plus" : "ostrel-source-light";
 }

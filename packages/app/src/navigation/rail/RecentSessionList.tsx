@@ -11,10 +11,10 @@ import {
   type SessionFilter,
 } from "../../session/lists/catalogue";
 import { Button } from "../../ui/Button";
+import { useLocalCalendarDay } from "../../ui/hooks";
 import { Skeleton } from "../../ui/Progress";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { pathBaseName } from "../../util/paths";
-import { useLocalCalendarDay } from "../../ui/hooks";
 import { useMinuteClock } from "../row/clocks";
 import { formatRailRelativeTime } from "../row/relativeTime";
 import { formatFullTime, listedState, SessionItem, type SessionItemActions } from "../row/SessionItem";

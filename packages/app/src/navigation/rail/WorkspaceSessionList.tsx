@@ -13,9 +13,9 @@ import { findSession, getSessionIndex } from "../../session/lists/metadataIndex"
 import { createSessionSearchIndex } from "../../session/lists/search";
 import { useSendQueueSnapshot } from "../../state/sendQueue";
 import { Button } from "../../ui/Button";
+import { useLocalCalendarDay } from "../../ui/hooks";
 import { storedSessionKey } from "../../util/ids";
 import { perOwner } from "../../util/store";
-import { useLocalCalendarDay } from "../../ui/hooks";
 import { type ListedLifecycle, SessionItem, type SessionItemActions } from "../row/SessionItem";
 import { FailureLine, SessionLine } from "./SessionLine";
 import { useDeletingKeys, useListFailure } from "./useDeletion";

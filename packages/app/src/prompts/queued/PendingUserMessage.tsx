@@ -13,6 +13,7 @@ import { KnowledgeNote } from "./KnowledgeNote";
 import { type PendingImage, type PendingItem, pendingQueuedMessageContent } from "./queuedMessages";
 import { useQueuedMessageActions } from "./useQueuedMessageActions";
 import "./queued.css";
+import "./UserBubble.css";
 
 export interface PendingUserMessageProps {
   readonly pending: PendingItem;

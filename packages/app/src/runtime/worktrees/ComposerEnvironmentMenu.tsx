@@ -171,7 +171,7 @@ function EnvironmentMenu({ triggerRef, environment, createsFrom, onToggleCreate,
 }
 
 interface ItemProps extends ComponentPropsWithRef<"button"> {
-  readonly icon: ReactNode;
+  readonly icon?: ReactNode;
   readonly note?: string;
 }
 
@@ -184,13 +184,13 @@ function Item({ icon, note, children, ...rest }: ItemProps) {
         {children}
         {note !== undefined && <span className="hint">{note}</span>}
       </span>
+      {rest["aria-checked"] && <Check className="i i-s" />}
     </button>
   );
 }
 
 function Choice({ checked, ...rest }: Omit<ItemProps, "icon"> & { readonly checked: boolean }) {
-  const icon = <Check className={checked ? "i" : "i environment-unchecked"} />;
-  return <Item {...rest} icon={icon} role="menuitemradio" aria-checked={checked} />;
+  return <Item {...rest} role="menuitemradio" aria-checked={checked} />;
 }
 
 /** Keeps the menu beside its trigger; a page that moves under it closes it. */

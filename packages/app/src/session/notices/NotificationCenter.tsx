@@ -10,9 +10,10 @@ import {
   SquareCheck,
   X,
 } from "lucide-react";
-import { type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
@@ -20,8 +21,10 @@ import { Empty } from "../../ui/Progress";
 import { createFrameCoalescer } from "../../util/frames";
 import { pathBaseName } from "../../util/paths";
 import { compareText } from "../../util/text";
+import { findSession } from "../lists/metadataIndex";
 import "./NotificationCenter.css";
 import type { NotificationRecord } from "./notificationCentre";
+import { sanitizeNotificationText } from "./notificationText";
 import type { NotificationKind } from "./preferences";
 import { formatNotificationTime, notificationKindLabel, notificationSummaryText } from "./summaryText";
 
@@ -187,7 +190,12 @@ interface EntryProps {
 }
 
 function NotificationEntry({ notification, isUnread, onSelect, onMarkRead }: EntryProps) {
-  const { id, kind, directory, createdAt } = notification;
+  const { id, kind, directory, sessionID, sessionTitle, createdAt } = notification;
+  const title = useRuntimeSelector(
+    useCallback(({ instances }) => findSession(instances[directory], sessionID)?.title, [directory, sessionID]),
+  );
+  // The summary of a turn's outcome names the conversation itself.
+  const places = [!sessionTitle && title, pathBaseName(directory)];
   const label = notificationKindLabel(kind);
   const text = notificationSummaryText(notification);
   const time = formatNotificationTime(createdAt);
@@ -200,7 +208,7 @@ function NotificationEntry({ notification, isUnread, onSelect, onMarkRead }: Ent
         {time !== "" && <time aria-hidden="true">{time}</time>}
         <span className="text">{text}</span>
         <span className="place cut" aria-hidden="true">
-          {pathBaseName(directory)}
+          {sanitizeNotificationText(places.filter(Boolean).join(" · "))}
         </span>
       </button>
       {isUnread && onMarkRead && (

@@ -4,6 +4,7 @@ import { requestOpenDiff } from "../../state/paneRequests";
 import "../../ui/DiffCounts.css";
 import { countTurnDiffChanges } from "../models/changes";
 import { RollingDigits } from "./RollingDigits";
+import "./WorkingChangesChip.css";
 
 export interface WorkingChangesChipProps {
   diffs: readonly TurnFileDiff[];
@@ -21,7 +22,7 @@ export function WorkingChangesChip({ diffs, running, turnID }: WorkingChangesChi
   return (
     <button
       type="button"
-      className="capsule"
+      className="changes-chip"
       data-testid="composer-working-changes"
       data-change-count={changeCount}
       aria-label={label}

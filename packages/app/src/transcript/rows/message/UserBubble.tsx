@@ -21,7 +21,7 @@ import type { EditSnapshot } from "../../edit/resend";
 import { usePromptPlace } from "../../edit/usePromptPlace";
 import { openAttachmentDetail, openFileMenu } from "../base/attachments";
 import type { RowActions } from "../base/surroundings";
-import "./UserBubble.css";
+import "../../../prompts/queued/UserBubble.css";
 import { UserMessageText } from "./UserMessageText";
 
 export interface UserBubbleProps {
