@@ -29,7 +29,7 @@ async function send(text: string): Promise<void> {
   await page.getByTestId("composer-send").click();
 }
 
-/** The end of a turn makes the panel read its change again, which withdraws a confirmation that is open. */
+/** The end of a turn makes the panel read its change again, and its buttons wait for that. */
 async function turnIsOver(turnsWithChanges: number): Promise<void> {
   await page
     .getByTestId("turn-change-summary")
@@ -44,7 +44,7 @@ async function openMarket(): Promise<void> {
   await page.getByRole("dialog").getByText("技能", { exact: true }).click();
 }
 
-// One conversation goes through all three.
+// One conversation goes through them all.
 
 test("with a token, knowledge is read, quoted and linked, and the turn shows what it published", async () => {
   const receipt = {
@@ -91,6 +91,26 @@ test("with a token, knowledge is read, quoted and linked, and the turn shows wha
   await page.getByTestId("composer-plus").click();
   await page.getByTestId("composer-action-knowledge").click();
   await page.getByRole("radio", { name: /^Product/, checked: true }).waitFor();
+  await page.keyboard.press("Escape");
+});
+
+test("a publication without an answer is recovered, and a failed check keeps what is known", async () => {
+  const service = (publication: object) => app.engine("POST", "/test/knowledge", { body: { publication } });
+  await openMarket();
+  await press("浏览知识库");
+  await page.getByLabel("面板成果保存到").selectOption({ label: "Product" });
+  const status = page.getByRole("region", { name: "知识发布状态" });
+  await service({ result: { status: "submission_unknown", journal: { changeId: "chg_1" } } });
+  await press("检查知识发布");
+  await status.getByText("提交结果未知，先核验原请求").waitFor();
+  await service({ result: { status: "committed", verified: true, changeId: "chg_1", revision: "rev_2" } });
+  await press("核验并恢复原发布");
+  await status.getByText("发布已核验", { exact: true }).waitFor();
+  await service({ error: "nexil_unreachable" });
+  await press("检查知识发布");
+  await status.getByRole("alert").waitFor();
+  expect(await status.innerText()).toContain("rev_2");
+  await service({});
   await page.keyboard.press("Escape");
 });
 

@@ -27,6 +27,8 @@ test("the weather is drawn behind the home view for those who turn it on", async
   await page.route(/^https:/, (route) => route.fulfill({ json: FORECAST }));
   // Before the next page's first script: this page still stores the failure of its own look-up.
   await page.addInitScript(() => {
+    // Where the tests run there is hardly ever a GPU, and then the worker wouldn't start.
+    Object.defineProperty(WebGL2RenderingContext.prototype, "getParameter", { value: () => "GPU" });
     if (sessionStorage.getItem("furnished")) return;
     sessionStorage.setItem("furnished", "yes");
     localStorage.clear();

@@ -3,6 +3,7 @@ import type { MessageEntry } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { HttpError, type Routes, requiredText } from "./http";
 import { createID } from "./ids";
+import { setKnowledgeAnswers } from "./knowledge";
 import { describeProject } from "./projects";
 import { isStepList, type Step } from "./steps";
 import type { Session, Store } from "./store";
@@ -66,7 +67,7 @@ export function readTestOptions(text: string): TestOptions {
 }
 
 /** The routes by which tests steer the engine. They exist only when the program was started for tests. */
-export function createControl(store: Store): Control {
+export function createControl(store: Store, folder: string): Control {
   let rules: Rule[] = [];
   const log: LoggedRequest[] = [];
   const queued: { steps: Step[]; sessionID: string | undefined }[] = [];
@@ -97,6 +98,7 @@ export function createControl(store: Store): Control {
         if (!Array.isArray(body.items)) throw new HttpError(400, "The rules must be a list");
         rules = body.items.map(readRule);
       },
+      "POST /test/knowledge": ({ body }) => setKnowledgeAnswers(folder, body),
       "POST /test/seed": async ({ body }) => {
         const directory = requiredText(body, "directory");
         const { id: projectID } = await describeProject(directory);

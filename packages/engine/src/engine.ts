@@ -51,7 +51,7 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
   const hub = createEventHub();
   const store = createStore(join(folder, "sessions"), hub);
   const settings = createSettings(folder);
-  const control = test && createControl(store);
+  const control = test && createControl(store, folder);
   const shells = createShells(store, hub);
   const terminals = createTerminals(hub, guard);
   const account = createAccount(store, hub, settings);

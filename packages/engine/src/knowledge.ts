@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
+import { setTimeout as wait } from "node:timers/promises";
 import { DEFAULT_KNOWLEDGE_TOKEN_ENV, BUILTIN_KNOWLEDGE_ENDPOINT as ENDPOINT } from "@ostrel/protocol/knowledge";
 import { asPlainRecord, type PlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 
@@ -20,24 +21,34 @@ const PAGES = [
 /** A failure with one of the codes that the host knows. */
 class KnowledgeFailure extends Error {}
 
+const ANSWERS_FILE = "knowledge-answers.json";
+
+function readText(path: string): string {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return ""; // nothing is stored yet
+  }
+}
+
+/**
+ * What a test wants from the service until it says otherwise. For each operation: the code of a failure as `error`, fields
+ * that replace those of the made-up `result`, and a `delayMs`.
+ */
+export function setKnowledgeAnswers(folder: string, answers: PlainRecord): void {
+  writeFileSync(join(folder, ANSWERS_FILE), JSON.stringify(answers));
+}
+
 /** The made-up knowledge service behind `orvane knowledge`. Its token and links stay on this machine. */
-function answer(home: string, request: PlainRecord): unknown {
-  const folder = join(home, ".local", "share", "orvane", "standin");
+function answer(folder: string, request: PlainRecord): object {
   const tokenPath = join(folder, "knowledge-token");
   const linksPath = join(folder, "knowledge-links.json");
-  const read = (path: string) => {
-    try {
-      return readFileSync(path, "utf8");
-    } catch {
-      return ""; // nothing is stored yet
-    }
-  };
   const write = (path: string, content: string) => {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     writeFileSync(path, content, { mode: 0o600 });
   };
-  const token = read(tokenPath);
-  const links = asPlainRecord(JSON.parse(read(linksPath) || "{}")) ?? {};
+  const token = readText(tokenPath);
+  const links = asPlainRecord(JSON.parse(readText(linksPath) || "{}")) ?? {};
   const directory = stringOrEmpty(request.directory);
 
   function credential(): object {
@@ -121,7 +132,13 @@ function findProject(id: unknown): (typeof PROJECTS)[number] {
 export async function runKnowledge(home: string): Promise<void> {
   let reply: object;
   try {
-    reply = { ok: true, result: answer(home, asPlainRecord(JSON.parse(await text(process.stdin))) ?? {}) };
+    const folder = join(home, ".local", "share", "orvane", "standin");
+    const request = asPlainRecord(JSON.parse(await text(process.stdin))) ?? {};
+    const wanted = asPlainRecord(JSON.parse(readText(join(folder, ANSWERS_FILE)) || "{}"))?.[stringOrEmpty(request.op)];
+    const { error, result, delayMs } = asPlainRecord(wanted) ?? {};
+    if (typeof delayMs === "number") await wait(delayMs);
+    if (typeof error === "string") throw new KnowledgeFailure(error);
+    reply = { ok: true, result: { ...answer(folder, request), ...asPlainRecord(result) } };
   } catch (error) {
     const code = error instanceof KnowledgeFailure ? error.message : "invalid_request";
     reply = { ok: false, error: { code } };

@@ -113,7 +113,7 @@ export function useCopyMark(shownMs = 1400): CopyMark {
       if (mine !== latest.current) return copied;
       clearTimeout(timer.current);
       setState(copied ? "copied" : "failed");
-      if (copied) timer.current = setTimeout(() => setState("idle"), shownMs);
+      if (copied && Number.isFinite(shownMs)) timer.current = setTimeout(() => setState("idle"), shownMs);
       return copied;
     },
     [shownMs],

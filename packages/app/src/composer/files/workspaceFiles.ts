@@ -29,10 +29,11 @@ function cleanText(value: unknown, maxChars: number): string | undefined {
 
 function validateWorkspaceFileDragRecord(value: unknown): WorkspaceFileDragRecord | undefined {
   if (!isPlainRecord(value)) return undefined;
-  const path = cleanText(value["path"], Number.POSITIVE_INFINITY);
+  const { path } = value;
   const name = cleanText(value["name"], MAX_NAME_CHARS);
   const mime = cleanText(value["mime"], MAX_MIME_CHARS);
-  return path && isAbsoluteLocalPath(path) && name && mime ? { path, name, mime } : undefined;
+  // Blanks at the end belong to the path: without them it may name another file.
+  return typeof path === "string" && isAbsoluteLocalPath(path) && name && mime ? { path, name, mime } : undefined;
 }
 
 export function buildWorkspaceFileDragRecord(

@@ -59,6 +59,7 @@ export function WorkflowChildPanel(props: WorkflowChildPanelProps) {
   }, [onPreviewOwnerChange, owner]);
 
   const isFailed = status === "failed" || status === "interrupted";
+  const attemptText = translate("wb.workflow.readOnlyAttempt", { count: target.attemptNumber });
   const readingLabel = translate(expanded ? "wb.workflow.collapseReading" : "wb.workflow.wideReading");
   return (
     <AttemptHistoryLoader run={run} node={node} attemptID={attemptID} expectedChildSessionID={childSessionID}>
@@ -90,7 +91,9 @@ export function WorkflowChildPanel(props: WorkflowChildPanelProps) {
               <strong className="cut" title={title}>
                 {title}
               </strong>
-              <small className="cut">{translate("wb.workflow.readOnlyAttempt", { count: target.attemptNumber })}</small>
+              <small className="cut" title={attemptText}>
+                {attemptText}
+              </small>
             </div>
             <WorkflowStatusBadge
               status={status}

@@ -30,7 +30,8 @@ export function CredentialForm({ state, actions }: CredentialFormProps) {
       aria-label={translate("settings.knowledgeTitle")}
       onSubmit={(event) => {
         event.preventDefault();
-        void actions.save();
+        // Without the engine's store a token can only be checked.
+        void (storage === "local" ? actions.test() : actions.save());
       }}
     >
       <h4>{translate("settings.knowledgeTitle")}</h4>
@@ -152,7 +153,7 @@ function Buttons({ state, actions, form }: PartProps) {
       <Button disabled={!enabled.test} onClick={actions.test}>
         {translate("settings.knowledgeTest")}
       </Button>
-      {form.field === "input" && (
+      {form.field === "input" && state.storage === "engine" && (
         <Button type="submit" tone="primary" disabled={!enabled.save}>
           {translate(form.stored ? "settings.knowledgeSaveReplacement" : "settings.knowledgeSave")}
         </Button>

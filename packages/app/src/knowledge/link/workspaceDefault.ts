@@ -115,7 +115,7 @@ export function createWorkspaceDefault(directory: string) {
       patch({
         action: undefined,
         error: knowledgeWorkspaceFailure(error),
-        ...(action === "status" && { status: undefined }),
+        ...(action === "status" && { status: undefined, confirming: false }),
         ...(isConflict && { list: undefined, selected: "", confirming: false }),
         ...(isUncertain && { uncertain: true }),
       });

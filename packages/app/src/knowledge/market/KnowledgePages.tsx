@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { inLanguage, translate } from "../../i18n/translate";
 import { Markdown } from "../../markdown/Markdown";
 import { Button } from "../../ui/Button";
@@ -11,9 +11,19 @@ import type { KnowledgeSearch, KnowledgeSectionProps } from "./knowledgeBrowser"
 
 const METHODS = ["hybrid", "keyword", "vector"] as const;
 
+/** Brings an answer into view when it arrives: it may stand below what the panel shows. */
+function useArrival<E extends HTMLElement>(answer: unknown) {
+  const place = useRef<E>(null);
+  useEffect(() => {
+    if (answer !== undefined) place.current?.scrollIntoView({ block: "nearest" });
+  }, [answer]);
+  return place;
+}
+
 /** The pages of the chosen project: all of them or those found, and the one that is open. */
 export function KnowledgePages({ browser, state, onAsk }: KnowledgeSectionProps) {
   const { list, browseProjectId: projectId, pages, page } = state;
+  const listRef = useArrival<HTMLDivElement>(pages);
   const [search, setSearch] = useState<KnowledgeSearch>({ query: "", method: "hybrid", revision: "" });
   const project = list?.projects.find(({ id }) => id === projectId);
   if (!list || !project) return null;
@@ -66,23 +76,25 @@ export function KnowledgePages({ browser, state, onAsk }: KnowledgeSectionProps)
           />
         </div>
       </Disclosure>
-      {pages?.length === 0 && <p className="muted">{translate("ws.knowledge.noDocs")}</p>}
-      {pages && pages.length > 0 && (
-        <ul className="market-pages">
-          {pages.map((each, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a search may find one page in several places
-            <li key={`${index} ${each.path}`} className="market-row">
-              <div className="grow">
-                <button type="button" disabled={isBusy} onClick={() => browser.openPage(each, revision)}>
-                  {each.title}
-                </button>{" "}
-                <span className="muted">{each.path}</span>
-                {each.excerpt && <p>{each.excerpt}</p>}
-              </div>
-            </li>
-          ))}
-        </ul>
-      )}
+      <div ref={listRef}>
+        {pages?.length === 0 && <p className="muted">{translate("ws.knowledge.noDocs")}</p>}
+        {pages && pages.length > 0 && (
+          <ul className="market-pages">
+            {pages.map((each, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a search may find one page in several places
+              <li key={`${index} ${each.path}`} className="market-row">
+                <div className="grow">
+                  <button type="button" disabled={isBusy} onClick={() => browser.openPage(each, revision)}>
+                    {each.title}
+                  </button>{" "}
+                  <span className="muted">{each.path}</span>
+                  {each.excerpt && <p>{each.excerpt}</p>}
+                </div>
+              </li>
+            ))}
+          </ul>
+        )}
+      </div>
       {page && <OpenPage page={page} />}
       <Button
         disabled={isBusy || !onAsk || (!hasQuery && !page)}
@@ -97,8 +109,9 @@ export function KnowledgePages({ browser, state, onAsk }: KnowledgeSectionProps)
 function OpenPage({ page }: { readonly page: KnowledgePage }) {
   const { title, path, status, content = "" } = page;
   const revision = page.revision ?? inLanguage("未返回版本，引用前须核验", "none returned; verify before you quote it");
+  const ref = useArrival<HTMLElement>(page);
   return (
-    <article className="market-page" aria-label={title}>
+    <article ref={ref} className="market-page" aria-label={title}>
       <header>
         <b>{title}</b>
         <p className="muted">

@@ -3,9 +3,9 @@ import { createContext, type ReactNode, useContext, useMemo, useState } from "re
 import { translate } from "../../i18n/translate";
 import type { WorkflowConnection } from "../../workflow/model/connection";
 import { getAllowedWorkflowActions } from "../../workflow/model/rules";
-import { useWorkflowCommands } from "../../workflow/panel/useWorkflowCommands";
 import { WorkflowCancelDialog } from "../../workflow/pieces/WorkflowCancelDialog";
 import type { SessionWorkflows } from "../../workflow/session-workflows/useSessionWorkflows";
+import { useWorkflowCommands } from "../../workflow/session-workflows/useWorkflowCommands";
 import type { WorkflowCardLifecycle } from "./lifecycle";
 
 /** What the cards of a conversation can do with their runs. */

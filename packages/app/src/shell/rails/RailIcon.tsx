@@ -46,7 +46,7 @@ export function RailIcon({ name, selected = false, className = "i i-l" }: RailIc
   const Outline = OUTLINES[name];
   if (!selected) return <Outline className={className} aria-hidden="true" />;
   return (
-    <svg className={`${className} rail-icon-filled`} viewBox="0 0 24 24" aria-hidden="true">
+    <svg className={`${className} fill`} viewBox="0 0 24 24" aria-hidden="true">
       {FILLED[name].map((path) => (
         <path key={path} d={path} fillRule="evenodd" />
       ))}

@@ -45,6 +45,21 @@ test("each text on the sky gets the ink for its own place, and follows when it m
   expect(inks()).toEqual({ left: "dark", clock: null, covered: null });
 });
 
+test("a window without focus has its inks too, and follows no moving sky", async () => {
+  foreground.destroy();
+  vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  foreground = createAdaptiveWeatherForeground({ root, sample });
+  window.dispatchEvent(new Event("blur"));
+  await evaluate();
+  expect(inks()).toEqual({ left: "light", clock: "dark", covered: null });
+  sample.mockClear();
+  for (const timeMs of [100, 400, 700]) {
+    foreground.advance({ width: 400, height: 200, moving: true, active: true, timeMs });
+    await evaluate();
+  }
+  expect(sample).not.toHaveBeenCalled();
+});
+
 test("without the weather every text has its own colour again", async () => {
   delete root.dataset["weatherActive"];
   await evaluate();
@@ -55,7 +70,7 @@ test("without the weather every text has its own colour again", async () => {
   ]);
 });
 
-test("looks at the sky four times a second at most, and not while the backdrop rests", async () => {
+test("looks at the sky four times a second at most, and at one that rests only for the texts' sake", async () => {
   const frame = { width: 400, height: 200, moving: true, active: true };
   sample.mockClear();
   for (let timeMs = 0; timeMs < 1_000; timeMs += 10) {
@@ -64,9 +79,13 @@ test("looks at the sky four times a second at most, and not while the backdrop r
   }
   expect(sample.mock.calls.length).toBeGreaterThanOrEqual(4);
   expect(sample.mock.calls.length).toBeLessThanOrEqual(5);
-  sample.mockClear();
   foreground.advance({ ...frame, timeMs: 1_000, active: false });
+  await evaluate();
+  sample.mockClear();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(sample).not.toHaveBeenCalled();
+  element("left").style.marginLeft = "300px";
   foreground.refresh();
   await evaluate();
-  expect(sample).not.toHaveBeenCalled();
+  expect([sample.mock.calls.length, inks()["left"]]).toEqual([1, "dark"]);
 });

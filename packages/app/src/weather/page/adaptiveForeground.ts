@@ -83,7 +83,6 @@ export function createAdaptiveWeatherForeground({ root, sample }: AdaptiveForegr
   /** The style text that we wrote last, to know our own changes among those observed. */
   const ownStyles = new WeakMap<Element, string | null>();
 
-  const isRunning = () => !signal.aborted && frame.active && page.hasFocus() && !page.hidden;
   const isEnabled = () => root.dataset["weatherActive"] === "true" && !moreContrast.matches && !forcedColors.matches;
 
   const saveLook = (element: Colourable) => {
@@ -171,7 +170,7 @@ export function createAdaptiveWeatherForeground({ root, sample }: AdaptiveForegr
   };
 
   function evaluate() {
-    if (!isRunning()) return;
+    if (signal.aborted || page.hidden) return;
     if (!isEnabled()) {
       restoreAll();
       writeCounts([null, null]);
@@ -226,7 +225,6 @@ export function createAdaptiveWeatherForeground({ root, sample }: AdaptiveForegr
   root.addEventListener("scroll", invalidate, { capture: true, passive: true, signal });
   view.addEventListener("resize", invalidate, { signal });
   view.addEventListener("focus", invalidate, { signal });
-  view.addEventListener("blur", cancel, { signal });
   page.addEventListener("visibilitychange", () => (page.hidden ? cancel() : invalidate()), { signal });
   moreContrast.addEventListener("change", invalidate, { signal });
   forcedColors.addEventListener("change", invalidate, { signal });
@@ -235,10 +233,11 @@ export function createAdaptiveWeatherForeground({ root, sample }: AdaptiveForegr
 
   return {
     advance(next) {
-      const isChanged = next.timeMs !== frame.timeMs || next.moving !== frame.moving || (next.active && !frame.active);
+      const isRunning = next.active && next.moving;
+      const isChanged = next.timeMs !== frame.timeMs || next.moving !== frame.moving || next.active !== frame.active;
       frame = next;
-      if (!frame.active) cancel();
-      else if (frame.moving || isDirty || isChanged) schedule();
+      // Texts come and go over a backdrop that rests as well, so only to follow a moving one takes the focus.
+      if (isRunning ? page.hasFocus() : isChanged) schedule();
     },
     refresh: invalidate,
     destroy() {

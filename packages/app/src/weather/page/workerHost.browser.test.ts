@@ -3,9 +3,10 @@ import { testClock } from "../../../test/clock";
 import { defaultWeatherStats, type PageMessage } from "../renderer/protocol";
 import { createWeatherWorkerHost } from "./workerHost";
 
+const GPU = "ANGLE (Intel, Mesa Intel(R) UHD Graphics 620 (KBL GT2), OpenGL 4.6)";
 const RAIN = { code: "rain", part: "day", night: false } as const;
 
-function start(canvas = document.createElement("canvas")) {
+function start(canvas = document.createElement("canvas"), graphics = GPU) {
   const clock = testClock();
   const posted: PageMessage[] = [];
   const worker = Object.assign(new EventTarget(), {
@@ -16,7 +17,8 @@ function start(canvas = document.createElement("canvas")) {
     onerror: null,
   });
   const heard = { onError: vi.fn(), onStateChange: vi.fn(), onSample: vi.fn() };
-  const host = createWeatherWorkerHost(canvas, { ...heard, timers: clock, startWorker: () => worker as Worker });
+  const startWorker = vi.fn(() => worker as Worker);
+  const host = createWeatherWorkerHost(canvas, { ...heard, timers: clock, graphics: () => graphics, startWorker });
   posted.length = 0;
   heard.onStateChange.mockClear();
   const say = (data: object) => worker.dispatchEvent(new MessageEvent("message", { data }));
@@ -38,7 +40,7 @@ function start(canvas = document.createElement("canvas")) {
     host?.resume();
     await clock.advance(0);
   };
-  return { host, canvas, clock, posted, worker, say, ready, showRain, ...heard };
+  return { host, canvas, clock, posted, worker, startWorker, say, ready, showRain, ...heard };
 }
 
 test("sends a burst of wishes as one, and of a dragged window only the size where it rests", async () => {
@@ -88,4 +90,14 @@ test("ends a worker that fails", () => {
   say({ type: "error", message: "Worker WebGL2 is unavailable" });
   expect(onError.mock.calls).toEqual([[new Error("Worker WebGL2 is unavailable")]]);
   expect([worker.terminate.mock.calls.length, host?.getStats().phase]).toEqual([1, "failed"]);
+});
+
+test.each([
+  "ANGLE (Google, Vulkan 1.3.0 (SwiftShader Device (Subzero) (0x0000C0DE)), SwiftShader driver)",
+  "ANGLE (Mesa, llvmpipe (LLVM 15.0.6, 256 bits), OpenGL 4.5)",
+  "ANGLE (Microsoft, Microsoft Basic Render Driver (0x0000008C) Direct3D11 vs_5_0 ps_5_0, D3D11)",
+  "Apple Software Renderer",
+])("starts no worker without a GPU: %s", (graphics) => {
+  const { host, startWorker } = start(undefined, graphics);
+  expect([host, startWorker.mock.calls.length]).toEqual([null, 0]);
 });

@@ -12,6 +12,7 @@ import {
 // Inline: a page from a file may start no worker from another file.
 import WeatherWorker from "../renderer/weather.worker?worker&inline";
 import type { WeatherSceneInput } from "../scene/types";
+import { graphicsName, isDrawnBySoftware } from "./graphics";
 import { openWeatherImage } from "./images";
 
 const RESIZE_SETTLE_MS = 120;
@@ -29,6 +30,7 @@ export interface WeatherHostOptions {
   readonly onSample: (stats: WeatherRendererStats) => void;
   readonly diagnostics?: boolean;
   readonly timers?: Timers;
+  readonly graphics?: () => string;
   readonly startWorker?: () => Worker;
 }
 
@@ -61,15 +63,17 @@ function serveAssets(port: MessagePort) {
   port.start();
 }
 
-/** Null where the platform can't draw in a worker, and when starting it failed; the latter is reported. */
+/** Null where the platform can't draw in a worker or has no GPU, and when starting it failed; the latter is reported. */
 export function createWeatherWorkerHost(
   canvas: HTMLCanvasElement,
   options: WeatherHostOptions,
 ): WeatherWorkerHost | null {
   const { onError, onStateChange, onSample, timers = systemTimers } = options;
-  const { startWorker = () => new WeatherWorker({ name: "homepage-weather" }) } = options;
+  const { graphics = graphicsName, startWorker = () => new WeatherWorker({ name: "homepage-weather" }) } = options;
   const isSupported = typeof Worker === "function" && typeof OffscreenCanvas === "function";
   if (!isSupported || typeof canvas.transferControlToOffscreen !== "function" || transferred.has(canvas)) return null;
+  // Moving weather would be a slide show that keeps a core busy.
+  if (isDrawnBySoftware(graphics())) return null;
 
   let worker: Worker;
   try {

@@ -1,4 +1,4 @@
-import { systemTimers, type Timers, waitWithAbort } from "@ostrel/protocol/async";
+import { systemTimers, type Timers, waitWithAbort, withTimeout } from "@ostrel/protocol/async";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { createSseFrameSplitter, readFrameData } from "@ostrel/protocol/wire";
 import {
@@ -72,22 +72,9 @@ export function createWorkflowHttpClient(
     timers = systemTimers,
   }: { readonly requestTimeoutMs?: number; readonly timers?: Timers } = {},
 ): WorkflowHttpClient {
-  /** Runs until the caller or the clock aborts; `done` ends the clock, for an answer that goes on. */
-  async function limited<T>(
-    signal: AbortSignal | undefined,
-    run: (signal: AbortSignal, done: () => void) => Promise<T>,
-  ): Promise<T> {
+  async function limited<T>(signal: AbortSignal | undefined, run: (signal: AbortSignal) => Promise<T>): Promise<T> {
     if (signal?.aborted) throw workflowAbortError();
-    const controller = new AbortController();
-    const abort = () => controller.abort(workflowAbortError());
-    const stopTimer = timers.after(requestTimeoutMs, abort);
-    signal?.addEventListener("abort", abort, { once: true });
-    try {
-      return await waitWithAbort(run(controller.signal, stopTimer), controller.signal);
-    } finally {
-      stopTimer();
-      signal?.removeEventListener("abort", abort);
-    }
+    return withTimeout(run, { timeoutMs: requestTimeoutMs, signal, timers, reason: workflowAbortError });
   }
 
   function request(path: string, options: EngineRequestOptions): Promise<unknown> {
@@ -140,26 +127,22 @@ export function createWorkflowHttpClient(
       return asPlainRecord(await request(path, { directory, signal }))?.["id"] === sessionID;
     },
     async *events(directory, runID, after, signal) {
-      const ended = new AbortController();
-      const end = () => ended.abort(workflowAbortError());
-      signal?.addEventListener("abort", end, { once: true });
+      const left = new AbortController();
+      const ended = signal ? AbortSignal.any([signal, left.signal]) : left.signal;
       try {
         const headers = { accept: "text/event-stream" };
         // Only the connection is limited in time: the stream itself is given up when it falls silent.
-        const response = await limited(signal, async (limit) => {
-          const connecting = new AbortController();
-          limit.addEventListener("abort", () => connecting.abort(limit.reason), { once: true });
-          ended.signal.addEventListener("abort", () => connecting.abort(workflowAbortError()), { once: true });
+        const response = await limited(ended, async (limit) => {
           const path = run(runID, `/events?after=${after}`);
-          const opened = await engineRequest(transport, path, { directory, headers, signal: connecting.signal });
+          const either = AbortSignal.any([limit, ended]);
+          const opened = await engineRequest(transport, path, { directory, headers, signal: either });
           await throwIfRefused(opened).catch(throwAsWorkflowError);
           return opened;
         });
         if (!response.body) throw invalidWorkflowResponse("Workflow event stream is unavailable.");
-        yield* readEvents(response.body, ended.signal);
+        yield* readEvents(response.body, ended);
       } finally {
-        signal?.removeEventListener("abort", end);
-        end();
+        left.abort(workflowAbortError());
       }
     },
   };

@@ -1,8 +1,8 @@
 import { deepFreeze } from "@ostrel/protocol/records";
 import { isTerminalWorkflowStatus, toWorkflowErrorDetail, type WorkflowRun } from "@ostrel/protocol/workflow";
 import { EMPTY_SESSION_WORKFLOWS, type WorkflowSessionState } from "../../runtime/core/workflowController";
-import { compareIds } from "../../runtime/store/sortedArray";
 import { directorySessionKey } from "../../util/ids";
+import { newestFirst } from "../model/order";
 import { invalidWorkflowResponse, type WorkflowHttpClient, workflowAbortError } from "./http";
 import { isWantedRun, type RunEntries, type RunEntry } from "./runEntries";
 
@@ -96,7 +96,7 @@ export function createSessionEntries(parts: SessionEntriesParts): SessionEntries
     if (!listed.every((run) => run.directory === directory && run.sessionID === sessionID)) {
       throw invalidWorkflowResponse("Workflow list belongs to a different workspace or session.");
     }
-    const sorted = [...listed].sort((a, b) => b.createdAt - a.createdAt || compareIds(b.id, a.id));
+    const sorted = [...listed].sort(newestFirst);
     const live = sorted.filter(({ status }) => !isTerminalWorkflowStatus(status));
     const ended = sorted.filter(({ status }) => isTerminalWorkflowStatus(status));
     const kept = ended.slice(0, Math.max(0, maxCachedRuns - live.length));

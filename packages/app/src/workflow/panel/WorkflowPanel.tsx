@@ -17,8 +17,9 @@ import type { ReadArtifact } from "../run-views/useDeliveryArtifact";
 import { WorkflowEditDialog } from "../run-views/WorkflowEditDialog";
 import { WorkflowRunRecord } from "../run-views/WorkflowRunRecord";
 import { type SessionWorkflows, useSessionWorkflows } from "../session-workflows/useSessionWorkflows";
+import { useWorkflowCommands } from "../session-workflows/useWorkflowCommands";
 import { usePanelView } from "./usePanelView";
-import { useWorkflowCommands } from "./useWorkflowCommands";
+import { useSteadyConnection } from "./useSteadyConnection";
 import { changeRunView, type OpenRunRequest, pickCurrentWorkflowRun, type WorkflowPanelView } from "./viewState";
 import "./WorkflowPanel.css";
 
@@ -54,7 +55,8 @@ const RESYNCABLE: ReadonlySet<string> = new Set(["disconnected", "reconnecting",
 function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: WorkflowPanelBodyProps) {
   useLocale();
   const workflows = useSessionWorkflows(directory, sessionID);
-  const { runs, connection, activityStatus, commandStates } = workflows;
+  const { runs, activityStatus, commandStates } = workflows;
+  const connection = useSteadyConnection(workflows.connection);
   const { view, selected, runView, change, scrollRef, rememberScroll } = usePanelView(
     directory,
     sessionID,
@@ -78,6 +80,8 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
   const message = workflowConnectionMessage(connection, workflows.error) ?? undefined;
   const continuationDisabledReason = workspaceActivityStatusText(activityStatus);
   const isActivityLost = activityStatus === "unsupported" || activityStatus === "error";
+  // An empty panel says itself that the engine has no workflows.
+  const isSaidBelow = !selected && (connection === "unsupported" || connection === "incompatible");
   const navigation = <Navigation workflows={workflows} selected={selected} change={change} />;
 
   return (
@@ -88,8 +92,10 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
           {navigation}
         </header>
       )}
-      {message && <ConnectionNotice message={message} workflows={workflows} />}
-      {isActivityLost && (
+      {message && !isSaidBelow && (
+        <ConnectionNotice message={message} canResync={RESYNCABLE.has(connection)} workflows={workflows} />
+      )}
+      {isActivityLost && !isSaidBelow && (
         <div className="workflow-panel-notice">
           <p>{continuationDisabledReason}</p>
         </div>
@@ -232,11 +238,11 @@ function Navigation({ workflows, selected, change }: NavigationProps) {
 
 interface ConnectionNoticeProps {
   readonly message: string;
+  readonly canResync: boolean;
   readonly workflows: SessionWorkflows;
 }
 
-function ConnectionNotice({ message, workflows: { connection, loading, refresh } }: ConnectionNoticeProps) {
-  const canResync = RESYNCABLE.has(connection);
+function ConnectionNotice({ message, canResync, workflows: { loading, refresh } }: ConnectionNoticeProps) {
   const Icon = canResync ? WifiOff : TriangleAlert;
   return (
     <div className="workflow-panel-notice" role="status" data-testid="workflow-connection">

@@ -1,6 +1,6 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
 import { isTerminalWorkflowStatus, type WorkflowRun } from "@ostrel/protocol/workflow";
-import { compareText } from "../../util/text";
+import { newestFirst } from "../model/order";
 
 /** What the panel remembers of a session while the user is elsewhere. It ends with the page. */
 export interface WorkflowPanelView {
@@ -48,7 +48,7 @@ export function rememberPanelView(directory: string, sessionID: string, view: Wo
 }
 
 export function pickCurrentWorkflowRun(runs: readonly WorkflowRun[], pinnedRunID?: string): WorkflowRun | undefined {
-  const newest = runs.toSorted((a, b) => b.createdAt - a.createdAt || compareText(b.id, a.id));
+  const newest = runs.toSorted(newestFirst);
   return (
     newest.find(({ id }) => id === pinnedRunID) ??
     newest.find(({ status }) => status === "running" || status === "pausing" || status === "cancelling") ??

@@ -19,7 +19,7 @@ const COPY_TEXTS = { idle: undefined, copied: "wb.delivery.copied", failed: "wb.
 export function WorkflowDeliveryDialog(props: WorkflowDeliveryDialogProps) {
   const { delivery, kindLabel, connection, onClose } = props;
   const { artifact, error, retry } = useDeliveryArtifact(props);
-  const { state, copy } = useCopyMark();
+  const { state, copy } = useCopyMark(Number.POSITIVE_INFINITY);
   const text = artifact && formatWorkflowArtifactContent(artifact);
   const isSynced = connection === "synced";
   const copyText = COPY_TEXTS[state];

@@ -35,6 +35,8 @@ export interface WorkflowStepRowProps {
 export function WorkflowStepRow(props: WorkflowStepRowProps) {
   const { run, node, connection, pending, relationsExpanded, onRelationsToggle, onOpenChild, onRetry } = props;
   const name = node.spec.title;
+  const facts = [workflowStatusLabel(node.status), ...unusualNodeLabels(run, node)].join(" · ");
+  const tip = [name, facts, describeWorkflowNodeFailure(node)].filter(Boolean).join("\n");
   const target = buildWorkflowChildTarget(run, node);
   const areRelationsOpen = relationsExpanded[node.id] ?? false;
   return (
@@ -46,7 +48,7 @@ export function WorkflowStepRow(props: WorkflowStepRowProps) {
               <button
                 type="button"
                 className="workflow-step"
-                data-tip={appendTraceIdLine(name, loader.traceID)}
+                data-tip={appendTraceIdLine(tip, loader.traceID)}
                 onPointerEnter={loader.load}
                 onFocus={loader.load}
                 onClick={() => onOpenChild(target)}
@@ -58,7 +60,7 @@ export function WorkflowStepRow(props: WorkflowStepRowProps) {
             ) : (
               <div
                 className="workflow-step"
-                data-tip={appendTraceIdLine(name, loader.traceID)}
+                data-tip={appendTraceIdLine(tip, loader.traceID)}
                 onPointerEnter={loader.load}
               >
                 <span className="sr">{name}</span>

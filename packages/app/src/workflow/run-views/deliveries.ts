@@ -1,5 +1,5 @@
 import type { WorkflowDelivery, WorkflowRun } from "@ostrel/protocol/workflow";
-import { compareText } from "../../util/text";
+import { compareIds } from "../../runtime/store/sortedArray";
 
 /** The reports of a run's steps, the one that counts first, then the newest. */
 export function listWorkflowReports({
@@ -11,7 +11,7 @@ export function listWorkflowReports({
     const known = byArtifact.get(delivery.artifactID);
     if (!known || delivery.createdAt > known.createdAt) byArtifact.set(delivery.artifactID, delivery);
   }
-  const reports = [...byArtifact.values()].sort((a, b) => b.createdAt - a.createdAt || compareText(a.id, b.id));
+  const reports = [...byArtifact.values()].sort((a, b) => b.createdAt - a.createdAt || compareIds(a.id, b.id));
   const lead =
     reports.find((report) => report.kind === "final" && report.planVersion === planVersion) ??
     reports.find(({ kind }) => kind === "stage");

@@ -5,8 +5,8 @@ import type {
   WorkflowRunState,
   WorkflowSessionState,
 } from "../../runtime/core/workflowController";
-import { compareText } from "../../util/text";
 import type { WorkflowConnection } from "../model/connection";
+import { newestFirst } from "../model/order";
 
 /** The runs of one session, ready to be shown. */
 export interface SessionWorkflowSnapshot {
@@ -77,7 +77,7 @@ export function createSessionSnapshotReader(
         return state ? [{ run: withActivities(state.snapshot ?? listed, state), state }] : [];
       })
       .filter(({ run }) => run.directory === directory && run.sessionID === sessionID)
-      .sort((a, b) => b.run.createdAt - a.run.createdAt || compareText(b.run.id, a.run.id));
+      .sort((a, b) => newestFirst(a.run, b.run));
     const runs = shown.map(({ run }) => run);
     const { status, error = shown.find(({ state }) => state.error)?.state.error } = session;
     const loading = status === "idle" || status === "loading";

@@ -5,7 +5,7 @@ import { useLatest } from "../../ui/layers";
 import { type WorkflowCommandError, workflowCommandErrorMessage } from "../model/failures";
 import { workflowAttemptLimitMessage } from "../model/rules";
 import { workspaceActivityStatusText } from "../pieces/continuation";
-import type { SessionWorkflows } from "../session-workflows/useSessionWorkflows";
+import type { SessionWorkflows } from "./useSessionWorkflows";
 
 export interface WorkflowCommands {
   /** The run whose command is on its way. */
@@ -16,7 +16,7 @@ export interface WorkflowCommands {
 }
 
 /** "unknown": the answer was lost. The run says so itself, and offers to check. */
-export type CommandOutcome = "done" | "refused" | "unknown";
+type CommandOutcome = "done" | "refused" | "unknown";
 
 /** Sends the panel's commands, one at a time, and keeps why one hasn't worked. */
 export function useWorkflowCommands(workflows: SessionWorkflows): WorkflowCommands {
