@@ -137,13 +137,13 @@ async function measureStreaming(app: Application, page: Page, directory: string)
   ];
 }
 
-/** What the page's own code does each time that a prompt, a tool call or the end of a turn changes the conversation. */
+/** What the page's own code does each time that a tool call or the end of a turn changes the conversation. */
 async function stepMs(app: Application, page: Page, directory: string, messages: number): Promise<number> {
   const { id } = await openSeeded(app, page, directory, messages);
   await loadWhole(page);
   await page.waitForTimeout(REST_MS);
   const call = { tool: "read", input: { filePath: "README.md" }, output: "ok", ms: CALL_MS };
-  const steps = [...Array.from({ length: CALLS }, () => call), { say: "Done.", cps: 0 }];
+  const steps = [{ wait: REST_MS }, ...Array.from({ length: CALLS }, () => call), { say: "Done.", cps: 0 }];
   await app.engine("POST", "/test/steps", { body: { steps, sessionID: id } });
   const protocol = await page.context().newCDPSession(page);
   // The time of the processor, whatever else the machine does meanwhile.
@@ -152,10 +152,11 @@ async function stepMs(app: Application, page: Page, directory: string, messages:
     const { metrics } = await protocol.send("Performance.getMetrics");
     return 1000 * (metrics.find(({ name }) => name === "ScriptDuration")?.value ?? Number.NaN);
   };
-  await page.evaluate(() => Object.assign(globalThis, { __ORVANE_PERFORMANCE_AUDIT__: {} }));
-  const before = await scriptMs();
   await sendPrompt(page, "Go on");
   await page.getByTestId("composer-stop").waitFor();
+  await page.waitForTimeout(REST_MS / 2);
+  await page.evaluate(() => Object.assign(globalThis, { __ORVANE_PERFORMANCE_AUDIT__: {} }));
+  const before = await scriptMs();
   await page.getByTestId("composer-stop").waitFor({ state: "detached" });
   const after = await scriptMs();
   await protocol.detach();

@@ -109,7 +109,7 @@ test("a publication without an answer is recovered, and a failed check keeps wha
   await service({ error: "nexil_unreachable" });
   await press("检查知识发布");
   await status.getByRole("alert").waitFor();
-  expect(await status.innerText()).toContain("rev_2");
+  expect(await status.textContent()).toContain("rev_2");
   await service({});
   await page.keyboard.press("Escape");
 });

@@ -1,3 +1,5 @@
+import { isPlainRecord } from "./records";
+
 /** Replies of the host's knowledge operations, with their closed sets of codes and what they carry. */
 
 /**
@@ -88,6 +90,15 @@ export interface KnowledgeAccountSummary {
   readonly accountVersion: number;
   readonly profile?: KnowledgeProfile;
   readonly lastCheck?: { readonly outcome: "passed" | "failed"; readonly checkedAt: number };
+}
+
+/** The summary in an answer of the host, or nothing when it is none. */
+export function readAccountSummary(value: unknown): KnowledgeAccountSummary | undefined {
+  const isSummary = (candidate: unknown): candidate is KnowledgeAccountSummary =>
+    isPlainRecord(candidate) &&
+    typeof candidate["configuration"] === "string" &&
+    Number.isSafeInteger(candidate["accountVersion"]);
+  return isSummary(value) ? value : undefined;
 }
 
 export interface KnowledgeProject {

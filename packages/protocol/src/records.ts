@@ -27,6 +27,19 @@ export function stringOrEmpty(value: unknown): string {
   return typeof value === "string" ? value : "";
 }
 
+/** Those of the named fields that hold a text, and not an empty one. */
+export function filledTexts<K extends string>(
+  record: unknown,
+  ...keys: readonly K[]
+): { readonly [key in K]?: string } {
+  const source = asPlainRecord(record) ?? {};
+  const entries = keys.flatMap((key) => {
+    const text = stringOrEmpty(source[key]);
+    return text === "" ? [] : [[key, text]];
+  });
+  return Object.fromEntries(entries);
+}
+
 export function isNonBlankText(value: unknown): value is string {
   return typeof value === "string" && value.trim() !== "";
 }

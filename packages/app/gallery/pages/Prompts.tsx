@@ -16,7 +16,7 @@ import { ResponseStatus } from "../../src/prompts/turn-status/ResponseStatus";
 import type { ResponsePhase } from "../../src/prompts/turn-status/responsePhase";
 import type { SendQueueEntry } from "../../src/state/sendQueueDocument";
 import { TestWindow } from "../../test/TestWindow";
-import "../../src/transcript/rows/message/UserBubble.css";
+import "../../src/prompts/queued/UserBubble.css";
 import { toolPart } from "../../test/records";
 import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";

@@ -9,7 +9,7 @@ import { drawClouds } from "./clouds.mjs";
 import { drawMotif } from "./motifs.mjs";
 import { createNoise, layeredNoise } from "./noise.mjs";
 import { packedBytes, packWeatherData } from "./pack.mjs";
-import { CLOUDS, MOTIFS, storedSizes } from "./recipes.mjs";
+import { CLOUDS, drawnSize, MOTIFS, storedSizes } from "./recipes.mjs";
 
 const WEATHER = join(import.meta.dirname, "../../src/weather");
 const IMAGES = join(WEATHER, "page/images");
@@ -29,26 +29,26 @@ function read(path, width, height) {
   return readFileSync(raw);
 }
 
-// Fewer steps of transparency save a third of a cloud. On a plain glow they would show as rings.
-const lossy = (recipe) => [
+// The grid of a stronger compression shows in an even sky. The transparency makes up most of a cloud's file: fewer steps
+// of it save a third, but on a plain glow they would show as rings.
+const lossy = ({ clouds }) => [
   "-quality",
-  "74",
+  clouds ? "96" : "74",
   "-define",
-  `webp:alpha-quality=${recipe.clouds ? 82 : 100}`,
+  `webp:alpha-quality=${clouds ? 82 : 100}`,
   "-define",
   "webp:method=6",
 ];
 
 for (const recipe of [...CLOUDS, ...MOTIFS]) {
   if (wanted.length > 0 && !wanted.some((part) => recipe.name.includes(part))) continue;
-  const sizes = storedSizes(recipe);
-  const [largest] = sizes;
+  const drawn = drawnSize(recipe);
   const pixels = recipe.clouds
-    ? drawClouds(largest.width, largest.height, recipe.clouds)
-    : drawMotif({ ...recipe, ...largest });
-  for (const { step, width, height } of sizes) {
+    ? drawClouds(drawn.width, drawn.height, recipe.clouds)
+    : drawMotif({ ...recipe, ...drawn });
+  for (const { step, width, height } of storedSizes(recipe)) {
     const format = ["-resize", `${width}x${height}!`, ...lossy(recipe)];
-    write(join(IMAGES, `${recipe.name}${step}.webp`), largest, pixels, format);
+    write(join(IMAGES, `${recipe.name}${step}.webp`), drawn, pixels, format);
   }
   console.log(recipe.name);
 }
@@ -87,7 +87,9 @@ const dataFile = (name, comment, { text, length }) => {
 
 const flows = { main: drawFlow(201, 2.4), far: drawFlow(202, 2.1), cirrus: drawFlow(203, 2.6) };
 for (const [key, { width, height, pixels }] of Object.entries(flows)) {
-  write(join(IMAGES, `cloud-${key}-flow.png`), { width, height }, pixels, ["-define", "png:color-type=6"]);
+  // Without the time of writing: the same pixels make the same file.
+  const format = ["-define", "png:color-type=6", "-define", "png:exclude-chunks=date,time"];
+  write(join(IMAGES, `cloud-${key}-flow.png`), { width, height }, pixels, format);
 }
 const fields = Object.entries(flows).map(([key, { width, height, pixels }]) => [
   key,
@@ -128,7 +130,7 @@ for (const recipe of [...CLOUDS, ...MOTIFS]) {
   const pixels = straight.map((value, at) => (at % 4 === 3 ? value : Math.round((value * straight[at | 3]) / 255)));
   for (const { step, width: sourceWidth, height: sourceHeight } of storedSizes(recipe)) {
     const rgba = packedBytes(pixels, true);
-    assets[`${name}${step}.png`] = { sourceWidth, sourceHeight, width: thumbWidth, height: thumbHeight, rgba };
+    assets[`${name}${step}`] = { sourceWidth, sourceHeight, width: thumbWidth, height: thumbHeight, rgba };
   }
 }
 writeFileSync(

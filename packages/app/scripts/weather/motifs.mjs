@@ -35,7 +35,7 @@ function drawStreaks(width, height, { seed, count, slant, alpha }) {
   const picture = canvas(width, height, [196, 217, 240]);
   const scale = height / 900;
   for (let index = 0; index < count; index += 1) {
-    const depth = random() ** 2;
+    const depth = random() ** 3;
     const half = (mix(6, 26, depth) * scale) / 2;
     const thick = mix(0.35, 0.75, depth) * scale;
     const strength = mix(0.35, 1, depth) * alpha * 1.6;
@@ -52,9 +52,9 @@ function drawFlakes(width, height, { seed, count }) {
   const picture = canvas(width, height, [232, 242, 255]);
   const scale = height / 900;
   for (let index = 0; index < count; index += 1) {
-    const depth = random() ** 2.4;
+    const depth = random() ** 4;
     const radius = mix(0.85, 3, depth) * scale;
-    const strength = mix(0.3, 0.8, depth);
+    const strength = mix(0.2, 0.6, depth);
     const turn = random() * Math.PI * 2;
     picture.stamp(random() * width, random() * height, radius * 1.4, radius * 1.4, (x, y) => {
       const edge = 0.78 + 0.1 * Math.cos(6 * Math.atan2(y, x) + turn);

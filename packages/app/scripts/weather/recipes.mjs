@@ -8,7 +8,12 @@ const section = (width) => ({ width, height: (width * 3) / 8, span: 0.5 });
 const heaped = { coverage: 0.47, softness: 0.2, size: 0.8, puffy: 0.45, warp: 0.3, depth: 0.8, flatten: 2 };
 const distant = { ...heaped, coverage: 0.42, softness: 0.26, size: 1.5, warp: 0.4, depth: 0.6, opacity: 0.72 };
 const deck = { coverage: 0.66, softness: 0.42, size: 0.9, puffy: 0.4, warp: 0.4, flatten: 1.9, fade: [0.5, 1] };
+// Lightning shines through.
+const thinDeck = { ...deck, opacity: 0.68 };
 const distantDeck = { ...deck, coverage: 0.72, softness: 0.5, size: 1.4, puffy: 0.25, opacity: 0.75, depth: 0.8 };
+const lonely = { ...distant, isLonely: true };
+// Near the sky in brightness, so that one ink suits a whole line of text.
+const evening = { ...lonely, softness: 0.45, octaves: 5, opacity: 0.5 };
 const veil = { ...deck, coverage: 0.74, softness: 0.6, puffy: 0.1, warp: 0.6, size: 0.7, opacity: 0.8, depth: 0.7 };
 
 const small = { steps: ["", "-small"] };
@@ -29,11 +34,12 @@ const flow = (name, seed, main, far, width = 4096) => [
 const fog = {
   coverage: 0.6,
   softness: 0.95,
-  size: 0.5,
+  octaves: 3,
+  size: 0.3,
   puffy: 0,
-  warp: 0.9,
+  warp: 0.5,
   depth: 0.25,
-  flatten: 2.4,
+  flatten: 1.2,
   fade: [1.2, 1.5],
 };
 
@@ -95,19 +101,21 @@ export const CLOUDS = [
       depth: 0.3,
       stretch: 0.3,
       turn: Math.PI / 2,
-      opacity: 0.6,
+      opacity: 0.3,
     },
     "#ffffff",
     "#dce8f4",
     22,
     compact,
   ),
-  ...airy("cloud", "dawn", 51, "#f7dccb", "#8288a6", heaped, distant),
-  ...airy("cloud", "dusk", 61, "#efc4ab", "#6f7396", heaped, distant),
-  ...airy("cloud", "night", 71, "#5f6f8c", "#1b2740", heaped, distant),
-  ...airy("rain", "day", 81, "#a0b0be", "#415364", deck, distantDeck),
-  ...airy("rain", "dawn", 91, "#95949f", "#353f52", deck, distantDeck),
-  ...airy("rain", "dusk", 101, "#928c9a", "#313a4d", deck, distantDeck),
+  ladder("v3/cloud-dawn-main-airy", section(3072), heaped, "#f7dccb", "#8288a6", 51, small),
+  ladder("v3/cloud-dawn-far-airy", section(2048), evening, "#9a8f9f", "#5d6580", 52, small),
+  ladder("v3/cloud-dusk-main-airy", section(3072), heaped, "#efc4ab", "#6f7396", 61, small),
+  ladder("v3/cloud-dusk-far-airy", section(2048), evening, "#9a8f9f", "#5d6580", 62, small),
+  ...airy("cloud", "night", 71, "#5f6f8c", "#1b2740", heaped, lonely),
+  ...airy("rain", "day", 81, "#a0b0be", "#415364", thinDeck, distantDeck),
+  ...airy("rain", "dawn", 91, "#95949f", "#353f52", thinDeck, distantDeck),
+  ...airy("rain", "dusk", 101, "#928c9a", "#313a4d", thinDeck, distantDeck),
   ...airy("rain", "night", 111, "#46556a", "#101722", deck, distantDeck),
   ladder("v4/overcast-dawn-main-veil", section(3072), veil, "#a3a0aa", "#4c5566", 121, small),
   ladder("v4/overcast-dawn-far-veil", section(2048), distantDeck, "#94939f", "#515a6b", 122, small),
@@ -115,31 +123,34 @@ export const CLOUDS = [
   ladder("v4/overcast-dusk-far-veil", section(2048), distantDeck, "#8c8895", "#474f61", 132, small),
 ];
 
-/** Pictures of one motif each: falling water and ice, and what stands in the sky. */
+/**
+ * Pictures of one motif each: falling water and ice, and what stands in the sky. Rain and snow are as dense and as faint as
+ * the live ones that take their place a moment later.
+ */
 export const MOTIFS = [
   {
     name: "v9/rain-still",
     width: 3072,
     height: 2048,
     ...small,
-    streaks: { seed: 1, count: 1500, slant: -0.035, alpha: 0.3 },
+    streaks: { seed: 1, count: 700, slant: -0.035, alpha: 0.19 },
   },
   {
     name: "v9/thunder-still",
     width: 3072,
     height: 2048,
     ...small,
-    streaks: { seed: 2, count: 1900, slant: -0.22, alpha: 0.32 },
+    streaks: { seed: 2, count: 600, slant: -0.22, alpha: 0.18 },
   },
   {
     name: "v3/rain-still",
     width: 3072,
     height: 2048,
     ...small,
-    streaks: { seed: 3, count: 1400, slant: -0.035, alpha: 0.34 },
+    streaks: { seed: 3, count: 700, slant: -0.035, alpha: 0.34 },
   },
-  { name: "v9/snow-still", width: 3072, height: 2048, ...small, flakes: { seed: 4, count: 1100 } },
-  { name: "v3/snow-still", width: 3072, height: 2048, ...small, flakes: { seed: 5, count: 1000 } },
+  { name: "v9/snow-still", width: 3072, height: 2048, ...small, flakes: { seed: 4, count: 240 } },
+  { name: "v3/snow-still", width: 3072, height: 2048, ...small, flakes: { seed: 5, count: 350 } },
   { name: "v3/clear-night-stars", width: 3072, height: 2048, ...small, stars: { seed: 6, count: 1500 } },
   { name: "v6/sun-disc", width: 256, height: 256, steps: [""], draw: "sun" },
   { name: "v10/moon-disc", width: 256, height: 256, steps: [""], draw: "moon" },
@@ -148,11 +159,17 @@ export const MOTIFS = [
   { name: "v5/solar-ghost", width: 256, height: 256, steps: [""], draw: "ghost" },
 ];
 
+/** Pictures are drawn at half the width that the scene model counts with: nothing in the sky is sharper. */
+export const drawnSize = ({ width, height, steps }) =>
+  steps.length === 1 ? { width, height } : { width: width / 2, height: height / 2 };
+
 /**
- * The files of a picture, largest first. Clouds are soft: the large ones are kept at half the width that the scene model
- * counts with, which saves two thirds of the bytes and of the GPU's memory, and shows no difference.
+ * The files of a picture, largest first. A deck of clouds keeps half of what was drawn, which saves most of the bytes and
+ * shows no difference. Stars, rain and the lonely clouds of a fair sky keep all of it.
  */
-export function storedSizes({ width, height, steps }) {
-  const shares = steps.length === 1 ? [1] : [0.5, 0.375, 0.25];
-  return steps.map((step, index) => ({ step, width: width * shares[index], height: height * shares[index] }));
+export function storedSizes(recipe) {
+  const { width, height } = drawnSize(recipe);
+  const scale = recipe.clouds && !recipe.clouds.isLonely ? 0.5 : 1;
+  const shares = [scale, scale * 0.75, scale * 0.5];
+  return recipe.steps.map((step, index) => ({ step, width: width * shares[index], height: height * shares[index] }));
 }

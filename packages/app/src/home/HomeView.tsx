@@ -65,11 +65,13 @@ function readDirectories(directory: string, mode: WorkspaceMode): readonly strin
 function ViewToggle({ nav, onNav }: Pick<HomeViewProps, "nav" | "onNav">) {
   const isGraph = nav === "graph";
   const Icon = isGraph ? LayoutGrid : Orbit;
+  const label = translate(isGraph ? "home.switchToGrid" : "home.switchToGraph");
   return (
     <Button
       tone="quiet"
       data-testid="home-project-view-toggle"
-      tip={translate(isGraph ? "home.switchToGrid" : "home.switchToGraph")}
+      aria-label={label}
+      tip={label}
       data-home-scene-role="interactive"
       data-home-scene-surface="control"
       onClick={() => onNav(isGraph ? "grid" : "graph")}
@@ -110,6 +112,7 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
     onAddWorkspace,
   });
 
+  const [hasRecap, setHasRecap] = useState(false);
   const [isPanelOpen, setPanelOpen] = useState(false);
   const approvalCount = approvals?.count ?? 0;
   const showRecent = useCallback(() => onNav("recent"), [onNav]);
@@ -153,7 +156,15 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
               activityActions={activityActions}
             />
             <aside className="home-side">
-              <HomeClock now={now} weather={weather} info={info} running={running} approvals={approvalCount} />
+              <HomeClock
+                now={now}
+                weather={weather}
+                info={info}
+                running={running}
+                approvals={approvalCount}
+                hasRecap={hasRecap}
+                onToggleRecap={() => setHasRecap(!hasRecap)}
+              />
               <ActivityStack
                 approvals={approvals}
                 onOpenApprovals={props.onOpenApprovals}

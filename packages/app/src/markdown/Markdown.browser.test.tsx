@@ -143,11 +143,11 @@ test("code is coloured when it has ended, in the page's theme, unless its sectio
   const keyword = () => host.querySelector<HTMLElement>(".line > span")?.style.color;
   show({ text: `${text}\n\n${tooLong}`, streamingKey: "part" });
   await expect.poll(() => host.querySelectorAll(".code-block").length).toBe(2);
-  await expect.poll(keyword).toBe("rgb(179, 29, 40)");
+  await expect.poll(keyword).toBe("rgb(135, 48, 223)");
   expect(host.querySelectorAll(".shiki").length).toBe(1);
   expect(find(".shiki").style.backgroundColor).toBe("");
   document.documentElement.dataset["theme"] = "mono";
-  await expect.poll(keyword).toBe("rgb(255, 142, 153)");
+  await expect.poll(keyword).toBe("rgb(201, 156, 255)");
   delete document.documentElement.dataset["theme"];
 });
 

@@ -1,7 +1,7 @@
 import type { PromptRequest } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { KeyValueStorage } from "../util/storage";
-import { isValidKnowledgeSelection, type KnowledgeSelection } from "./knowledgeLink";
+import { isValidKnowledgeSelection, type KnowledgeSelection } from "./knowledgeSelection";
 import type { DatabaseTable } from "./pageDatabase";
 import { readStoredJson } from "./storedJson";
 

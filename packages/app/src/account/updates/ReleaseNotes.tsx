@@ -20,7 +20,9 @@ export function ReleaseNotes({ text }: { readonly text: string }) {
 function renderReleaseNoteTokens(tokens: readonly Token[] | undefined): ReactNode {
   return (tokens ?? []).map((token, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no identity and never move
-    <Fragment key={index}>{isShownKind(token) ? renderToken(token) : <span className="release-source">{token.raw.trimEnd()}</span>}</Fragment>
+    <Fragment key={index}>
+      {isShownKind(token) ? renderToken(token) : <span className="release-source">{token.raw.trimEnd()}</span>}
+    </Fragment>
   ));
 }
 

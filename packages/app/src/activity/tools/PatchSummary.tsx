@@ -1,9 +1,10 @@
-import { translate, translateDynamic } from "../../i18n/translate";
+import { translate } from "../../i18n/translate";
 import { normalizeSafeID, requestOpenDiff } from "../../state/paneRequests";
 import { countFileDiffChanges, type ToolFileDiff } from "../../thread/models/diffs";
 import type { ToolItem } from "../../thread/models/displayItems";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { stripDirectoryPrefix } from "../../util/paths";
+import { actionStatusText } from "../model/actionWords";
 import { type ActivityStatus, activityStatusLabel, hasTakenEffect, isLiveActivityStatus } from "../model/items";
 import { PatchActivityIcon, toolIcon } from "../output/icons";
 import { ToolErrorView } from "../output/ToolOutput";
@@ -31,17 +32,9 @@ function fileListText(files: readonly string[], title: string | undefined): stri
   return files.length === 1 ? first : translate("conversation.tool.namedFiles", { name: first, n: files.length });
 }
 
-const ACTION_KEYS = {
-  running: "conversation.actionRunning",
-  pending: "conversation.actionPending",
-  "waiting-approval": "conversation.actionPending",
-  completed: "conversation.actionCompleted",
-  error: "conversation.actionFailed",
-} as const;
-
 function patchActionText(status: ActivityStatus): string {
-  const known = Object.entries(ACTION_KEYS).find(([name]) => name === status)?.[1];
-  return translateDynamic(known ?? "conversation.actionInterrupted", { action: translate("conversation.verb.patch") });
+  const isUnclear = status === "warning" || status === "unknown";
+  return actionStatusText(isUnclear ? "interrupted" : status, translate("conversation.verb.patch"));
 }
 
 export function sumFileChanges(files: readonly ToolFileDiff[]): { additions: number; deletions: number } {

@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { testPage } from "../../../test/page";
-import { type KnowledgeSelection, saveWorkspaceKnowledgeBinding } from "../../state/knowledgeLink";
+import { saveWorkspaceKnowledgeBinding } from "../../state/knowledgeLink";
+import type { KnowledgeSelection } from "../../state/knowledgeSelection";
 import type { KnowledgeCall } from "./bridge";
 import {
   buildPrepareContextRequest,
@@ -22,6 +23,7 @@ const SELECTION: KnowledgeSelection = {
   scope: "session",
 };
 const ACCOUNT = {
+  configuration: "saved",
   accountVersion: 7,
   runtimeApply: "ready",
   profile: { endpoint: LINK.endpoint, actor: { id: "actor" } },

@@ -1,11 +1,8 @@
-import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
-import {
-  getWorkspaceKnowledgeBinding,
-  isValidKnowledgeSelection,
-  type KnowledgeSelection,
-  readKnowledgeProjectName,
-  WORKSPACE_KNOWLEDGE_POLICY_PROMPT,
-} from "../../state/knowledgeLink";
+import { readAccountSummary } from "@ostrel/protocol/knowledge";
+import { isPlainRecord } from "@ostrel/protocol/records";
+import { getWorkspaceKnowledgeBinding, WORKSPACE_KNOWLEDGE_POLICY_PROMPT } from "../../state/knowledgeLink";
+import { readKnowledgeProjectName } from "../../state/knowledgeProjectNames";
+import { isValidKnowledgeSelection, type KnowledgeSelection } from "../../state/knowledgeSelection";
 import type { KnowledgeCall } from "./bridge";
 
 /**
@@ -47,25 +44,6 @@ export function validateSessionKnowledgeStatus(value: unknown, sessionID: string
   throw new Error("当前服务不支持会话知识库，请更新并重启 Ostrel");
 }
 
-interface AccountSummary {
-  readonly accountVersion: number | undefined;
-  readonly isReady: boolean;
-  readonly endpoint: unknown;
-  readonly actorID: unknown;
-}
-
-async function readAccountSummary(call: KnowledgeCall): Promise<AccountSummary> {
-  const summary = asPlainRecord(await call({ action: "account-summary" }));
-  const profile = asPlainRecord(summary?.["profile"]);
-  const accountVersion = summary?.["accountVersion"];
-  return {
-    accountVersion: typeof accountVersion === "number" ? accountVersion : undefined,
-    isReady: summary?.["runtimeApply"] === "ready",
-    endpoint: profile?.["endpoint"],
-    actorID: asPlainRecord(profile?.["actor"])?.["id"],
-  };
-}
-
 export interface KnowledgeTarget {
   readonly directory: string;
   readonly sessionID: string;
@@ -86,8 +64,8 @@ export async function linkSessionKnowledgeSelection({
 }): Promise<KnowledgeSelection> {
   const { endpoint, actorID, projectId, generation, accountVersion } = selection;
   if (selection.references || selection.scope !== "session") return selection;
-  const account = await readAccountSummary(call);
-  if (account.accountVersion !== accountVersion || !account.isReady) {
+  const account = readAccountSummary(await call({ action: "account-summary" }));
+  if (account?.runtimeApply !== "ready" || account.accountVersion !== accountVersion) {
     throw new Error("知识库连接已变化，请重新选择项目");
   }
   const readStatus = async (request: Parameters<KnowledgeCall>[0]) => {
@@ -137,15 +115,17 @@ export async function resolveBoundKnowledgeSelection({
   if (status.mode === "off" || !binding) {
     const link = getWorkspaceKnowledgeBinding(directory);
     if (!link) return undefined;
-    const account = await readAccountSummary(call);
+    const account = readAccountSummary(await call({ action: "account-summary" }));
     assertActive();
-    const isSameAccount = account.endpoint === link.endpoint && account.actorID === link.actorID;
-    if (!isSameAccount || !account.isReady) throw new Error("工作区知识关联的账号已变化，请重新关联或取消关联");
+    const { endpoint, actor } = account?.profile ?? {};
+    const isSameAccount = endpoint === link.endpoint && actor?.id === link.actorID;
+    if (!isSameAccount || account?.runtimeApply !== "ready") {
+      throw new Error("工作区知识关联的账号已变化，请重新关联或取消关联");
+    }
     const { maintain, ...project } = link;
-    const { accountVersion } = account;
     return {
       ...project,
-      ...(accountVersion !== undefined && { accountVersion }),
+      accountVersion: account.accountVersion,
       generation,
       scope: "once",
       contextScope: "once",

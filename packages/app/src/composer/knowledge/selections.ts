@@ -1,7 +1,7 @@
 import { createEmitter } from "@ostrel/protocol/collections";
 import { deepFreeze } from "@ostrel/protocol/records";
 import { useSyncExternalStore } from "react";
-import { isValidKnowledgeSelection, type KnowledgeSelection } from "../../state/knowledgeLink";
+import { isValidKnowledgeSelection, type KnowledgeSelection } from "../../state/knowledgeSelection";
 import { directorySessionKey } from "../../util/ids";
 
 /** A composer without a session keeps its selection under this key. */

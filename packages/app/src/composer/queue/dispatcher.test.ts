@@ -8,7 +8,7 @@ import { testStorage } from "../../../test/storage";
 import { createOstrelRuntime } from "../../connection/createOstrelRuntime";
 import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
-import type { KnowledgeSelection } from "../../state/knowledgeLink";
+import type { KnowledgeSelection } from "../../state/knowledgeSelection";
 import { createSendQueueStore, type SendQueueStore } from "../../state/sendQueue";
 import { createSendQueueDispatcher } from "./dispatcher";
 

@@ -2,7 +2,7 @@ import type { EngineCommand, PromptPart } from "@ostrel/protocol/engine";
 import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { onWorkObstacle, workObstacle } from "../../runtime/workspace/workObstacle";
-import type { KnowledgeSelection } from "../../state/knowledgeLink";
+import type { KnowledgeSelection } from "../../state/knowledgeSelection";
 import { hasQueuedWork, sendQueue } from "../../state/sendQueue";
 import { type ComposerAttachment, mentionedPaths, mentionFileParts } from "../../thread/models/attachments";
 import type { SpecAction } from "../../thread/models/specAction";

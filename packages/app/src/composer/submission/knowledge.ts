@@ -1,4 +1,4 @@
-import { asPlainRecord } from "@ostrel/protocol/records";
+import { readAccountSummary } from "@ostrel/protocol/knowledge";
 import { chineseText } from "../../i18n/translate";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { getWorkspaceKnowledgeBinding } from "../../state/knowledgeLink";
@@ -14,13 +14,13 @@ export async function checkReferences(text: string): Promise<void> {
   await explained(async () => {
     const references = findKnowledgeReferences(text);
     if (references.length === 0) return;
-    const account = asPlainRecord(
+    const account = readAccountSummary(
       await callKnowledgeBridge({ action: "account-summary" }).catch(() =>
         refuse("无法核对知识库来源，请检查账号连接"),
       ),
     );
-    const endpoint = asPlainRecord(account?.["profile"])?.["endpoint"];
-    if (typeof endpoint !== "string" || endpoint === "") throw new Error("请先连接知识库账号，以核对来源 Nexil");
+    const endpoint = account?.profile?.endpoint;
+    if (!endpoint) throw new Error("请先连接知识库账号，以核对来源 Nexil");
     const isForeign = references.some(({ nexil }) => nexil !== endpoint.replace(/\/+$/, ""));
     if (isForeign) throw new Error("来源 Nexil 与当前账号不一致，请检查来源或切换账号");
   }, chineseText("conversation.notice.checkKnowledge"));

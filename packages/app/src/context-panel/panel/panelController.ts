@@ -458,7 +458,8 @@ function focusTerminal(ptyID: string): boolean {
     `[data-testid="terminal-panel"][data-pty-id="${CSS.escape(ptyID)}"] textarea`,
   );
   input?.focus({ preventScroll: true });
-  return input !== null;
+  // Behind another tab it takes no focus.
+  return input !== null && input === document.activeElement;
 }
 
 /** To the next tab, or back to where the closed one was opened. */

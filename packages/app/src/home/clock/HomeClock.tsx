@@ -1,4 +1,4 @@
-import { Fragment, useState } from "react";
+import { Fragment } from "react";
 import { translate } from "../../i18n/translate";
 import { homeDateLabel, homeGreeting, localizedWeatherCityName, type WeatherView } from "../../state/weather";
 import { isNightAt, partOfDay, zonedNow } from "../../util/day";
@@ -12,13 +12,15 @@ export interface HomeClockProps {
   readonly info: boolean;
   readonly running: number;
   readonly approvals: number;
+  readonly hasRecap: boolean;
+  readonly onToggleRecap: () => void;
 }
 
 const twoDigits = (value: number) => String(value).padStart(2, "0");
 
 /** Time, weather and what goes on; a press sums the day up. */
-export function HomeClock({ now, weather, info, running, approvals }: HomeClockProps) {
-  const [hasRecap, setHasRecap] = useState(false);
+export function HomeClock(props: HomeClockProps) {
+  const { now, weather, info, running, approvals, hasRecap, onToggleRecap } = props;
   const outside = zonedNow(now, weather?.timeZone);
   const isNight = isNightAt(outside, weather?.sunrise, weather?.sunset);
   const shown = info ? weather : undefined;
@@ -48,7 +50,7 @@ export function HomeClock({ now, weather, info, running, approvals }: HomeClockP
           : undefined
       }
       aria-expanded={hasRecap}
-      onClick={() => setHasRecap(!hasRecap)}
+      onClick={onToggleRecap}
     >
       {shown && <WeatherGlyph code={shown.code} night={isNight} size={58} />}
       <span className="wc-body">

@@ -49,6 +49,7 @@ const ProjectNoteCard = memo(function ProjectNoteCard(props: ProjectNoteCardProp
       className="project-note hue"
       data-testid="home-project-note"
       data-dir={directory}
+      data-tip={directory}
       data-pinned={pinned || undefined}
       style={{ rotate: `${tilt}deg`, "--agent-hue": hueForLabel(name) }}
       onClick={() => onOpen(directory)}
@@ -60,7 +61,9 @@ const ProjectNoteCard = memo(function ProjectNoteCard(props: ProjectNoteCardProp
     >
       <HandDrawnIcon name={hasPin ? "pin" : "tape"} size={22} />
       <strong className="cut">{name}</strong>
-      <span className="project-note-path cut muted">{directory}</span>
+      <span className="project-note-path cut muted">
+        <bdi dir="ltr">{directory}</bdi>
+      </span>
       <span className="project-note-state">
         {busy > 0 && <StateMark state="running" label={translate("home.busy", { n: busy })} />}
         {statusLine(summary)}

@@ -136,6 +136,8 @@ export interface ActivityTriggersProps {
 /** The same in the toolbar, where there is no room for the stack. */
 export function ActivityTriggers(props: ActivityTriggersProps) {
   const { approvals, recent, isPanelOpen, onTogglePanel, onShowRecent } = props;
+  const approvalsLabel = `${translate("home.approvals")}: ${approvals}`;
+  const recentLabel = `${translate("home.recent")}: ${recent}`;
   return (
     <span className="activity-triggers">
       <Button
@@ -144,7 +146,8 @@ export function ActivityTriggers(props: ActivityTriggersProps) {
         data-testid="home-approvals-trigger"
         data-home-scene-role="interactive"
         data-home-scene-surface="control"
-        aria-label={`${translate("home.approvals")}: ${approvals}`}
+        aria-label={approvalsLabel}
+        tip={approvalsLabel}
         aria-expanded={isPanelOpen}
         onClick={onTogglePanel}
       >
@@ -157,7 +160,8 @@ export function ActivityTriggers(props: ActivityTriggersProps) {
         data-testid="home-recent-trigger"
         data-home-scene-role="interactive"
         data-home-scene-surface="control"
-        aria-label={`${translate("home.recent")}: ${recent}`}
+        aria-label={recentLabel}
+        tip={recentLabel}
         onClick={onShowRecent}
       >
         <Clock className="i" aria-hidden="true" />

@@ -63,7 +63,10 @@ export type Scratch = ReturnType<typeof useScratch>;
 export function ScratchComposer({ scratch }: { readonly scratch: Scratch }) {
   const { text, setText, isSending, error, send, close } = scratch;
   const inputRef = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => inputRef.current?.focus({ preventScroll: true }), []);
+  // Disabled while it is sent, the field loses the focus; after a failure the user goes on there.
+  useEffect(() => {
+    if (!isSending) inputRef.current?.focus({ preventScroll: true });
+  }, [isSending]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent)) return;
     if (event.key === "Escape" && !isSending) {

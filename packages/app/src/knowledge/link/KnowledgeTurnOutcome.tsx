@@ -1,7 +1,7 @@
 import { Waypoints } from "lucide-react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { readKnowledgeProjectName } from "../../state/knowledgeLink";
+import { readKnowledgeProjectName } from "../../state/knowledgeProjectNames";
 import "./KnowledgeTurnOutcome.css";
 import type { KnowledgePublishOutcome } from "./publishOutcome";
 

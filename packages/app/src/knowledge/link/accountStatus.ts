@@ -1,15 +1,5 @@
 import type { KnowledgeAccountSummary } from "@ostrel/protocol/knowledge";
-import { isPlainRecord } from "@ostrel/protocol/records";
 import { getLocale, translate } from "../../i18n/translate";
-
-/** The summary in an answer of the host, or nothing when it is none. */
-export function readAccountSummary(value: unknown): KnowledgeAccountSummary | undefined {
-  const isSummary = (candidate: unknown): candidate is KnowledgeAccountSummary =>
-    isPlainRecord(candidate) &&
-    typeof candidate["configuration"] === "string" &&
-    Number.isSafeInteger(candidate["accountVersion"]);
-  return isSummary(value) ? value : undefined;
-}
 
 export function formatLocalTime(time: number): string {
   return new Date(time).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });

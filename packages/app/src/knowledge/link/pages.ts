@@ -1,4 +1,4 @@
-import { asPlainRecord, isPlainRecord, type PlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
+import { asPlainRecord, filledTexts, isPlainRecord, type PlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 
 /** One page of the knowledge service. */
 export interface KnowledgePage {
@@ -12,11 +12,6 @@ export interface KnowledgePage {
 
 /** Services name their lists differently. */
 const LIST_FIELDS = ["documents", "results", "matches", "items", "hits"];
-
-function optional<K extends string>(key: K, ...values: unknown[]): { readonly [key in K]?: string } {
-  const text = values.map(stringOrEmpty).find((value) => value !== "");
-  return (text === undefined ? {} : { [key]: text }) as { readonly [key in K]?: string };
-}
 
 /** The page inside an entry, or the entry itself. */
 function documentOf(entry: PlainRecord): PlainRecord {
@@ -39,9 +34,8 @@ export function readKnowledgePageList(result: unknown): KnowledgePage[] {
       path,
       title: stringOrEmpty(page["title"]) || path,
       excerpt: stringOrEmpty(entry["snippet"] ?? entry["excerpt"] ?? page["summary"]),
-      ...optional("content", page["content"], page["markdown"]),
-      ...optional("status", page["status"]),
-      ...optional("revision", page["revision"], entry["revision"], record["revision"]),
+      ...filledTexts({ ...page, content: page["content"] || page["markdown"] }, "content", "status"),
+      ...filledTexts({ revision: page["revision"] || entry["revision"] || record["revision"] }, "revision"),
     };
   });
 }
@@ -56,7 +50,6 @@ export function readKnowledgePage(result: unknown, path: string, revision?: stri
     title: stringOrEmpty(page["title"]) || path,
     excerpt: "",
     content,
-    ...optional("status", page["status"]),
-    ...optional("revision", page["revision"], record["revision"], revision),
+    ...filledTexts({ ...page, revision: page["revision"] || record["revision"] || revision }, "status", "revision"),
   };
 }

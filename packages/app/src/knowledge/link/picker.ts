@@ -1,6 +1,6 @@
 import type { KnowledgeProject, KnowledgeProjectList } from "@ostrel/protocol/knowledge";
 import { asPlainRecord, type PlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
-import { knowledgeBridgeCall } from "../../composer/knowledge/bridge";
+import { askKnowledgeService, type KnowledgeCall } from "../../composer/knowledge/bridge";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../../composer/knowledge/selections";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
@@ -26,8 +26,6 @@ export interface KnowledgePickerState {
   /** The agent may keep the project's knowledge up to date. */
   readonly maintain: boolean;
 }
-
-const MISSING = "请先连接知识库账号";
 
 /** The request, if it is meant for this conversation's picker. */
 export function readPickerRequest(
@@ -56,11 +54,7 @@ export function createKnowledgePicker(owner: {
   let generation = 0;
   let lastRequest: WorkspaceKnowledgePickerRequest = { directory };
 
-  const call: NonNullable<ReturnType<typeof knowledgeBridgeCall>> = async (request) => {
-    const ask = knowledgeBridgeCall();
-    if (!ask) throw new Error(MISSING);
-    return ask(request);
-  };
+  const call: KnowledgeCall = (request) => askKnowledgeService(request, "请先连接知识库账号");
 
   /** Runs alone, and counts only while workspace and link are those of its beginning. */
   const guarded = async (task: (isCurrent: () => boolean) => Promise<void>): Promise<void> => {

@@ -1,9 +1,9 @@
-import type { KnowledgeProject, KnowledgeProjectList } from "@ostrel/protocol/knowledge";
+import { type KnowledgeProject, type KnowledgeProjectList, readAccountSummary } from "@ostrel/protocol/knowledge";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { KnowledgeCall } from "../../composer/knowledge/bridge";
 import { inLanguage } from "../../i18n/translate";
 import { isWorkspaceKnowledgeBinding } from "../../state/knowledgeBindings";
-import { knowledgeAccountStatusText, readAccountSummary } from "./accountStatus";
+import { knowledgeAccountStatusText } from "./accountStatus";
 
 export function canWriteKnowledgeProject({ role }: Pick<KnowledgeProject, "role">): boolean {
   return role === "editor" || role === "writer" || role === "admin";

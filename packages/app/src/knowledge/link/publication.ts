@@ -1,4 +1,4 @@
-import { asPlainRecord, isPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
+import { filledTexts, isPlainRecord } from "@ostrel/protocol/records";
 import { inLanguage, type TextPair } from "../../i18n/translate";
 
 /** Where the last publication of a project's knowledge stands. */
@@ -29,22 +29,13 @@ export interface KnowledgePublicationRecord {
   readonly local?: boolean;
 }
 
-function texts<K extends string>(record: unknown, ...keys: readonly K[]): { readonly [key in K]?: string } {
-  const source = asPlainRecord(record) ?? {};
-  const entries = keys.flatMap((key) => {
-    const text = stringOrEmpty(source[key]);
-    return text === "" ? [] : [[key, text]];
-  });
-  return Object.fromEntries(entries);
-}
-
 export function readPublicationRecord(value: unknown): KnowledgePublicationRecord | undefined {
   if (!isPlainRecord(value)) return undefined;
   const { journal, deferred, changes, lastPublication: last, verified, dirty } = value;
   const paths = isPlainRecord(deferred) && Array.isArray(deferred["paths"]) ? deferred["paths"] : [];
   return {
-    ...texts(value, "status", "revision", "changeId", "baseRevision", "projectId", "endpoint", "actorId"),
-    ...(isPlainRecord(journal) && { journal: texts(journal, "status", "publishedRevision", "changeId") }),
+    ...filledTexts(value, "status", "revision", "changeId", "baseRevision", "projectId", "endpoint", "actorId"),
+    ...(isPlainRecord(journal) && { journal: filledTexts(journal, "status", "publishedRevision", "changeId") }),
     ...(typeof verified === "boolean" && { verified }),
     ...(typeof dirty === "boolean" && { dirty }),
     ...(isPlainRecord(deferred) && {
@@ -56,7 +47,7 @@ export function readPublicationRecord(value: unknown): KnowledgePublicationRecor
     }),
     ...(Array.isArray(changes) && {
       changes: changes.map((change) => {
-        const { type = "", path = "" } = texts(change, "type", "path");
+        const { type = "", path = "" } = filledTexts(change, "type", "path");
         return { type, path };
       }),
     }),
@@ -64,7 +55,7 @@ export function readPublicationRecord(value: unknown): KnowledgePublicationRecor
       lastPublication: {
         verified: last["verified"] === true,
         ...(typeof last["verifiedAt"] === "number" && { verifiedAt: last["verifiedAt"] }),
-        ...texts(last, "revision", "changeId"),
+        ...filledTexts(last, "revision", "changeId"),
       },
     }),
   };

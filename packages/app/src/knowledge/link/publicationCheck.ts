@@ -1,5 +1,5 @@
-import { isPlainRecord } from "@ostrel/protocol/records";
-import { getDesktopBridge } from "../../util/bridge";
+import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
+import { askKnowledgeService } from "../../composer/knowledge/bridge";
 import { createStore, type Store } from "../../util/store";
 import { type KnowledgePublicationRecord, readPublicationRecord } from "./publication";
 
@@ -29,17 +29,15 @@ export interface PublicationCheck extends Store<PublicationCheckState> {
 
 async function ask(action: string, target: PublicationTarget): Promise<KnowledgePublicationRecord> {
   const { directory, projectId, endpoint, actorID, accountVersion } = target;
-  const reply = await getDesktopBridge()?.knowledge?.({
+  const request = {
     action,
     projectId,
     expectedDirectory: directory,
     expectedAccountVersion: accountVersion,
     expectedEndpoint: endpoint,
     expectedActorID: actorID,
-  });
-  if (!reply) throw new Error("请在桌面 Ostrel 中检查发布");
-  if (!reply.ok) throw new Error(reply.message);
-  const value = isPlainRecord(reply.value) ? reply.value : {};
+  };
+  const value = asPlainRecord(await askKnowledgeService(request, "请在桌面 Ostrel 中检查发布")) ?? {};
   const record = readPublicationRecord(value["result"]);
   if (!record) throw new Error("发布状态格式不兼容，未确认成功");
   const isOwn = [

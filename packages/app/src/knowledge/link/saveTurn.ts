@@ -1,4 +1,4 @@
-import type { KnowledgeProjectList } from "@ostrel/protocol/knowledge";
+import { type KnowledgeProjectList, readAccountSummary } from "@ostrel/protocol/knowledge";
 import type { KnowledgeCall } from "../../composer/knowledge/bridge";
 import { validateSessionKnowledgeStatus } from "../../composer/knowledge/gate";
 import { isSessionOwnershipBlocked } from "../../composer/queue/sessionDriver";
@@ -9,7 +9,6 @@ import type { WorkspaceKnowledgeBinding } from "../../state/knowledgeBindings";
 import type { KnowledgeSaveTurnRequest } from "../../state/knowledgeLink";
 import { sendQueue } from "../../state/sendQueue";
 import { latestUserMessageID } from "../../thread/models/records";
-import { readAccountSummary } from "./accountStatus";
 import { canWriteKnowledgeProject } from "./projects";
 import { buildSaveTurnPrompt } from "./prompts";
 

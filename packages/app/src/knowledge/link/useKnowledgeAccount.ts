@@ -1,7 +1,7 @@
-import type { KnowledgeAccountSummary } from "@ostrel/protocol/knowledge";
+import { type KnowledgeAccountSummary, readAccountSummary } from "@ostrel/protocol/knowledge";
 import { useEffect, useState } from "react";
+import { askKnowledgeService } from "../../composer/knowledge/bridge";
 import { getDesktopBridge } from "../../util/bridge";
-import { readAccountSummary } from "./accountStatus";
 
 interface KnowledgeAccount {
   readonly summary?: KnowledgeAccountSummary | undefined;
@@ -18,12 +18,12 @@ export function useKnowledgeAccount(enabled = true): KnowledgeAccount {
     const read = async () => {
       newest += 1;
       const mine = newest;
-      const reply = await bridge?.knowledge?.({ action: "account-summary" }).catch(() => undefined);
-      if (mine !== newest) return;
-      if (reply?.ok) setAccount({ summary: readAccountSummary(reply.value) });
-      else {
-        const error = reply ? reply.message || "无法读取账号" : "请在桌面 Ostrel 中连接";
-        setAccount(({ summary }) => ({ summary, error }));
+      try {
+        const answer = await askKnowledgeService({ action: "account-summary" }, "请在桌面 Ostrel 中连接");
+        if (mine === newest) setAccount({ summary: readAccountSummary(answer) });
+      } catch (reason) {
+        const error = (reason instanceof Error && reason.message) || "无法读取账号";
+        if (mine === newest) setAccount(({ summary }) => ({ summary, error }));
       }
     };
     void read();

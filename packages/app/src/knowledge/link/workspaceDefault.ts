@@ -2,15 +2,15 @@ import {
   BUILTIN_KNOWLEDGE_ENDPOINT,
   DEFAULT_KNOWLEDGE_TOKEN_ENV,
   type KnowledgeProjectList,
-  type KnowledgeServiceReply,
   type KnowledgeWorkspaceStatus,
+  readAccountSummary,
 } from "@ostrel/protocol/knowledge";
-import { asPlainRecord, isPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
+import { asPlainRecord, filledTexts, isPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
+import { askKnowledgeService, KnowledgeServiceError } from "../../composer/knowledge/bridge";
 import { getDesktopBridge } from "../../util/bridge";
 import { createStore } from "../../util/store";
 import { type KnowledgeCredentialCode, KnowledgeCredentialError } from "../credentials/credentialError";
 import { runKnowledgeCredentialRequest } from "../credentials/credentialRequest";
-import { readAccountSummary } from "./accountStatus";
 import { readProjectList } from "./projects";
 
 /** A refusal of the knowledge service, with its own reason. */
@@ -81,14 +81,10 @@ const invalid = (uncertain = false) => new KnowledgeCredentialError("invalid_res
 
 function readStatus(value: unknown): KnowledgeWorkspaceStatus {
   if (!isPlainRecord(value)) throw invalid();
-  const texts = ["workspace", "endpoint", "projectId", "tokenEnv"].flatMap((key) => {
-    const text = stringOrEmpty(value[key]);
-    return text === "" ? [] : [[key, text]];
-  });
   return {
     connection: stringOrEmpty(value["connection"]),
     verified: value["verified"] === true,
-    ...Object.fromEntries(texts),
+    ...filledTexts(value, "workspace", "endpoint", "projectId", "tokenEnv"),
   };
 }
 
@@ -125,10 +121,11 @@ export function createWorkspaceDefault(directory: string) {
   const ask = (request: Record<string, unknown> & { readonly action: string }, signal: AbortSignal, mutating = false) =>
     runKnowledgeCredentialRequest(
       async () => {
-        const reply: KnowledgeServiceReply | undefined = await getDesktopBridge()?.knowledge?.(request);
-        if (!reply) throw new KnowledgeCredentialError("unsupported");
-        if (!reply.ok) throw new KnowledgeServiceReplyError(reply.code);
-        return { ok: true, result: reply.value };
+        try {
+          return { ok: true, result: await askKnowledgeService(request, "") };
+        } catch (error) {
+          throw error instanceof KnowledgeServiceError ? new KnowledgeServiceReplyError(error.code) : error;
+        }
       },
       { signal, mutating },
     );

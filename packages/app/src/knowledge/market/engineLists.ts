@@ -1,4 +1,4 @@
-import { asPlainRecord, isNonBlankText, stringOrEmpty } from "@ostrel/protocol/records";
+import { asPlainRecord, filledTexts, isNonBlankText, stringOrEmpty } from "@ostrel/protocol/records";
 import { isCloudOmbrixAgent } from "../../composer/rules/localCommands";
 import { translate } from "../../i18n/translate";
 
@@ -79,10 +79,6 @@ export function readMarketAgents(values: readonly unknown[]): MarketAgent[] {
     const record = asPlainRecord(value) ?? {};
     const name = stringOrEmpty(record["name"]);
     if (name === "") return [];
-    const texts = ["description", "useWhen", "category", "mode", "cost"].flatMap((key) => {
-      const text = stringOrEmpty(record[key]);
-      return text === "" ? [] : [[key, text]];
-    });
     // Some engines describe a trigger in more than a word.
     const triggers = Array.isArray(record["triggers"]) ? record["triggers"] : [];
     return [
@@ -90,7 +86,7 @@ export function readMarketAgents(values: readonly unknown[]): MarketAgent[] {
         name,
         hidden: record["hidden"] === true,
         triggers: triggers.filter((trigger) => typeof trigger === "string"),
-        ...Object.fromEntries(texts),
+        ...filledTexts(record, "description", "useWhen", "category", "mode", "cost"),
       },
     ];
   });

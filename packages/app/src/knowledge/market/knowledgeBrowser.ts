@@ -1,10 +1,14 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
-import type { KnowledgeAccountSummary, KnowledgeProjectList } from "@ostrel/protocol/knowledge";
+import {
+  type KnowledgeAccountSummary,
+  type KnowledgeProjectList,
+  readAccountSummary,
+} from "@ostrel/protocol/knowledge";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { readRecentKnowledgeProjects, rememberKnowledgeProjectNames } from "../../state/knowledgeLink";
+import { askKnowledgeService } from "../../composer/knowledge/bridge";
+import { readRecentKnowledgeProjects, rememberKnowledgeProjectNames } from "../../state/knowledgeProjectNames";
 import { getDesktopBridge } from "../../util/bridge";
 import { createStore } from "../../util/store";
-import { readAccountSummary } from "../link/accountStatus";
 import { type KnowledgePage, readKnowledgePage, readKnowledgePageList } from "../link/pages";
 import { readProjectList } from "../link/projects";
 
@@ -36,12 +40,8 @@ const messageOf = (error: unknown, fallback: string) => (error instanceof Error 
 export const hasAccount = ({ summary }: KnowledgeBrowserState): boolean =>
   summary !== undefined && summary.configuration !== "none";
 
-async function ask(action: string, input: object = {}): Promise<unknown> {
-  const reply = await getDesktopBridge()?.knowledge?.({ action, ...input });
-  if (!reply) throw new Error("请在桌面 Ostrel 中连接知识库");
-  if (!reply.ok) throw new Error(reply.message);
-  return reply.value;
-}
+const ask = (action: string, input: object = {}) =>
+  askKnowledgeService({ action, ...input }, "请在桌面 Ostrel 中连接知识库");
 
 /** What was seen of this account's projects before: names only, no permissions. */
 function rememberedList(summary: KnowledgeAccountSummary): KnowledgeProjectList | undefined {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { settle } from "../../../test/clock";
 import { HANDBOOK, knowledgeHost, PROFILE } from "../../../test/knowledgeHost";
-import { rememberKnowledgeProjectNames } from "../../state/knowledgeLink";
+import { rememberKnowledgeProjectNames } from "../../state/knowledgeProjectNames";
 import { groupAgents, groupSkills, normalizeSkillEntry, readMarketAgents, removableSkillFolder } from "./engineLists";
 import { createKnowledgeBrowser } from "./knowledgeBrowser";
 

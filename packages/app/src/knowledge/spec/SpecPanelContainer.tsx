@@ -4,7 +4,7 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, use
 import { translate } from "../../i18n/translate";
 import { useRuntime, useRuntimeSelector, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { readKnowledgeProjectName } from "../../state/knowledgeLink";
+import { readKnowledgeProjectName } from "../../state/knowledgeProjectNames";
 import { dispatchOpenDetail } from "../../state/paneRequests";
 import { partsOf } from "../../thread/models/records";
 import { Notice } from "../../ui/Notice";

@@ -17,9 +17,9 @@ export interface FrameRequests<Handle> {
 }
 
 /** Takes about as many characters of text as it is given, at least one piece, and answers how many they were. */
-export type FrameWork = (chars: number) => number;
+type FrameWork = (chars: number) => number;
 
-export interface FrameWorkScheduler {
+interface FrameWorkScheduler {
   /** Returns a function that withdraws the work. */
   enqueue(run: FrameWork, visible?: () => boolean): () => void;
   /** Runs the work at once, unless this frame has no room left. */

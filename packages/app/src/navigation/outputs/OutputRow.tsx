@@ -18,12 +18,22 @@ export interface OutputRowProps {
 }
 
 export function OutputRow({ icon, title, facts = [], tone, running, tip, label, onOpen, onMenu }: OutputRowProps) {
-  const shown = facts.filter(Boolean);
+  const shown = facts.filter(Boolean).join(" · ");
   const content = (
     <>
       {icon}
-      <span className="cut grow">{title}</span>
-      {shown.length > 0 && <span className="output-facts cut">{shown.join(" · ")}</span>}
+      {tone ? (
+        // What is wrong is told in full, and leaves the name its room.
+        <span className="grow">
+          <span className="cut">{title}</span>
+          <span className="output-facts">{shown}</span>
+        </span>
+      ) : (
+        <>
+          <span className="cut grow">{title}</span>
+          {shown && <span className="output-facts cut">{shown}</span>}
+        </>
+      )}
       {running ? <Spinner /> : onOpen && <ChevronRight className="i i-s" aria-hidden="true" />}
     </>
   );

@@ -34,7 +34,8 @@ import {
   writeRecentSessionOrder,
 } from "./records";
 import { FailureLine, SessionLine } from "./SessionLine";
-import { useDeletingKeys, useListFailure } from "./useDeletion";
+import { useDeletingKeys } from "./useDeletingKeys";
+import { useListFailure } from "./useListFailure";
 import { useRecentRows } from "./useRecentRows";
 
 const PREVIEW_ROWS = 3;

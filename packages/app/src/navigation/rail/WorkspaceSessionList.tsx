@@ -18,7 +18,8 @@ import { storedSessionKey } from "../../util/ids";
 import { perOwner } from "../../util/store";
 import { type ListedLifecycle, SessionItem, type SessionItemActions } from "../row/SessionItem";
 import { FailureLine, SessionLine } from "./SessionLine";
-import { useDeletingKeys, useListFailure } from "./useDeletion";
+import { useDeletingKeys } from "./useDeletingKeys";
+import { useListFailure } from "./useListFailure";
 
 const PAGE_SIZE = 40;
 

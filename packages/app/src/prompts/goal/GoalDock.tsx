@@ -92,7 +92,7 @@ function ReadStatus({ phase, onRetry }: { readonly phase: GoalReadPhase; readonl
   }
   if (phase !== "error") return null;
   return (
-    <p className="goal-read-status" role="alert" data-testid="goal-read-status">
+    <p className="goal-read-status composer-column" role="alert" data-testid="goal-read-status">
       {translate("goal.readError")}
       <Button size="s" data-testid="goal-read-retry" onClick={onRetry}>
         {translate("goal.retryRead")}
@@ -173,7 +173,12 @@ function GoalBar(props: {
       </div>
       {children}
       {isOpen && (
-        <section className="goal-pop floating" data-testid="goal-pop" data-shortcut-overlay="true" aria-label={objective}>
+        <section
+          className="goal-pop floating"
+          data-testid="goal-pop"
+          data-shortcut-overlay="true"
+          aria-label={objective}
+        >
           <p className="goal-objective">{objective}</p>
           <p className="muted">
             {translate("goal.status")}: {translate(`goal.status.${status}`)} ·{" "}

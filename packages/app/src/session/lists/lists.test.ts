@@ -194,6 +194,9 @@ test("what events say while a list is being read holds", async () => {
   void loader.ensureLoaded(["/b"]);
   await clock.advance(30_000);
   expect(loader.getSnapshot()).toMatchObject({ errors: ["/b", "/c"], loading: false });
+  // What somebody else has read takes its place.
+  loader.seed("/b", [at("seeded", 1, "", "/b")]);
+  expect(loader.getSnapshot().errors).toEqual(["/c"]);
   loader.invalidate();
   await clock.advance(0);
   expect(reads.slice(3).map(({ directory }) => directory)).toEqual(["/a", "/b"]);

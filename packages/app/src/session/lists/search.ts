@@ -1,6 +1,7 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import { pathBaseName } from "../../util/paths";
 import { compareText } from "../../util/text";
+import { listedTitle } from "../titles/autoTitle";
 import { rootSessionListSignature, sessionActivityTime, sessionsInDirectory } from "./activity";
 import type { CatalogRow, SessionFilter } from "./catalogue";
 
@@ -54,7 +55,7 @@ export function createSessionSearchIndex(): SessionSearchIndex {
           projectName,
           session: { ...session, time: { ...session.time } },
           activity: sessionActivityTime(directory, session),
-          searchText: `${session.title}\n${projectName}`.toLocaleLowerCase(),
+          searchText: `${listedTitle(session)}\n${projectName}`.toLocaleLowerCase(),
         }));
       });
       results.clear();

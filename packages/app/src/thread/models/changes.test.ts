@@ -10,7 +10,13 @@ import {
   reconcileCommitSelection,
   turnChangesFingerprint,
 } from "./changes";
-import { buildChangedFileTree, fileStatusToChange, filterChangedFiles, summarizeFileChanges, summarizeFileStatus } from "./fileChanges";
+import {
+  buildChangedFileTree,
+  fileStatusToChange,
+  filterChangedFiles,
+  summarizeFileChanges,
+  summarizeFileStatus,
+} from "./fileChanges";
 
 const TWICE = [
   { path: "./src//a.ts", additions: 5, deletions: 1, status: "modified" },

@@ -102,7 +102,7 @@ export function withoutLivePlan(
 
 // Pictures and pages that a turn made
 
-export type ToolImageSource =
+type ToolImageSource =
   | { readonly kind: "direct"; readonly url: string; readonly name: string }
   | { readonly kind: "path"; readonly path: string; readonly mime: string };
 

@@ -95,7 +95,7 @@ function read(
     ...Object.fromEntries(
       Object.entries(lookups).map(([name, lookup]) => [
         name,
-        "get" in lookup ? [...lookup].sort(([a], [b]) => (a < b ? -1 : 1)) : known(lookup),
+        "get" in lookup ? [...lookup].sort(([a], [b]) => (a < b ? -1 : 1)) : "has" in lookup ? known(lookup) : lookup,
       ]),
     ),
   };

@@ -1,4 +1,5 @@
 import type { MessageInfo, TurnFileDiff } from "@ostrel/protocol/engine";
+import { type TurnClock, turnClocksByUserMessage } from "../../activity/model/items";
 import { buildResultFooters } from "../../session/turns/footers";
 import type { TurnOwnership } from "../../session/turns/messageTurns";
 import { isInternalSyntheticTextPart } from "../../thread/models/attachments";
@@ -11,6 +12,7 @@ import {
   partsOf,
 } from "../../thread/models/records";
 import { visibleTextOfParts } from "../../thread/models/revertPoint";
+import { WORKFLOW_TOOL_NAMES } from "../../thread/models/toolFamilies";
 import { joinLookups, joinMaps, type Lookup } from "../../util/joined";
 import { dropFailedCompactionSummaries, filterTimelineMessages } from "../timeline/messages";
 import { finiteTime, hasToolPart, type TranscriptRow } from "../timeline/rows";
@@ -29,6 +31,10 @@ export interface TurnRowsInput {
 /** What a stretch of the conversation shows. It holds whole turns, so what comes before or after doesn't matter. */
 export interface TurnRows {
   readonly rows: readonly TranscriptRow[];
+  /** Those that call a workflow, with the prompts that they answer. */
+  readonly workflowMessages: readonly MessageInfo[];
+  /** By user message. */
+  readonly turnClocks: ReadonlyMap<string, TurnClock>;
   /** The last row that shows a message. */
   readonly rowIDByMessageID: ReadonlyMap<string, string>;
   readonly ownerTurnIDByRowID: ReadonlyMap<string, string>;
@@ -55,6 +61,8 @@ export interface TurnRowsCollector extends TurnRows {
 
 export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector {
   const rows: TranscriptRow[] = [];
+  const workflowMessages: MessageInfo[] = [];
+  const turnClocks = new Map<string, TurnClock>();
   const rowIDByMessageID = new Map<string, string>();
   const ownerTurnIDByRowID = new Map<string, string>();
   const groupedTurnIDs = new Set<string>();
@@ -134,6 +142,8 @@ export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector 
 
   return {
     rows,
+    workflowMessages,
+    turnClocks,
     rowIDByMessageID,
     ownerTurnIDByRowID,
     groupedTurnIDs,
@@ -150,12 +160,22 @@ export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector 
       return boundaryID;
     },
     add(messages, input) {
+      workflowMessages.push(...findWorkflowMessages(messages, input.parts));
+      addEntries(turnClocks, turnClocksByUserMessage(messages));
       for (const message of messages) if (isSilent(message, input.parts)) continuationTurnIDs.add(message.id);
       const newRows = addRows(messages, input);
       addFooters(messages, addAnswers(newRows, input.parts), input);
       if (input.workbench) addDiffs(messages, input, newRows);
     },
   };
+}
+
+function findWorkflowMessages(messages: readonly MessageInfo[], parts: PartsByMessage): readonly MessageInfo[] {
+  const calls = messages.filter(({ id }) =>
+    partsOf(parts, id).some((part) => part.type === "tool" && WORKFLOW_TOOL_NAMES.has(part.tool)),
+  );
+  const wanted = new Set(calls.flatMap(({ id, parentID }) => [id, parentID]));
+  return calls.length === 0 ? [] : messages.filter(({ id }) => wanted.has(id));
 }
 
 function isSilent(message: MessageInfo, parts: PartsByMessage): boolean {
@@ -171,6 +191,8 @@ function addEntries<K, V>(to: Map<K, V>, from: ReadonlyMap<K, V>): void {
 export function joinTurnRows(older: TurnRows, newer: TurnRows): TurnRows {
   return {
     rows: [...older.rows, ...newer.rows],
+    workflowMessages: [...older.workflowMessages, ...newer.workflowMessages],
+    turnClocks: joinMaps(older.turnClocks, newer.turnClocks),
     rowIDByMessageID: joinMaps(older.rowIDByMessageID, newer.rowIDByMessageID),
     ownerTurnIDByRowID: joinMaps(older.ownerTurnIDByRowID, newer.ownerTurnIDByRowID),
     groupedTurnIDs: joinLookups(older.groupedTurnIDs, newer.groupedTurnIDs),

@@ -1,6 +1,5 @@
 import type { MessageInfo, TodoItem } from "@ostrel/protocol/engine";
 import { useCallback, useEffect, useReducer, useState, useSyncExternalStore } from "react";
-import { type TurnClock, turnClocksByUserMessage } from "../../activity/model/items";
 import type { ProgressModel } from "../../activity/model/wording";
 import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
 import {
@@ -82,7 +81,6 @@ export interface ThreadModel extends ThreadRows {
   readonly viewMessages: readonly MessageInfo[];
   readonly viewParts: PartsByMessage;
   readonly ownership: TurnOwnership;
-  readonly turnClocks: ReadonlyMap<string, TurnClock>;
   readonly latestTurnID: string | undefined;
   /** The one that the agent is at, or the latest one. */
   readonly currentTurnID: string | undefined;
@@ -149,7 +147,6 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
       messagesThroughRevert: messagesThroughRevertPoint(sessionMessages, revertMessageID),
       viewMessages: compact.messages,
       viewParts: workflowPublicParts(compact.partsByMessageID, compact.messages, workflowReadOnly),
-      turnClocks: turnClocksByUserMessage(compact.messages),
       ownership: buildTurnOwnership(compact.messages, compact.partsByMessageID),
       latestTurnID: latestUserMessageID(compact.messages),
     };

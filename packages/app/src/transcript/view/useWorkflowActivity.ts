@@ -15,7 +15,7 @@ export function useWorkflowActivity(
   workbench: boolean,
 ): ReadonlyMap<string, RowWorkflowActivity> {
   const [group] = useState(createWorkflowActivityGrouper);
-  const { structureKey, rowIDByMessageID, viewMessages: messages, viewParts: parts, messageRevision } = model;
+  const { structureKey, rowIDByMessageID, workflowMessages: messages, viewParts: parts, messageRevision } = model;
   const { runs } = model.background.workflowData;
   return useKeyed([structureKey, rowIDByMessageID, runs, workbench], () => {
     if (!workbench) return new Map();

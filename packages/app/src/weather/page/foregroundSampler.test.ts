@@ -24,7 +24,7 @@ test.each([
 test("guesses nothing about a scene with a picture that it doesn't know", () => {
   const scene = buildWeatherScene({ code: "rain", part: "day", night: false });
   if (!scene) throw new Error("No scene");
-  const layers = [...scene.layers, { id: "hail", url: "hail.png", opacity: 1, height: 1 }];
+  const layers = [...scene.layers, { id: "hail", url: "hail", opacity: 1, height: 1 }];
   const { sample } = createWeatherForegroundSampler({ ...scene, layers }, { width: 800, height: 600 });
   expect(sample([{ x: 0.5, y: 0.5 }], STILL)).toEqual([]);
 });

@@ -2,7 +2,11 @@
  * The pictures as data in scripts of their own: a page that comes from a file may read no other file, but it may load its
  * scripts. Each is loaded when a scene first needs it.
  */
-const files = import.meta.glob<string>("./images/**/*.{webp,png}", { query: "?inline", import: "default" });
+const files = Object.fromEntries(
+  Object.entries(import.meta.glob<string>("./images/**/*.{webp,png}", { query: "?inline", import: "default" })).map(
+    ([path, load]) => [path.replace(/^\.\/images\/|\.\w+$/g, ""), load],
+  ),
+);
 
 const MOST_DECODED = 64;
 
@@ -16,10 +20,8 @@ const opening = new Map<string, Promise<OpenImage>>();
 const sources = new Map<string, string>();
 const decoded = new Map<string, HTMLImageElement>();
 
-const fileOf = (url: string) => files[`./images/${url}`] ?? files[`./images/${url.replace(/\.png$/, ".webp")}`];
-
 async function open(url: string): Promise<OpenImage> {
-  const load = fileOf(url);
+  const load = files[url];
   if (!load) throw new Error(`No weather image ${url}`);
   const blob = await (await fetch(await load())).blob();
   const source = URL.createObjectURL(blob);

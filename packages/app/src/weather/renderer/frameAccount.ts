@@ -47,3 +47,5 @@ export function createFrameAccount(createdAt: number) {
     }),
   };
 }
+
+export type FrameAccount = ReturnType<typeof createFrameAccount>;

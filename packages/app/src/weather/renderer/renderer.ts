@@ -1,11 +1,10 @@
 import { buildWeatherScene, weatherInputKey } from "../scene/scene";
 import type { QualityLevel, WeatherScene, WeatherSceneInput, WeatherSceneOptions } from "../scene/types";
-import { type AssetLoad, type NeededAsset, startAssetLoad } from "./assetLoad";
 import type { LoadWeatherAsset } from "./assets";
 import { createBackgroundTarget } from "./backgroundTarget";
 import { createFrameClock } from "./clock";
 import { createCrossFade } from "./crossFade";
-import { composeDrawLayers, drawableLayers, type PreparedFrame, skyOfScene } from "./frame";
+import { composeDrawLayers, type PreparedFrame, skyOfScene } from "./frame";
 import { createFrameAccount } from "./frameAccount";
 import { createGpuFrameTimer } from "./gpuTimer";
 import { drawScene } from "./passes";
@@ -19,6 +18,7 @@ import {
   LARGEST_TEXTURE,
   SETTLING_MS,
 } from "./quality";
+import { createSceneAssets, neededAssets } from "./sceneAssets";
 import { createTextureStore } from "./textures";
 
 /** The motion time, which outlives a renderer whose graphics context was lost. */
@@ -124,14 +124,24 @@ export function createWeatherRenderer(
 
   const quality = createWeatherQualityController();
   const motionClock = createFrameClock(simulation.elapsedMs, LONGEST_STEP_MS);
-  const failedData = new Set<string>();
+  const assets = createSceneAssets({
+    textures,
+    account,
+    loadAsset: options.loadAsset,
+    isContextLost: () => gl.isContextLost(),
+    onLoading() {
+      quality.exclude(now());
+      onLoading();
+    },
+    onReady: () => queuePreparation(),
+    onFailed: (error) => fail(error),
+  });
 
   let input: WeatherSceneInput | undefined;
   let scene: WeatherScene | null = null;
   let viewport: WeatherViewSize | undefined;
   let size = computeWeatherRenderSize(1, 1, 1);
   let frame: PreparedFrame | undefined;
-  let load: AssetLoad | undefined;
   let drawnInputKey: string | null = null;
 
   let isActive = false;
@@ -147,20 +157,14 @@ export function createWeatherRenderer(
   let interval: number | undefined;
 
   const canAnimate = () => !isReduced && hasAnimationFrames();
-  const isMoving = () => Boolean(scene?.motion) && failedData.size === 0 && canAnimate();
+  const isMoving = () => Boolean(scene?.motion) && assets.canMove() && canAnimate();
   const isAnimating = () => frame?.moving === true && canAnimate();
-  const isLoading = () => load !== undefined && !load.isReady();
-  const isSteady = () => !isSuspended && !crossFade.isRunning() && !isDirty && load === undefined;
+  const isSteady = () => !isSuspended && !crossFade.isRunning() && !isDirty && assets.isIdle();
 
   const sceneOptions = (level: QualityLevel): WeatherSceneOptions | undefined =>
     viewport && { ...viewport, maxTextureSize, quality: level };
   const rebuildScene = () => {
     scene = input && viewport ? buildWeatherScene(input, sceneOptions(quality.level())) : null;
-  };
-
-  const cancelLoad = () => {
-    load?.cancel();
-    load = undefined;
   };
 
   const stopAnimation = () => {
@@ -183,12 +187,10 @@ export function createWeatherRenderer(
     background.release();
     crossFade.end();
     timer.dispose();
-    cancelLoad();
-    textures.keepOnly(new Set());
+    assets.release();
     programs.dispose();
     gl.deleteVertexArray(vertexArray);
     frame = undefined;
-    failedData.clear();
   };
 
   const fail = (error: unknown) => {
@@ -226,53 +228,9 @@ export function createWeatherRenderer(
     });
   };
 
-  const neededAssets = (current: WeatherScene): NeededAsset[] => {
-    const pictures = new Set(drawableLayers(current, isMoving()).map((layer) => layer.url));
-    const flows = new Set(canAnimate() ? current.layers.flatMap(({ motion }) => (motion ? [motion.flowUrl] : [])) : []);
-    return [
-      ...[...pictures].map((url) => ({ url, kind: "color" }) as const),
-      ...[...flows].map((url) => ({ url, kind: "data" }) as const),
-    ];
-  };
-
-  const startLoad = (key: string, assets: readonly NeededAsset[]) => {
-    const startedAt = now();
-    cancelLoad();
-    quality.exclude(startedAt);
-    onLoading();
-    load = startAssetLoad(key, assets, options.loadAsset, {
-      onReady() {
-        account.addTiming("load", now() - startedAt);
-        queuePreparation();
-      },
-      onDataFailed: (url) => failedData.add(url),
-      onFailed: fail,
-    });
-  };
-
-  const uploadLoaded = (current: WeatherScene, needed: ReadonlySet<string>) => {
-    if (!load?.isReady()) return;
-    const startedAt = now();
-    for (const [url, bitmap] of load.bitmaps) {
-      const kind = load.kinds.get(url) ?? "color";
-      try {
-        if (needed.has(url)) textures.upload(url, bitmap, kind, current.layers);
-      } catch (error) {
-        // Without its motion field a scene stands still; without a picture there is nothing to show.
-        if (kind === "color" || gl.isContextLost()) throw error;
-        textures.remove(url);
-        failedData.add(url);
-      }
-    }
-    cancelLoad();
-    account.addTiming("upload", now() - startedAt);
-  };
-
   const clearScene = () => {
-    cancelLoad();
-    textures.keepOnly(new Set());
+    assets.release();
     frame = undefined;
-    failedData.clear();
     drawnInputKey = null;
     isDirty = false;
     stopAnimation();
@@ -309,26 +267,17 @@ export function createWeatherRenderer(
       return;
     }
     const current = scene;
-    for (const url of failedData) {
-      if (!current.layers.some((layer) => layer.motion?.flowUrl === url)) failedData.delete(url);
-    }
-    const assets = neededAssets(current);
-    const loadKey = JSON.stringify(assets);
-    if (isLoading() && load?.key !== loadKey) cancelLoad();
-    if (isLoading()) return;
-
-    const startedAt = now();
+    assets.forgetFailuresOutside(current);
     const moving = isMoving();
-    const needed = new Set(assets.map(({ url }) => url));
-    uploadLoaded(current, needed);
+    const needed = neededAssets(current, moving, canAnimate());
+    const startedAt = now();
+    if (!assets.collect(current, needed)) return;
     if (moving && !isMoving()) {
       queuePreparation();
       return;
     }
     const motionPrograms = programsForMotion(moving ? current.motion : null);
-    const missing = assets.filter(({ url }) => !textures.has(url) && !failedData.has(url));
-    if (missing.length > 0) {
-      startLoad(loadKey, missing);
+    if (assets.loadMissing(needed)) {
       for (const name of motionPrograms) programs.ensure(name);
       return;
     }
@@ -363,7 +312,7 @@ export function createWeatherRenderer(
     draw(frame, startedAt, moving || crossFade.isRunning(), false);
     checkContext(tools.gl, "Weather scene submission failed");
     account.addTiming("firstSubmit", now() - submittedAt);
-    textures.keepOnly(needed);
+    textures.keepOnly(new Set(needed.map(({ url }) => url)));
     programs.keepOnly(motionPrograms);
     drawnInputKey = inputKey;
     isDirty = false;
@@ -431,7 +380,7 @@ export function createWeatherRenderer(
       isImmediate ||= immediate;
       quality.exclude(now());
       onLoading();
-      cancelLoad();
+      assets.cancel();
       queuePreparation();
       scheduleFrame();
     },
@@ -481,14 +430,13 @@ export function createWeatherRenderer(
       isQueued = false;
       generation += 1;
       stopAnimation();
-      cancelLoad();
+      assets.cancel();
     },
     dispose: release,
     getStats() {
       const { cpuSubmissionMs, workerRafIntervalMs, ...counts } = account.stats();
       const shown = frame?.size ?? size;
       const isFading = crossFade.isRunning();
-      const decoded = [...(load?.bitmaps.values() ?? [])];
       const gpuExecutionMs = timer.stats();
       return {
         ...counts,
@@ -514,8 +462,7 @@ export function createWeatherRenderer(
           queries: gpuExecutionMs.pending,
         },
         assets: {
-          loading: load?.remaining() ?? 0,
-          decodedBytes: decoded.reduce((sum, { width, height }) => sum + width * height * 4, 0),
+          ...assets.stats(),
           textureBytes: textures.bytes() + background.bytes() + crossFade.bytes(),
           sceneId: frame?.scene.id ?? null,
           inputKey: drawnInputKey,

@@ -1,11 +1,19 @@
-import { existsSync, readdirSync } from "node:fs";
-import { join } from "node:path";
+import { readdirSync } from "node:fs";
+import { extname, join } from "node:path";
 import { expect, test } from "vitest";
 import { PACKED_THUMBNAILS } from "../page/thumbnails";
 import { unpackWeatherData } from "./packedData";
 import { coverCropTransform, flowPhase, solarTransmission } from "./sampling";
 import { buildWeatherScene, describeWeatherPresentation } from "./scene";
-import { ALL_WEATHER_TEXTURES, WEATHER_FLOW_IMAGES } from "./textures";
+import {
+  OVERCAST_NIGHT_TEXTURES,
+  RAIN_STILL_TEXTURES,
+  SNOW_STILL_TEXTURES,
+  THUNDER_STILL_TEXTURES,
+  WEATHER_FLOW_IMAGES,
+  WEATHER_FLOW_SCENE_TEXTURES,
+  WEATHER_LAYER_TEXTURES,
+} from "./textures";
 import type { DayPart, WeatherSceneOptions } from "./types";
 
 const scene = (code: string, part: DayPart, options?: WeatherSceneOptions) =>
@@ -59,18 +67,18 @@ test("a day after sunset is a night, and unknown weather is none", () => {
 
 test("takes the smallest file that fills the view, and smaller ones at lower quality", () => {
   const view = { width: 1440, height: 900, dpr: 1 };
-  expect(files("rain", "day")).toEqual(["v9/rain-day-far.png", "v9/rain-day-main.png", "v9/rain-still.png"]);
-  expect(files("cloudy", "dawn", view)).toEqual(["v3/cloud-dawn-far-airy.png", "v3/cloud-dawn-main-airy-small.png"]);
-  expect(files("cloudy", "dawn", { ...view, quality: "balanced" })?.[0]).toBe("v3/cloud-dawn-far-airy-small.png");
+  expect(files("rain", "day")).toEqual(["v9/rain-day-far", "v9/rain-day-main", "v9/rain-still"]);
+  expect(files("cloudy", "dawn", view)).toEqual(["v3/cloud-dawn-far-airy", "v3/cloud-dawn-main-airy-small"]);
+  expect(files("cloudy", "dawn", { ...view, quality: "balanced" })?.[0]).toBe("v3/cloud-dawn-far-airy-small");
   expect(files("overcast", "day", { ...view, quality: "compact" })).toEqual([
-    "v9/overcast-day-far-compact.png",
-    "v9/overcast-day-main-small.png",
+    "v9/overcast-day-far-compact",
+    "v9/overcast-day-main-small",
   ]);
   expect(files("overcast", "day", { ...view, maxTextureSize: 512 })).toEqual([
-    "v9/overcast-day-far-compact.png",
-    "v9/overcast-day-main-compact.png",
+    "v9/overcast-day-far-compact",
+    "v9/overcast-day-main-compact",
   ]);
-  expect(files("cloudy", "dawn", { width: 0, height: 0, dpr: 1 })?.[1]).toBe("v3/cloud-dawn-main-airy-small.png");
+  expect(files("cloudy", "dawn", { width: 0, height: 0, dpr: 1 })?.[1]).toBe("v3/cloud-dawn-main-airy-small");
 });
 
 test("clouds hide the sun", () => {
@@ -90,10 +98,14 @@ test("fits images and phases the flow", () => {
 test("every picture of the tables exists, with its colours for the texts, and no other", () => {
   const folder = join(import.meta.dirname, "../page/images");
   const { assets } = unpackWeatherData(PACKED_THUMBNAILS.text, PACKED_THUMBNAILS.length) as { assets: object };
-  expect(Object.keys(assets).toSorted()).toEqual(ALL_WEATHER_TEXTURES.toSorted());
-  const pictures = ALL_WEATHER_TEXTURES.map((url) => url.replace(/png$/, "webp"));
-  const flows = Object.values(WEATHER_FLOW_IMAGES);
-  expect([...pictures, ...flows].filter((name) => !existsSync(join(folder, name)))).toEqual([]);
-  const stored = readdirSync(folder, { recursive: true }).filter((name) => /\.(webp|png)$/.test(String(name)));
-  expect(stored.length).toBe(pictures.length + flows.length);
+  const pairs = [...Object.values(WEATHER_FLOW_SCENE_TEXTURES), OVERCAST_NIGHT_TEXTURES];
+  const pictures = [
+    ...pairs.flatMap(({ main, far }) => [...main, ...far]),
+    ...[RAIN_STILL_TEXTURES, SNOW_STILL_TEXTURES, THUNDER_STILL_TEXTURES].flat(),
+    ...Object.values(WEATHER_LAYER_TEXTURES).flat(),
+  ];
+  expect(Object.keys(assets).toSorted()).toEqual(pictures.toSorted());
+  const stored = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((name) => extname(name) !== "");
+  const names = stored.map((name) => name.slice(0, -extname(name).length));
+  expect(names.toSorted()).toEqual([...pictures, ...Object.values(WEATHER_FLOW_IMAGES)].toSorted());
 });

@@ -1,10 +1,10 @@
 import type { AlphaKey, DayPart, FlowScene } from "./types";
 
-/** Files of one picture, largest first, each half as wide as the one before. */
+/** One picture, largest first: the names of its files below `page/images/`, without their ending. */
 export type TextureLadder = readonly string[];
 
-const twoSizes = (name: string): TextureLadder => [`${name}.png`, `${name}-small.png`];
-const threeSizes = (name: string): TextureLadder => [...twoSizes(name), `${name}-compact.png`];
+const twoSizes = (name: string): TextureLadder => [name, `${name}-small`];
+const threeSizes = (name: string): TextureLadder => [...twoSizes(name), `${name}-compact`];
 const cloudPair = (name: string) => ({ main: threeSizes(`${name}-main`), far: threeSizes(`${name}-far`) });
 
 export interface CloudPair {
@@ -27,9 +27,9 @@ export const SNOW_STILL_TEXTURES = twoSizes("v9/snow-still");
 export const THUNDER_STILL_TEXTURES = twoSizes("v9/thunder-still");
 
 export const WEATHER_FLOW_IMAGES: Readonly<Record<AlphaKey, string>> = {
-  far: "cloud-far-flow.png",
-  main: "cloud-main-flow.png",
-  cirrus: "cloud-cirrus-flow.png",
+  far: "cloud-far-flow",
+  main: "cloud-main-flow",
+  cirrus: "cloud-cirrus-flow",
 };
 
 type Dim = Exclude<DayPart, "day">;
@@ -75,18 +75,9 @@ export const WEATHER_LAYER_TEXTURES: Readonly<Record<LayerTexture, TextureLadder
   stars: twoSizes("v3/clear-night-stars"),
   rain: twoSizes("v3/rain-still"),
   snow: twoSizes("v3/snow-still"),
-  "solar-aureole": ["v5/solar-aureole.png"],
-  "solar-arc": ["v5/solar-chromatic-arc.png"],
-  "solar-ghost": ["v5/solar-ghost.png"],
-  sun: ["v6/sun-disc.png"],
-  moon: ["v10/moon-disc.png"],
+  "solar-aureole": ["v5/solar-aureole"],
+  "solar-arc": ["v5/solar-chromatic-arc"],
+  "solar-ghost": ["v5/solar-ghost"],
+  sun: ["v6/sun-disc"],
+  moon: ["v10/moon-disc"],
 };
-
-export const ALL_WEATHER_TEXTURES: readonly string[] = [
-  ...[...Object.values(WEATHER_FLOW_SCENE_TEXTURES), OVERCAST_NIGHT_TEXTURES].flatMap(({ main, far }) => [
-    ...main,
-    ...far,
-  ]),
-  ...[RAIN_STILL_TEXTURES, SNOW_STILL_TEXTURES, THUNDER_STILL_TEXTURES].flat(),
-  ...Object.values(WEATHER_LAYER_TEXTURES).flat(),
-];

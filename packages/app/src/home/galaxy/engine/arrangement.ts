@@ -16,6 +16,8 @@ import {
 import { type PlacedBox, searchStage } from "./stageSearch";
 
 const DEFAULT_ASPECT = 1.4;
+/** By which a cluster stands beside its place of the cloud. */
+const MAX_JITTER = 10;
 
 /** Places for clusters, made once: dense near the hub, thinner outwards, nearest first. */
 const CLOUD_POINTS: readonly Point[] = Array.from({ length: 8192 }, (_, j) => {
@@ -47,14 +49,27 @@ function placeOnCloud(
     : CLOUD_POINTS;
   const placed: PlacedBox[] = isFocus ? [] : [{ x: 0, y: 0, ...HUB_AREA }];
   const boxes = new Map<string, PlacedBox>();
+  const smallest = {
+    rx: Math.min(...placements.map(({ cluster }) => cluster.rx)),
+    ry: Math.min(...placements.map(({ cluster }) => cluster.ry)),
+  };
+  /** Leaves out the places on which not even the smallest cluster could stand any more. */
+  const withoutTaken = (points: readonly Point[], { x, y, rx, ry }: PlacedBox) =>
+    points.filter(
+      (point) =>
+        Math.abs(point.x - x) >= rx + smallest.rx + gap - MAX_JITTER ||
+        Math.abs(point.y - y) >= ry + smallest.ry + gap - MAX_JITTER,
+    );
+  let forPlanets = CLOUD_POINTS;
+  let forGroups = wide;
   placements.forEach(({ cluster }, index) => {
     const isGroup = isGroupCluster(cluster);
     const size = { rx: cluster.rx + (isGroup ? 30 : 0), ry: cluster.ry + (isGroup ? GALAXY_MARGIN : 0) };
     const jitter = {
-      x: (hashToUnit(`slot:${index}`) - 0.5) * 20,
-      y: (hashToUnit(`slot:${index}:y`) - 0.5) * 20,
+      x: (hashToUnit(`slot:${index}`) - 0.5) * 2 * MAX_JITTER,
+      y: (hashToUnit(`slot:${index}:y`) - 0.5) * 2 * MAX_JITTER,
     };
-    const free = (isGroup ? wide : CLOUD_POINTS).find((point) => {
+    const free = (isGroup ? forGroups : forPlanets).find((point) => {
       const box = { ...size, x: point.x + jitter.x, y: point.y + jitter.y };
       return placed.every((other) => isBoxClear(box, other, gap));
     });
@@ -64,13 +79,15 @@ function placeOnCloud(
     const box = { ...size, ...at };
     placed.push(box);
     boxes.set(cluster.id, box);
+    forPlanets = withoutTaken(forPlanets, box);
+    if (isGroup) forGroups = withoutTaken(forGroups, box);
   });
   return boxes;
 }
 
 /**
  * Places all planets anew. With a stage the clusters find the places where the whole picture sits best on the page; that
- * takes long, so it runs in a worker.
+ * takes long, so it runs in a worker. Where the page has no room for all of them, they stand as without a stage.
  */
 export function arrangeGalaxy(
   layout: GalaxyLayout,
@@ -98,11 +115,12 @@ export function arrangeGalaxy(
   const ordered = placements.toSorted((a, b) => compare(a, b) || compareText(a.cluster.id, b.cluster.id));
 
   const stage = isFocus || options.draft ? undefined : options.stage;
-  const boxes = stage ? searchStage(layout, ordered, stage) : placeOnCloud(ordered, options, isFocus);
+  const onStage = stage && searchStage(layout, ordered, stage);
+  const boxes = onStage ?? placeOnCloud(ordered, options, isFocus);
   const offsetOf = ({ cluster }: ClusterPlacement): Point => {
     const box = boxes.get(cluster.id) ?? { x: 0, y: 0 };
     // On the stage it is the ellipse that stands on the chosen point.
-    const extents = stage ? clusterExtents(cluster) : { x: 0, y: 0 };
+    const extents = onStage ? clusterExtents(cluster) : { x: 0, y: 0 };
     return { x: box.x - extents.x, y: box.y - extents.y };
   };
 

@@ -19,6 +19,7 @@ import {
   isGroupCluster,
   isHubShown,
   type LabelMetrics,
+  MIN_FIT_SCALE,
   type Point,
   type Rect,
   type Size,
@@ -93,7 +94,10 @@ export interface GalaxyFitOptions {
   readonly displayAt?: DisplayAt;
 }
 
-/** Shows the whole galaxy with its labels readable; how much room they need depends on the scale itself. */
+/**
+ * Shows the whole galaxy with its labels readable; how much room they need depends on the scale itself. A galaxy that
+ * finds no room at the smallest scale is shown from its middle.
+ */
 export function fitGalaxyCamera(
   layout: GalaxyLayout,
   viewport: Size,
@@ -134,13 +138,26 @@ export function fitGalaxyCamera(
     const isKept = anchoring && anchor && isInside(anchor, size) && isInside(anchoring.target, viewport);
     const next = fitCameraToViewport(size, viewport, isKept ? { anchor, target: anchoring.target } : undefined);
     const camera = { ...next.camera, x: next.camera.x + left, y: next.camera.y + top };
-    const isFitting = scale <= next.scale;
+    const isFitting = scale <= Math.max(next.scale, MIN_FIT_SCALE);
     fit = { scale, camera: isFitting && isKept ? cameraFor(anchoring, viewport, scale) : camera };
     if (isFitting) break;
-    if (attempt < MAX_ATTEMPTS) scale = 0.98 * next.scale;
+    if (attempt < MAX_ATTEMPTS) scale = Math.max(MIN_FIT_SCALE, 0.98 * next.scale);
   }
   fits.set(layout, { key, fit });
   return fit;
+}
+
+/** Shows one cluster alone, in what the panels at the right leave of the viewport. */
+export function fitBesidePanels(
+  layout: GalaxyLayout,
+  viewport: Size,
+  metrics: LabelMetrics,
+  obstacles: readonly Rect[],
+): CameraFit {
+  const panels = obstacles.filter(({ x, y, height }) => x > viewport.width / 2 && y + height > 0);
+  const free = { ...viewport, width: Math.min(viewport.width, ...panels.map(({ x }) => x)) };
+  const { camera, scale } = fitGalaxyCamera(layout, free, metrics);
+  return { scale, camera: { ...camera, x: camera.x + (viewport.width - free.width) / 2 / scale } };
 }
 
 /** All that must be seen: planets with their labels, groups with their titles, the hub. */
@@ -250,6 +267,44 @@ function normalizeWheelDelta(delta: number, deltaMode: number, pageHeight: numbe
 
 export const wheelZoomFactor = (delta: number, deltaMode: number, pageHeight: number): number =>
   Math.exp(-0.0015 * normalizeWheelDelta(delta, deltaMode, pageHeight));
+
+const REVEAL_MARGIN_PX = 16;
+
+/** The shortest way on the screen that brings a box into the viewport and out from under what lies over it. */
+export function revealShift(box: Rect, viewport: Size, obstacles: readonly Rect[]): Point {
+  const intoView = (from: number, extent: number, room: number) => {
+    if (from < REVEAL_MARGIN_PX) return REVEAL_MARGIN_PX - from;
+    return Math.min(0, room - REVEAL_MARGIN_PX - from - extent);
+  };
+  const plain = {
+    x: intoView(box.x, box.width, viewport.width),
+    y: intoView(box.y, box.height, viewport.height),
+  };
+  const isFree = ({ x, y }: Point) =>
+    obstacles.every(
+      (each) =>
+        box.x + x >= each.x + each.width ||
+        box.x + x + box.width <= each.x ||
+        box.y + y >= each.y + each.height ||
+        box.y + y + box.height <= each.y,
+    );
+  if (isFree(plain)) return plain;
+  const beside = obstacles.flatMap(({ x, y, width, height }) => [
+    { x: x - REVEAL_MARGIN_PX - box.width - box.x, y: plain.y },
+    { x: x + width + REVEAL_MARGIN_PX - box.x, y: plain.y },
+    { x: plain.x, y: y - REVEAL_MARGIN_PX - box.height - box.y },
+    { x: plain.x, y: y + height + REVEAL_MARGIN_PX - box.y },
+  ]);
+  const isSeen = ({ x, y }: Point) =>
+    box.x + x >= 0 &&
+    box.y + y >= 0 &&
+    box.x + x + box.width <= viewport.width &&
+    box.y + y + box.height <= viewport.height;
+  const [best = plain] = beside
+    .filter((shift) => isSeen(shift) && isFree(shift))
+    .sort((a, b) => Math.hypot(a.x, a.y) - Math.hypot(b.x, b.y));
+  return best;
+}
 
 export interface FrameBatcherScheduler<T> {
   readonly requestFrame: (callback: () => void) => number;

@@ -227,6 +227,28 @@ function bulgedCurvePath(a: Point, b: Point, bulge: number): string {
 
 const roundPoint = ({ x, y }: Point): Point => ({ x: roundHundredths(x), y: roundHundredths(y) });
 
+/** Where a line to a close planet starts, and the least room that one needs between the boxes. */
+const HUB_CORE = 56;
+const SPOKE_ROOM = 24;
+const LABEL_HALF_WIDTH = GALAXY_LABEL_WIDTH / 2;
+
+/** The straight line to a planet that stands so close to the hub that nothing has room between their boxes. */
+export function spokeAtHub(
+  hub: Point,
+  node: Pick<GalaxyNode, "x" | "y" | "r">,
+): Pick<GalaxyEdge, "d" | "start" | "end"> | undefined {
+  const [dx, dy] = [node.x - hub.x, node.y - hub.y];
+  const isBeside = Math.abs(dx) > HUB_ELLIPSE.rx + LABEL_HALF_WIDTH + SPOKE_ROOM;
+  const isAboveOrBelow = Math.abs(dy) > HUB_ELLIPSE.ry + node.r + BELOW_PLANET + SPOKE_ROOM;
+  if (isBeside || isAboveOrBelow) return undefined;
+  const length = Math.hypot(dx, dy) || 1;
+  const along = (distance: number) =>
+    roundPoint({ x: hub.x + (dx * distance) / length, y: hub.y + (dy * distance) / length });
+  const start = along(Math.min(HUB_CORE, length / 2));
+  const end = along(Math.max(length / 2, length - node.r - 6));
+  return { start, end, d: `M ${start.x} ${start.y} L ${end.x} ${end.y}` };
+}
+
 function backboneEdge(
   hub: Point,
   cluster: Pick<GalaxyCluster, "id" | "x" | "y" | "rx" | "ry">,
@@ -254,13 +276,9 @@ function backboneEdge(
 export function backboneEdges({ hub, clusters, nodes, edges }: GalaxyLayout): readonly GalaxyEdge[] {
   return edges.flatMap((edge) => {
     const cluster = clusters.find(({ id }) => id === edge.clusterId);
-    return cluster
-      ? backboneEdge(
-          hub,
-          cluster,
-          nodes.find(({ id }) => id === edge.to),
-        )
-      : [];
+    if (!cluster) return [];
+    const node = nodes.find(({ id }) => id === edge.to);
+    return { ...backboneEdge(hub, cluster, node), ...(node && spokeAtHub(hub, node)) };
   });
 }
 

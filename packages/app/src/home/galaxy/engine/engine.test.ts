@@ -2,7 +2,14 @@ import { describe, expect, it } from "vitest";
 import { EMPTY_PROJECT_GALAXY, type ProjectGalaxyDocument } from "../../../state/projectGroups";
 import { runGalaxyArrange } from "./arrange";
 import { arrangeGalaxy } from "./arrangement";
-import { createFrameBatcher, fitGalaxyCamera, fitGalaxyToStage, wheelZoomFactor, zoomCameraAt } from "./camera";
+import {
+  createFrameBatcher,
+  fitGalaxyCamera,
+  fitGalaxyToStage,
+  revealShift,
+  wheelZoomFactor,
+  zoomCameraAt,
+} from "./camera";
 import { buildGalaxyOverview, focusClusterShape, groupProjectsIntoClusters } from "./clusters";
 import {
   clusterLabelShape,
@@ -14,7 +21,8 @@ import {
   shapesOverlap,
 } from "./geometry";
 import { hexRingOffsets, projectPlanetRadius } from "./members";
-import { type GalaxyLayout, type GalaxyStage, isGroupCluster, type LayoutProject } from "./model";
+import { type GalaxyLayout, type GalaxyStage, isGroupCluster, type LayoutProject, MIN_FIT_SCALE } from "./model";
+import { routeRelationPaths } from "./routing";
 import { settleGalaxyLayout } from "./settling";
 import { displayGalaxyAt } from "./zoomed";
 
@@ -146,10 +154,49 @@ describe("arrangement", () => {
     expect(fitGalaxyToStage(layout, stage)?.scale).toBe(fitScale);
   });
 
-  it("fails when the panels cover everything", () => {
+  it("places everything all the same when the panels cover the page", () => {
     const covered = { ...stage, obstacles: [{ x: -500, y: -500, width: 3000, height: 3000 }] };
-    expect(() => arrangeGalaxy(base, { stage: covered })).toThrow("Galaxy stage arrangement exceeded");
-    expect(() => arrangeGalaxy(base, { stage: covered, draft: true })).not.toThrow();
+    const layout = arrangeGalaxy(base, { stage: covered }, undefined, NOW);
+    expect(layout.nodes).toHaveLength(11);
+    expect(overlaps(layout)).toEqual([]);
+  });
+
+  it.each([60, 300])("lays out %i projects apart, and shows them at a size that can be read", (count) => {
+    const many = Array.from({ length: count }, (_, index) => project(`/m/${index}`));
+    const overview = buildGalaxyOverview(many, EMPTY_PROJECT_GALAXY, { aspectRatio: 1.3 });
+    const started = performance.now();
+    const layout = arrangeGalaxy(overview, { draft: true, aspectRatio: 1.3 }, undefined, NOW);
+    const { scale } = fitGalaxyCamera(layout, stage, stage.labels, { stage });
+    // It took eleven seconds once; the machine may be busy.
+    expect(performance.now() - started).toBeLessThan(4_000);
+    expect(scale).toBe(MIN_FIT_SCALE);
+    expect(overlaps(layout)).toEqual([]);
+  });
+
+  it("moves a focused planet out from under the panels", () => {
+    const panel = { x: 800, y: 0, width: 300, height: 250 };
+    const view = { width: 1100, height: 700 };
+    const shiftOf = (x: number, y: number) => revealShift({ x, y, width: 90, height: 70 }, view, [panel]);
+    expect(shiftOf(300, 300)).toEqual({ x: 0, y: 0 });
+    expect(shiftOf(-40, 300)).toEqual({ x: 56, y: 0 });
+    expect(shiftOf(820, 100)).toEqual({ x: -126, y: 0 });
+    expect(shiftOf(980, 200)).toEqual({ x: 0, y: 66 });
+  });
+
+  it("draws a straight line to a planet at the hub, whoever stands beside it", () => {
+    const layout = arrangeGalaxy(base, {}, undefined, NOW);
+    const { hub } = layout;
+    const place = (id: string) =>
+      id === "/w/x" ? { x: hub.x + 170, y: hub.y } : id === "/w/y" ? { x: hub.x + 110, y: hub.y - 90 } : {};
+    const near: GalaxyLayout = {
+      ...layout,
+      nodes: layout.nodes.map((node) => ({ ...node, ...place(node.id) })),
+      clusters: layout.clusters.map((cluster) => ({ ...cluster, ...place(cluster.id.replace("auto:", "")) })),
+    };
+    const edge = routeRelationPaths(near).find(({ to }) => to === "/w/x");
+    expect(edge?.d).toMatch(/^M \S+ \S+ L \S+ \S+$/);
+    expect(edge?.end.x).toBeLessThan(hub.x + 170);
+    expect(edge?.end.x).toBeGreaterThan(edge?.start.x ?? 0);
   });
 });
 

@@ -142,7 +142,7 @@ export function translateCluster(layout: GalaxyLayout, clusterId: string, delta:
 // Labels, which stay readable when the view is zoomed out
 
 const LABEL_FONT_PX = 14;
-const MIN_LABEL_FONT_PX = 11.5;
+const MIN_LABEL_FONT_PX = 12;
 const LINE_HEIGHT = 26;
 
 /** By how much labels are larger than the layout at a scale. */

@@ -132,6 +132,8 @@ export const COLLAPSED_CHIP_HEIGHT = 30;
 export const GALAXY_ASPECT_STRETCH = 1.4;
 export const GALAXY_MARGIN = 40;
 export const GALAXY_READABLE_SCALE = 0.64;
+/** Smaller than this no view opens: names would be cut after a few letters. What finds no room is reached by panning. */
+export const MIN_FIT_SCALE = 0.42;
 export const GALAXY_HUB_RADIUS = 110;
 /** Half extents of what stays free around the hub. */
 export const HUB_AREA = { rx: 168, ry: 214 } as const;

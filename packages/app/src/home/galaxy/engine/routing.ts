@@ -1,3 +1,4 @@
+import { spokeAtHub } from "./clusters";
 import { clusterExtents } from "./geometry";
 import {
   type GalaxyCluster,
@@ -353,6 +354,8 @@ export function routeRelationPaths(layout: GalaxyLayout, options: RelationRouteO
     const cluster = layout.clusters.find(({ id }) => id === edge.clusterId);
     if (!cluster) return [];
     const target = findTarget(layout, cluster, boxes);
+    const close = target.node && spokeAtHub(hub, target.node);
+    if (close) return { ...edge, ...close, routing: "clear" };
     const route = findRoute(hub, hubBox, target, boxes, findPath);
     if (route) return { ...edge, ...route, routing: "clear" };
     if (padding > 0) {

@@ -249,16 +249,19 @@ function offerFinalist(finalists: StagePartial[], partial: StagePartial, stage: 
   insertByScore(finalists, partial, FINALISTS);
 }
 
-/** Finds a place for every cluster, so that the whole galaxy is as large and as well spread as the page allows. */
+/**
+ * Finds a place for every cluster, so that the whole galaxy is as large and as well spread as the page allows. Nothing
+ * when the page has no room for all.
+ */
 export function searchStage(
   layout: GalaxyLayout,
   placements: readonly ClusterPlacement[],
   stage: GalaxyStage,
-): ReadonlyMap<string, PlacedBox> {
+): ReadonlyMap<string, PlacedBox> | undefined {
   const frame = createFrame(placements, stage);
   const finalists: StagePartial[] = [];
   let beam: StagePartial[] = [EMPTY];
-  placements.forEach((placement, step) => {
+  for (const [step, placement] of placements.entries()) {
     const isLast = step === placements.length - 1;
     const candidates = listCandidates(placement, frame);
     const caches = new Map<StageCandidate, PairCache>();
@@ -281,11 +284,11 @@ export function searchStage(
         if (isFinalist) offerFinalist(finalists, extended, stage);
       });
     }
+    if (next.length === 0) return undefined;
     beam = next;
-  });
+  }
   const best = chooseLargest(layout, placements, beam, finalists, stage);
-  if (!best) throw new Error("Galaxy stage arrangement exceeded its bounded search");
-  return new Map(best.choices.map((choice) => [choice.id, choice]));
+  return best && new Map(best.choices.map((choice) => [choice.id, choice]));
 }
 
 /** Of the best pictures, the one that can be shown largest. */

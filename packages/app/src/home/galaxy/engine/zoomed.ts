@@ -30,6 +30,7 @@ import { straightenEdges } from "./settling";
 
 const MAX_SWEEPS = 256;
 const GAP = 10;
+const MAX_APPROACH = 320;
 
 interface LabelConstraint {
   readonly upper: number;
@@ -118,6 +119,10 @@ function refitClusterBoundary(
   return withBoundary(cluster, centre, radiiAt((low + high) / 2), neutral.tilt);
 }
 
+/** Whether growing labels could bring two shapes together. Those further apart are kept so by what is between them. */
+const isNear = (a: GalaxyShape, b: GalaxyShape): boolean =>
+  Math.hypot(a.x - b.x, a.y - b.y) < Math.hypot(a.rx, a.ry) + Math.hypot(b.rx, b.ry) + MAX_APPROACH;
+
 interface SeparatedLayout {
   readonly factor: number;
   readonly heights: LabelMetrics;
@@ -154,9 +159,9 @@ function prepareDisplayBasis(layout: GalaxyLayout, metrics: LabelMetrics): Displ
   const originals = neutral.map((cluster) => clusterLabelShape(layout, cluster, 1, neutralHeights));
   if (isHubShown(layout)) originals.push(hubShape(layout));
   const normals = neutral.flatMap((_, a) =>
-    originals.slice(a + 1).map((shape, offset) => {
+    originals.slice(a + 1).flatMap((shape, offset) => {
       const own = originals[a] ?? shape;
-      return { a, b: a + 1 + offset, ...separatingNormal(own, shape) };
+      return isNear(own, shape) ? { a, b: a + 1 + offset, ...separatingNormal(own, shape) } : [];
     }),
   );
   const basis = { digest, ordered, members, neutral, neutralHeights, originals, normals };

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useState } from "react";
 import { onPageEvent, sendPageEvent } from "../../../util/pageEvents";
 import { onStorageChange, pageStorage } from "../../../util/storage";
 import { compareText } from "../../../util/text";
-import { clamp, type GalaxyHub, type Point } from "../engine/model";
+import { clamp } from "../engine/model";
 
 /** What the user chose for the layout, and the colours that projects and groups keep. */
 
@@ -168,23 +168,4 @@ export function usePaletteLedger(
     pageStorage.write(key, JSON.stringify(document));
   }, [balanced, familyCount, key]);
   return balanced.indices;
-}
-
-interface Round extends Point {
-  readonly r: number;
-}
-
-/** A line between two planets that leads around the hub. */
-export function relationCurvePath(a: Round, b: Round, hub?: GalaxyHub): string {
-  const length = Math.hypot(b.x - a.x, b.y - a.y) || 1;
-  const ux = (b.x - a.x) / length;
-  const uy = (b.y - a.y) / length;
-  const start = { x: a.x + ux * (a.r + 6), y: a.y + uy * (a.r + 6) };
-  const end = { x: b.x - ux * (b.r + 6), y: b.y - uy * (b.r + 6) };
-  let control = { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 };
-  if (hub && Math.hypot(control.x - hub.x, control.y - hub.y) < hub.r + 100) {
-    const side = control.x < hub.x ? -1 : 1;
-    control = { x: hub.x + side * (hub.r + 180), y: Math.min(a.y, b.y) - 100 };
-  }
-  return `M ${start.x} ${start.y} Q ${control.x} ${control.y} ${end.x} ${end.y}`;
 }

@@ -1,16 +1,31 @@
 import { isPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import type { ClusterBoundary, Point } from "../engine/model";
-import { type ClusterPlace, type GalaxyAnchors, type GalaxyTopology, rootOfCluster, sceneStyle } from "./scenes";
+import {
+  type ClusterPlace,
+  type GalaxyAnchors,
+  type GalaxyTopology,
+  homeSceneKey,
+  rootOfCluster,
+  sceneStyle,
+} from "./scenes";
 
 /** The stored placements as text and back. What is invalid is left out, entry by entry. */
 
-export const MAX_SCENES = 8;
+/** Of opened clusters; the overviews are always kept. */
+const MAX_SCENES = 8;
 const MAX_ENTRIES = 1024;
 
 export interface GalaxyPlacements {
   /** By scene key, the one that was saved last at the end. */
   readonly scenes: ReadonlyMap<string, GalaxyAnchors>;
   readonly topology: GalaxyTopology;
+}
+
+/** The overviews, and of the other scenes those that were saved last. */
+export function keepLastScenes<T>(scenes: readonly (readonly [key: string, T])[]): readonly (readonly [string, T])[] {
+  const isOverview = ([key]: readonly [string, T]) => key === homeSceneKey() || key === homeSceneKey("", "classic");
+  const others = scenes.filter((scene) => !isOverview(scene)).slice(-MAX_SCENES);
+  return scenes.filter((scene) => isOverview(scene) || others.includes(scene));
 }
 
 const NO_PLACEMENTS: GalaxyPlacements = Object.freeze({ scenes: new Map(), topology: new Map() });
@@ -66,7 +81,7 @@ function readScene(scene: string, record: unknown): GalaxyAnchors | undefined {
   const camera = record["defaultCamera"];
   const place = readPoint(camera);
   const zoom = isPlainRecord(camera) ? camera["zoom"] : undefined;
-  const { fitScale, detached } = record;
+  const { fitScale, detached, sight } = record;
   if (!hub || !place || !isFinitePositive(zoom) || !isFinitePositive(fitScale)) return undefined;
   return {
     scene,
@@ -74,6 +89,7 @@ function readScene(scene: string, record: unknown): GalaxyAnchors | undefined {
     defaultCamera: { ...place, zoom },
     fitScale,
     ...(record["refit"] === true && { refit: true }),
+    ...(typeof sight === "string" && { sight }),
     centers: readEntries(record["centers"], readPoint),
     shapes: readEntries(record["shapes"], normalizeClusterShape),
     nodes: readEntries(record["nodes"], (value) => {
@@ -115,10 +131,10 @@ export function parseGalaxyPlacements(text: string | undefined): GalaxyPlacement
     const document: unknown = JSON.parse(text ?? "null");
     if (!isPlainRecord(document) || document["version"] !== 1 || !Array.isArray(document["scenes"]))
       return NO_PLACEMENTS;
-    const stored = document["scenes"].slice(-MAX_SCENES).flatMap((entry: unknown) => {
-      const scene = Array.isArray(entry) && typeof entry[0] === "string" && readScene(entry[0], entry[1]);
-      return scene || [];
-    });
+    const entries = document["scenes"].flatMap((entry: unknown) =>
+      Array.isArray(entry) && typeof entry[0] === "string" ? [[entry[0], entry[1] as unknown] as const] : [],
+    );
+    const stored = keepLastScenes(entries).flatMap(([key, record]) => readScene(key, record) ?? []);
     return {
       scenes: new Map(stored.map((anchors) => [anchors.scene, anchors])),
       topology: readTopology(document, stored),
@@ -144,6 +160,40 @@ export function serializeGalaxyPlacements({ scenes, topology }: GalaxyPlacements
       },
     ]),
   });
+}
+
+/** What exists now: all projects, and the ids of all clusters that they can stand in. */
+export interface GalaxyInhabitants {
+  readonly projects: ReadonlySet<string>;
+  readonly clusters: ReadonlySet<string>;
+}
+
+/** Makes room where a list is full: entries of what no longer exists go, oldest first. */
+export function dropVanished(
+  { scenes, topology }: GalaxyPlacements,
+  { projects, clusters }: GalaxyInhabitants,
+): GalaxyPlacements {
+  const trim = <T>(entries: ReadonlyMap<string, T>, existing: ReadonlySet<string>): ReadonlyMap<string, T> => {
+    const surplus = entries.size - MAX_ENTRIES;
+    if (surplus <= 0) return entries;
+    const vanished = new Set([...entries.keys()].filter((id) => !existing.has(id)).slice(0, surplus));
+    return new Map([...entries].filter(([id]) => !vanished.has(id)));
+  };
+  return {
+    topology: trim(topology, projects),
+    scenes: new Map(
+      [...scenes].map(([key, anchors]) => [
+        key,
+        {
+          ...anchors,
+          centers: trim(anchors.centers, clusters),
+          shapes: trim(anchors.shapes, clusters),
+          nodes: trim(anchors.nodes, projects),
+          membership: trim(anchors.membership, projects),
+        },
+      ]),
+    ),
+  };
 }
 
 export const isTooLarge = ({ scenes, topology }: GalaxyPlacements): boolean =>

@@ -53,6 +53,34 @@ test("what can't be stored is refused, and nothing changes", () => {
   expect([store.readAnchors(SCENE), store.getPlacementRevision()]).toEqual([undefined, 0]);
 });
 
+test("the overview keeps its places, however many clusters were opened since", () => {
+  const storage = testStorage();
+  const store = createGalaxyPlacementStore(storage);
+  const plan = planStarMove("/w/a", { x: 900, y: 700 }, checkpointOf(layoutOf()), null);
+  if (!plan.ok) throw new Error(plan.reason);
+  store.commitScene(plan.anchors, plan.layout);
+  const sceneOf = (index: number) => homeSceneKey(`group:${index}`);
+  for (let index = 0; index < 12; index += 1) store.save(sceneOf(index), { ...plan.anchors, scene: sceneOf(index) });
+  const restarted = createGalaxyPlacementStore(storage);
+  expect(restarted.readAnchors(SCENE)?.nodes.get("/w/a")).toMatchObject({ x: 900, y: 700 });
+  expect([3, 4, 11].map((index) => restarted.readAnchors(sceneOf(index)) !== undefined)).toEqual([false, true, true]);
+});
+
+test("places of projects that are gone make room for new ones", () => {
+  const store = createGalaxyPlacementStore(testStorage());
+  store.resolveProjects(PROJECTS, EMPTY_PROJECT_GALAXY);
+  const plan = planStarMove("/w/a", { x: 900, y: 700 }, checkpointOf(layoutOf()), null);
+  if (!plan.ok) throw new Error(plan.reason);
+  const gone = Array.from(
+    { length: 1023 },
+    (_, index) => [`/gone/${index}`, { x: 0, y: 0, clusterId: "auto:/gone" }] as const,
+  );
+  const full = { ...plan.anchors, nodes: new Map([...gone, ...plan.anchors.nodes]) };
+  expect(store.commitScene(full, plan.layout)).toEqual({ ok: true });
+  const kept = [...(store.readAnchors(SCENE)?.nodes.keys() ?? [])];
+  expect([kept.length, kept[0], ...kept.slice(-3).toSorted()]).toEqual([1024, "/gone/2", "/w/a", "/w/b", "/w/c"]);
+});
+
 test("colours are spread evenly, and a project keeps its own", () => {
   const ids = Array.from({ length: 8 }, (_, index) => `/w/${index}`);
   const ledger = balancePaletteLedger(ids, 4);

@@ -26,6 +26,8 @@ export interface GalaxyAnchors {
   readonly fitScale: number;
   /** The camera is out of date: the scene is fitted anew. */
   readonly refit?: boolean;
+  /** What the camera showed, and in how large a window; it holds as long as that is the same. */
+  readonly sight?: string | undefined;
   readonly centers: ReadonlyMap<string, Point>;
   readonly shapes: ReadonlyMap<string, ClusterPlace>;
   readonly nodes: ReadonlyMap<string, NodePlace>;

@@ -10,9 +10,11 @@ import { compareText } from "../../../util/text";
 import { groupProjectsIntoClusters } from "../engine/clusters";
 import type { GalaxyLayout, GalaxyStyle, LayoutProject } from "../engine/model";
 import {
+  dropVanished,
+  type GalaxyInhabitants,
   type GalaxyPlacements,
   isTooLarge,
-  MAX_SCENES,
+  keepLastScenes,
   parseGalaxyPlacements,
   serializeGalaxyPlacements,
 } from "./document";
@@ -78,6 +80,7 @@ export function createGalaxyPlacementStore(storage: PageStorage = pageStorage): 
   let lastGroups = "";
   /** Projects that are in a group now: their families count no more, whether or not that could be stored. */
   let pending = new Set<string>();
+  let inhabitants: GalaxyInhabitants | undefined;
 
   const read = (): GalaxyPlacements => {
     loaded ??= parseGalaxyPlacements(storage.read(GALAXY_LAYOUT_STORAGE_KEY));
@@ -93,15 +96,16 @@ export function createGalaxyPlacementStore(storage: PageStorage = pageStorage): 
   ): PlacementResult {
     const current = read();
     const kept = [...current.scenes].filter(([key]) => key !== scene);
-    const scenes = new Map((anchors ? [...kept, [scene, anchors] as const] : kept).slice(-MAX_SCENES));
-    const next = { scenes, topology };
+    const scenes = new Map(keepLastScenes(anchors ? [...kept, [scene, anchors] as const] : kept));
+    const wanted = { scenes, topology };
+    const next = inhabitants && isTooLarge(wanted) ? dropVanished(wanted, inhabitants) : wanted;
     if (isTooLarge(next)) return placementFailure("shell.placementLimit");
     if (!storage.write(GALAXY_LAYOUT_STORAGE_KEY, serializeGalaxyPlacements(next))) {
       return placementFailure("shell.placementSave");
     }
     const isSameTopology =
-      topology.size === current.topology.size &&
-      [...topology].every(([project, root]) => current.topology.get(project) === root);
+      next.topology.size === current.topology.size &&
+      [...next.topology].every(([project, root]) => current.topology.get(project) === root);
     if (!isSameTopology) topologyRevision += 1;
     loaded = next;
     placementRevision += 1;
@@ -178,6 +182,10 @@ export function createGalaxyPlacementStore(storage: PageStorage = pageStorage): 
       return result;
     },
     resolveProjects(projects, galaxy) {
+      inhabitants = {
+        projects: new Set(projects.map(({ id }) => id)),
+        clusters: new Set([...projects.map(({ id }) => `auto:${id}`), ...galaxy.groups.map(({ id }) => `group:${id}`)]),
+      };
       const grouped = reconcile(galaxy);
       const nested = projects.map(({ parentId, ...project }) =>
         parentId === undefined || isFilesystemRootPath(parentId) ? project : { ...project, parentId },

@@ -19,6 +19,7 @@ import {
   isGroupCluster,
   type LabelMetrics,
   type Point,
+  type Rect,
   type UsageLedger,
 } from "../engine/model";
 import type { GalaxyCheckpoint } from "./anchoring";
@@ -69,6 +70,8 @@ export interface GalaxyInteractionOptions {
   readonly fitLabels: LabelMetrics;
   /** Changes with all that an arrangement depends on. */
   readonly arrangeContext: string;
+  /** What lies over the viewport, from its corner: nothing can be dropped there. */
+  readonly obstacles: readonly Rect[];
   readonly beforeDrag: () => void;
 }
 
@@ -301,7 +304,11 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     const { checkpoint, viewport } = gesture;
     const isOutside =
       point.x < viewport.left || point.x > viewport.right || point.y < viewport.top || point.y > viewport.bottom;
-    if (checkpoint.scene !== latest.current.scene || isOutside) return;
+    const isCovered = latest.current.obstacles.some(({ x, y, width, height }) => {
+      const [dx, dy] = [point.x - viewport.left - x, point.y - viewport.top - y];
+      return dx >= 0 && dy >= 0 && dx <= width && dy <= height;
+    });
+    if (checkpoint.scene !== latest.current.scene || isOutside || isCovered) return;
     const before = readStoredGroups();
     if (galaxySignature(before) !== gesture.membership) throw new Error("星群已在其他位置更新，请重新拖动");
     const planned = planDrop(gesture, point, before);

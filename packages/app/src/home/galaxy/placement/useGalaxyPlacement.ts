@@ -1,6 +1,7 @@
 import { useMemo } from "react";
+import { fnv1a32 } from "../../../util/hash";
 import type { GalaxyArrangeResult } from "../engine/arrange";
-import type { CameraFit, GalaxyCamera, GalaxyLayout, Point } from "../engine/model";
+import type { CameraFit, GalaxyCamera, GalaxyLayout, Point, Size } from "../engine/model";
 import { settleGalaxyLayout } from "../engine/settling";
 import { anchorsFromCheckpoint, applyAnchors, captureLayout, type GalaxyCheckpoint } from "./anchoring";
 import { type GalaxyPlan, planGroupMove, planGroupPlacement, planStarMove } from "./editing";
@@ -15,7 +16,9 @@ interface GalaxyView {
 /** A scene with the user's placements, and the ways to change them. Each refuses when the scene is another one now. */
 export interface GalaxyPlacementBinding {
   readonly layout: GalaxyLayout;
-  /** The scene's own camera, if it has one. */
+  /** Whether the scene's own camera still shows what it showed when it was stored. */
+  readonly holdsCamera: boolean;
+  /** The scene's own camera, if it holds. */
   fitted(fit: CameraFit): CameraFit;
   /** The camera that shows everything, as a zoom of the scene's own. */
   fitCamera(fit: CameraFit): GalaxyCamera;
@@ -37,7 +40,18 @@ export interface GalaxyPlacementBinding {
   restore(checkpoint: GalaxyCheckpoint, acrossFocus: boolean, revision: number): PlacementResult;
 }
 
-export function useGalaxyPlacement(layout: GalaxyLayout, scene: string, enabled: boolean): GalaxyPlacementBinding {
+/** Stands for the clusters of a layout and the window through which they are seen. */
+export function sightOf({ clusters }: GalaxyLayout, { width, height }: Size): string {
+  const members = clusters.map(({ id, projectIds }) => JSON.stringify([id, projectIds.toSorted()])).sort();
+  return `${width}x${height}:${fnv1a32(members.join()).toString(36)}`;
+}
+
+export function useGalaxyPlacement(
+  layout: GalaxyLayout,
+  scene: string,
+  { width, height }: Size,
+  enabled: boolean,
+): GalaxyPlacementBinding {
   const revision = usePlacementRevision();
   const anchors = enabled ? galaxyPlacements.readAnchors(scene) : undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision may hold other places for the same record
@@ -47,15 +61,18 @@ export function useGalaxyPlacement(layout: GalaxyLayout, scene: string, enabled:
     [layout, anchors, revision],
   );
   return useMemo((): GalaxyPlacementBinding => {
-    const own = anchors?.refit ? undefined : anchors;
+    const size = { width, height };
+    const own = anchors && !anchors.refit && anchors.sight === sightOf(placed, size) ? anchors : undefined;
     const isCurrent = (checkpoint: GalaxyCheckpoint) => enabled && checkpoint.scene === scene;
     const commit = (checkpoint: GalaxyCheckpoint, plan: () => GalaxyPlan): PlacementResult => {
       if (!isCurrent(checkpoint)) return placementFailure("shell.sceneChanged");
       const result = plan();
-      return result.ok ? galaxyPlacements.commitScene(result.anchors, result.layout) : result;
+      if (!result.ok) return result;
+      return galaxyPlacements.commitScene({ ...result.anchors, sight: sightOf(result.layout, size) }, result.layout);
     };
     return {
       layout: placed,
+      holdsCamera: own !== undefined,
       fitted: (fit) => (own ? { camera: own.defaultCamera, scale: own.fitScale } : fit),
       fitCamera: ({ camera, scale }) => ({ ...camera, zoom: (camera.zoom * scale) / (own?.fitScale ?? scale) }),
       checkpoint: ({ camera, fitScale }, displayed) => ({
@@ -83,7 +100,8 @@ export function useGalaxyPlacement(layout: GalaxyLayout, scene: string, enabled:
           galaxyPlacements.readAnchors(scene) === checkpoint.anchors;
         if (!isCurrent(checkpoint) || !isUnchanged) return placementFailure("shell.sceneChanged");
         const record = captureLayout(anchorsFromCheckpoint(checkpoint), arranged);
-        return galaxyPlacements.commitScene({ ...record, defaultCamera: camera, fitScale }, arranged);
+        const shown = { defaultCamera: camera, fitScale, sight: sightOf(arranged, size) };
+        return galaxyPlacements.commitScene({ ...record, ...shown }, arranged);
       },
       saveView({ camera, fitScale }) {
         const isValid =
@@ -92,7 +110,7 @@ export function useGalaxyPlacement(layout: GalaxyLayout, scene: string, enabled:
         if (!enabled) return { ok: true };
         const topology = galaxyPlacements.readTopology();
         const record = anchorsFromCheckpoint({ scene, anchors, layout: placed, camera, fitScale, topology });
-        return galaxyPlacements.save(scene, record);
+        return galaxyPlacements.save(scene, { ...record, sight: sightOf(placed, size) });
       },
       restore(checkpoint, acrossFocus, startRevision) {
         if (galaxyPlacements.getTopologyRevision() !== startRevision) return placementFailure("shell.undoChanged");
@@ -102,5 +120,5 @@ export function useGalaxyPlacement(layout: GalaxyLayout, scene: string, enabled:
         return galaxyPlacements.save(checkpoint.scene, checkpoint.anchors, checkpoint.topology);
       },
     };
-  }, [anchors, enabled, scene, placed]);
+  }, [anchors, enabled, scene, placed, width, height]);
 }

@@ -47,6 +47,7 @@ export function GalaxyFooter(props: GalaxyFooterProps) {
           icon
           data-testid="graph-zoom-out"
           aria-label={translate("home.galaxy.zoomOut")}
+          tip={translate("home.galaxy.zoomOut")}
           disabled={zoom <= MIN_GALAXY_ZOOM}
           onClick={() => camera.zoomBy(1 / 1.2)}
         >
@@ -64,6 +65,7 @@ export function GalaxyFooter(props: GalaxyFooterProps) {
           icon
           data-testid="graph-zoom-in"
           aria-label={translate("home.galaxy.zoomIn")}
+          tip={translate("home.galaxy.zoomIn")}
           disabled={zoom >= camera.maxZoom}
           onClick={() => camera.zoomBy(1.2)}
         >
@@ -84,6 +86,7 @@ export function GalaxyFooter(props: GalaxyFooterProps) {
         <Button
           {...control}
           data-testid="galaxy-arrange"
+          aria-label={translate("ws.galaxy.arrange")}
           tip={translate("ws.galaxy.arrangeHint")}
           disabled={props.isEmpty || isManaging || interaction.dragging}
           onClick={props.onArrange}
@@ -99,6 +102,7 @@ export function GalaxyFooter(props: GalaxyFooterProps) {
               {...control}
               ref={props.knowledgeRef}
               data-testid="home-nav-concepts"
+              aria-label={translate("home.galaxy.knowledge")}
               tip={translate("home.conceptsHint")}
               pressed={props.knowledgeShown}
               onClick={props.onToggleConcepts}

@@ -72,7 +72,6 @@ const middleOf = (element: Element) => {
 async function show(projects: readonly GalaxyProject[]): Promise<void> {
   root.render(<Galaxy projects={projects} />);
   await expect.poll(() => host.querySelectorAll(".galaxy-project").length).toBe(Math.max(1, projects.length));
-  await expect.poll(() => host.querySelector("[data-arranging]")).toBeNull();
 }
 
 test("a dragged planet stays where it was dropped, and wasn't opened by that", async () => {

@@ -1,60 +1,44 @@
-import { ArrowLeft, Check, Orbit, Plus, Undo2 } from "lucide-react";
+import { ArrowLeft, Orbit, Plus } from "lucide-react";
 import {
   type KeyboardEvent,
   type MouseEvent,
   memo,
   type ReactNode,
-  useCallback,
   useEffect,
   useMemo,
   useRef,
   useState,
   useSyncExternalStore,
 } from "react";
-import {
-  type MessageDescriptor,
-  makeMessageDescriptor,
-  resolveMessage,
-  translate,
-  translatePhrase,
-} from "../../../i18n/translate";
+import { type MessageDescriptor, makeMessageDescriptor, translate } from "../../../i18n/translate";
 import { useLocale } from "../../../i18n/useLocale";
 import type { useProjectGroups } from "../../../state/projectGroupStore";
-import { type ProjectUsage, readProjectUsage } from "../../../state/projectUsage";
 import { loadSettings, onSettingsChange } from "../../../state/settings";
 import { Button } from "../../../ui/Button";
 import { BrandMark } from "../../../ui/brand/BrandMark";
 import { Wordmark } from "../../../ui/brand/Wordmark";
 import { useLatest } from "../../../ui/layers";
 import { sendPageEvent } from "../../../util/pageEvents";
-import { localPageStorage } from "../../../util/storage";
 import { watchMediaQuery } from "../../../util/visibility";
-import { fitGalaxyCamera } from "../engine/camera";
 import { clusterExtents } from "../engine/geometry";
-import type { GalaxyCamera } from "../engine/model";
-import { displayGalaxyAt } from "../engine/zoomed";
+import type { GalaxyCamera, Point, Size } from "../engine/model";
 import { useGalaxyAppearance } from "../placement/appearance";
-import { homeSceneKey } from "../placement/scenes";
-import { followGalaxyPlacements, galaxyPlacements, restoreGalaxyStyle } from "../placement/store";
-import { type GalaxyInteraction, useGalaxyInteraction } from "../placement/useGalaxyInteraction";
-import { useGalaxyPlacement } from "../placement/useGalaxyPlacement";
+import { followGalaxyPlacements, restoreGalaxyStyle } from "../placement/store";
+import { type GalaxyInteraction, type GalaxyViewState, useGalaxyInteraction } from "../placement/useGalaxyInteraction";
 import { GalaxyFooter } from "./GalaxyFooter";
 import { GalaxyManager } from "./GalaxyManager";
+import { GalaxyToasts } from "./GalaxyToasts";
 import "./GalaxyView.css";
 import { GalaxyInspector } from "./Inspector";
 import { KnowledgePanel } from "./KnowledgePanel";
 import { galaxyStylePresentation } from "./presentation";
 import { type GalaxyConcept, type GalaxyProject, isProjectRunning } from "./projects";
 import { useEntrance } from "./useEntrance";
-import { useGalaxyCamera } from "./useGalaxyCamera";
-import { useGalaxyLayout } from "./useGalaxyLayout";
-import { useLabelMetrics } from "./useLabelMetrics";
-import { useSelfArrangement } from "./useSelfArrangement";
-import { stageOf, useStageMeasurements } from "./useStageMeasurements";
-import { type GalaxyHover, type GalaxyRelation, WorldLayer } from "./WorldLayer";
+import { useGalaxyScene } from "./useGalaxyScene";
+import { useHighlight } from "./useHighlight";
+import { WorldLayer } from "./WorldLayer";
 
 const reducedMotion = watchMediaQuery("(prefers-reduced-motion: reduce)");
-const NO_CONCEPTS: readonly string[] = [];
 
 export interface GalaxyViewProps {
   readonly projects: readonly GalaxyProject[];
@@ -76,17 +60,6 @@ export interface GalaxyViewProps {
 
 const readStyle = () => loadSettings().galaxyStyle ?? "custom";
 
-function readUsage(): { readonly now: number; readonly ledger: ReadonlyMap<string, ProjectUsage> } {
-  const now = Date.now();
-  const storage = localPageStorage();
-  try {
-    return { now, ledger: storage ? readProjectUsage(storage, now) : new Map() };
-  } catch {
-    // Unreadable: as if nothing had been opened.
-    return { now, ledger: new Map() };
-  }
-}
-
 /** The window is in the background: what moves by itself rests. */
 function useSuspended(): boolean {
   return useSyncExternalStore(subscribeWindow, () => document.hidden || !document.hasFocus());
@@ -98,29 +71,6 @@ function subscribeWindow(listener: () => void): () => void {
   window.addEventListener("blur", listener, { signal });
   document.addEventListener("visibilitychange", listener, { signal });
   return () => listeners.abort();
-}
-
-/** What the pointer or the keyboard points at; the keyboard wins. */
-function useHover(hasPanMoved: () => boolean) {
-  const [pointer, setPointer] = useState<{ readonly project?: string; readonly cluster?: string }>({});
-  const [keyboard, setKeyboard] = useState<{ readonly project?: string; readonly cluster?: string }>({});
-  const canHover = useLatest(() => !hasPanMoved());
-  const hover = useMemo((): GalaxyHover => {
-    const set = (byKeyboard: boolean) => (byKeyboard ? setKeyboard : setPointer);
-    return {
-      project(id, byKeyboard) {
-        if (id === undefined) set(byKeyboard)({});
-        else if (byKeyboard || canHover.current()) set(byKeyboard)({ project: id });
-      },
-      cluster: (id, byKeyboard) => set(byKeyboard)(id === undefined ? {} : { cluster: id }),
-    };
-  }, [canHover]);
-  const clear = useCallback(() => {
-    setPointer({});
-    setKeyboard({});
-  }, []);
-  const clearKeyboard = useCallback(() => setKeyboard((last) => (last.project || last.cluster ? {} : last)), []);
-  return { pointer, keyboard, hover, clear, clearKeyboard };
 }
 
 /** All projects as planets around a hub. */
@@ -140,76 +90,35 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
   const overviewCamera = useRef<GalaxyCamera>(undefined);
   const isSuspended = useSuspended();
   const isReduced = useSyncExternalStore(reducedMotion.subscribe, reducedMotion.getSnapshot);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read again when a project was opened
-  const usage = useMemo(readUsage, [usageRevision]);
   const isEmpty = projects.length === 0;
   const { galaxy } = groups;
 
-  const measured = useStageMeasurements(rootRef, viewportRef, focusClusterId);
   const { options: appearance, update: updateAppearance } = useGalaxyAppearance();
-  const labels = useLabelMetrics(projects.map(({ id }) => id));
-  const stage = useMemo(
-    () => (focusClusterId === undefined ? stageOf(measured, labels) : undefined),
-    [measured, labels, focusClusterId],
-  );
-  const layoutOptions = useMemo(
-    () => ({ ...appearance, style, ...(style === "classic" && { stage }) }),
-    [appearance, style, stage],
-  );
-  const {
-    layout: draft,
-    topology,
-    planetFamilies,
-    haloFamilies,
-  } = useGalaxyLayout({
-    projects,
-    galaxy,
-    focusClusterId,
-    aspect: measured.aspect,
-    options: layoutOptions,
-    usage: usage.ledger,
-    usageTime: usage.now,
-  });
-  const scene = homeSceneKey(focusClusterId, style);
-  const { viewport: size } = measured;
-  const isUntouched = !isEmpty && galaxyPlacements.readAnchors(scene) === undefined;
-  const arrangeOptions = { ...layoutOptions, aspectRatio: size.width / size.height, stage };
-  const { layout, isArranging } = useSelfArrangement(
-    draft,
-    isUntouched && stage ? { size, options: arrangeOptions, fitLabels: labels } : undefined,
-  );
-  const placement = useGalaxyPlacement(layout, scene, !isEmpty);
-  const fit = useMemo(
-    () => fitGalaxyCamera(placement.layout, size, labels, { stage }),
-    [placement.layout, size, labels, stage],
-  );
-
   const interactionRef = useRef<GalaxyInteraction>(undefined);
   const stopEntranceRef = useRef(() => {});
-  const camera = useGalaxyCamera({
+  const shown = useGalaxyScene({
+    rootRef,
     viewportRef,
-    size,
-    fitted: placement.fitted(fit),
+    projects,
+    galaxy,
+    style,
+    appearance,
+    focusClusterId,
+    hasKnowledge: conceptsOn,
+    usageRevision,
     isDragging: () => interactionRef.current?.isDragging() === true,
     onMoveStart: () => stopEntranceRef.current(),
   });
+  const { camera, displayed, measured, placement, saveView, arrangeOptions } = shown;
   const { state } = camera;
-  const displayed = useMemo(() => {
-    const { x, y } = state.camera;
-    const obstacles = (stage?.obstacles ?? []).map((rect) => ({
-      x: (rect.x - size.width / 2) / state.scale + x,
-      y: (rect.y - size.height / 2) / state.scale + y,
-      width: rect.width / state.scale,
-      height: rect.height / state.scale,
-    }));
-    return displayGalaxyAt(placement.layout, state.scale, labels, stage?.brand, obstacles);
-  }, [placement.layout, state.scale, state.camera, labels, stage, size]);
-
-  const { pointer, keyboard, hover, clear: clearHover, clearKeyboard } = useHover(camera.hasPanMoved);
+  const { viewport: size } = measured;
+  const concept = conceptsOn ? concepts.find(({ key }) => key === selectedConcept) : undefined;
+  const highlight = useHighlight({ projects, layout: displayed, concept, hasPanMoved: camera.hasPanMoved });
+  const { activeProject, hover, clear: clearHover, clearKeyboard } = highlight;
   const interaction = useGalaxyInteraction({
     enabled: !isEmpty && !manager,
-    scene,
-    topology,
+    scene: shown.scene,
+    topology: shown.topology,
     layout: displayed,
     placement,
     galaxy,
@@ -219,8 +128,9 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
     setCamera: camera.setCamera,
     focusClusterID: focusClusterId,
     restoreFocus: setFocusClusterId,
-    fitLabels: labels,
-    arrangeContext: JSON.stringify([layoutOptions, stage, size]),
+    fitLabels: shown.labels,
+    arrangeContext: JSON.stringify([arrangeOptions, size]),
+    obstacles: measured.obstacles,
     beforeDrag() {
       stopEntranceRef.current();
       camera.settle();
@@ -232,22 +142,6 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
   stopEntranceRef.current = useEntrance(rootRef, placement.layout, !isStill);
 
   useEffect(() => followGalaxyPlacements(), []);
-
-  // Saving what is seen
-
-  const saveView = () =>
-    size.width > 0 && measured.frame.width > 0 && camera.override
-      ? placement.saveView({ camera: camera.latestCamera(), fitScale: state.fitScale })
-      : ({ ok: true } as const);
-  const latestSave = useLatest(saveView);
-  useEffect(() => {
-    const save = () => latestSave.current();
-    window.addEventListener("pagehide", save);
-    return () => {
-      window.removeEventListener("pagehide", save);
-      save();
-    };
-  }, [latestSave]);
 
   // One cluster alone, and back
 
@@ -321,16 +215,6 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
   // What is lit up
 
   const projectMap = useMemo(() => new Map(projects.map((project) => [project.id, project])), [projects]);
-  const nodeOf = (id: string | undefined) => displayed.nodes.find((node) => node.id === id);
-  const activeNode = nodeOf(keyboard.project ?? pointer.project);
-  const activeProject = activeNode && projectMap.get(activeNode.id);
-  const activeCluster =
-    keyboard.cluster ?? nodeOf(keyboard.project)?.clusterId ?? pointer.cluster ?? activeNode?.clusterId;
-  const concept = conceptsOn ? concepts.find(({ key }) => key === selectedConcept) : undefined;
-  const conceptProjects = useMemo(
-    () => concept?.projectIds.filter((id) => projectMap.has(id)) ?? NO_CONCEPTS,
-    [concept, projectMap],
-  );
   const conceptCounts = useMemo(() => {
     const counts = new Map<string, number>();
     for (const each of conceptsOn ? concepts : []) {
@@ -338,19 +222,6 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
     }
     return counts;
   }, [conceptsOn, concepts]);
-  const relatives = useMemo(
-    () =>
-      activeProject
-        ? projects.filter(({ id, parentId }) => id === activeProject.parentId || parentId === activeProject.id)
-        : [],
-    [projects, activeProject],
-  );
-  const relations = useMemo((): readonly GalaxyRelation[] => {
-    const directory = relatives.map(({ id }) => ({ a: activeProject?.id ?? "", b: id, kind: "directory" as const }));
-    const shown = conceptProjects.filter((id) => placement.layout.nodes.some((node) => node.id === id));
-    const [first, ...others] = shown;
-    return [...directory, ...others.map((b) => ({ a: first ?? "", b, kind: "knowledge" as const }))];
-  }, [relatives, activeProject, conceptProjects, placement.layout]);
   const belowHub = useMemo(() => {
     const { clusters, hub } = placement.layout;
     return new Set(clusters.filter((cluster) => clusterExtents(cluster).y >= hub.y).map(({ id }) => id));
@@ -368,12 +239,12 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
       return;
     }
     if (event.target !== event.currentTarget || camera.isPanActive()) return;
-    if (event.key === "0") camera.setCamera(placement.fitCamera(fit));
+    if (event.key === "0") shown.showAll();
     else if (!camera.moveByKey(event.key)) return;
     event.preventDefault();
   };
 
-  const { openCluster: latestOpen, ...stable } = useStableCallbacks({
+  const callbacks = useStableCallbacks({
     openCluster,
     openProject: props.onOpenProject,
     addWorkspace: props.onAddWorkspace,
@@ -387,6 +258,7 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
       setSelectedConcept(undefined);
     },
   });
+  const actions = useMemo(() => ({ ...callbacks, hover, reveal: camera.reveal }), [callbacks, hover, camera.reveal]);
   const presentation = galaxyStylePresentation(style);
   const runningCount = projects.filter(
     (project) => (project.activityCounts?.running ?? project.busy) > 0 || isProjectRunning(project),
@@ -485,7 +357,6 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
       >
         <div
           className="galaxy-world"
-          data-arranging={isArranging || undefined}
           data-testid="galaxy-world"
           style={{
             width: displayed.width,
@@ -496,27 +367,22 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
         >
           <WorldLayer
             layout={displayed}
-            scale={state.scale}
+            edges={shown.edges}
+            scale={camera.restScale}
             belowHub={belowHub}
             projects={projectMap}
             presentation={presentation}
-            planetFamilies={planetFamilies}
-            haloFamilies={haloFamilies}
-            relations={relations}
-            activeProject={activeNode?.id}
-            activeCluster={activeCluster}
-            conceptProjects={conceptProjects}
+            planetFamilies={shown.planetFamilies}
+            haloFamilies={shown.haloFamilies}
+            relations={highlight.relations}
+            activeProject={activeProject?.id}
+            activeCluster={highlight.activeCluster}
+            conceptProjects={highlight.conceptProjects}
             conceptCounts={conceptCounts}
-            feedback={interaction.feedback}
+            pairTarget={interaction.feedback?.target}
+            dropGroup={interaction.feedback?.groupID}
             paused={isSuspended}
-            hover={hover}
-            reveal={camera.reveal}
-            onOpenProject={stable.openProject}
-            onOpenCluster={latestOpen}
-            onManageGroup={stable.manageGroup}
-            onFilterConcepts={stable.filterConcepts}
-            onProjectContextMenu={stable.contextMenu}
-            onAddWorkspace={stable.addWorkspace}
+            actions={actions}
           />
         </div>
       </section>
@@ -531,6 +397,7 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
             top: measured.offset.top + state.offsetY + hub.y * state.scale,
             visibility: size.width === 0 ? "hidden" : undefined,
           }}
+          aria-label={hubAction}
           onClick={isEmpty ? props.onAddWorkspace : props.onHubAction}
           onFocus={({ target }) => target.matches(":focus-visible") && camera.reveal(hub.x, hub.y, 230, 300)}
         >
@@ -567,9 +434,10 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
       {activeProject && !interaction.dragging && !conceptsOn && (
         <GalaxyInspector
           project={activeProject}
-          cluster={displayed.clusters.find(({ id }) => id === activeNode?.clusterId)}
-          usage={usage.ledger.get(activeProject.id)}
-          relatives={relatives}
+          cluster={displayed.clusters.find(({ id }) => id === highlight.activeNode?.clusterId)}
+          usage={shown.usage.ledger.get(activeProject.id)}
+          isAside={isBelowInspector(highlight.activeNode, state, size)}
+          relatives={highlight.relatives}
         />
       )}
       {conceptsOn && (
@@ -599,8 +467,8 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
         activityActions={props.activityActions}
         settingsRef={settingsRef}
         knowledgeRef={knowledgeRef}
-        onCenter={() => camera.setCamera(placement.fitCamera(fit))}
-        onArrange={() => interaction.arrange(arrangeOptions, usage.ledger, usage.now)}
+        onCenter={shown.showAll}
+        onArrange={() => interaction.arrange(arrangeOptions, shown.usage.ledger, shown.usage.now)}
         onToggleAppearance={(option) => {
           const isStored = updateAppearance({ [option]: !appearance[option] });
           setMessage(isStored ? "" : "布局偏好未能保存");
@@ -629,6 +497,17 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
   );
 });
 
+/** The box at the lower left in which a project is described, with some room for its planet. */
+const INSPECTOR = { width: 360, height: 340 };
+
+function isBelowInspector(node: Point | undefined, { offsetX, offsetY, scale }: GalaxyViewState, size: Size): boolean {
+  return (
+    node !== undefined &&
+    offsetX + node.x * scale < INSPECTOR.width &&
+    offsetY + node.y * scale > size.height - INSPECTOR.height
+  );
+}
+
 /** The same functions at each render, which call the newest ones. */
 function useStableCallbacks<T extends Record<string, (...args: never[]) => void>>(callbacks: T): T {
   const latest = useLatest(callbacks);
@@ -640,57 +519,4 @@ function useStableCallbacks<T extends Record<string, (...args: never[]) => void>
     return Object.fromEntries(Object.keys(callbacks).map((key) => [key, wrap(key)])) as T;
   });
   return stable;
-}
-
-interface GalaxyToastsProps {
-  readonly interaction: GalaxyInteraction;
-  readonly message: string | MessageDescriptor;
-  readonly groups: GalaxyViewProps["groups"];
-}
-
-/** The hint at the pointer while something is dragged, and what came of it. */
-function GalaxyToasts({ interaction, message, groups }: GalaxyToastsProps) {
-  const { feedback, error } = interaction;
-  const text = translatePhrase(resolveMessage(message));
-  return (
-    <>
-      {feedback && !feedback.groupID && (
-        <div
-          className="galaxy-drag-ghost galaxy-drag-hint"
-          data-testid="galaxy-drag-ghost"
-          style={{ left: feedback.x, top: feedback.y }}
-        >
-          {translatePhrase(feedback.text)}
-        </div>
-      )}
-      <div className="galaxy-toasts">
-        {!feedback && error && (
-          <p role="alert" className="galaxy-toast galaxy-placement-error" data-testid="galaxy-placement-error">
-            {translatePhrase(error)}
-          </p>
-        )}
-        {text && (
-          <p role="alert" className="galaxy-toast galaxy-placement-error">
-            {text}
-          </p>
-        )}
-        {groups.error ? (
-          <p role="alert" className="galaxy-toast">
-            {groups.error}
-          </p>
-        ) : (
-          groups.canUndo && (
-            <p role="status" className="galaxy-toast">
-              <Check className="i i-s" />
-              {translate("home.galaxy.moved")}
-              <Button size="s" data-testid="galaxy-undo" onClick={groups.undo}>
-                <Undo2 className="i i-s" />
-                {translate("home.galaxy.undo")}
-              </Button>
-            </p>
-          )
-        )}
-      </div>
-    </>
-  );
 }

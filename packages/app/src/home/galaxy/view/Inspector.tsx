@@ -11,6 +11,8 @@ export interface GalaxyInspectorProps {
   readonly cluster: GalaxyCluster | undefined;
   readonly usage: ProjectUsage | undefined;
   /** Projects whose directory holds this one, or lies in it. */
+  /** On the right, where the project itself stands at the lower left. */
+  readonly isAside: boolean;
   readonly relatives: readonly GalaxyProject[];
 }
 
@@ -23,18 +25,16 @@ function sessionsText({ sessionState, sessions, activityCounts, busy }: GalaxyPr
 }
 
 /** All about the project under the pointer. */
-export function GalaxyInspector({ project, cluster, usage, relatives }: GalaxyInspectorProps) {
+export function GalaxyInspector({ project, cluster, usage, relatives, isAside }: GalaxyInspectorProps) {
   const { activityCounts, last } = project;
   const lastOpened = usage && new Date(usage.last);
   return (
-    <aside className="galaxy-inspector" data-testid="graph-inspector" aria-live="off">
+    <aside className="galaxy-inspector" data-testid="graph-inspector" data-aside={isAside || undefined} aria-live="off">
       <strong>
         <Orbit className="i i-s" />
         <span className="cut">{project.label}</span>
       </strong>
-      <p className="cut" title={project.sub || project.id}>
-        {project.sub || project.id}
-      </p>
+      <p className="galaxy-inspector-path">{project.sub || project.id}</p>
       <p>{sessionsText(project)}</p>
       {activityCounts && (
         <p data-testid="galaxy-project-activity" title={translate("ws.galaxy.activityHint")}>

@@ -1,21 +1,21 @@
 import { Plus } from "lucide-react";
-import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo, useId } from "react";
+import { type FocusEvent, type KeyboardEvent, type MouseEvent, memo } from "react";
 import { translate } from "../../../i18n/translate";
+import { useLocale } from "../../../i18n/useLocale";
 import { hueForLabel } from "../../../util/hash";
 import { clusterExtents } from "../engine/geometry";
-import { type GalaxyCluster, type GalaxyLayout, type GalaxyNode, isGroupCluster, isHubShown } from "../engine/model";
-import { relationCurvePath } from "../placement/appearance";
-import type { GalaxyDragFeedback } from "../placement/useGalaxyInteraction";
-import { GroupHitRegions } from "./Glyphs";
+import {
+  type GalaxyCluster,
+  type GalaxyEdge,
+  type GalaxyLayout,
+  type GalaxyNode,
+  isGroupCluster,
+  isHubShown,
+} from "../engine/model";
+import { GalaxyLines, type GalaxyRelation } from "./GalaxyLines";
 import type { GalaxyStylePresentation } from "./presentation";
 import { type GalaxyProject, isProjectRunning } from "./projects";
 import "./WorldLayer.css";
-
-export interface GalaxyRelation {
-  readonly a: string;
-  readonly b: string;
-  readonly kind: "directory" | "knowledge";
-}
 
 /** What the pointer and the keyboard point at. */
 export interface GalaxyHover {
@@ -24,9 +24,23 @@ export interface GalaxyHover {
   cluster(id: string | undefined, byKeyboard: boolean): void;
 }
 
+/** The same object at each render. */
+export interface WorldActions {
+  readonly hover: GalaxyHover;
+  /** Brings a box around a layout point into view. */
+  readonly reveal: (x: number, y: number, width: number, height: number) => void;
+  readonly openProject: (id: string) => void;
+  readonly openCluster: (id: string) => void;
+  readonly manageGroup: (clusterId: string) => void;
+  readonly filterConcepts: (projectId: string) => void;
+  readonly contextMenu: (id: string, event: MouseEvent) => void;
+  readonly addWorkspace: () => void;
+}
+
 export interface WorldLayerProps {
   /** As it is shown. */
   readonly layout: GalaxyLayout;
+  readonly edges: readonly GalaxyEdge[];
   readonly scale: number;
   /** Clusters whose title stands below them. */
   readonly belowHub: ReadonlySet<string>;
@@ -39,36 +53,71 @@ export interface WorldLayerProps {
   readonly activeCluster: string | undefined;
   readonly conceptProjects: readonly string[];
   readonly conceptCounts: ReadonlyMap<string, number>;
-  readonly feedback: GalaxyDragFeedback | undefined;
+  /** The planet and the cluster that would take what is dragged. */
+  readonly pairTarget: string | undefined;
+  readonly dropGroup: string | undefined;
   readonly paused: boolean;
-  readonly hover: GalaxyHover;
-  readonly reveal: (x: number, y: number, width: number, height: number) => void;
-  readonly onOpenProject: (id: string) => void;
-  readonly onOpenCluster: (id: string) => void;
-  readonly onManageGroup: (clusterId: string) => void;
-  readonly onFilterConcepts: (projectId: string) => void;
-  readonly onProjectContextMenu: (id: string, event: MouseEvent) => void;
-  readonly onAddWorkspace: () => void;
+  readonly actions: WorldActions;
 }
 
 const STARTER = "@starter";
 const isKeyboardFocus = ({ target }: FocusEvent) => target.matches(":focus-visible");
-const MIN_SPOKE = 40;
 const twoDigits = (count: number) => String(count).padStart(2, "0");
 
-/** Everything that stands in the galaxy, in layout units. */
+/** Everything that stands in the galaxy, in layout units. Each part is drawn anew only when it looks different. */
 export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
-  const { layout, scale } = props;
+  const { layout, scale, projects, activeCluster, conceptProjects, actions } = props;
+  useLocale();
   const titleSize = `calc(var(--ui-font-size) * ${Math.max(13, 11.5 / scale) / 14})`;
+  const labelScale = Math.max(14, 12 / scale) / 14;
+  const hasHub = isHubShown(layout);
   return (
     <>
-      <GalaxyLines {...props} />
+      <GalaxyLines
+        layout={layout}
+        edges={props.edges}
+        Groups={props.presentation.Groups}
+        haloFamilies={props.haloFamilies}
+        relations={props.relations}
+        conceptProjects={conceptProjects}
+        activeCluster={activeCluster}
+      />
       {layout.clusters.map((cluster) => (
-        <ClusterRegion key={cluster.id} {...props} cluster={cluster} titleSize={titleSize} />
+        <ClusterRegion
+          key={cluster.id}
+          cluster={cluster}
+          hasTitle={isGroupCluster(cluster) && hasHub}
+          isBelow={props.belowHub.has(cluster.id)}
+          isActive={cluster.id === activeCluster}
+          isDropTarget={cluster.id === props.dropGroup}
+          titleSize={titleSize}
+          actions={actions}
+        />
       ))}
-      {layout.nodes.map((node) => (
-        <Planet key={node.id} {...props} node={node} />
-      ))}
+      {layout.nodes.map((node) => {
+        const project = projects.get(node.id);
+        if (node.id === STARTER) {
+          return <StarterPlanet key={node.id} node={node} labelScale={labelScale} actions={actions} />;
+        }
+        return (
+          project && (
+            <Planet
+              key={node.id}
+              {...node}
+              project={project}
+              labelScale={labelScale}
+              Glyph={props.presentation.Glyph}
+              family={props.planetFamilies.get(node.id)}
+              conceptCount={props.conceptCounts.get(node.id) ?? 0}
+              isActive={node.id === props.activeProject || conceptProjects.includes(node.id)}
+              isClusterActive={node.clusterId === activeCluster}
+              isPairTarget={node.id === props.pairTarget}
+              isPaused={props.paused}
+              actions={actions}
+            />
+          )
+        );
+      })}
       {layout.clusters
         .filter(({ collapsedCount }) => collapsedCount > 0)
         .map(({ id, entry, collapsedCount }) => (
@@ -82,8 +131,8 @@ export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
             data-home-scene-surface="control"
             style={{ left: entry.x, top: entry.y, fontSize: titleSize }}
             aria-label={translate("home.galaxy.more", { n: collapsedCount })}
-            onClick={() => props.onOpenCluster(id)}
-            {...clusterHover(props, id, () => props.reveal(entry.x, entry.y, 140, 30))}
+            onClick={() => actions.openCluster(id)}
+            {...clusterHover(actions, id, () => actions.reveal(entry.x, entry.y, 140, 30))}
           >
             +{collapsedCount} {translate("home.galaxy.moreProjects")}
           </button>
@@ -92,7 +141,7 @@ export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
   );
 });
 
-function clusterHover({ hover }: WorldLayerProps, id: string, reveal: () => void) {
+function clusterHover({ hover }: WorldActions, id: string, reveal: () => void) {
   return {
     onPointerEnter: () => hover.cluster(id, false),
     onPointerLeave: () => hover.cluster(undefined, false),
@@ -105,117 +154,33 @@ function clusterHover({ hover }: WorldLayerProps, id: string, reveal: () => void
   };
 }
 
-function GalaxyLines(props: WorldLayerProps) {
-  const { layout, scale, presentation, haloFamilies, relations, conceptProjects, activeCluster } = props;
-  const glow = `galaxy-glow-${useId().replace(/[^\w-]/g, "")}`;
-  const { hub, clusters, nodes } = layout;
-  const emphasised = new Set(nodes.filter(({ id }) => conceptProjects.includes(id)).map(({ clusterId }) => clusterId));
-  if (activeCluster) emphasised.add(activeCluster);
-  // Of a planet close to the hub only a speck would be left.
-  const edges = presentation
-    .edges(layout, { scale })
-    .filter(({ start, end }) => Math.hypot(end.x - start.x, end.y - start.y) > MIN_SPOKE);
-  const groups = new Set(clusters.filter(isGroupCluster).map(({ id }) => id));
-  const { Groups } = presentation;
-  const nodeOf = (id: string) => nodes.find((node) => node.id === id);
-  return (
-    <svg className="galaxy-lines" width={layout.width} height={layout.height} aria-hidden="true">
-      <defs>
-        <radialGradient id={glow}>
-          <stop stopColor="var(--accent)" stopOpacity=".1" />
-          <stop offset=".5" stopColor="var(--accent)" stopOpacity=".025" />
-          <stop offset="1" stopColor="var(--accent)" stopOpacity="0" />
-        </radialGradient>
-        {edges.map(({ id, clusterId, start, end }, index) => {
-          const isActive = emphasised.has(clusterId);
-          const ends = { x1: start.x, y1: start.y, x2: end.x, y2: end.y };
-          return (
-            <linearGradient key={id} id={`${glow}-spoke-${index}`} gradientUnits="userSpaceOnUse" {...ends}>
-              <stop className="galaxy-spoke-stop" stopOpacity=".04" />
-              <stop
-                className="galaxy-spoke-stop"
-                data-active={isActive || undefined}
-                offset=".42"
-                stopOpacity={isActive ? 0.52 : 0.3}
-              />
-              <stop className="galaxy-spoke-stop" offset="1" stopOpacity={groups.has(clusterId) ? 0 : 0.17} />
-            </linearGradient>
-          );
-        })}
-      </defs>
-      {Groups && <Groups layout={layout} paletteIndices={haloFamilies} />}
-      <GroupHitRegions layout={layout} />
-      {isHubShown(layout) && (
-        <ellipse cx={hub.x} cy={hub.y - 24} rx={hub.r + 54} ry={hub.r + 40} fill={`url(#${glow})`} />
-      )}
-      {edges.map(({ id, clusterId, d, end }, index) => {
-        const isActive = emphasised.has(clusterId);
-        const emphasis = isActive ? "on" : "off";
-        return (
-          <g key={id}>
-            <path
-              className="galaxy-scene-line-underlay"
-              data-line="spoke"
-              data-emphasis={isActive ? "on" : undefined}
-              d={d}
-            />
-            <path
-              className="galaxy-spoke"
-              data-testid="galaxy-spoke"
-              data-cluster={clusterId}
-              data-grouped={groups.has(clusterId) || undefined}
-              data-emphasis={emphasised.size > 0 ? emphasis : undefined}
-              data-home-scene-role="relation"
-              d={d}
-              stroke={`url(#${glow}-spoke-${index})`}
-            />
-            {!groups.has(clusterId) && (
-              <circle className="galaxy-spoke-end" cx={end.x} cy={end.y} r="1.7" data-active={isActive || undefined} />
-            )}
-          </g>
-        );
-      })}
-      {relations.map(({ a, b, kind }) => {
-        const [from, to] = [nodeOf(a), nodeOf(b)];
-        if (!from || !to) return null;
-        const isDirect = kind === "directory" && !isHubShown(layout);
-        const d = relationCurvePath(from, to, isDirect ? undefined : hub);
-        return (
-          <g key={`${kind}:${b}`}>
-            <path className="galaxy-scene-line-underlay" data-line="relation" data-kind={kind} d={d} />
-            <path className="galaxy-relation" data-kind={kind} data-home-scene-role="relation" d={d}>
-              <title>
-                {translate(kind === "directory" ? "home.galaxy.directoryRelation" : "home.galaxy.knowledgeRelation")}
-              </title>
-            </path>
-          </g>
-        );
-      })}
-    </svg>
-  );
-}
-
-interface ClusterRegionProps extends WorldLayerProps {
+interface ClusterRegionProps {
   readonly cluster: GalaxyCluster;
+  readonly hasTitle: boolean;
+  readonly isBelow: boolean;
+  readonly isActive: boolean;
+  readonly isDropTarget: boolean;
   readonly titleSize: string;
+  readonly actions: WorldActions;
 }
 
-function ClusterRegion({ cluster, titleSize, ...props }: ClusterRegionProps) {
+const ClusterRegion = memo(function ClusterRegion(props: ClusterRegionProps) {
+  const { cluster, isBelow, titleSize, actions } = props;
+  useLocale();
   const { id, label, manual, projectIds } = cluster;
   const { x, y, rx, ry } = clusterExtents(cluster);
-  const isBelow = props.belowHub.has(id);
   return (
     <div
       className="galaxy-cluster-region"
       data-testid="galaxy-cluster"
       data-cluster={id}
       data-manual={manual}
-      data-active={id === props.activeCluster}
-      data-drop-target={id === props.feedback?.groupID || undefined}
+      data-active={props.isActive}
+      data-drop-target={props.isDropTarget || undefined}
       data-agent-hue=""
       style={{ left: x - rx, top: y - ry, width: 2 * rx, height: 2 * ry, "--agent-hue": hueForLabel(label) }}
     >
-      {isGroupCluster(cluster) && isHubShown(props.layout) && (
+      {props.hasTitle && (
         <button
           type="button"
           className="galaxy-cluster-name"
@@ -225,9 +190,10 @@ function ClusterRegion({ cluster, titleSize, ...props }: ClusterRegionProps) {
           data-home-scene-role="interactive"
           data-home-scene-surface="label"
           style={{ fontSize: titleSize }}
+          aria-label={translate("home.galaxy.openCluster", { name: label })}
           title={`${translate("home.galaxy.openCluster", { name: label })} · ${translate(manual ? "home.galaxy.manualGroup" : "home.galaxy.directoryGroup")}`}
-          onClick={() => props.onOpenCluster(id)}
-          {...clusterHover(props, id, () => props.reveal(x, isBelow ? y + ry + 18 : y - ry - 18, 220, 32))}
+          onClick={() => actions.openCluster(id)}
+          {...clusterHover(actions, id, () => actions.reveal(x, isBelow ? y + ry + 18 : y - ry - 18, 220, 32))}
         >
           <ClusterSignGlyph />
           <span data-home-scene-role="interactive">{label}</span>
@@ -242,8 +208,9 @@ function ClusterRegion({ cluster, titleSize, ...props }: ClusterRegionProps) {
           className="galaxy-empty-group"
           data-testid="galaxy-empty-group"
           data-home-scene-role="focus"
-          onClick={() => props.onManageGroup(id)}
-          {...clusterHover(props, id, () => props.reveal(cluster.x, cluster.y, 140, 80))}
+          style={{ fontSize: titleSize }}
+          onClick={() => actions.manageGroup(id)}
+          {...clusterHover(actions, id, () => actions.reveal(cluster.x, cluster.y, 140, 80))}
         >
           <Plus size={20} />
           <span data-home-scene-role="secondary" data-home-scene-surface="label">
@@ -253,7 +220,7 @@ function ClusterRegion({ cluster, titleSize, ...props }: ClusterRegionProps) {
       )}
     </div>
   );
-}
+});
 
 function ClusterSignGlyph() {
   return (
@@ -266,42 +233,69 @@ function ClusterSignGlyph() {
   );
 }
 
-function Planet({ node, ...props }: WorldLayerProps & { readonly node: GalaxyNode }) {
-  const { scale, hover, reveal, presentation, feedback } = props;
-  const { id, x, y, r, labelWidth, clusterId } = node;
-  const project = props.projects.get(id);
-  const place = { left: x, top: y, width: labelWidth, "--planet-size": `${2 * r}px` };
-  const labelStyle = { "--project-label-scale": Math.max(14, 12 / scale) / 14 };
-  const show = () => reveal(x, y + 15, labelWidth, 2 * r + 38);
+const placeOf = ({ x, y, r, labelWidth }: Pick<GalaxyNode, "x" | "y" | "r" | "labelWidth">) => ({
+  left: x,
+  top: y,
+  width: labelWidth,
+  "--planet-size": `${2 * r}px`,
+});
 
-  if (id === STARTER) {
-    return (
-      <div className="galaxy-project galaxy-starter" data-testid="graph-empty-add" style={place}>
-        <button
-          type="button"
-          className="galaxy-project-open"
-          data-testid="workspace-empty-add"
-          data-home-scene-role="focus"
-          aria-label={translate("home.galaxy.start")}
-          onClick={props.onAddWorkspace}
-          onFocus={(event) => isKeyboardFocus(event) && show()}
+const revealPlanet = ({ reveal }: WorldActions, { x, y, r, labelWidth }: Parameters<typeof placeOf>[0]) =>
+  reveal(x, y + 15, labelWidth, 2 * r + 38);
+
+interface StarterPlanetProps {
+  readonly node: GalaxyNode;
+  readonly labelScale: number;
+  readonly actions: WorldActions;
+}
+
+/** Stands for the first project, until there is one. */
+function StarterPlanet({ node, labelScale, actions }: StarterPlanetProps) {
+  return (
+    <div className="galaxy-project galaxy-starter" data-testid="graph-empty-add" style={placeOf(node)}>
+      <button
+        type="button"
+        className="galaxy-project-open"
+        data-testid="workspace-empty-add"
+        data-home-scene-role="focus"
+        aria-label={translate("home.galaxy.start")}
+        onClick={actions.addWorkspace}
+        onFocus={(event) => isKeyboardFocus(event) && revealPlanet(actions, node)}
+      >
+        <span className="galaxy-planet galaxy-starter-planet">
+          <Plus size={24} />
+        </span>
+        <span
+          className="galaxy-project-label"
+          data-home-scene-role="primary"
+          data-home-scene-surface="label"
+          style={{ "--project-label-scale": labelScale }}
         >
-          <span className="galaxy-planet galaxy-starter-planet">
-            <Plus size={24} />
-          </span>
-          <span
-            className="galaxy-project-label"
-            data-home-scene-role="primary"
-            data-home-scene-surface="label"
-            style={labelStyle}
-          >
-            {translate("home.galaxy.starter")}
-          </span>
-        </button>
-      </div>
-    );
-  }
-  if (!project) return null;
+          {translate("home.galaxy.starter")}
+        </span>
+      </button>
+    </div>
+  );
+}
+
+interface PlanetProps extends GalaxyNode {
+  readonly project: GalaxyProject;
+  readonly labelScale: number;
+  readonly Glyph: GalaxyStylePresentation["Glyph"];
+  readonly family: number | undefined;
+  readonly conceptCount: number;
+  readonly isActive: boolean;
+  readonly isClusterActive: boolean;
+  readonly isPairTarget: boolean;
+  readonly isPaused: boolean;
+  readonly actions: WorldActions;
+}
+
+const Planet = memo(function Planet(props: PlanetProps) {
+  const { id, clusterId, project, conceptCount, Glyph, actions } = props;
+  const { hover } = actions;
+  useLocale();
+  const labelStyle = { "--project-label-scale": props.labelScale };
 
   const onKeyDown = (event: KeyboardEvent<HTMLButtonElement>) => {
     const isMenuKey = event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey);
@@ -312,9 +306,6 @@ function Planet({ node, ...props }: WorldLayerProps & { readonly node: GalaxyNod
     const at = { clientX: left + width / 2, clientY: bottom, bubbles: true, cancelable: true };
     event.currentTarget.dispatchEvent(new window.MouseEvent("contextmenu", at));
   };
-  const conceptCount = props.conceptCounts.get(id) ?? 0;
-  const isActive = id === props.activeProject || props.conceptProjects.includes(id);
-  const { Glyph } = presentation;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button in it does what can be done; this only lights it up
     <div
@@ -324,17 +315,17 @@ function Planet({ node, ...props }: WorldLayerProps & { readonly node: GalaxyNod
       data-cluster={clusterId}
       data-busy={isProjectRunning(project) || undefined}
       data-activity-state={project.activityState ?? (project.busy > 0 ? "running" : "idle")}
-      data-pair-target={feedback?.target === id || undefined}
-      data-active={isActive || undefined}
-      data-cluster-active={clusterId === props.activeCluster || undefined}
+      data-pair-target={props.isPairTarget || undefined}
+      data-active={props.isActive || undefined}
+      data-cluster-active={props.isClusterActive || undefined}
       data-agent-hue=""
-      style={{ ...place, "--agent-hue": project.hue }}
+      style={{ ...placeOf(props), "--agent-hue": project.hue }}
       onPointerEnter={() => hover.project(id, false)}
       onPointerLeave={() => hover.project(undefined, false)}
       onFocus={(event) => {
         if (!isKeyboardFocus(event)) return;
         hover.project(id, true);
-        show();
+        revealPlanet(actions, props);
       }}
       onBlur={(event) => {
         if (!event.currentTarget.contains(event.relatedTarget)) hover.project(undefined, true);
@@ -349,20 +340,20 @@ function Planet({ node, ...props }: WorldLayerProps & { readonly node: GalaxyNod
         title={project.label}
         onClick={(event) => {
           if (event.ctrlKey || event.metaKey) event.preventDefault();
-          else props.onOpenProject(id);
+          else actions.openProject(id);
         }}
         onKeyDown={onKeyDown}
         onContextMenu={(event) => {
           event.preventDefault();
-          props.onProjectContextMenu(id, event);
+          actions.contextMenu(id, event);
         }}
       >
         <Glyph
           projectID={id}
-          familyIndex={props.planetFamilies.get(id)}
+          familyIndex={props.family}
           busy={project.busy > 0}
           state={project.activityState}
-          paused={props.paused}
+          paused={props.isPaused}
         />
         <span
           className="galaxy-project-label"
@@ -382,11 +373,11 @@ function Planet({ node, ...props }: WorldLayerProps & { readonly node: GalaxyNod
           data-home-scene-role="interactive"
           data-home-scene-surface="control"
           aria-label={translate("home.galaxy.projectConcepts", { n: conceptCount, name: project.label })}
-          onClick={() => props.onFilterConcepts(id)}
+          onClick={() => actions.filterConcepts(id)}
         >
           {conceptCount}
         </button>
       )}
     </div>
   );
-}
+});

@@ -10,6 +10,9 @@ import {
   type PlanetGlyphProps,
 } from "./Glyphs";
 
+/** With more clusters than this, ways around them all take longer to find than a frame, and tell nothing any more. */
+const MAX_ROUTED = 20;
+
 /** How a galaxy is drawn. */
 export interface GalaxyStylePresentation {
   readonly className: string;
@@ -23,7 +26,10 @@ const PRESENTATIONS: Readonly<Record<GalaxyStyle, GalaxyStylePresentation>> = {
     className: "galaxy-planet-style",
     Glyph: PlanetGlyph,
     Groups: GroupHaloBands,
-    edges: (layout, options) => routeRelationPaths(withClusterExtents(layout), options),
+    edges: (layout, options) => {
+      const whole = withClusterExtents(layout);
+      return layout.clusters.length > MAX_ROUTED ? backboneEdges(whole) : routeRelationPaths(whole, options);
+    },
   },
   classic: {
     className: "galaxy-classic",

@@ -9,15 +9,16 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import { useLatest } from "../../../ui/layers";
-import { createFrameBatcher, maxGalaxyZoom, wheelZoomFactor, zoomCameraAt } from "../engine/camera";
-import { type CameraFit, GALAXY_READABLE_SCALE, type GalaxyCamera, type Size } from "../engine/model";
+import { createFrameBatcher, maxGalaxyZoom, revealShift, wheelZoomFactor, zoomCameraAt } from "../engine/camera";
+import { type CameraFit, GALAXY_READABLE_SCALE, type GalaxyCamera, type Rect, type Size } from "../engine/model";
 import type { GalaxyViewState } from "../placement/useGalaxyInteraction";
 
 export const MIN_GALAXY_ZOOM = 0.55;
 const PAN_START_PX = 6;
 const KEY_STEP_PX = 64;
-const REVEAL_MARGIN_PX = 16;
 const CAPTURE_CHECK_MS = 80;
+/** Without a movement for this long, the view stands still. */
+const REST_MS = 140;
 
 interface CameraPan {
   readonly pointerId: number;
@@ -39,6 +40,8 @@ export interface GalaxyCameraOptions {
   readonly size: Size;
   /** The scene's own camera, or the one that shows everything. */
   readonly fitted: CameraFit;
+  /** What lies over the view, in screen pixels. */
+  readonly obstacles: readonly Rect[];
   /** Something else has the pointer. */
   readonly isDragging: () => boolean;
   /** The view moves by hand: what moves by itself stops. */
@@ -50,57 +53,89 @@ const frames = {
   cancelFrame: (id: number) => cancelAnimationFrame(id),
 };
 
-/** The camera of the galaxy and all ways to move it by hand. */
+function viewThrough(camera: GalaxyCamera, { camera: defaultCamera, scale: fitScale }: CameraFit, size: Size) {
+  const scale = fitScale * camera.zoom;
+  const offsetX = size.width / 2 - camera.x * scale;
+  const offsetY = size.height / 2 - camera.y * scale;
+  return { camera, scale, fitScale, defaultCamera, offsetX, offsetY } satisfies GalaxyViewState;
+}
+
+/**
+ * The camera of the galaxy and all ways to move it by hand. `state` follows each movement. What costs more than a new
+ * transform follows `restScale`, the scale at which the view last stood still, and `sentTo`, the view to which it went last
+ * without a movement by hand.
+ */
 export function useGalaxyCamera(options: GalaxyCameraOptions) {
   const { viewportRef, size, fitted } = options;
   const latest = useLatest(options);
   const [override, setOverride] = useState<GalaxyCamera>();
+  const [sent, setSent] = useState<GalaxyCamera>();
+  const [restZoom, setRestZoom] = useState<number>();
   const [isPanning, setPanning] = useState(false);
+  const restTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** Perhaps not shown yet. */
   const requested = useRef<GalaxyCamera>(undefined);
   const pan = useRef<CameraPan>(undefined);
   const suppressReveal = useRef(false);
 
-  const fitScale = fitted.scale;
-  const camera = override ?? fitted.camera;
-  const scale = fitScale * camera.zoom;
-  const state: GalaxyViewState = {
-    camera,
-    scale,
-    fitScale,
-    defaultCamera: fitted.camera,
-    offsetX: size.width / 2 - camera.x * scale,
-    offsetY: size.height / 2 - camera.y * scale,
-  };
+  const state: GalaxyViewState = viewThrough(override ?? fitted.camera, fitted, size);
   const latestState = useLatest(state);
   const current = useCallback(() => requested.current ?? latestState.current.defaultCamera, [latestState]);
 
-  const batcher = useMemo(
-    () => createFrameBatcher<GalaxyCamera>({ ...frames, flush: (next) => flushSync(() => setOverride(next)) }),
-    [],
-  );
-  /** Nothing returns to the scene's own camera. */
-  const setCamera = useCallback(
-    (next: GalaxyCamera | undefined) => {
+  const restSoon = useCallback(() => {
+    clearTimeout(restTimer.current);
+    restTimer.current = setTimeout(() => {
+      if (!pan.current) setRestZoom(requested.current?.zoom);
+    }, REST_MS);
+  }, []);
+  const batcher = useMemo(() => {
+    const flush = (next: GalaxyCamera) => {
+      flushSync(() => setOverride(next));
+      restSoon();
+    };
+    return createFrameBatcher<GalaxyCamera>({ ...frames, flush });
+  }, [restSoon]);
+  /** One step of a movement. */
+  const moveCamera = useCallback(
+    (next: GalaxyCamera) => {
       batcher.cancel();
       requested.current = next;
       setOverride(next);
+      restSoon();
+    },
+    [batcher, restSoon],
+  );
+  /** Goes there at once. Nothing returns to the scene's own camera. */
+  const setCamera = useCallback(
+    (next: GalaxyCamera | undefined) => {
+      batcher.cancel();
+      clearTimeout(restTimer.current);
+      requested.current = next;
+      setOverride(next);
+      setSent(next);
+      setRestZoom(next?.zoom);
     },
     [batcher],
   );
+  /** Ends a movement now, so that what is shown is what can be taken hold of. */
+  const settle = useCallback(() => {
+    batcher.flush();
+    clearTimeout(restTimer.current);
+    flushSync(() => setRestZoom(requested.current?.zoom));
+  }, [batcher]);
 
   const applySample = useCallback(
     ({ x, y }: PanSample) => {
       const active = pan.current;
       if (!active) return;
       setPanning(true);
-      setCamera({
+      moveCamera({
         ...active.camera,
         x: active.camera.x - (x - active.x) / active.scale,
         y: active.camera.y - (y - active.y) / active.scale,
       });
     },
-    [setCamera],
+    [moveCamera],
   );
   const samples = useMemo(
     () => createFrameBatcher<PanSample>({ ...frames, flush: (sample) => flushSync(() => applySample(sample)) }),
@@ -114,12 +149,14 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     pan.current = undefined;
     if (active.element.hasPointerCapture(active.pointerId)) active.element.releasePointerCapture(active.pointerId);
     setPanning(false);
-  }, [samples]);
+    restSoon();
+  }, [samples, restSoon]);
 
   useEffect(
     () => () => {
       batcher.cancel();
       samples.cancel();
+      clearTimeout(restTimer.current);
     },
     [batcher, samples],
   );
@@ -127,9 +164,9 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   const zoomBy = useCallback(
     (factor: number) => {
       latest.current.onMoveStart();
-      setCamera(zoomCameraAt(current(), latestState.current.fitScale, { x: 0, y: 0 }, factor));
+      moveCamera(zoomCameraAt(current(), latestState.current.fitScale, { x: 0, y: 0 }, factor));
     },
-    [latest, latestState, current, setCamera],
+    [latest, latestState, current, moveCamera],
   );
 
   useEffect(() => {
@@ -223,27 +260,39 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     },
   };
 
+  // The page is hidden, in the background or has another size: the pointer's way means nothing any more.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each size is another one
+  useEffect(() => {
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    window.addEventListener("blur", endPan, { signal });
+    document.addEventListener("visibilitychange", () => document.hidden && endPan(), { signal });
+    return () => {
+      listeners.abort();
+      endPan();
+    };
+  }, [endPan, size.width, size.height]);
+
   /** Moves the view so that a box around a layout point can be seen and read. */
   const reveal = useCallback(
     (x: number, y: number, width: number, height: number) => {
-      const { size: now } = latest.current;
+      const { size: now, obstacles } = latest.current;
       if (suppressReveal.current || now.width === 0) return;
       const from = current();
       const { fitScale: fit } = latestState.current;
       const zoom = Math.max(from.zoom, GALAXY_READABLE_SCALE / fit);
       const at = fit * zoom;
-      const overlap = (centre: number, extent: number, middle: number, room: number) => {
-        const low = (centre - extent / 2 - middle) * at + room / 2;
-        const high = (centre + extent / 2 - middle) * at + room / 2;
-        if (low < REVEAL_MARGIN_PX) return low - REVEAL_MARGIN_PX;
-        return Math.max(0, high - room + REVEAL_MARGIN_PX);
+      const box = {
+        x: (x - width / 2 - from.x) * at + now.width / 2,
+        y: (y - height / 2 - from.y) * at + now.height / 2,
+        width: width * at,
+        height: height * at,
       };
-      const dx = overlap(x, width, from.x, now.width);
-      const dy = overlap(y, height, from.y, now.height);
-      if (dx === 0 && dy === 0 && zoom === from.zoom) return;
-      setCamera({ zoom, x: from.x + dx / at, y: from.y + dy / at });
+      const shift = revealShift(box, now, obstacles);
+      if (shift.x === 0 && shift.y === 0 && zoom === from.zoom) return;
+      moveCamera({ zoom, x: from.x - shift.x / at, y: from.y - shift.y / at });
     },
-    [latest, latestState, current, setCamera],
+    [latest, latestState, current, moveCamera],
   );
 
   /** The keys of the viewport itself. Answers whether the key was taken. */
@@ -258,7 +307,7 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     const way = steps[key];
     if (way) {
       const from = current();
-      setCamera({ ...from, x: from.x + way[0], y: from.y + way[1] });
+      moveCamera({ ...from, x: from.x + way[0], y: from.y + way[1] });
     } else if (key === "+" || key === "=") zoomBy(1.2);
     else if (key === "-") zoomBy(1 / 1.2);
     else return false;
@@ -267,15 +316,16 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
 
   return {
     state,
+    restScale: fitted.scale * (restZoom ?? fitted.camera.zoom),
+    sentTo: viewThrough(sent ?? fitted.camera, fitted, size),
     override,
-    maxZoom: maxGalaxyZoom(fitScale),
+    maxZoom: maxGalaxyZoom(fitted.scale),
     isPanning,
     isPanActive: () => pan.current !== undefined,
     hasPanMoved: () => pan.current?.moved === true,
     panHandlers,
     endPan,
-    /** Shows a camera that still waits for its frame. */
-    settle: batcher.flush,
+    settle,
     setCamera,
     latestCamera: () => requested.current ?? latestState.current.camera,
     latestState,

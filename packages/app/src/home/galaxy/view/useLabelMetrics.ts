@@ -3,6 +3,9 @@ import type { LabelMetrics } from "../engine/model";
 
 const MIN_HEIGHT = 26;
 const DEFAULT_FONT_PX = 14;
+/** As the style sheet has them. */
+const LINES = 2;
+const LINE_HEIGHT = 1.2;
 
 const readFontSize = (): number => {
   const size = Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--ui-font-size"));
@@ -21,7 +24,7 @@ export function useLabelMetrics(ids: readonly string[]): LabelMetrics {
   }, []);
   const of = `${fontSize}:${key}`;
   if (metrics?.of === of) return metrics.labels;
-  const height = Math.max(MIN_HEIGHT, Math.ceil(2 * fontSize));
+  const height = Math.max(MIN_HEIGHT, Math.ceil(LINES * LINE_HEIGHT * fontSize));
   const labels = new Map(ids.map((id) => [id, height]));
   setMetrics({ of, labels });
   return labels;

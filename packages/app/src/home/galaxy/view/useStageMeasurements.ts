@@ -1,5 +1,6 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLocale } from "../../../i18n/useLocale";
+import { isRailMoving, railWidthDelta } from "../../../weather/page/railWidth";
 import type { GalaxyStage, LabelMetrics, Rect, Size } from "../engine/model";
 
 /** What the page leaves to the galaxy, in screen pixels. */
@@ -34,16 +35,8 @@ const windowSize = () => `${window.innerWidth}x${window.innerHeight}`;
 /** The last measurements: who comes back finds the final picture at once. */
 let cache: { readonly window: string; readonly measured: StageMeasurements } | undefined;
 
-/** By how much the side rail will still grow, while it opens or closes. */
-function railWidthDelta(element: Element): number {
-  const app = element.closest<HTMLElement>('[data-testid="app"]');
-  const rail = app?.querySelector("#global-rail");
-  const target = Number.parseFloat(app?.style.getPropertyValue("--left-w") ?? "");
-  return rail && target > 0 ? target - rail.getBoundingClientRect().width : 0;
-}
-
 function measure(root: HTMLElement, viewport: HTMLElement, last: StageMeasurements, isNewWindow: boolean) {
-  const delta = railWidthDelta(root);
+  const delta = railWidthDelta(root) ?? 0;
   const sizeOf = (element: HTMLElement): Size => ({
     width: Math.round(Math.max(0, element.offsetWidth - delta)),
     height: element.offsetHeight,
@@ -62,7 +55,9 @@ function measure(root: HTMLElement, viewport: HTMLElement, last: StageMeasuremen
     };
   const stage = root.closest(".home-stage") ?? root;
   const obstacles = [
-    ...stage.querySelectorAll(".wdg-clock,.wdg-stack:not([data-open]),.galaxy-footer,.galaxy-heading"),
+    ...stage.querySelectorAll(
+      ".wdg-clock,.wdg-stack:not([data-open]),.galaxy-footer,.galaxy-heading,.galaxy-knowledge",
+    ),
   ].flatMap((element) => {
     const box = element.getBoundingClientRect();
     // Those at the right edge move with it; the footer ends there.
@@ -91,6 +86,7 @@ export function useStageMeasurements(
   rootRef: RefObject<HTMLElement | null>,
   viewportRef: RefObject<HTMLElement | null>,
   focusClusterId: string | undefined,
+  hasKnowledge: boolean,
 ): StageMeasurements {
   const locale = useLocale();
   const lastWindow = useRef(cache?.window ?? "");
@@ -115,7 +111,7 @@ export function useStageMeasurements(
     if (!root) return;
     const follow = () => {
       // Sizes on the way to the rail's final width would each mean another picture.
-      if (Math.abs(railWidthDelta(root)) > 1 && lastWindow.current === windowSize()) return;
+      if (isRailMoving(root) && lastWindow.current === windowSize()) return;
       if (heading) {
         root.style.setProperty("--galaxy-heading-bottom", `${heading.offsetTop + heading.offsetHeight + 8}px`);
       }
@@ -135,12 +131,41 @@ export function useStageMeasurements(
     ];
     for (const element of watched) if (element) sizes.observe(element);
     return () => sizes.disconnect();
-  }, [update, focusClusterId, locale]);
+  }, [update, focusClusterId, hasKnowledge, locale]);
 
   useEffect(() => {
     if (measured.viewport.width > 0 && measured.frame.width > 0) cache = { window: windowSize(), measured };
   }, [measured]);
   return measured;
+}
+
+/** Between panels this close above each other no planet has room. */
+const MIN_PANEL_GAP_PX = 120;
+
+/** Makes one panel of those that stand above each other, as wide as each other, with nothing but a slit between them. */
+function joinPanels(panels: readonly Rect[]): readonly Rect[] {
+  const joined: Rect[] = [];
+  for (const panel of panels.toSorted((a, b) => a.y - b.y)) {
+    const above = joined.findIndex(
+      (each) =>
+        Math.abs(each.x + each.width - panel.x - panel.width) < MIN_PANEL_GAP_PX &&
+        Math.abs(each.x - panel.x) < MIN_PANEL_GAP_PX &&
+        panel.y - each.y - each.height < MIN_PANEL_GAP_PX,
+    );
+    const other = joined[above];
+    if (!other) {
+      joined.push(panel);
+      continue;
+    }
+    const x = Math.min(other.x, panel.x);
+    joined[above] = {
+      x,
+      y: other.y,
+      width: Math.max(other.x + other.width, panel.x + panel.width) - x,
+      height: Math.max(other.y + other.height, panel.y + panel.height) - other.y,
+    };
+  }
+  return joined;
 }
 
 /** The stage of the overview; nothing before it was measured. */
@@ -153,7 +178,7 @@ export function stageOf(
     ...viewport,
     target: { x: frame.width / 2 - offset.left, y: frame.height / 2 - offset.top },
     brand,
-    obstacles: obstacles.filter(({ y, height }) => y + height > 0 && y < viewport.height),
+    obstacles: joinPanels(obstacles).filter(({ y, height }) => y + height > 0 && y < viewport.height),
     labels,
   };
 }

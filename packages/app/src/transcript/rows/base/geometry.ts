@@ -177,7 +177,7 @@ const clamp = (value: number, min: number, max: number): number => Math.max(min,
 
 // The row that the reader looks at
 
-export interface RowBox<Row> {
+interface RowBox<Row> {
   readonly row: Row;
   readonly top: number;
   readonly bottom: number;

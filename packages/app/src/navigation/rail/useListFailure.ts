@@ -1,21 +1,7 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
-import { useCallback, useMemo, useState } from "react";
+import { useCallback, useState } from "react";
 import { translate } from "../../i18n/translate";
-import { useStableRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
 import { listedTitle } from "../../session/titles/autoTitle";
-import { storedSessionKey } from "../../util/ids";
-
-const listDeleting = ({ instances }: EngineState) =>
-  Object.entries(instances).flatMap(([directory, instance]) =>
-    Object.keys(instance?.deleting ?? {}).map((id) => storedSessionKey(directory, id)),
-  );
-
-/** Keys (`storedSessionKey`) of the conversations that are being deleted just now. */
-export function useDeletingKeys(): ReadonlySet<string> {
-  const keys = useStableRuntimeSelector(listDeleting);
-  return useMemo(() => new Set(keys), [keys]);
-}
 
 /** What couldn't be done with a conversation of the list; the next attempt takes it back. */
 export function useListFailure() {

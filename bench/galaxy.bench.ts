@@ -1,0 +1,112 @@
+/** The home view's galaxy moves smoothly, however many projects there are. In the built application. */
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { CDPSession, Page } from "playwright-core";
+import { newUser } from "../e2e/application";
+import { type BenchRow, row } from "./rows";
+
+const COUNTS = [12, 60, 300];
+const FRAMES = 40;
+const FRAME_MS = 16;
+const OPEN_MS = 3_000;
+const REST_MS = 600;
+
+export async function run(): Promise<BenchRow[]> {
+  const user = newUser();
+  const app = await user.start();
+  try {
+    const projects = Array.from({ length: Math.max(...COUNTS) }, (_, index) => {
+      const folder = join(user.folder, `harbor-${index}`);
+      mkdirSync(folder);
+      return folder;
+    });
+    const page = await app.window();
+    await page.setViewportSize({ width: 1440, height: 900 });
+    const protocol = await page.context().newCDPSession(page);
+    const rows: BenchRow[] = [];
+    for (const count of COUNTS) rows.push(...(await measure(page, protocol, projects.slice(0, count))));
+    return rows;
+  } finally {
+    await app.stop();
+    user.remove();
+  }
+}
+
+async function measure(page: Page, protocol: CDPSession, projects: readonly string[]): Promise<BenchRow[]> {
+  const count = projects.length;
+  await page.evaluate((list) => {
+    localStorage.removeItem("ostrel.galaxy-layout.v1");
+    for (const key of ["ostrel.workspaces", "ostrel.workspaces.code.v1", "ostrel.workspaces.doc.v1"]) {
+      localStorage.setItem(key, JSON.stringify(list));
+    }
+    history.replaceState(null, "", `#/d/${encodeURIComponent(list[0] ?? "")}`);
+  }, projects);
+  await page.reload();
+  const planets = page.locator(".galaxy-project");
+  await planets.nth(count - 1).waitFor({ state: "attached" });
+  const shownMs = await page.evaluate(() => performance.now());
+  await page.waitForTimeout(5 * REST_MS);
+
+  const canvas = await page.getByTestId("graph-canvas").boundingBox();
+  const ground = { x: (canvas?.x ?? 0) + 12, y: (canvas?.y ?? 0) + 12 };
+  const panning = await longestTask(protocol, async () => {
+    await page.mouse.move(ground.x, ground.y);
+    await page.mouse.down();
+    await page.mouse.move(ground.x + 4 * FRAMES, ground.y + FRAMES, { steps: FRAMES });
+    await page.mouse.up();
+    await page.waitForTimeout(REST_MS);
+  });
+  const pointing = await longestTask(protocol, async () => {
+    for (let index = 0; index < 12; index += 1) await page.mouse.move(ground.x + 80 * index, ground.y + 240);
+  });
+  await page.keyboard.press("Escape");
+  await page.getByTestId("graph-fit").click();
+  await page.waitForTimeout(REST_MS);
+  const planet = await page.getByTestId("graph-project-open").nth(1).boundingBox();
+  const at = { x: (planet?.x ?? 0) + (planet?.width ?? 0) / 2, y: (planet?.y ?? 0) + 12 };
+  await page.mouse.move(at.x, at.y);
+  await page.mouse.down();
+  const dragging = await longestTask(protocol, () =>
+    page.mouse.move(at.x + 2 * FRAMES, at.y + FRAMES, { steps: FRAMES }),
+  );
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  const limit = count <= 60 ? FRAME_MS : undefined;
+  return [
+    row(`until ${count} projects are shown`, shownMs, "ms", OPEN_MS),
+    row(`longest task while panning, ${count} projects`, panning, "ms", limit),
+    row(`while pointing from planet to planet, ${count} projects`, pointing, "ms", limit),
+    row(`while dragging a planet, ${count} projects`, dragging, "ms", limit),
+  ];
+}
+
+interface TraceEvent {
+  readonly name: string;
+  readonly pid: number;
+  readonly tid: number;
+  /** In microseconds of the processor. */
+  readonly tdur?: number;
+  readonly args?: { readonly name?: string };
+}
+
+/** The processor's time for the longest task of the page's main thread, whatever else the machine does meanwhile. */
+async function longestTask(protocol: CDPSession, act: () => Promise<unknown>): Promise<number> {
+  const events: TraceEvent[] = [];
+  const collect = ({ value }: { value: object[] }) => events.push(...(value as TraceEvent[]));
+  protocol.on("Tracing.dataCollected", collect);
+  const done = new Promise((resolve) => protocol.once("Tracing.tracingComplete", resolve));
+  await protocol.send("Tracing.start", {
+    traceConfig: { includedCategories: ["toplevel", "devtools.timeline", "disabled-by-default-devtools.timeline"] },
+  });
+  await act();
+  await protocol.send("Tracing.end");
+  await done;
+  protocol.off("Tracing.dataCollected", collect);
+  const main = new Set(
+    events
+      .filter(({ name, args }) => name === "thread_name" && args?.name === "CrRendererMain")
+      .map(({ pid, tid }) => `${pid}:${tid}`),
+  );
+  const tasks = events.filter(({ name, pid, tid }) => name === "RunTask" && main.has(`${pid}:${tid}`));
+  return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
+}
