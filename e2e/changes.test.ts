@@ -106,6 +106,7 @@ test("files with odd names are shown, committed and discarded under exactly thes
   await page.getByTestId("commit").click();
   await page.getByText(/^已提交 [0-9a-f]{40}$/).waitFor();
   expect(names("diff", "--name-only")).toEqual([...unticked].sort());
+  await expect.poll(() => page.getByTestId("review-tree-file").count()).toBe(unticked.length);
 
   for (const name of ODD_NAMES) if (name !== "trail ") writeFileSync(join(directory, name), "once more\n");
   await openChanges(page);

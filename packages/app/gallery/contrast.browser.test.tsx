@@ -33,6 +33,8 @@ const ACCEPTED: readonly (readonly [rule: string, selector: string])[] = [
   ["label-content-name-mismatch", '[data-testid="project-tab"], .files-root, [data-testid="composer-working-changes"]'],
   // A spec's card is named after what it opens; its phase and counts stand beside that.
   ["label-content-name-mismatch", '[data-testid="spec-card"]'],
+  // Chinese commas stand between the parts of its name.
+  ["label-content-name-mismatch", ".output-row"],
   // Once the weather is drawn these take their colour from the picture, which axe doesn't see.
   ["color-contrast", ".gallery-weather > .samples > *"],
 ];

@@ -70,7 +70,7 @@ function ViewToggle({ nav, onNav }: Pick<HomeViewProps, "nav" | "onNav">) {
     <Button
       tone="quiet"
       data-testid="home-project-view-toggle"
-      aria-label={label}
+      aria-label={`${translate("home.switchView")}, ${label}`}
       tip={label}
       data-home-scene-role="interactive"
       data-home-scene-surface="control"

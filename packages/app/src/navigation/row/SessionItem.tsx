@@ -89,6 +89,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const state = listedState(props.lifecycle, unreadCompletion, props.readFallback);
   const status = deleting ? translate("session.deleting") : statusText(state, props.queueItem);
   const news = unreadCompletion ? translate("session.unreadCompletion") : undefined;
+  const shownProject = props.isInProject ? undefined : projectName;
   const describe = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(" · ");
   return (
     <div className="session-row" data-deleting={deleting || undefined}>
@@ -102,16 +103,15 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         disabled={deleting}
         aria-busy={deleting || undefined}
         title={describe(title, directory, status)}
-        aria-label={describe(title, projectName, directory, status, news)}
         onClick={() => actions.select(session)}
       >
         <StateMark state={sessionMark(state, unreadCompletion)} title={status} />
         <span className="sitem-t cut" title={title}>
           <span className="sitem-title-text">{title}</span>
         </span>
-        {projectName !== undefined && !props.isInProject && (
+        {shownProject !== undefined && (
           <span className="origin cut" title={directory}>
-            {projectName}
+            {shownProject}
           </span>
         )}
         {usedAt !== undefined && age && (
@@ -119,6 +119,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
             {age}
           </time>
         )}
+        <span className="sr">{describe(props.isInProject ? projectName : undefined, status, news)}</span>
       </Row>
       <SessionActionsMenu
         label={title}

@@ -196,7 +196,8 @@ export function createSessionCatalogLoader(
       Promise.resolve()
         .then(() => listSessions(flight.directory, flight.controller.signal))
         .then(
-          (sessions) => finish(flight, sessions),
+          // What came over the wire may be anything.
+          (sessions) => finish(flight, Array.isArray(sessions) ? sessions : "error"),
           () => finish(flight, "error"),
         );
     }

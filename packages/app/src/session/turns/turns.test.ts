@@ -135,6 +135,8 @@ test("each error stands once, in its place", () => {
   const apart = place({ liveError: { message: "No disk", time: 300 } });
   expect(apart.currentUnbound).toMatchObject([{ id: "live:300", message: "No disk" }]);
   expect(place({ history: [{ message: "Old", time: 150 }] })).toMatchObject({ unbound: [{}], currentUnbound: [] });
+  const goesOn = place({ history: [{ message: "Old", time: 150 }], continuationUserIDs: new Set(["u2"]) });
+  expect(goesOn.currentUnbound).toMatchObject([{ message: "Old" }]);
   const diagnosed = place({ activeTurnID: "u1", activeDiagnostic: { turnID: "u1", disposition: "retrying" } });
   expect(diagnosed.byRow.get("row:a1")).toMatchObject([{ disposition: "retrying" }]);
   expect(diagnosed.failedTurnIDs.size).toBe(0);

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type AdaptiveForeground, createAdaptiveWeatherForeground } from "./adaptiveForeground";
 import type { ScenePoint } from "./foregroundTargets";
 
@@ -48,10 +48,17 @@ test("each text on the sky gets the ink for its own place, and follows when it m
 test("a window without focus has its inks too, and follows no moving sky", async () => {
   foreground.destroy();
   vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  // The test's own page may get the focus meanwhile.
+  const ignore = (event: Event) => event.stopImmediatePropagation();
+  window.addEventListener("focus", ignore, { capture: true });
+  onTestFinished(() => window.removeEventListener("focus", ignore, { capture: true }));
   foreground = createAdaptiveWeatherForeground({ root, sample });
   window.dispatchEvent(new Event("blur"));
   await evaluate();
   expect(inks()).toEqual({ left: "light", clock: "dark", covered: null });
+  // What watches the page's layout reports once with the next frames.
+  for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+  await evaluate();
   sample.mockClear();
   for (const timeMs of [100, 400, 700]) {
     foreground.advance({ width: 400, height: 200, moving: true, active: true, timeMs });

@@ -72,6 +72,14 @@ const middleOf = (element: Element) => {
 async function show(projects: readonly GalaxyProject[]): Promise<void> {
   root.render(<Galaxy projects={projects} />);
   await expect.poll(() => host.querySelectorAll(".galaxy-project").length).toBe(Math.max(1, projects.length));
+  let last = "";
+  const isStill = () => {
+    const places = [...host.querySelectorAll(".galaxy-project")].map((planet) => planet.getBoundingClientRect().x);
+    const before = last;
+    last = places.join();
+    return last === before;
+  };
+  await expect.poll(isStill, { interval: 200 }).toBe(true);
 }
 
 test("a dragged planet stays where it was dropped, and wasn't opened by that", async () => {

@@ -397,7 +397,6 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
             top: measured.offset.top + state.offsetY + hub.y * state.scale,
             visibility: size.width === 0 ? "hidden" : undefined,
           }}
-          aria-label={hubAction}
           onClick={isEmpty ? props.onAddWorkspace : props.onHubAction}
           onFocus={({ target }) => target.matches(":focus-visible") && camera.reveal(hub.x, hub.y, 230, 300)}
         >

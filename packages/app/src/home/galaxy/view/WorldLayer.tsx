@@ -190,7 +190,6 @@ const ClusterRegion = memo(function ClusterRegion(props: ClusterRegionProps) {
           data-home-scene-role="interactive"
           data-home-scene-surface="label"
           style={{ fontSize: titleSize }}
-          aria-label={translate("home.galaxy.openCluster", { name: label })}
           title={`${translate("home.galaxy.openCluster", { name: label })} · ${translate(manual ? "home.galaxy.manualGroup" : "home.galaxy.directoryGroup")}`}
           onClick={() => actions.openCluster(id)}
           {...clusterHover(actions, id, () => actions.reveal(x, isBelow ? y + ry + 18 : y - ry - 18, 220, 32))}
