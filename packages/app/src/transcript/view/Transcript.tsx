@@ -135,11 +135,6 @@ export function Transcript(props: TranscriptProps) {
             <PendingUserMessage key={pendingKey(surroundings, each)} pending={each} onDismiss={pending.dismiss} />
           ))}
           <div className="thread-tail">
-            {workbench && cloudSlots && (
-              <Suspense fallback={null}>
-                <cloudSlots.SessionTasks directory={directory} sessionID={sessionID} />
-              </Suspense>
-            )}
             {!workbench && (
               <RetryStatus directory={directory} sessionID={sessionID} recoveryNotice={errors.recoveryNotice} />
             )}
@@ -174,6 +169,12 @@ export function Transcript(props: TranscriptProps) {
               backgroundState={statusLine.backgroundState}
               backgroundDetail={statusLine.backgroundDetail}
             />
+            {/* Below the status line: the last answer's buttons hang over the line that follows it. */}
+            {workbench && cloudSlots && (
+              <Suspense fallback={null}>
+                <cloudSlots.SessionTasks directory={directory} sessionID={sessionID} />
+              </Suspense>
+            )}
           </div>
         </div>
         {!scroll.pinned && (
