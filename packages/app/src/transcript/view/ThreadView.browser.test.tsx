@@ -105,6 +105,8 @@ test("one turn of the wheel lets go, and what the reader sees stays in place", a
   const view = await openThread({ entries, busy: true });
   const { transcript } = view;
   await userEvent.wheel(transcript, { delta: { y: -240 } });
+  // A busy browser takes its time until it scrolls.
+  await expect.poll(() => distance(transcript)).toBeGreaterThan(100);
   await frames(10);
   expect(distance(transcript)).toBeGreaterThan(100);
   const held = rows(transcript).find((row) => topOf(row) > 40);
