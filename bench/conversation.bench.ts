@@ -143,28 +143,38 @@ async function stepMs(app: Application, page: Page, directory: string, messages:
   await loadWhole(page);
   await page.waitForTimeout(REST_MS);
   const call = { tool: "read", input: { filePath: "README.md" }, output: "ok", ms: CALL_MS };
-  const steps = [{ wait: REST_MS }, ...Array.from({ length: CALLS }, () => call), { say: "Done.", cps: 0 }];
+  const steps = [{ wait: 2 * REST_MS }, ...Array.from({ length: CALLS }, () => call), { say: "Done.", cps: 0 }];
   await app.engine("POST", "/test/steps", { body: { steps, sessionID: id } });
   const protocol = await page.context().newCDPSession(page);
   // The time of the processor, whatever else the machine does meanwhile.
   await protocol.send("Performance.enable", { timeDomain: "threadTicks" });
-  const scriptMs = async () => {
+  const look = async () => {
     const { metrics } = await protocol.send("Performance.getMetrics");
-    return 1000 * (metrics.find(({ name }) => name === "ScriptDuration")?.value ?? Number.NaN);
+    const scriptS = metrics.find(({ name }) => name === "ScriptDuration")?.value ?? Number.NaN;
+    return { at: performance.now(), scriptMs: 1000 * scriptS };
   };
   await sendPrompt(page, "Go on");
   await page.getByTestId("composer-stop").waitFor();
   await page.waitForTimeout(REST_MS / 2);
   await page.evaluate(() => Object.assign(globalThis, { __ORVANE_PERFORMANCE_AUDIT__: {} }));
-  const before = await scriptMs();
-  await page.getByTestId("composer-stop").waitFor({ state: "detached" });
-  const after = await scriptMs();
+  const waiting = await look();
+  await page.waitForTimeout(REST_MS);
+  const before = await look();
+  // Looking in each frame would cost the page more than some of the changes.
+  await page.evaluate(async (pauseMs) => {
+    while (document.querySelector("[data-testid=composer-stop]")) {
+      await new Promise((resolve) => setTimeout(resolve, pauseMs));
+    }
+  }, CALL_MS);
+  const after = await look();
   await protocol.detach();
   const changes = await page.evaluate((sessionID) => {
     const audit: unknown = Reflect.get(globalThis, "__ORVANE_PERFORMANCE_AUDIT__");
     return (audit as { threadMetadataBuilds?: Record<string, number> }).threadMetadataBuilds?.[sessionID];
   }, id);
-  return (after - before) / (changes ?? Number.NaN);
+  // What moves in the window as long as a turn runs has nothing to do with its changes.
+  const movingMs = (before.scriptMs - waiting.scriptMs) * ((after.at - before.at) / (before.at - waiting.at));
+  return (after.scriptMs - before.scriptMs - movingMs) / (changes ?? Number.NaN);
 }
 
 async function measureSteps(app: Application, page: Page, directory: string): Promise<BenchRow[]> {

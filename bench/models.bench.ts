@@ -74,7 +74,7 @@ function callPart(index: number, round: number): ToolPart {
 function buildTurn(parts: readonly MessagePart[]): void {
   for (const part of parts) groupPartsForDisplay([part], "/project");
   const collect = createTurnDiffCollector(MESSAGES, { partsByMessageID: { msg_2: parts }, directory: "/project" });
-  summarizeFileDiffs(collect("msg_1"));
+  summarizeFileDiffs(collect("msg_1"), "/project");
 }
 
 export async function run(): Promise<BenchRow[]> {

@@ -1,13 +1,18 @@
-import { afterAll, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { newUser, openFirstProject, sendPrompt } from "./application";
 
-const user = newUser();
-afterAll(() => user.remove());
+async function begin() {
+  const user = newUser();
+  const app = await user.start();
+  onTestFinished(async () => {
+    await app.stop();
+    user.remove();
+  });
+  return { app, page: await openFirstProject(app, user.project("tidewatch", { "README.md": "# Tidewatch\n" })) };
+}
 
 test("a workflow is watched, retried where it failed, and its report read", { timeout: 120_000 }, async () => {
-  const directory = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
-  const app = await user.start();
-  const page = await openFirstProject(app, directory);
+  const { page } = await begin();
   await sendPrompt(page, "workflow");
   await page.getByTestId("workflow-chat-open").first().click();
 
@@ -22,5 +27,38 @@ test("a workflow is watched, retried where it failed, and its report read", { ti
   await reports.first().click();
   await reports.filter({ hasText: "Write the summary" }).click();
   await page.getByTestId("workflow-delivery").getByText("The project is listed and checked.").waitFor();
-  await app.stop();
+});
+
+test("an expansion grows while a report is read, and a lost event is made up for", { timeout: 120_000 }, async () => {
+  const { app, page } = await begin();
+  const areas = {
+    title: "Find the areas",
+    steps: [{ say: '{"areas": ["Tides", "Moon"]}' }],
+    spec: { format: "json", deliver: true },
+  };
+  const checks = {
+    title: "Check the areas",
+    steps: [{ wait: 3_000 }, { tool: "bash", input: { command: "exit 1" }, ask: false }],
+    expand: { source: "step-1", key: "areas", template: { title: "Check", prompt: "Check it" } },
+  };
+  const workflow = { title: "Areas", nodes: [areas, checks] };
+  await app.engine("POST", "/test/steps", { body: { steps: [{ workflow }] } });
+  await sendPrompt(page, "Check every area");
+  await page.getByTestId("workflow-chat-open").first().click();
+
+  const panel = page.getByTestId("workflow-panel");
+  await panel.getByTestId("workflow-agent-pill").filter({ hasText: "Check: Moon" }).waitFor();
+  await panel.getByRole("tab").last().click();
+  const reports = panel.getByTestId("workflow-reports").getByRole("button");
+  await reports.first().click();
+  await reports.filter({ hasText: "Find the areas" }).click();
+  const report = page.getByTestId("workflow-delivery");
+  await report.locator("pre", { hasText: '"Tides"' }).waitFor();
+  await app.engine("POST", "/test/workflow", { body: { lose: 1 } });
+  await panel.locator('[data-testid="workflow-run"][data-status="succeeded"]').waitFor({ state: "attached" });
+  expect(await report.isVisible()).toBe(true);
+
+  await page.keyboard.press("Escape");
+  await panel.locator('[data-group="ended"]').getByRole("button").first().click();
+  await panel.locator('[data-severity="error"]').nth(1).waitFor();
 });

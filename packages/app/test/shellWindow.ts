@@ -4,13 +4,8 @@ import { onTestFinished } from "vitest";
 import type { EngineRuntime } from "../src/runtime/core/engineRuntime";
 import { createEngineInstance } from "../src/runtime/store/engineStore";
 import { currentWorkspaceDirectory, setCurrentWorkspace } from "../src/runtime/workspace/currentWorkspace";
-import { startRouteSync } from "../src/shell/navigation/routeSync";
-import { createSessionActions, type SessionActions } from "../src/shell/navigation/sessionActions";
-import { startSessionKeeper } from "../src/shell/navigation/sessionKeeper";
-import { createSessionNavigation, type SessionNavigation } from "../src/shell/navigation/sessionNavigation";
-import { createShellContext, type ShellContext } from "../src/shell/navigation/shellContext";
 import { createShellPage } from "../src/shell/navigation/shellPage";
-import { createWorkspaceTabs, type WorkspaceTabs } from "../src/shell/navigation/workspaceTabs";
+import { createShellRoads, type ShellRoads } from "../src/shell/navigation/shellRoads";
 import { settle } from "./clock";
 import { testPage } from "./page";
 
@@ -143,14 +138,9 @@ export function testWindow(options: TestWindowOptions = {}) {
     return true;
   };
 
-  const mounted = {} as {
-    context: ShellContext;
-    navigation: SessionNavigation;
-    tabs: WorkspaceTabs;
-    actions: SessionActions;
-  };
+  const mounted = {} as ShellRoads;
   const mount = () => {
-    const context = createShellContext({
+    const shell = createShellRoads({
       page: shellPage,
       directory: currentWorkspaceDirectory,
       runtime,
@@ -166,19 +156,12 @@ export function testWindow(options: TestWindowOptions = {}) {
       },
       bridge,
       timers: page.clock,
-      hash: location.hash,
+      window: routeWindow,
+      askForPath: () => {},
+      closeWorkbench: () => {},
     });
-    const navigation = createSessionNavigation(context);
-    const tabs = createWorkspaceTabs(context, navigation, { askForPath: () => {}, closeWorkbench: () => {} });
-    Object.assign(mounted, { context, navigation, tabs, actions: createSessionActions(context, navigation) });
-    shellPage.shell = navigation;
-    shellPage.memory.clearPendingView();
-    shellPage.memory.rememberView(context.directory, context.state.getSnapshot().view);
-    tabs.start(location.hash);
-    const stops = [startRouteSync(context, navigation, routeWindow), startSessionKeeper(context, navigation)];
-    unmount = () => {
-      for (const stop of stops) stop();
-    };
+    Object.assign(mounted, shell);
+    unmount = shell.start();
   };
   setCurrentWorkspace(directory, false);
   mount();

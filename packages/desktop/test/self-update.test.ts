@@ -4,9 +4,8 @@ import { type ClientRequest, createServer, type IncomingMessage, request, type S
 import { createRequire } from "node:module";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import type { Updater } from "@ostrel/shell/port";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { giveUpdaterConfig } from "../../shell/src/electron/updater-config";
+import { completeUpdater } from "../../shell/src/electron/updater";
 import { createUpdaterController } from "../src/update/updater";
 import { createBetaUpdateCoordinator } from "../src/update/updater-beta";
 import { freshFolder } from "./fake-shell";
@@ -57,14 +56,14 @@ function coordinator(folder: string) {
     quit() {},
     onQuit() {},
   });
-  native.logger = null;
-  giveUpdaterConfig(native, path.join(folder, "none.yml"), path.join(folder, "data"));
-  const updater: Updater = Object.assign(Object(native), {
-    httpExecutor: new NodeExecutor(),
-    createToken: () => new CancellationToken(),
-    filterRequests() {},
-    closeInstallServer() {},
-  });
+  const updater = Object.assign(
+    completeUpdater(native, {
+      config: path.join(folder, "none.yml"),
+      dataFolder: () => path.join(folder, "data"),
+      createToken: () => new CancellationToken(),
+    }),
+    { httpExecutor: new NodeExecutor(), filterRequests() {} },
+  );
   const files: string[] = [];
   updater.on("update-downloaded", ({ downloadedFile }: { downloadedFile: string }) => files.push(downloadedFile));
   const owner = createBetaUpdateCoordinator({

@@ -107,6 +107,7 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
   });
   const parts = [requests, shells, terminals, account, tasks, workflows, conversation, ...(control ? [control] : [])];
   for (const { routes } of parts) router.add(routes);
+  if (control) router.add(workflows.testRoutes);
   router.add(sessionRoutes(store, turns, shells));
   router.add(historyRoutes(store, hub, turns));
   router.add(projectRoutes(store));

@@ -12,7 +12,7 @@ import type {
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
 import { isApproved, planQuestion, readPrompt } from "./intents";
-import type { Requests } from "./requests";
+import { type Requests, recordedAnswers } from "./requests";
 import type { Outcome, QuestionStep, Step, ToolStep } from "./steps";
 import type { Session, Store } from "./store";
 import { closingText } from "./talk";
@@ -209,10 +209,11 @@ export function createPlayer(parts: PlayerParts): Player {
           requests.timedQuestion(turn.session, asked, timeoutMs);
           return { output: "The question is asked. Work goes on until the answer comes.", metadata: {} };
         }
-        const answers = await requests.question(turn.session, asked, turn.signal);
-        onAnswer?.(answers);
-        if (!answers) return { title: "Question dismissed", output: "The user dismissed the question", metadata: {} };
-        const lines = ask.map(({ question }, index) => `${question} ${(answers[index] ?? []).join(", ")}`);
+        const given = await requests.question(turn.session, asked, turn.signal);
+        onAnswer?.(given);
+        if (!given) return { title: "Question dismissed", output: "The user dismissed the question", metadata: {} };
+        const answers = recordedAnswers(ask, given);
+        const lines = ask.map(({ question }, index) => `${question} ${answers[index]?.join(", ") ?? ""}`);
         return { output: by?.output ?? lines.join("\n"), metadata: by?.metadata ?? { answers } };
       },
     };

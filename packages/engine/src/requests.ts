@@ -1,4 +1,10 @@
-import type { PermissionReply, PermissionRequest, QuestionRecord, ToolCallRef } from "@ostrel/protocol/engine";
+import type {
+  PermissionReply,
+  PermissionRequest,
+  QuestionRecord,
+  SubQuestion,
+  ToolCallRef,
+} from "@ostrel/protocol/engine";
 import { HttpError, type Routes } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
@@ -112,6 +118,7 @@ export function createRequests(
 
   function answerLate({ record, session }: OpenQuestion, answers: string[][]): void {
     const late = record.status === "timed-out";
+    const recorded = recordedAnswers(record.questions, answers);
     onLateAnswer(session, {
       metadata: { questionID: record.id, source: "user" },
       text: frame(
@@ -121,7 +128,7 @@ export function createRequests(
         record.questions.flatMap(({ question }, index) => [
           question,
           ...(late ? [defaultLine(record.answers?.[index])] : []),
-          `My answer: ${JSON.stringify(answers[index] ?? [])}`,
+          `My answer: ${JSON.stringify(recorded[index])}`,
         ]),
         late ? LATE_END : WINDOW_END,
       ),
@@ -241,6 +248,14 @@ export function createRequests(
       },
     },
   };
+}
+
+/** What the conversation keeps of the answers: of a secret one only that it was given. */
+export function recordedAnswers(questions: readonly SubQuestion[], answers: readonly string[][]): string[][] {
+  return questions.map(({ secret }, index) => {
+    const given = answers[index] ?? [];
+    return secret && given.length > 0 ? ["[hidden]"] : given;
+  });
 }
 
 function isAnswerList(value: unknown): value is string[][] {

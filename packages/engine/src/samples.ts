@@ -117,6 +117,39 @@ export const SAMPLES: Record<string, Step[]> = {
     call("task_status", {}, "No background tasks found."),
     call("bash_output", {}, "Listening on port 3000", { status: "running", outputState: "output" }),
   ],
+  workflow: [
+    {
+      workflow: {
+        title: "Check every area",
+        nodes: [
+          {
+            title: "Find the areas",
+            steps: [{ wait: 3_000 }, { say: '{"areas": ["Tides", "Moon", "Wind"]}' }],
+            spec: { format: "json", deliver: true },
+          },
+          {
+            title: "Check the areas",
+            steps: [
+              { wait: 5_000 },
+              call("bash", { command: "npm test" }, "3 passed", { exit: 0, output: "3 passed" }),
+            ],
+            expand: {
+              source: "step-1",
+              key: "areas",
+              template: { title: "Check", prompt: "Run the tests of this area.", profile: "verify" },
+            },
+          },
+          {
+            title: "Write the report",
+            steps: [
+              { ...call("write", { filePath: "report.md", content: "" }, "Written"), ask: true },
+              { say: "All areas are checked." },
+            ],
+          },
+        ],
+      },
+    },
+  ],
   stall: [
     { emit: "session.progress", properties: { phase: "thinking", label: "Reading the question" } },
     { wait: 2_000 },

@@ -7,7 +7,7 @@ import type {
   ToolAttachment,
 } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import type { WorkflowAgentSpec, WorkflowRun } from "@ostrel/protocol/workflow";
+import type { WorkflowAgentSpec, WorkflowExpandSpec, WorkflowRun } from "@ostrel/protocol/workflow";
 
 /** What a turn is made of: typed prompts become steps, tests send them as JSON. */
 export type Step =
@@ -64,6 +64,8 @@ export interface WorkflowStep {
       steps: Step[];
       /** By default each node waits for the one before it, as `step-NUMBER`. */
       spec?: Partial<Omit<WorkflowAgentSpec, "kind">>;
+      /** Makes it an expansion; its steps are those of each child. */
+      expand?: Omit<WorkflowExpandSpec, "id" | "title" | "kind">;
     }[];
     /** What the run says about itself beside that. */
     run?: Partial<Pick<WorkflowRun, "deadline" | "replans" | "usage" | "workspaces">>;

@@ -1,4 +1,5 @@
 import type { MessagePart, TurnFileDiff } from "@ostrel/protocol/engine";
+import type { WorkflowUsage } from "@ostrel/protocol/workflow";
 import { countChanges } from "./diff";
 import { relativeTo } from "./paths";
 import type { Session } from "./store";
@@ -18,6 +19,14 @@ export function tokensOf(parts: MessagePart[]): number {
     else if (part.type === "tool") characters += JSON.stringify(part.state).length;
   }
   return Math.ceil(characters / CHARACTERS_PER_TOKEN);
+}
+
+/** What all replies of a session took. */
+export function usageOf({ messages }: Session): WorkflowUsage {
+  const sum = (field: "input" | "output") =>
+    messages.reduce((total, { info }) => total + (info.tokens?.[field] ?? 0), 0);
+  const tokens = { input: sum("input"), output: sum("output"), reasoning: 0, cache: { read: 0, write: 0 } };
+  return { cost: 0, tokens };
 }
 
 /** What tools changed in the files while this message was answered: one entry a file. */

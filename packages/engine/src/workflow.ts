@@ -14,15 +14,28 @@ import {
   type WorkflowStreamEvent,
 } from "@ostrel/protocol/workflow";
 import { describeDelegation } from "./delegation";
+import { evidenceOf } from "./evidence";
 import { type Call, HttpError, queryNumber, type Routes, STREAMED } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
 import type { WorkflowStep } from "./steps";
 import type { Session, Store, StoredRun } from "./store";
+import { usageOf } from "./summary";
 import { talk } from "./talk";
 import { lastResult } from "./tasks";
 import type { PreparedCall } from "./tools";
 import type { Turn, Turns } from "./turns";
+import {
+  childrenOf,
+  INVALID_JSON,
+  interrupted,
+  isNodeDone,
+  parseJson,
+  retried,
+  revisePlan,
+  withDelivery,
+  withoutPending,
+} from "./workflowPlan";
 
 const HEARTBEAT_MS = 5_000;
 const MAX_SUMMARIES = 512;
@@ -34,6 +47,8 @@ export interface Workflows {
   /** Shows that a node waits for the user, as long as this answer of its session is open. */
   showAsking<T>(session: Session, answer: Promise<T>): Promise<T>;
   routes: Routes;
+  /** For tests: streams bring any `event`, or `lose` the next snapshots. */
+  testRoutes: Routes;
 }
 
 export interface WorkflowParts {
@@ -49,6 +64,8 @@ interface Owned {
 
 export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows {
   const readers = new Map<ServerResponse, string>();
+  /** Number of the next snapshots that no stream brings. */
+  let lost = 0;
 
   function send(response: ServerResponse, event: WorkflowStreamEvent): void {
     response.write(`data: ${JSON.stringify(event)}\n\n`);
@@ -95,7 +112,8 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
       snapshot: stored.run,
     };
     stored.history.push(event);
-    for (const [response, wanted] of readers) if (wanted === runID) send(response, event);
+    if (lost > 0) lost -= 1;
+    else for (const [response, wanted] of readers) if (wanted === runID) send(response, event);
     const type = revision === 1 ? "workflow.started" : "workflow.updated";
     hub.publish(session.info.directory, type, { sessionID: session.info.id, runID });
     store.changed(session);
@@ -130,12 +148,39 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
       if (!isRunning()) update(owned, "run.failed", { status: "failed", reason: failed.error ?? "" });
       return;
     }
-    const isDone = (id: string) =>
-      nodes.every((node) => node.id !== id || node.status === "succeeded" || node.status === "superseded");
+    const ready = nodes.filter(
+      ({ status, spec }) => status === "pending" && (spec.dependencies ?? []).every((id) => isNodeDone(nodes, id)),
+    );
+    const expansion = ready.find(({ spec }) => spec.kind === "expand");
+    const expanded = nodes.find(
+      ({ status, children = [] }) => status === "waiting" && children.every((id) => isNodeDone(nodes, id)),
+    );
+    if (expansion || expanded) {
+      if (expansion) expand(owned, expansion);
+      else if (expanded) updateNode(owned, "node.succeeded", expanded.id, { status: "succeeded" });
+      advance(owned);
+      return;
+    }
     const free = (plan.concurrency ?? 1) - nodes.filter((node) => node.status === "running").length;
-    const ready = nodes.filter((node) => node.status === "pending" && (node.spec.dependencies ?? []).every(isDone));
     for (const node of ready.slice(0, Math.max(0, free))) void runNode(owned, node);
     if (!isRunning()) finish(owned);
+  }
+
+  /** Makes the steps for what another one has found. They play what the expansion was given. */
+  function expand(owned: Owned, node: WorkflowNode): void {
+    const { run, artifacts, steps } = owned.stored;
+    const children = childrenOf(run, artifacts, node);
+    if (!children) {
+      updateNode(owned, "node.failed", node.id, { status: "failed", error: INVALID_JSON });
+      return;
+    }
+    const ids = children.map(({ id }) => id);
+    const own = steps[node.id];
+    if (own) for (const id of ids) steps[id] = own;
+    const nodes = run.nodes.map((each) =>
+      each === node ? { ...node, status: "waiting" as const, children: ids } : each,
+    );
+    update(owned, "node.expanded", { nodes: [...nodes, ...children] }, node.id);
   }
 
   async function runNode(owned: Owned, node: WorkflowNode): Promise<void> {
@@ -180,19 +225,20 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     const { stored } = owned;
     const node = stored.run.nodes.find((each) => each.id === nodeID);
     if (!node || !store.sessions.has(owned.session.info.id)) return;
-    const { text, error } = lastResult(child);
+    const { text, error: failure } = lastResult(child);
+    const format = (node.spec.kind === "agent" && node.spec.format) || "text";
+    const error = failure ?? (format === "json" && parseJson(text) === undefined ? INVALID_JSON : undefined);
     const cancelled = stored.run.status === "cancelling";
-    const status: "cancelled" | "succeeded" | "failed" = cancelled
-      ? "cancelled"
-      : error === undefined
-        ? "succeeded"
-        : "failed";
+    const ended = error === undefined ? ("succeeded" as const) : ("failed" as const);
+    const status = cancelled ? ("cancelled" as const) : ended;
     const finishedAt = Date.now();
     const artifactID = status === "succeeded" ? createID("wf") : undefined;
     if (artifactID !== undefined) {
-      const { id: runID } = stored.run;
-      const artifact = { id: artifactID, runID, nodeID, attemptID, format: "text", createdAt: finishedAt } as const;
-      stored.artifacts.push({ ...artifact, content: text });
+      const metadata = evidenceOf(child);
+      stored.artifacts.push({
+        ...{ id: artifactID, runID: stored.run.id, nodeID, attemptID, format, content: text, createdAt: finishedAt },
+        ...(metadata ? { metadata } : {}),
+      });
     }
     const result = {
       ...(error === undefined ? {} : { error }),
@@ -200,10 +246,15 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     };
     const attempts = node.attempts.map((attempt) =>
       attempt.id === attemptID
-        ? { ...attempt, ...result, status, finishedAt, retryable: status === "failed" }
+        ? { ...attempt, ...result, status, finishedAt, retryable: status === "failed", usage: usageOf(child) }
         : attempt,
     );
     updateNode(owned, `node.${status}`, nodeID, { status, attempts, ...result });
+    const isLast = stored.run.nodes.every(({ id }) => isNodeDone(stored.run.nodes, id));
+    if (artifactID !== undefined && node.spec.deliver && !isLast) {
+      const deliveries = withDelivery(stored.run, { ...node, artifactID }, "stage");
+      update(owned, "stage.delivered", { deliveries }, nodeID);
+    }
     if (!cancelled) advance(owned);
     else if (!stored.run.nodes.some((each) => each.status === "running")) {
       update(owned, "run.cancelled", { status: "cancelled", nodes: withoutPending(stored.run) });
@@ -213,19 +264,9 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
   /** Hands the results to the session, which answers with a summary. */
   function finish(owned: Owned): void {
     const { session, stored } = owned;
-    const last = stored.run.nodes.findLast((node) => node.artifactID !== undefined);
-    const { planVersion, deliveries } = stored.run;
-    const delivery = last?.artifactID && {
-      id: createID("wf"),
-      nodeID: last.id,
-      artifactID: last.artifactID,
-      title: last.spec.title,
-      planVersion,
-      createdAt: Date.now(),
-      kind: "final" as const,
-    };
-    const all = delivery ? [...deliveries, delivery] : deliveries;
-    update(owned, "run.succeeded", { status: "succeeded", reason: "", deliveries: all });
+    const last = stored.run.nodes.find(({ id }) => id === stored.artifacts.at(-1)?.nodeID);
+    const deliveries = last ? withDelivery(stored.run, last, "final") : stored.run.deliveries;
+    update(owned, "run.succeeded", { status: "succeeded", reason: "", deliveries });
     const { id, revision, title, originMessageID } = stored.run;
     const results = stored.artifacts.map((artifact) => artifact.content).join("\n\n");
     const owner = originMessageID === undefined ? {} : { turnOwner: { messageID: originMessageID } };
@@ -328,11 +369,11 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
             (node, index): WorkflowNodeSpec => ({
               id: `step-${index + 1}`,
               title: node.title,
-              kind: "agent",
-              prompt: node.title,
               ...(index === 0 ? {} : { dependencies: [`step-${index}`] }),
               ...(index === wanted.length - 1 ? { deliver: true } : {}),
-              ...node.spec,
+              ...(node.expand
+                ? { kind: "expand", ...node.expand }
+                : { kind: "agent", prompt: node.title, ...node.spec }),
             }),
           );
           const run: WorkflowRun = {
@@ -413,6 +454,13 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
         return STREAMED;
       },
     },
+
+    testRoutes: {
+      "POST /test/workflow": ({ body: { lose, event } }) => {
+        if (typeof lose === "number") lost = lose;
+        if (event) for (const response of readers.keys()) response.write(`data: ${JSON.stringify(event)}\n\n`);
+      },
+    },
   };
 }
 
@@ -433,49 +481,4 @@ function summarize(session: Session, { run, reportID }: StoredRun): WorkflowRunS
   const pendingDelivery =
     report >= 0 && !session.messages.slice(report).some((message) => message.info.parentID === reportID);
   return { id, sessionID, directory, status, revision, createdAt, updatedAt, ...origin, pendingDelivery, reason };
-}
-
-function retried(node: WorkflowNode): WorkflowNode {
-  if (node.status !== "failed" && node.status !== "interrupted") return node;
-  const { error: _, ...rest } = node;
-  return { ...rest, status: "pending" };
-}
-
-function interrupted(node: WorkflowNode): WorkflowNode {
-  if (node.status !== "running") return node;
-  const finishedAt = Date.now();
-  const attempts = node.attempts.map((attempt) =>
-    attempt.status === "running" ? { ...attempt, status: "interrupted" as const, finishedAt } : attempt,
-  );
-  return { ...node, status: "interrupted", attempts };
-}
-
-function withoutPending(run: WorkflowRun): WorkflowNode[] {
-  return run.nodes.map((node) => (node.status === "pending" ? { ...node, status: "cancelled" } : node));
-}
-
-function revisePlan(
-  run: WorkflowRun,
-  { reason, remove = [], add = [], requirements }: Extract<WorkflowCommand, { type: "plan.revise" }>,
-): Partial<WorkflowRun> {
-  const planVersion = run.planVersion + 1;
-  if (add.some((spec) => run.nodes.some((node) => node.id === spec.id))) {
-    throw new HttpError(400, "A new step has the id of another one");
-  }
-  const nodes = run.nodes.map(
-    (node): WorkflowNode =>
-      remove.includes(node.id) && node.status !== "running" ? { ...node, status: "superseded" } : node,
-  );
-  const added = add.map((spec): WorkflowNode => ({ id: spec.id, spec, status: "pending", planVersion, attempts: [] }));
-  return {
-    planVersion,
-    reason,
-    // New steps take up a run that was done.
-    ...(run.status === "succeeded" && added.length > 0 ? { status: "running" as const } : {}),
-    nodes: [...nodes, ...added],
-    plan: { ...run.plan, nodes: [...run.plan.nodes.filter((spec) => !remove.includes(spec.id)), ...add] },
-    ...(requirements === undefined
-      ? {}
-      : { requirements: [...run.requirements, requirements], requirementsVersion: run.requirementsVersion + 1 }),
-  };
 }

@@ -191,10 +191,11 @@ test("answers to questions reach the agent, at once or after the time", async ()
   const ask = [
     { header: "Colour", question: "Which one?", options: [{ id: "b", label: "Blue" }], defaultOptionIds: ["b"] },
   ];
-  await session.prompt([{ ask }]);
-  await session.reply("question", (await session.asked()).id, { answers: [["Green"]] });
+  const key = { header: "Key", question: "Which key?", options: [], secret: true };
+  await session.prompt([{ ask: [...ask, key] }]);
+  await session.reply("question", (await session.asked()).id, { answers: [["Green"], ["hunter2"]] });
   await session.ended();
-  expect((await session.tools())[0]).toMatchObject({ state: { output: "Which one? Green" } });
+  expect((await session.tools())[0]).toMatchObject({ state: { output: "Which one? Green\nWhich key? [hidden]" } });
 
   await session.prompt([{ ask, timeoutMs: 50 }]);
   const late = await session.next("question.updated");

@@ -7,6 +7,7 @@ import {
   type WorkflowRun,
 } from "@ostrel/protocol/workflow";
 import { expect, onTestFinished, test } from "vitest";
+import type { Step } from "../src/steps";
 import { startEngine } from "./standin";
 import { makeFolder } from "./workspace";
 
@@ -92,4 +93,49 @@ test("a step whose agent asks for a permission says so until it is answered", as
   expect(await phase()).toBe("awaiting-approval");
   await engine.request("POST", `/permission/${requestID}/reply`, { body: { reply: "once" } });
   await expect.poll(phase).toBe("working");
+});
+
+test("an expansion makes a step for each entry of a result, and results come with what backs them", async () => {
+  const engine = await startEngine();
+  onTestFinished(() => engine.stop());
+  const events = await engine.events();
+  const { id } = await engine.request<SessionInfo>("POST", "/session", { directory: makeFolder({}), body: {} });
+  const template = { title: "Check", prompt: "Check it" };
+  const areas = (text: string) => ({ title: "Find", steps: [{ say: text }], spec: { format: "json", deliver: true } });
+  const check = {
+    title: "Check all",
+    steps: [
+      { tool: "write", input: { filePath: "a.txt", content: "a" }, ask: false },
+      { tool: "bash", input: { command: "exit 3" }, ask: false },
+    ],
+    expand: { source: "step-1", key: "areas", template },
+  };
+  const play = async (text: string) => {
+    const from = events.all.length;
+    await engine.steps([{ workflow: { title: "Areas", nodes: [areas(text), check] } }] as Step[]);
+    await engine.request("POST", `/session/${id}/prompt_async`, { body: { parts: [{ type: "text", text: "go" }] } });
+    const { runID } = await events.next("workflow.started", undefined, from);
+    const read = async () => validateWorkflowRunSnapshot(await engine.request("GET", `/workflow/${runID}`));
+    await expect.poll(async () => (await read()).status, SLOW).toMatch(/succeeded|failed/);
+    return read();
+  };
+
+  expect(await play("no list")).toMatchObject({ status: "failed", reason: "Invalid JSON output" });
+  const { nodes, deliveries, id: runID } = await play('{"areas": ["Tides", "Moon"]}');
+  expect(nodes.map(({ id, status, parentID }) => [id, status, parentID])).toEqual([
+    ["step-1", "succeeded", undefined],
+    ["step-2", "succeeded", undefined],
+    ["step-2-1", "succeeded", "step-2"],
+    ["step-2-2", "succeeded", "step-2"],
+  ]);
+  expect(deliveries.map(({ kind, nodeID }) => [kind, nodeID])).toEqual([
+    ["stage", "step-1"],
+    ["final", "step-2-2"],
+  ]);
+  const artifactID = nodes.at(-1)?.artifactID ?? "";
+  const artifact = await engine.request("GET", `/workflow/${runID}/artifact/${artifactID}`);
+  expect(validateWorkflowArtifact(artifact, runID, artifactID).metadata).toMatchObject({
+    changedFiles: ["a.txt"],
+    evidence: { failedCommands: 1, freshness: "commands-after-edit" },
+  });
 });

@@ -5,7 +5,7 @@ import {
   createWorkspaceSessionSummaries,
   registerWorkspaceSessionSummaries,
 } from "../../src/session/lifecycle/summaries";
-import type { NotificationRecord } from "../../src/session/notices/notificationCentre";
+import type { NotificationRecord } from "../../src/session/notices/notificationRecords";
 import { projectGroupStore } from "../../src/state/projectGroupStore";
 import { addWorkspace, readStoredWorkspaceList } from "../../src/state/workspaces";
 import { Button } from "../../src/ui/Button";

@@ -25,7 +25,6 @@ import { Notice } from "../../src/ui/Notice";
 import { Empty, Progress, Skeleton } from "../../src/ui/Progress";
 import { Splitter } from "../../src/ui/Splitter";
 import { type MarkState, StateMark } from "../../src/ui/StateMark";
-import { StepList } from "../../src/ui/StepList";
 import { Tab, TabList } from "../../src/ui/Tabs";
 import { Toast } from "../../src/ui/Toast";
 import { useSay } from "../useSay";
@@ -274,27 +273,10 @@ function Lists() {
   );
 }
 
-function Steps() {
+function Disclosures() {
   const say = useSay();
   return (
-    <Group name={say("Steps, disclosure", "步骤、折叠")}>
-      <StepList
-        steps={[
-          {
-            id: "1",
-            text: say("Find the drift", "找出漂移原因"),
-            state: "done",
-            stateLabel: say("Completed", "已完成"),
-          },
-          {
-            id: "2",
-            text: say("Use the gain in the river gauges", "在河道水位计中使用增益"),
-            state: "running",
-            stateLabel: say("In progress", "进行中"),
-          },
-          { id: "3", text: say("Run the benchmark", "运行基准测试"), state: "open", stateLabel: say("Open", "待办") },
-        ]}
-      />
+    <Group name={say("Disclosure", "折叠")}>
       <Disclosure summary={say("Time spent 1m 5s", "用时 1m 5s")}>{say("Content", "内容")}</Disclosure>
       <Disclosure summary={say("Processed", "已处理")} defaultOpen>
         <span className="muted">{say("Three files read, one edited.", "读取了三个文件，编辑了一个。")}</span>
@@ -418,7 +400,7 @@ export default function Kit() {
       <div>
         <div className="two">
           <Lists />
-          <Steps />
+          <Disclosures />
         </div>
         <div className="two">
           <Waiting />

@@ -4,7 +4,7 @@ import { RuntimeContext } from "../../src/runtime/provider/hooks";
 import type { SessionCatalogSnapshot } from "../../src/session/lists/catalogue";
 import { ActiveOverviewPalette } from "../../src/session/notices/ActiveOverviewPalette";
 import { NotificationCenter } from "../../src/session/notices/NotificationCenter";
-import { type NotificationRecord, notificationId } from "../../src/session/notices/notificationCentre";
+import { type NotificationRecord, notificationId } from "../../src/session/notices/notificationRecords";
 import { QuestionTaskNotice } from "../../src/session/notices/QuestionTaskNotice";
 import { Button } from "../../src/ui/Button";
 import { pageRuntime } from "../pageRuntime";

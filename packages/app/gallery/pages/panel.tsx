@@ -1,7 +1,7 @@
 import type { DiffHunk, FileEntry } from "@ostrel/protocol/engine";
 import { useMemo, useState } from "react";
 import { ContextPanel } from "../../src/context-panel/panel/ContextPanel";
-import type { DetailRequest, PaneRequest, PreviewAttempt } from "../../src/context-panel/panel/requests";
+import type { PanelRequest, PaneRequest, PreviewAttempt } from "../../src/context-panel/panel/requests";
 import { joinWorkspacePath } from "../../src/util/paths";
 import { TestWindow } from "../../test/TestWindow";
 import { pageRuntime } from "../pageRuntime";
@@ -139,16 +139,14 @@ const nothing = () => {};
 function Panel({ label, width, pane, file }: Shown) {
   const runtime = useMemo(makeRuntime, []);
   const [attempt, setAttempt] = useState<PreviewAttempt>({ requestID: 0, directory, workspaceGeneration: 1 });
-  const [requests] = useState(() => ({
-    pane: pane && ({ id: 1, pane } satisfies PaneRequest),
-    detail:
-      file === undefined
-        ? undefined
-        : ({
-            id: 1,
-            target: { kind: "file", scope: "workspace", absolutePath: joinWorkspacePath(directory, file), name: file },
-          } satisfies DetailRequest),
-  }));
+  const sessionID = `${SESSION}${label === "plan" ? "" : `-${label}`}`;
+  const [requests] = useState((): readonly PanelRequest[] => {
+    const place = { id: 1, directory, sessionID };
+    if (pane) return [{ ...place, kind: "pane", pane }];
+    if (file === undefined) return [];
+    const absolutePath = joinWorkspacePath(directory, file);
+    return [{ ...place, kind: "detail", target: { kind: "file", scope: "workspace", absolutePath, name: file } }];
+  });
   return (
     <TestWindow runtime={runtime} directory={directory}>
       <aside
@@ -158,9 +156,8 @@ function Panel({ label, width, pane, file }: Shown) {
       >
         <ContextPanel
           active
-          sessionID={`${SESSION}${label === "plan" ? "" : `-${label}`}`}
-          deferredPaneRequest={requests.pane}
-          deferredDetailRequest={requests.detail}
+          sessionID={sessionID}
+          requests={requests}
           workspacePreviewAttempt={attempt}
           onBeginPreviewRequest={() => {
             const next = { requestID: attempt.requestID + 1, directory, workspaceGeneration: 1 };
@@ -175,7 +172,6 @@ function Panel({ label, width, pane, file }: Shown) {
           onSubagentRequestHandled={nothing}
           onSubagentRequestResolved={nothing}
           onPreviewExpandedChange={nothing}
-          onReady={nothing}
         />
       </aside>
     </TestWindow>

@@ -8,6 +8,7 @@ import {
 } from "../runtime/provider/hooks";
 import { useWorkObstacle } from "../runtime/workspace/workObstacle";
 import { sendQueue, useSessionQueue, useSessionQueuePaused } from "../state/sendQueue";
+import { useStoreValue } from "../ui/hooks";
 import { type ComposerCore, type ComposerState, createComposerCore } from "./composerCore";
 import type { ComposerFacts } from "./composerModel";
 import type { ComposerProps } from "./composerProps";
@@ -89,9 +90,9 @@ export function useComposer(props: ComposerProps): ComposerBinding {
     if (instance) core.history.merge(entriesOf(instance.messages[sessionID] ?? [], instance.parts));
   }, [core, entriesOf, sessionID, structure]);
 
-  const state = useSyncExternalStore(core.subscribe, core.getSnapshot);
+  const state = useStoreValue(core);
   // The facts are read anew with each drawing; these tell when.
-  useSyncExternalStore(permission.subscribe, permission.getSnapshot);
+  useStoreValue(permission);
   useSyncExternalStore(outbox.subscribe, core.isSubmitting);
   useRuntimeSelector(useCallback(() => storeFingerprint(core), [core]));
   useSseState();

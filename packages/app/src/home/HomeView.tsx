@@ -5,7 +5,7 @@ import { useLocale } from "../i18n/useLocale";
 import { useRuntimeBoot } from "../runtime/provider/hooks";
 import { unclaimedBootstrapFlag } from "../runtime/workspace/currentWorkspace";
 import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
-import type { NotificationRecord } from "../session/notices/notificationCentre";
+import type { NotificationRecord } from "../session/notices/notificationRecords";
 import type { WorkspaceMode } from "../state/activeSession";
 import { useProjectGroups } from "../state/projectGroupStore";
 import { readWorkspaceList } from "../state/workspaces";

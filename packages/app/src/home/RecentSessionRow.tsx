@@ -1,5 +1,5 @@
 import { translate } from "../i18n/translate";
-import { relativeTimeLabel } from "../navigation/row/relativeTime";
+import { formatRailRelativeTime } from "../navigation/row/relativeTime";
 import type { SessionSummary } from "../session/lifecycle/summaries";
 import { listedTitle } from "../session/titles/autoTitle";
 import { Initial } from "../ui/Badge";
@@ -14,9 +14,22 @@ export interface RecentSessionRowProps {
   readonly onSelect: (directory: string, sessionID: string) => void;
 }
 
+const MARK_LABELS = {
+  waiting: "task.lifecycle.waiting-permission",
+  asking: "task.lifecycle.waiting-question",
+  running: "ws.planet.running",
+} as const;
+
+function sessionMark({ permissionCount, questionCount, status }: SessionSummary): keyof typeof MARK_LABELS | undefined {
+  if (permissionCount > 0) return "waiting";
+  if (questionCount > 0) return "asking";
+  return status === "busy" ? "running" : undefined;
+}
+
 /** A conversation with its project. */
 export function RecentSessionRow({ session, now, onSelect }: RecentSessionRowProps) {
-  const { id, directory, status, activity } = session;
+  const { id, directory, activity } = session;
+  const mark = sessionMark(session);
   const project = pathBaseName(directory);
   const title = listedTitle(session, translate("home.untitledSession"));
   return (
@@ -28,12 +41,13 @@ export function RecentSessionRow({ session, now, onSelect }: RecentSessionRowPro
       onClick={() => onSelect(directory, id)}
     >
       <Initial name={project} hue={hueForLabel(project)} />
-      <span className="cut grow" data-home-scene-role="interactive" data-home-scene-surface="label">
-        {`${title} · ${project}`}
+      <span className="recent-name grow" data-home-scene-role="interactive" data-home-scene-surface="label">
+        <span className="cut">{title}</span>
+        <span className="cut">{` · ${project}`}</span>
       </span>
-      {status === "busy" && <StateMark state="running" label={translate("ws.planet.running")} />}
+      {mark && <StateMark state={mark} label={translate(MARK_LABELS[mark])} />}
       <time data-home-scene-role="secondary" data-home-scene-surface="label">
-        {relativeTimeLabel(activity, now.getTime())}
+        {formatRailRelativeTime(activity, now.getTime())}
       </time>
     </Row>
   );

@@ -90,6 +90,10 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
   useLayoutEffect(() => {
     const element = root.current;
     if (!element) return;
+    if (patch.current?.isLineGrown && seenLocale.current === locale) {
+      markTasks(element);
+      return;
+    }
     preserveSelectionDuring(element, () => {
       if (!inert) {
         decorateCodeBlocks(element, codeStates.current, seenLocale.current !== locale);
@@ -108,6 +112,8 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
     const isDocument = isDecorated && workspaceFilePath !== undefined && workspaceImageLoader !== undefined;
     if (isDocument && root.current) markProseImages(root.current, true);
   }, [html, decorationKey, isDecorated, workspaceFilePath, workspaceImageLoader]);
+  // An effect that runs after the paint is a task of its own: no append should bring one.
+  const finishedHtml = isDecorated ? html : undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useEffect(() => {
     if (!root.current || !isDecorated || workspaceFilePath === undefined || !workspaceImageLoader) return undefined;
@@ -117,7 +123,15 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
       cacheKey: workspaceImageCacheKey,
       loadImage: workspaceImageLoader,
     });
-  }, [html, decorationKey, isDecorated, directory, workspaceFilePath, workspaceImageCacheKey, workspaceImageLoader]);
+  }, [
+    finishedHtml,
+    decorationKey,
+    isDecorated,
+    directory,
+    workspaceFilePath,
+    workspaceImageCacheKey,
+    workspaceImageLoader,
+  ]);
 
   const latest = useLatest({
     actions: {

@@ -5,6 +5,7 @@ import { withoutOpenMarks } from "./html/openMarks";
 import { renderMarkdown } from "./html/render";
 import { sanitizeMarkdownHtml } from "./html/sanitise";
 import { buildSectionHtml } from "./html/sectionHtml";
+import { createStreamingRenderer } from "./html/streamingHtml";
 import { Markdown } from "./Markdown";
 import { RichMarkdownSection } from "./RichSection";
 import { markdownReferenceDefinitions } from "./sections/references";
@@ -34,7 +35,7 @@ function historyHtml(text: string, maxChars = 2048): string {
   return chunks
     .map((chunk) => {
       const referenceDefinitions = chunks.length > 1 ? markdownReferenceDefinitions(text, chunk) : undefined;
-      return buildSectionHtml({ text: chunk, referenceDefinitions, streaming: false, inert: false }, undefined).html;
+      return buildSectionHtml({ text: chunk, referenceDefinitions, inert: false }, undefined).html;
     })
     .join("");
 }
@@ -156,6 +157,62 @@ test.each(READMES)("%s ends as the same document, streamed in pieces or shown at
   atOnce.unmount();
   for (const host of hosts) host.remove();
 });
+
+const HARD_ENDS = `Prices: 1. two, www. example www.example.org and a@b.example; &amp, **bold**, _it_s and \\*stars\\*.
+
+1
+2. three
+
+- a
+- b
+
+  more of b
+- [x] done and told
+
+> quoted "words" aren't plain
+> - here
+
+| a | b |
+|---|---|
+| c | d | d
+
+\`\`\`ts
+const a = "<b>";
+
+
+  const c = 'd' && 1;
+---
+\`\`\`
+
+- in a list:
+
+  \`\`\`
+  code
+    and more
+  \`\`\`
+
+    indented
+
+    code
+<div>
+
+words <b>in it</b> and words`;
+
+test.each([...READMES, ["hard ends", HARD_ENDS] as const])(
+  "%s is at every moment what it would be without its past",
+  (name, whole) => {
+    const text = whole.slice(0, 4000);
+    const random = createRandom(name.length);
+    const render = createStreamingRenderer();
+    for (let end = 0; end < text.length; ) {
+      end = Math.min(text.length, end + 1 + Math.floor(random() * 12));
+      const shown = text.slice(0, end);
+      expect(comparable(render(shown)), JSON.stringify(shown.slice(-60))).toBe(
+        comparable(createStreamingRenderer()(shown)),
+      );
+    }
+  },
+);
 
 const rows = (count: number, row: (index: number) => string) =>
   Array.from({ length: count }, (_, at) => row(at)).join("");

@@ -1,5 +1,6 @@
 import type { QuestionRecord } from "@ostrel/protocol/engine";
-import { useMemo, useSyncExternalStore } from "react";
+import { useMemo } from "react";
+import { useStoreValue } from "../ui/hooks";
 import { createStore, perOwner, type Store } from "../util/store";
 
 /** Questions whose answer is on its way, as they were sent: the runtime hides them meanwhile, the reader still sees them. */
@@ -33,7 +34,7 @@ export const getSentQuestions: (runtime: object) => SentQuestions = perOwner(cre
 
 export function useSentQuestions(runtime: object, directory: string): readonly QuestionRecord[] {
   const sent = getSentQuestions(runtime);
-  const all = useSyncExternalStore(sent.subscribe, sent.getSnapshot);
+  const all = useStoreValue(sent);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another snapshot is another list
   return useMemo(() => sent.of(directory), [sent, all, directory]);
 }

@@ -1,16 +1,16 @@
 import { Suspense, useCallback, useMemo } from "react";
 import type { HomeApprovals } from "../home/HomeView";
 import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
-import type { NotificationRecord } from "../session/notices/notificationCentre";
+import type { NotificationRecord } from "../session/notices/notificationRecords";
 import { notificationSummaryText } from "../session/notices/summaryText";
 import { homeProjectViewOf, loadSettings } from "../state/settings";
+import { useStoreValue } from "../ui/hooks";
 import type { LayoutProps } from "./layoutProps";
 import { HomeView } from "./lazyViews";
 import { AccountRail } from "./rails/AccountRail";
 import { HomeRail } from "./rails/HomeRail";
 import { ShellNotices } from "./ShellNotices";
 import { StartupPlaceholder } from "./start/StartupOverlay";
-import { useStoreValue } from "./useStoreValue";
 
 /** The requests for a permission, told by the first of them. */
 function approvalsOf(notifications: readonly NotificationRecord[]): HomeApprovals | null {
@@ -25,7 +25,7 @@ function approvalsOf(notifications: readonly NotificationRecord[]): HomeApproval
 export function HomeLayout(props: LayoutProps & { readonly scratchRequest: number }) {
   const { shell, layout, notifications, scratchRequest, onWorkspaceMenu } = props;
   const { centre, entries } = notifications;
-  const { context, operations } = shell;
+  const { context, navigation, tabs } = shell;
   const { homeNav, mode, workspaceAvailable, workspaceHistoryRevision } = useStoreValue(context.state);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the stored list is read anew when it has changed
   const workspaces = useMemo(
@@ -37,12 +37,12 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
   const resumeID = resume?.id;
   const showPage = useCallback(
     (page: string) => {
-      if (page !== "recent") context.patch({ homeNav: page });
+      if (page !== "recent") navigation.showHomePage(page);
       else if (resumeDirectory !== undefined && resumeID !== undefined)
         void entries.openRecent(resumeDirectory, resumeID);
-      else void (workspaceAvailable ? operations.openNewSession() : operations.addWorkspace());
+      else void (workspaceAvailable ? navigation.openNewSession() : tabs.addWorkspace());
     },
-    [context, operations, entries, workspaceAvailable, resumeDirectory, resumeID],
+    [navigation, tabs, entries, workspaceAvailable, resumeDirectory, resumeID],
   );
   /** The projects come back as the user prefers to see them. */
   const showSection = useCallback(
@@ -78,15 +78,15 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
             workspaceHistoryRevision={workspaceHistoryRevision}
             nav={homeNav}
             onNav={showPage}
-            onOpenProject={operations.openProject}
+            onOpenProject={tabs.openProject}
             onWorkspaceContextMenu={onWorkspaceMenu}
             onSelectSession={openSession}
-            onAddWorkspace={() => void operations.addWorkspace()}
-            onScratchSend={operations.scratchSend}
+            onAddWorkspace={() => void tabs.addWorkspace()}
+            onScratchSend={shell.scratchSend}
             scratchRequest={scratchRequest}
             approvals={approvals}
             onOpenApprovals={
-              approvals ? () => void operations.navigateToSession(approvals.dir, approvals.sessionID) : undefined
+              approvals ? () => void navigation.navigateToSession(approvals.dir, approvals.sessionID) : undefined
             }
             notifications={centre.notifications}
             onSelectNotification={entries.selectNotification}

@@ -3,7 +3,7 @@ import { unclaimedBootstrapFlag } from "../runtime/workspace/currentWorkspace";
 import { WorkspaceScopeNotice } from "../runtime/worktrees/WorkspaceScopeNotice";
 import { sessionRootOrSelf } from "../session/lists/sessionTree";
 import { QuestionTaskNotice } from "../session/notices/QuestionTaskNotice";
-import type { Shell } from "./operations";
+import type { Shell } from "./createShell";
 import { ShellAlerts } from "./overlays/ShellAlerts";
 import type { ShellNotifications } from "./overlays/useNotifications";
 

@@ -4,6 +4,7 @@ import { useSessionWorkflowActivity } from "../session/attempts/sessionWorkflowA
 import { NotificationCenter } from "../session/notices/NotificationCenter";
 import type { FindMessage } from "../thread/find/findText";
 import type { ThreadViewHandle, ThreadViewProps } from "../transcript/view/ThreadView";
+import { useStoreValue } from "../ui/hooks";
 import type { LayoutProps } from "./layoutProps";
 import { ConversationFind } from "./lazyViews";
 import { findShownSession } from "./navigation/shellContext";
@@ -11,7 +12,6 @@ import { ConversationDialogs } from "./overlays/ConversationDialogs";
 import { AccountRail } from "./rails/AccountRail";
 import { ProjectRailActions } from "./rails/ProjectRailActions";
 import { ShellNotices } from "./ShellNotices";
-import { useStoreValue } from "./useStoreValue";
 import { WorkSidebar } from "./WorkSidebar";
 import { WorkTopBar } from "./WorkTopBar";
 import { CompanionWatcher } from "./workbench/CompanionWatcher";
@@ -26,7 +26,7 @@ const SUMMARY_BESIDE_PX = 792;
 /** The work on one project: tabs, conversations, the one on show, and the workbench. */
 export function WorkLayout(props: LayoutProps) {
   const { shell, layout, notifications, onNewSession, onWorkspaceMenu } = props;
-  const { context, operations, workbench, overlays } = shell;
+  const { context, navigation, workbench, previews, overlays, commands, forkSession } = shell;
   const { directory, runtime } = context;
   const { centre, entries } = notifications;
   const { view, mode, creatingSession, selectedSessionID, ownerEpoch, cloudPage } = useStoreValue(context.state);
@@ -63,9 +63,9 @@ export function WorkLayout(props: LayoutProps) {
   }, [context]);
   const forkAnswer = useCallback(
     async (messageID: string) => {
-      if (sessionID) await operations.forkSession(directory, sessionID, messageID);
+      if (sessionID) await forkSession(directory, sessionID, messageID);
     },
-    [operations, directory, sessionID],
+    [forkSession, directory, sessionID],
   );
 
   return (
@@ -121,29 +121,28 @@ export function WorkLayout(props: LayoutProps) {
           mode={mode}
           creatingSession={creatingSession}
           startNumber={ownerEpoch}
-          startConversation={operations.startConversation}
+          startConversation={navigation.startConversation}
           // Not `selectSession`: the conversation that failed would come back at once.
-          onDismiss={() => void operations.openNewSession()}
+          onDismiss={() => void navigation.openNewSession()}
           threadRef={thread}
-          cloudPage={cloudPage && { ...cloudPage, onBack: () => operations.setView("work") }}
+          cloudPage={cloudPage && { ...cloudPage, onBack: () => navigation.setView("work") }}
           brief={
             view === "brief"
-              ? { onNewSession, onSelectSession: (id) => void operations.navigateToSession(directory, id) }
+              ? { onNewSession, onSelectSession: (id) => void navigation.navigateToSession(directory, id) }
               : undefined
           }
           onWorkflowHistory={workflows.receiveWorkflowHistory}
-          onLocalCommand={operations.runLocalCommand}
-          onSetGoal={operations.setGoal}
+          onLocalCommand={commands.runLocalCommand}
+          onSetGoal={commands.setGoal}
           onForkAnswer={forkAnswer}
           forkInFlight={quickForkInFlight}
-          onWorkspacePreview={operations.preview}
-          onWorkspaceDownload={operations.download}
+          onWorkspacePreview={previews.preview}
+          onWorkspaceDownload={previews.download}
           onExportAvailabilityChange={setCanExport}
           onCompactionFindMessages={isFinding ? takeFindRows : undefined}
         />
         <ConversationOutputs
           workbench={workbench}
-          operations={operations}
           directory={directory}
           sessionID={cloudPage ? undefined : sessionID}
           mode={mode}
@@ -167,7 +166,7 @@ export function WorkLayout(props: LayoutProps) {
         workflowRunningCount={workflows.workflowEntry.count}
         context={context}
         workbench={workbench}
-        previews={shell.previews}
+        previews={previews}
         sessionID={sessionID}
         mode={mode}
         available={layout.available}

@@ -2,30 +2,32 @@ import type { SessionInfo } from "@ostrel/protocol/engine";
 import { Suspense, useMemo } from "react";
 import { translate } from "../i18n/translate";
 import { getSessionCatalogLoader } from "../session/lists/catalogue";
+import { useStoreValue } from "../ui/hooks";
+import type { Shell } from "./createShell";
 import type { LayoutProps } from "./layoutProps";
 import { ProjectRail } from "./lazyViews";
 import type { SessionEntries } from "./navigation/sessionEntries";
-import type { Shell } from "./operations";
 import { useRecentCatalog } from "./rails/useRecentCatalog";
-import { useStoreValue } from "./useStoreValue";
 
 /** What the user can do with the conversations in the sidebar. */
-function createSidebarActions({ context, operations, overlays }: Shell, entries: SessionEntries) {
+function createSidebarActions(
+  { context, navigation, sessions, overlays, forkSession }: Shell,
+  entries: SessionEntries,
+) {
   const { directory, runtime, bridge } = context;
   const loader = getSessionCatalogLoader(runtime);
   const rename = (target: string, session: SessionInfo, returnFocus: HTMLElement | null) =>
     overlays.patch({ rename: { directory: target, session, returnFocus } });
   const openWindow =
-    bridge && ((target: string, session: SessionInfo) => void operations.openSessionWindow(target, session.id));
+    bridge && ((target: string, session: SessionInfo) => void navigation.openSessionWindow(target, session.id));
   // The shell has told the user what went wrong.
-  const fork = (target: string, session: SessionInfo) =>
-    void operations.forkSession(target, session.id).catch(() => {});
+  const fork = (target: string, session: SessionInfo) => void forkSession(target, session.id).catch(() => {});
   return {
-    onSelectSession: (sessionID: string) => void operations.navigateToSession(directory, sessionID),
+    onSelectSession: (sessionID: string) => void navigation.navigateToSession(directory, sessionID),
     onRenameSession: (session: SessionInfo, returnFocus: HTMLElement | null) => rename(directory, session, returnFocus),
     onOpenSessionWindow: openWindow && ((session: SessionInfo) => openWindow(directory, session)),
     onForkSession: (session: SessionInfo) => fork(directory, session),
-    onDeleteSession: (session: SessionInfo) => operations.deleteSession(directory, session.id),
+    onDeleteSession: (session: SessionInfo) => sessions.deleteSession(directory, session.id),
     onOpenKnowledge: bridge?.knowledge && (() => overlays.patch({ workspaceKnowledge: true })),
     onSelectRecent: async (target: string, sessionID: string) => {
       const row = loader
@@ -39,7 +41,7 @@ function createSidebarActions({ context, operations, overlays }: Shell, entries:
       openWindow,
       fork,
       remove: async (target: string, session: SessionInfo) => {
-        await operations.deleteSession(target, session.id);
+        await sessions.deleteSession(target, session.id);
         loader.applyEvent(target, "session.deleted", session.id);
       },
     },
@@ -52,7 +54,7 @@ export interface WorkSidebarProps extends Pick<LayoutProps, "shell" | "layout" |
 
 /** The conversations: of all projects, or of the one on show. */
 export function WorkSidebar({ shell, layout, notifications, sessionID, onNewSession }: WorkSidebarProps) {
-  const { context, operations } = shell;
+  const { context, navigation } = shell;
   const { entries } = notifications;
   const { mode, creatingSession } = useStoreValue(context.state);
   const { recentCatalogOpen, sessionFilter } = useStoreValue(context.page.frame);
@@ -77,7 +79,7 @@ export function WorkSidebar({ shell, layout, notifications, sessionID, onNewSess
             activeSessionId={sessionID}
             filters={sessionFilter}
             recentCatalog={recentCatalogOpen ? catalog : undefined}
-            onGoHome={operations.goHome}
+            onGoHome={navigation.goHome}
             onCreateSession={onNewSession}
             creatingSession={creatingSession}
             showCreateSession

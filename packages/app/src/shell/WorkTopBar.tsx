@@ -2,11 +2,11 @@ import { type RefObject, useCallback, useMemo, useState } from "react";
 import type { SessionWorkflowActivity } from "../session/attempts/sessionWorkflowActivity";
 import { useWorkspaceSummaries } from "../session/lifecycle/hooks";
 import type { ThreadViewHandle } from "../transcript/view/ThreadView";
+import { useStoreValue } from "../ui/hooks";
 import type { LayoutProps } from "./layoutProps";
 import { findListedSession } from "./navigation/shellContext";
 import { useSessionState } from "./topbar/useSessionState";
 import { WorkspaceTopBar } from "./topbar/WorkspaceTopBar";
-import { useStoreValue } from "./useStoreValue";
 import { isOutputOpen } from "./workbench/workbench";
 
 export interface WorkTopBarProps extends Pick<LayoutProps, "shell" | "onWorkspaceMenu"> {
@@ -18,7 +18,7 @@ export interface WorkTopBarProps extends Pick<LayoutProps, "shell" | "onWorkspac
 
 /** The top bar of the project on show. It follows all open projects by itself, so that nothing else has to. */
 export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onWorkspaceMenu }: WorkTopBarProps) {
-  const { context, operations, workbench, overlays } = shell;
+  const { context, navigation, tabs, sessions, workbench, overlays, forkSession } = shell;
   const { directory } = context;
   const { mode, openProjects } = useStoreValue(context.state);
   const panels = useStoreValue(workbench.state);
@@ -40,9 +40,9 @@ export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onW
       directory={directory}
       openProjects={openProjects}
       tabStates={tabStates}
-      onSelectProject={operations.selectProject}
-      onCloseProject={operations.closeProject}
-      onReorderProjects={operations.reorderProjects}
+      onSelectProject={tabs.selectProject}
+      onCloseProject={tabs.closeProject}
+      onReorderProjects={tabs.reorderProjects}
       onWorkspaceContextMenu={onWorkspaceMenu}
       mode={mode}
       sessionID={sessionID}
@@ -50,26 +50,26 @@ export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onW
       includeReasoning={includeReasoning}
       onIncludeReasoningChange={setIncludeReasoning}
       onExportMarkdown={() => void thread.current?.exportMarkdown(includeReasoning)}
-      onNewWindow={context.bridge && (() => operations.openSessionWindow(directory, sessionID))}
+      onNewWindow={context.bridge && (() => navigation.openSessionWindow(directory, sessionID))}
       onContact={(returnFocus) => sessionID && overlays.patch({ peer: { sessionID, returnFocus } })}
       onRename={rename}
       onTimeline={() => overlays.patch({ timeline: sessionID })}
       // The shell has told the user what went wrong.
-      onFork={() => void operations.forkSession(directory, sessionID ?? "").catch(() => {})}
+      onFork={() => void forkSession(directory, sessionID ?? "").catch(() => {})}
       onDelete={async () => {
         if (!sessionID) return;
         const title = findListedSession(context, sessionID)?.title || sessionID;
         overlays.patch({ deleteError: undefined });
-        await operations.deleteSession(directory, sessionID).catch(() => overlays.patch({ deleteError: title }));
+        await sessions.deleteSession(directory, sessionID).catch(() => overlays.patch({ deleteError: title }));
       }}
       rightOpen={panels.rightOpen}
       outputOpen={isOutputOpen(panels)}
-      onToggleOutput={operations.toggleOutput}
+      onToggleOutput={workbench.toggleOutput}
       activePane={panels.occupancy?.tab ?? null}
       lifecycle={useSessionState(directory, sessionID, workflows.activeTaskLifecycle)}
       workflowRunningCount={workflows.workflowEntry.count}
-      onPane={operations.openPane}
-      onToggleRight={operations.toggleRight}
+      onPane={workbench.openPane}
+      onToggleRight={workbench.toggleRight}
     />
   );
 }

@@ -2,6 +2,7 @@ import { Suspense, useCallback, useMemo, useState } from "react";
 import { useLocale } from "../i18n/useLocale";
 import { DEFAULT_SESSION_FILTER } from "../session/lists/catalogue";
 import { NotificationLiveStatus } from "../session/notices/NotificationCenter";
+import { useStoreValue } from "../ui/hooks";
 import { HomeLayout } from "./HomeLayout";
 import type { WorkspaceMenuEvent } from "./layoutProps";
 import { LoginPanel, WindowsTitleBar } from "./lazyViews";
@@ -17,7 +18,6 @@ import { macosChromeStyle, useCompactMacControls } from "./rails/windowChrome";
 import { StartupPlaceholder } from "./start/StartupOverlay";
 import { useFrameLayout } from "./useFrameLayout";
 import { useShell } from "./useShell";
-import { useStoreValue } from "./useStoreValue";
 import { WorkLayout } from "./WorkLayout";
 import "./shell.css";
 
@@ -27,7 +27,7 @@ const FILTER_FIELDS = ["date", "sort", "direction"] as const;
 export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
   useLocale();
   const shell = useShell(page);
-  const { context, operations, overlays } = shell;
+  const { context, navigation, workbench, overlays } = shell;
   const { view, mode, workspaceAvailable } = useStoreValue(context.state);
   const { login } = useStoreValue(overlays);
   const { sessionFilter } = useStoreValue(page.frame);
@@ -39,10 +39,10 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
   const [scratchRequest, setScratchRequest] = useState(0);
 
   const newSession = useCallback(() => {
-    if (!isHome) return void operations.openNewSession();
-    context.patch({ homeNav: "graph" });
+    if (!isHome) return void navigation.openNewSession();
+    navigation.showHomePage("graph");
     setScratchRequest((count) => count + 1);
-  }, [isHome, operations, context]);
+  }, [isHome, navigation]);
 
   const openFinder = useMemo(() => {
     const opener = (finder: Finder) => () => overlays.patch({ finder, notifications: undefined });
@@ -58,7 +58,7 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
     ...openFinder,
     "new-session": newSession,
     "toggle-left": toggleLeft,
-    "toggle-right": operations.toggleRight,
+    "toggle-right": workbench.toggleRight,
     settings: () => overlays.patch({ settings: true }),
     "conversation-find": () => overlays.patch({ find: context.state.getSnapshot().selectedSessionID ?? undefined }),
   });
@@ -82,7 +82,7 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
 
   const filterActive = FILTER_FIELDS.some((field) => sessionFilter[field] !== DEFAULT_SESSION_FILTER[field]);
   const hasTitleBar = layout.platform === "win32" && Boolean(context.bridge?.showAppMenu);
-  const navigation = {
+  const navigationActions = {
     collapsed: !isLeftOpen,
     home: isHome,
     onToggleSidebar: toggleLeft,
@@ -95,7 +95,7 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
     <div className="shell-window">
       {hasTitleBar && (
         <Suspense fallback={<div className="windows-titlebar" />}>
-          <WindowsTitleBar navigation={navigation} home={isHome} />
+          <WindowsTitleBar navigation={navigationActions} home={isHome} />
         </Suspense>
       )}
       <div
@@ -115,7 +115,7 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
           "--left-w": `${leftWidth}px`,
         }}
       >
-        {!hasTitleBar && <SessionNavigationActions {...navigation} />}
+        {!hasTitleBar && <SessionNavigationActions {...navigationActions} />}
         <Layout
           shell={shell}
           layout={layout}
@@ -127,16 +127,7 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
         />
         {isLeftOpen && (
           <div className="left-edge">
-            <SidebarSplitter
-              home={isHome}
-              width={column.width}
-              min={column.bounds.min}
-              max={column.bounds.max}
-              resizing={column.resizing}
-              onPointerDown={column.onPointerDown}
-              onKeyDown={column.onKeyDown}
-              onReset={column.resetWidth}
-            />
+            <SidebarSplitter column={column} home={isHome} />
           </div>
         )}
         <NotificationLiveStatus {...notifications.centre} />

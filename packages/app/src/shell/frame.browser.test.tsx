@@ -41,15 +41,7 @@ function Column() {
   const column = useSidebarWidth({ scope: "project", open: true, viewportWidth: 1440, platform: "linux" });
   return (
     <div data-testid="column" style={{ position: "relative", width: column.width, height: 100 }}>
-      <SidebarSplitter
-        home={false}
-        width={column.width}
-        {...column.bounds}
-        resizing={column.resizing}
-        onPointerDown={column.onPointerDown}
-        onKeyDown={column.onKeyDown}
-        onReset={column.resetWidth}
-      />
+      <SidebarSplitter column={column} home={false} />
     </div>
   );
 }
@@ -90,8 +82,8 @@ test("dragging, keys and other windows change the sidebar's width; Escape and a 
   await expect.poll(width).toBe(336);
   expect(JSON.parse(stored() ?? "")).toEqual({ version: 1, width: 336 });
 
-  const newValue = JSON.stringify({ version: 1, width: 300 });
-  window.dispatchEvent(new StorageEvent("storage", { key: WIDTH_KEY, newValue }));
+  localStorage.setItem(WIDTH_KEY, JSON.stringify({ version: 1, width: 300 }));
+  window.dispatchEvent(new StorageEvent("storage", { key: WIDTH_KEY, storageArea: localStorage }));
   await expect.poll(width).toBe(300);
   await userEvent.keyboard("{Enter}");
   await expect.poll(width).toBe(224);

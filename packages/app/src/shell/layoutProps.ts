@@ -1,4 +1,4 @@
-import type { Shell } from "./operations";
+import type { Shell } from "./createShell";
 import type { ShellNotifications } from "./overlays/useNotifications";
 import type { FrameLayout } from "./useFrameLayout";
 

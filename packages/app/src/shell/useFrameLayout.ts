@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useState } from "react";
+import { useStoreValue } from "../ui/hooks";
 import { localPageStorage } from "../util/storage";
 import type { ShellPage } from "./navigation/shellPage";
 import { railWidthFor, useSidebarWidth } from "./rails/sidebarWidth";
 import { readHomeNavigationOpen, readPlatform, writeHomeNavigationOpen } from "./rails/windowChrome";
-import { useStoreValue } from "./useStoreValue";
 
 /** The gaps beside the conversation. */
 const FRAME_RESERVE = 4;

@@ -2,9 +2,9 @@ import { useEffect, useState } from "react";
 import { getRuntimeChangeSignal } from "../runtime/provider/changeSignal";
 import { useRuntime, useRuntimeBoot, useWorkspaceSwitch } from "../runtime/provider/hooks";
 import { getDesktopBridge } from "../util/bridge";
+import { createShell, type Shell } from "./createShell";
 import { ContextPanel, preloadConversation, preloadKeyedDialogs } from "./lazyViews";
 import type { ShellPage } from "./navigation/shellPage";
-import { createShell, type Shell } from "./operations";
 
 const PRELOAD_DEADLINE_MS = 2000;
 

@@ -252,16 +252,8 @@ export interface OpenWorkflowDetail {
   readonly child?: WorkflowChildTarget;
 }
 
-let workflowRequests = 0;
-
 export function dispatchOpenWorkflow(detail: OpenWorkflowDetail): void {
   sendPageEvent("ostrel:open-workflow", detail);
-}
-
-/** The shell numbers each request that it accepts. */
-export function nextOpenWorkflowRequestId(): number {
-  workflowRequests += 1;
-  return workflowRequests;
 }
 
 export function isOpenWorkflowDetail(value: unknown): value is OpenWorkflowDetail {

@@ -1,6 +1,6 @@
-import { type ComponentPropsWithRef, type KeyboardEvent, type PointerEvent, useRef } from "react";
+import { type ComponentPropsWithRef, type KeyboardEvent, type PointerEvent, useEffect, useRef } from "react";
 import "./Splitter.css";
-import { isComposingKey } from "./layers";
+import { isComposingKey, useLatest } from "./layers";
 
 export interface SplitterProps extends Omit<ComponentPropsWithRef<"div">, "onChange"> {
   label: string;
@@ -8,10 +8,10 @@ export interface SplitterProps extends Omit<ComponentPropsWithRef<"div">, "onCha
   min: number;
   max: number;
   /** A new width: while the pointer drags `done` is false, at its end and for each key it is true. */
-  onChange?: ((value: number, done: boolean) => void) | undefined;
+  onChange: (value: number, done: boolean) => void;
   /** Enter or a double click. */
   onReset?: (() => void) | undefined;
-  /** Escape or a lost pointer ends a drag; the caller goes back to the width from before. */
+  /** A drag was given up. Without it the width from before is handed to `onChange`. */
   onCancel?: (() => void) | undefined;
   /** The column that it sizes stands on this side of it. */
   column?: "left" | "right" | undefined;
@@ -21,66 +21,91 @@ export interface SplitterProps extends Omit<ComponentPropsWithRef<"div">, "onCha
 const KEY_STEP = 8;
 const WIDE_KEY_STEP = 24;
 
-/** The grip between two sheets. A view that keeps its own drag hands in `onPointerDown` and `onKeyDown` instead. */
+/** The grip between two sheets. */
 export function Splitter(props: SplitterProps) {
   const { label, value, min, max, onChange, onReset, onCancel, column = "left", resizing, className, ...rest } = props;
-  const drag = useRef<{ pointerId: number; from: number; width: number; latest: number } | null>(null);
   const direction = column === "left" ? 1 : -1;
   const within = (width: number): number => Math.max(min, Math.min(max, Math.round(width)));
+  const latest = useLatest({ within, onChange, onCancel });
+  const giveUpDrag = useRef<(() => void) | undefined>(undefined);
+  useEffect(() => () => giveUpDrag.current?.(), []);
 
+  /** The pointer is followed all over the window: it is quicker than the grip. */
   const onPointerDown = (event: PointerEvent<HTMLDivElement>): void => {
-    rest.onPointerDown?.(event);
-    if (!onChange || event.defaultPrevented || event.button !== 0 || !event.isPrimary) return;
+    if (giveUpDrag.current || event.defaultPrevented || event.button !== 0 || !event.isPrimary) return;
     event.preventDefault();
-    event.currentTarget.focus({ preventScroll: true });
-    event.currentTarget.setPointerCapture(event.pointerId);
-    drag.current = { pointerId: event.pointerId, from: event.clientX, width: value, latest: value };
-  };
-  const onPointerMove = (event: PointerEvent<HTMLDivElement>): void => {
-    const current = drag.current;
-    if (current?.pointerId !== event.pointerId) return;
-    const next = within(current.width + (event.clientX - current.from) * direction);
-    if (next === current.latest) return;
-    current.latest = next;
-    onChange?.(next, false);
-  };
-  const endDrag = (keep: boolean): void => {
-    const current = drag.current;
-    drag.current = null;
-    if (!current || current.latest === current.width) return;
-    if (keep) onChange?.(current.latest, true);
-    else if (onCancel) onCancel();
-    else onChange?.(current.width, true);
-  };
-  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>): void => {
-    rest.onKeyDown?.(event);
-    if (!onChange || event.defaultPrevented || isComposingKey(event.nativeEvent)) return;
-    if (drag.current) {
-      if (event.key === "Escape") {
-        event.preventDefault();
-        endDrag(false);
-      }
-      return;
+    const { currentTarget: grip, pointerId, clientX: from } = event;
+    let current = value;
+    let hasMoved = false;
+    const listening = new AbortController();
+    const end = (): boolean => {
+      listening.abort();
+      giveUpDrag.current = undefined;
+      return hasMoved;
+    };
+    const giveUp = (): void => {
+      if (!end()) return;
+      if (latest.current.onCancel) latest.current.onCancel();
+      else latest.current.onChange(value, true);
+    };
+    const follow = ({ clientX }: globalThis.PointerEvent): void => {
+      const next = latest.current.within(value + (clientX - from) * direction);
+      if (next === current) return;
+      current = next;
+      hasMoved = true;
+      latest.current.onChange(next, false);
+    };
+    const ofPointer = (handle: (event: globalThis.PointerEvent) => void) => (next: globalThis.PointerEvent) => {
+      if (next.pointerId === pointerId) handle(next);
+    };
+    const options = { signal: listening.signal, capture: true };
+    window.addEventListener("pointermove", ofPointer(follow), options);
+    window.addEventListener(
+      "pointerup",
+      ofPointer((release) => {
+        follow(release);
+        if (end()) latest.current.onChange(current, true);
+      }),
+      options,
+    );
+    window.addEventListener("pointercancel", ofPointer(giveUp), options);
+    window.addEventListener("lostpointercapture", ofPointer(giveUp), options);
+    window.addEventListener("blur", giveUp, { signal: listening.signal });
+    window.addEventListener(
+      "keydown",
+      (key) => {
+        if (key.key !== "Escape" || isComposingKey(key)) return;
+        key.preventDefault();
+        key.stopPropagation();
+        giveUp();
+      },
+      options,
+    );
+    giveUpDrag.current = giveUp;
+    grip.focus({ preventScroll: true });
+    try {
+      grip.setPointerCapture(pointerId);
+    } catch {
+      // The window hears of the pointer anyway, for as long as it is inside.
     }
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>): void => {
+    if (giveUpDrag.current || event.defaultPrevented || isComposingKey(event.nativeEvent)) return;
     if (event.altKey || event.ctrlKey || event.metaKey) return;
     const step = (event.shiftKey ? WIDE_KEY_STEP : KEY_STEP) * direction;
-    const next =
-      event.key === "ArrowLeft"
-        ? value - step
-        : event.key === "ArrowRight"
-          ? value + step
-          : event.key === "Home"
-            ? min
-            : event.key === "End"
-              ? max
-              : undefined;
-    if (next !== undefined) {
-      event.preventDefault();
-      onChange(within(next), true);
-    } else if (event.key === "Enter" && onReset) {
-      event.preventDefault();
-      onReset();
-    }
+    const widths: Readonly<Record<string, number>> = {
+      ArrowLeft: value - step,
+      ArrowRight: value + step,
+      Home: min,
+      End: max,
+    };
+    const next = Object.hasOwn(widths, event.key) ? widths[event.key] : undefined;
+    if (next !== undefined) onChange(within(next), true);
+    else if (event.key === "Enter" && onReset) onReset();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
   };
 
   return (
@@ -96,10 +121,6 @@ export function Splitter(props: SplitterProps) {
       data-resizing={resizing || undefined}
       className={["splitter", className].filter(Boolean).join(" ")}
       onPointerDown={onPointerDown}
-      onPointerMove={onPointerMove}
-      onPointerUp={() => endDrag(true)}
-      onPointerCancel={() => endDrag(false)}
-      onLostPointerCapture={() => endDrag(false)}
       onDoubleClick={onReset}
       onKeyDown={onKeyDown}
     />

@@ -1,7 +1,10 @@
 import { type RefObject, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { createLocalCalendarDayStore } from "../util/day";
+import type { Store } from "../util/store";
 
 const MIN_SECOND_STEP_MS = 50;
+
+export const useStoreValue = <T>(store: Store<T>): T => useSyncExternalStore(store.subscribe, store.getSnapshot);
 
 /** The time, once a second while enabled and the page is visible; the steps fall on whole seconds since `since`. */
 export function useSecondClock(enabled: boolean, since?: number): number {

@@ -1,5 +1,4 @@
-import { describe, expect, test } from "vitest";
-import { sanitizeWindowEventDetail } from "./heldEvents";
+import { expect, test } from "vitest";
 import { nextListIndex } from "./List";
 import { focusReturnTarget, nextFocusIndex, placeInWindow } from "./layers";
 import { nextTabIndex } from "./Tabs";
@@ -59,37 +58,4 @@ test("keys lead through lists and tabs", () => {
   expect(nextTabIndex("ArrowLeft", 0, 3)).toBe(2);
   expect(nextTabIndex("ArrowRight", 0, 3, true)).toBeUndefined();
   expect(nextTabIndex("ArrowDown", 2, 3, true)).toBe(0);
-});
-
-describe("the copy of an event's detail", () => {
-  const nested = (levels: number): object => (levels === 0 ? {} : { inner: nested(levels - 1) });
-  const keys = (count: number): object => Object.fromEntries(Array.from({ length: count }, (_, key) => [key, key]));
-
-  test("is deep and equal for plain data", () => {
-    const shared = { name: "a" };
-    for (const value of [{ list: [1, 2], record: { text: "x" } }, [null, undefined, true], { a: shared, b: shared }]) {
-      const copy = sanitizeWindowEventDetail(value);
-      expect(copy).toEqual(value);
-      expect(copy).not.toBe(value);
-    }
-    expect(sanitizeWindowEventDetail(nested(8))).toEqual(nested(8));
-  });
-
-  test("is nothing for what is too large or no plain data", () => {
-    const cycle: Record<string, unknown> = {};
-    cycle["self"] = cycle;
-    const refused = [
-      keys(65),
-      new Array(101).fill(0),
-      "x".repeat(16_385),
-      Number.POSITIVE_INFINITY,
-      new Date(),
-      () => {},
-      new Map(),
-      cycle,
-      nested(9),
-      [new Array(99).fill(0), new Array(99).fill(0), new Array(59).fill(0)],
-    ];
-    for (const value of refused) expect(sanitizeWindowEventDetail({ value })).toBeUndefined();
-  });
 });

@@ -4,7 +4,14 @@ import { findErrorMessage, isRecoveryContinuing, normalizeModelErrorMetadata, to
 test("error texts: each reader has its own order", () => {
   const error = { data: { message: "precise" }, message: "general", name: "E" };
   expect([toErrorMessage(error), findErrorMessage(error)]).toEqual(["precise", "general"]);
-  expect([toErrorMessage(""), toErrorMessage({ a: 1 }), toErrorMessage(1n)]).toEqual(["Unknown error", '{"a":1}', "1"]);
+  const holdsItself: Record<string, unknown> = {};
+  holdsItself["self"] = holdsItself;
+  expect(["", { a: 1 }, 1n, holdsItself].map(toErrorMessage)).toEqual([
+    "Unknown error",
+    '{"a":1}',
+    "1",
+    "Unknown error",
+  ]);
   expect([findErrorMessage({ error: { message: "inner" }, name: "E" }), findErrorMessage(5)]).toEqual([
     "inner",
     undefined,

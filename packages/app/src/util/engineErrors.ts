@@ -25,11 +25,12 @@ function fieldsOf(value: unknown): Record<string, unknown> {
   return isPlainRecord(value) ? value : {};
 }
 
+/** A bigint has no JSON, and neither has a record that holds itself. */
 function jsonText(value: unknown): string {
   try {
     return JSON.stringify(value) ?? String(value);
   } catch {
-    return String(value);
+    return typeof value === "object" ? "Unknown error" : String(value);
   }
 }
 

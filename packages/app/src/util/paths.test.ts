@@ -29,7 +29,9 @@ test.each([
   ["\\\\srv\\share\\a\\", undefined],
   ["C:a", undefined],
   ["a/b", undefined],
-  ["/a\nb", undefined],
+  ["/a\nb", { flavor: "posix", root: "/", parts: ["a\nb"] }],
+  ["/a\0b", undefined],
+  ["C:/a\nb", undefined],
 ])("absolute path %j", (path, parsed) => {
   expect(parseAbsolutePath(path)).toEqual(parsed);
 });
@@ -86,6 +88,7 @@ test.each([
   ["/w/p", "/w/p2/a", undefined],
   ["/w/p", "../a", undefined],
   ["/w/p", "a\\b", "a\\b"],
+  ["/w/p", "Icon\r", "Icon\r"],
   ["C:\\Work", "c:/work/Docs/a.PDF", "Docs/a.PDF"],
   ["C:\\Work", "Docs\\a.md", "Docs/a.md"],
   ["C:\\Work", "D:a", undefined],
@@ -113,6 +116,8 @@ test("joining and cutting keep the workspace's style", () => {
   expect(stripDirectoryPrefix("/w", "/w/a")).toBe("a");
   expect(stripDirectoryPrefix("/w", "/w2/a")).toBe("/w2/a");
   expect(normalizeChangedFilePath(" ./a\\b//c ")).toBe("a/b/c");
+  expect(normalizeChangedFilePath("./a\\b//c ", "C:\\w")).toBe("a/b/c");
+  expect(normalizeChangedFilePath("./a\\b//c ", "/w")).toBe("a\\b/c ");
 });
 
 test("names and extensions", () => {

@@ -33,10 +33,15 @@ export function absolutePathFlavor(path: string): PathFlavor | undefined {
   return DRIVE_PATH.test(path) ? "drive" : undefined;
 }
 
+/** On POSIX a name may hold any sign but NUL: macOS itself makes files called "Icon\r". */
+function hasForbiddenSign(path: string, flavor: PathFlavor | undefined): boolean {
+  return flavor === "posix" ? path.includes("\0") : CONTROL_CHARACTER.test(path);
+}
+
 /** An absolute path in its parts. A path that is nothing but its root counts only where `allowRoot` says so. */
 export function parseAbsolutePath(path: string, allowRoot = false): ParsedAbsolutePath | undefined {
-  if (path === "" || CONTROL_CHARACTER.test(path)) return undefined;
   const flavor = absolutePathFlavor(path);
+  if (hasForbiddenSign(path, flavor)) return undefined;
   if (flavor === "unc") return parseShare(path, allowRoot);
   if (flavor === "posix") return withParts("posix", "/", path.slice(1), allowRoot);
   if (flavor === "drive") {
@@ -148,7 +153,7 @@ export function trimTrailingSeparators(directory: string): string {
 /** The path below the workspace, with "/". The workspace itself and what lies outside give nothing. */
 export function workspaceRelativePath(directory: string, path: string): string | undefined {
   const workspace = parseAbsolutePath(trimTrailingSeparators(directory), true);
-  if (!workspace || path === "" || CONTROL_CHARACTER.test(path)) return undefined;
+  if (!workspace || hasForbiddenSign(path, workspace.flavor)) return undefined;
   if (absolutePathFlavor(path)) return pathBelow(workspace, parseAbsolutePath(path));
   if (/^[A-Za-z]:/.test(path)) return undefined;
   const segments = (workspace.flavor === "posix" ? path : path.replaceAll("\\", "/")).split("/");
@@ -240,9 +245,11 @@ export function stripDirectoryPrefix(directory: string, path: string): string {
   return path.startsWith(`${directory}/`) ? path.slice(directory.length + 1) : path;
 }
 
-/** One spelling for the path of a changed file. */
-export function normalizeChangedFilePath(path: string): string {
-  return path.trim().replaceAll("\\", "/").replace(/^\.\//, "").replace(/\/+/g, "/");
+/** One spelling for the path of a changed file. In a POSIX workspace backslashes and outer blanks are part of a name. */
+export function normalizeChangedFilePath(path: string, directory?: string): string {
+  const isPosix = directory !== undefined && !isWindowsStylePath(directory);
+  const separated = isPosix ? path : path.trim().replaceAll("\\", "/");
+  return separated.replace(/^\.\//, "").replace(/\/+/g, "/");
 }
 
 /** One spelling for a folder: without a separator at its end, on Windows with "/" and without letter case. */

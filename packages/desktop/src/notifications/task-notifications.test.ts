@@ -61,7 +61,8 @@ it.each<[Record<string, unknown>, Partial<Note>]>([
     { title: "Orvane Ostrel", body: "a b" },
   ],
   [{ title: "t".repeat(200) }, { title: "t".repeat(180), body: "" }],
-  [{ requestID: "que_1", finalReply: "a" }, { body: "Orvane 有个问题" }],
+  [{ requestID: "que_1" }, { body: "Orvane 有个问题" }],
+  [{ requestID: "que_1", finalReply: "Orvane has a question" }, { body: "Orvane has a question" }],
 ])("writes what fits a notice (case %$)", (input, note) => {
   report(input);
   expect(notes[0]).toMatchObject(note);

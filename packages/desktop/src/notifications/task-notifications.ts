@@ -139,7 +139,7 @@ export function createTaskNotifications(parts: {
     try {
       shell.notifications.show({
         title: title === NOTICE_TEXTS.untitledTask ? "Orvane Ostrel" : title,
-        body: requestID === undefined ? finalReply : NOTICE_TEXTS.question,
+        body: finalReply || (requestID === undefined ? "" : NOTICE_TEXTS.question),
         ...(platform === "darwin" ? { sound: taskCompletionSound() } : {}),
         clicked: () => focusTaskNotification(sourceWindow, completion),
       });

@@ -22,17 +22,41 @@ const DEFAULT_UPDATE_CHECK_TIMEOUT_MS = 2 * 60_000;
 const DEFAULT_UPDATE_DOWNLOAD_TIMEOUT_MS = 30 * 60_000;
 const CANCEL_TIMEOUT_MS = 10_000;
 
-interface Download {
+/** One thing that the updater does. */
+interface Task {
+  isRunning: boolean;
+  /** Who asks for the same once more joins it. */
+  ending: Promise<unknown>;
+}
+
+interface Check extends Task {
+  readonly kind: "check";
+}
+
+interface Download extends Task {
+  readonly kind: "download";
   readonly version: string;
   readonly token: CancelToken | undefined;
   isCancelled: boolean;
+  hasFailed: boolean;
   /** Ends with the transfer itself, good or bad, however long the controller waits for it. */
   transfer: Promise<unknown>;
 }
 
-interface Install {
+interface Install extends Task {
+  readonly kind: "install";
   readonly version: string;
   hasFailed: boolean;
+}
+
+/** What the updater does now, or did last: how that ended says what may follow. */
+type Work = { readonly kind: "none"; readonly isRunning: false } | Check | Download | Install;
+
+const NO_WORK: Work = { kind: "none", isRunning: false };
+
+interface FoundUpdate {
+  readonly version: string;
+  readonly releaseNotes?: string;
 }
 
 type UnsupportedReason = Extract<UpdateState, { status: "unsupported" }>["reason"];
@@ -76,20 +100,15 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
   const allowPrerelease = parts.acceptPrerelease || readUpdateSettings(parts.env).allowPrerelease;
 
   let state: UpdateState = { status: "idle" };
-  let isDisposed = false;
-  let activeOperation: "check" | "download" | "install" | null = null;
-  let running: Promise<unknown> = Promise.resolve();
-  let selected: { readonly version: string; readonly releaseNotes?: string } | null = null;
-  /** The version whose failed download may be tried again. */
-  let retryableDownloadVersion: string | null = null;
-  let offeredToken: CancelToken | undefined;
-  let download: Download | null = null;
-  let latestDownload: Download | null = null;
-  let install: Install | null = null;
+  let work: Work = NO_WORK;
+  /** The update that was found last, and the token that came with it. */
+  let found: { readonly update: FoundUpdate; readonly token?: CancelToken | undefined } | undefined;
+  /** From the first download on, only what this controller has asked for counts as downloaded. */
+  let hasDownloaded = false;
   /** A failed check may still run inside the updater; what it reports later counts no more. */
   let abandonedCheckEvents = false;
-  let isScheduled = false;
-  let cancelSchedule = () => {};
+  let cancelSchedule: (() => void) | undefined;
+  let isDisposed = false;
 
   function publish(next: UpdateState): void {
     if (isDisposed) return;
@@ -117,28 +136,25 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
     return typeof version === "string" && pattern.test(version) ? version : undefined;
   }
 
-  function publishVersioned(status: "available" | "downloaded", info: unknown): void {
+  function publishVersioned(status: "available" | "downloaded", info: unknown, token?: CancelToken): void {
     const version = acceptedVersion(info);
     if (version === undefined) {
       fail(`Update metadata is not a ${allowPrerelease ? "" : "stable "}semantic version`);
       return;
     }
-    if (status === "downloaded") offeredToken = undefined;
-    if (status === "downloaded" || version !== selected?.version) retryableDownloadVersion = null;
-    const known = version === selected?.version ? selected.releaseNotes : undefined;
+    const known = version === found?.update.version ? found.update.releaseNotes : undefined;
     const releaseNotes = normalizeReleaseNotes(isPlainRecord(info) ? info["releaseNotes"] : undefined) ?? known;
-    selected = { version, ...(releaseNotes !== undefined && { releaseNotes }) };
-    publish({ status, ...selected });
+    found = { update: { version, ...(releaseNotes !== undefined && { releaseNotes }) }, token };
+    publish({ status, ...found.update });
   }
 
-  // Check
+  function begin<T extends Check | Download | Install>(task: T, run: (task: T) => Promise<unknown>): Promise<unknown> {
+    work = task;
+    task.ending = run(task);
+    return task.ending;
+  }
 
-  async function check(): Promise<unknown> {
-    activeOperation = "check";
-    install = null;
-    download = null;
-    retryableDownloadVersion = null;
-    offeredToken = undefined;
+  async function check(mine: Check): Promise<unknown> {
     publish({ status: "checking" });
     try {
       const result = await withTimeout(async () => updater.checkForUpdates(), {
@@ -147,8 +163,9 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
         reason: () => updaterError("UPDATER_CHECK_TIMEOUT"),
       });
       if (isPlainRecord(result) && result["isUpdateAvailable"] === true) {
-        offeredToken = isCancelToken(result["cancellationToken"]) ? result["cancellationToken"] : undefined;
-        publishVersioned("available", result["updateInfo"] ?? result["versionInfo"]);
+        const token = result["cancellationToken"];
+        const info = result["updateInfo"] ?? result["versionInfo"];
+        publishVersioned("available", info, isCancelToken(token) ? token : undefined);
       } else {
         publish({ status: "idle" });
       }
@@ -160,30 +177,19 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
       fail(isLate ? "Update check timed out" : "Update check failed", isLate ? "UPDATER_CHECK_TIMEOUT" : undefined);
       throw updaterError(isLate ? "UPDATER_CHECK_TIMEOUT" : "UPDATER_CHECK_FAILED");
     } finally {
-      activeOperation = null;
+      mine.isRunning = false;
     }
   }
 
-  // Download
-
-  async function startDownload(target: NonNullable<typeof selected>): Promise<unknown> {
-    activeOperation = "download";
-    install = null;
-    retryableDownloadVersion = null;
-    const token = offeredToken && !offeredToken.cancelled ? offeredToken : parts.createCancellationToken();
-    const mine: Download = { version: target.version, token, isCancelled: false, transfer: Promise.resolve() };
-    download = mine;
-    latestDownload = mine;
-    publish({ status: "downloading", ...target });
-    mine.transfer = (async () => updater.downloadUpdate(token))();
+  async function download(mine: Download, update: FoundUpdate): Promise<unknown> {
+    hasDownloaded = true;
+    publish({ status: "downloading", ...update });
     const stopped = () => {
-      if (!mine.isCancelled || download !== mine) return;
-      download = null;
-      offeredToken = undefined;
-      activeOperation = null;
-      publish({ status: "available", ...target });
+      if (!mine.isCancelled || work !== mine) return;
+      work = NO_WORK;
+      publish({ status: "available", ...update });
     };
-    mine.transfer = mine.transfer.finally(stopped);
+    mine.transfer = (async () => updater.downloadUpdate(mine.token))().finally(stopped);
     try {
       const result = await withTimeout(() => mine.transfer, {
         timeoutMs: DEFAULT_UPDATE_DOWNLOAD_TIMEOUT_MS,
@@ -195,27 +201,67 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
       if (mine.isCancelled) return undefined;
       log(error, "download");
       const isLate = errorCode(error) === "UPDATER_DOWNLOAD_TIMEOUT";
-      if (isLate) {
-        cancelQuietly(token);
-        offeredToken = undefined;
-      }
-      if (latestDownload === mine && selected?.version === mine.version && state.status !== "downloaded") {
-        download = null;
-        retryableDownloadVersion = mine.version;
+      if (isLate) cancelQuietly(mine.token);
+      if (state.status !== "downloaded") {
+        mine.hasFailed = true;
         const message = isLate ? "Update download timed out" : "Update download failed";
         fail(message, isLate ? "UPDATER_DOWNLOAD_TIMEOUT" : undefined);
       }
       throw updaterError(isLate ? "UPDATER_DOWNLOAD_TIMEOUT" : "UPDATER_DOWNLOAD_FAILED");
     } finally {
       // A cancelled transfer keeps its place until it has stopped: two must never run at once.
-      if (!mine.isCancelled) activeOperation = null;
+      if (!mine.isCancelled) mine.isRunning = false;
     }
   }
 
+  async function cancel(mine: Download, token: CancelToken): Promise<void> {
+    mine.isCancelled = true;
+    publish({ status: "cancelling", ...found?.update, ...progressOf(state) });
+    try {
+      token.cancel();
+    } catch {
+      fail("Download cancellation could not be confirmed", "UPDATER_CANCEL_FAILED");
+      throw updaterError("UPDATER_CANCEL_FAILED");
+    }
+    try {
+      await withTimeout(() => mine.transfer.catch(() => {}), { timeoutMs: CANCEL_TIMEOUT_MS, timers });
+    } catch {
+      if (work === mine) fail("Download cancellation could not be confirmed", "UPDATER_CANCEL_TIMEOUT");
+      throw updaterError("UPDATER_CANCEL_TIMEOUT");
+    }
+  }
+
+  async function install(mine: Install, update: FoundUpdate): Promise<void> {
+    if (state.status !== "downloaded") publish({ status: "downloaded", ...update });
+    try {
+      await parts.installDownloadedUpdate();
+    } catch (error) {
+      failInstall(mine, error);
+    } finally {
+      mine.isRunning = false;
+    }
+    // The updater may also have reported a failure while the hand-over went on.
+    if (mine.hasFailed) throw updaterError("UPDATER_INSTALL_FAILED");
+  }
+
+  function failInstall(mine: Install, error: unknown): void {
+    if (mine.hasFailed) return;
+    mine.hasFailed = true;
+    log(error, "install");
+    try {
+      parts.onInstallFailure();
+    } catch (failure) {
+      log(failure, "install-recovery");
+    }
+    fail("Update install failed", "UPDATER_INSTALL_FAILED");
+  }
+
+  // The updater's own events
+
   function onProgress(report: unknown): void {
-    if (!download || download.isCancelled || download.version !== selected?.version) return;
-    if (state.status === "downloaded" || activeOperation === "install" || !isPlainRecord(report)) return;
-    const previous = state.status === "downloading" && state.version === download.version ? state : undefined;
+    if (work.kind !== "download" || work.isCancelled || work.hasFailed || state.status === "downloaded") return;
+    if (!isPlainRecord(report)) return;
+    const previous = state.status === "downloading" ? state : undefined;
     const { transferred, total, bytesPerSecond } = report;
     const hasBytes = isCount(transferred) && isCount(total) && total > 0;
     const percent = updateProgressPercent(report) ?? previous?.percent;
@@ -230,96 +276,39 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
     if (previous && isSame) return;
     publish({
       status: "downloading",
-      ...selected,
+      ...found?.update,
       ...(percent !== undefined && { percent }),
       ...(transferredBytes !== undefined && totalBytes !== undefined && { transferredBytes, totalBytes }),
       ...(speed !== undefined && { bytesPerSecond: speed }),
     });
   }
 
-  async function cancel(mine: Download, token: CancelToken): Promise<void> {
-    mine.isCancelled = true;
-    publish({ status: "cancelling", ...selected, ...progressOf(state) });
-    try {
-      token.cancel();
-    } catch {
-      fail("Download cancellation could not be confirmed", "UPDATER_CANCEL_FAILED");
-      throw updaterError("UPDATER_CANCEL_FAILED");
-    }
-    try {
-      await withTimeout(() => mine.transfer.catch(() => {}), { timeoutMs: CANCEL_TIMEOUT_MS, timers });
-    } catch {
-      if (download === mine) fail("Download cancellation could not be confirmed", "UPDATER_CANCEL_TIMEOUT");
-      throw updaterError("UPDATER_CANCEL_TIMEOUT");
-    }
-  }
-
-  // Install
-
-  function failInstall(mine: Install, error: unknown): void {
-    if (install !== mine || mine.hasFailed) return;
-    mine.hasFailed = true;
-    log(error, "install");
-    try {
-      parts.onInstallFailure();
-    } catch (failure) {
-      log(failure, "install-recovery");
-    }
-    fail("Update install failed", "UPDATER_INSTALL_FAILED");
-  }
-
-  async function startInstall(target: NonNullable<typeof selected>): Promise<void> {
-    const mine: Install = { version: target.version, hasFailed: false };
-    install = mine;
-    activeOperation = "install";
-    if (state.status !== "downloaded") publish({ status: "downloaded", ...target });
-    try {
-      await parts.installDownloadedUpdate();
-    } catch (error) {
-      failInstall(mine, error);
-    } finally {
-      activeOperation = null;
-    }
-    // The updater may also have reported a failure while the hand-over went on.
-    if (mine.hasFailed) throw updaterError("UPDATER_INSTALL_FAILED");
-  }
-
-  // The updater's own events
-
   function onDownloaded(info: unknown): void {
-    if (
-      download?.isCancelled ||
-      state.status === "downloaded" ||
-      activeOperation === "check" ||
-      activeOperation === "install"
-    )
-      return;
+    if (state.status === "downloaded" || (work.isRunning && work.kind !== "download")) return;
     const version = acceptedVersion(info);
-    if (selected && version !== selected.version) return;
-    if (latestDownload && download?.version !== version) return;
-    publishVersioned("downloaded", info);
+    if (found && version !== found.update.version) return;
+    const isGivenUp = work.kind === "download" && (work.isCancelled || work.hasFailed);
+    const isAskedFor = !isGivenUp && "version" in work && work.version === version;
+    if (isAskedFor || !hasDownloaded) publishVersioned("downloaded", info);
   }
 
   function onError(error: unknown): void {
-    if (download?.isCancelled) return;
-    if (install) {
-      failInstall(install, error);
+    if (work.kind === "download" && work.isCancelled) return;
+    if (work.kind === "install") {
+      failInstall(work, error);
       return;
     }
-    if (activeOperation === "check") {
+    if (work.kind === "check" && work.isRunning) {
       log(error, "check-event");
       return;
     }
     if (state.status === "downloaded") return;
-    if (activeOperation === null) {
+    if (!work.isRunning) {
       const isOld = abandonedCheckEvents || (state.status === "error" && state.code === "UPDATER_DOWNLOAD_TIMEOUT");
       if (isOld || state.status === "available") return;
     }
-    if (activeOperation === "download") {
-      retryableDownloadVersion = latestDownload?.version ?? null;
-      download = null;
-    }
-    log(error, activeOperation ?? "event");
+    if (work.kind === "download" && work.isRunning) work.hasFailed = true;
+    log(error, work.isRunning ? work.kind : "event");
     const code = errorCode(error);
     fail("Update operation failed", UPDATE_ERROR_CODE.test(code) ? code : undefined);
   }
@@ -327,7 +316,7 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
   /** Reports of a check that this controller didn't start. */
   const onForeignCheck = (statuses: readonly UpdateState["status"][], effect: (info: unknown) => void) => {
     return (info: unknown) => {
-      if (!abandonedCheckEvents && activeOperation === null && statuses.includes(state.status)) effect(info);
+      if (!abandonedCheckEvents && !work.isRunning && statuses.includes(state.status)) effect(info);
     };
   };
 
@@ -335,15 +324,12 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
     ["checking-for-update", onForeignCheck(["idle", "checking", "error"], () => publish({ status: "checking" }))],
     [
       "update-available",
-      onForeignCheck(["idle", "checking", "available", "error"], (info) => {
-        offeredToken = undefined;
-        publishVersioned("available", info);
-      }),
+      onForeignCheck(["idle", "checking", "available", "error"], (info) => publishVersioned("available", info)),
     ],
     [
       "update-not-available",
       onForeignCheck(["checking"], () => {
-        retryableDownloadVersion = null;
+        work = NO_WORK;
         publish({ status: "idle" });
       }),
     ],
@@ -362,15 +348,9 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
   }
 
   async function automaticCheck(): Promise<void> {
-    const isFree = activeOperation === null && state.status !== "downloading" && state.status !== "downloaded";
+    const isFree = !work.isRunning && state.status !== "downloading" && state.status !== "downloaded";
     if (isFree) await controller.checkForUpdates().catch(() => {}); // the state tells
     if (!isDisposed) schedule(DEFAULT_AUTOMATIC_CHECK_INTERVAL_MS);
-  }
-
-  /** Remembers the operation, so that who asks for the same one joins it. */
-  function run<T>(operation: Promise<T>): Promise<T> {
-    running = operation;
-    return operation;
   }
 
   const refuse = (code: Parameters<typeof updaterError>[0]) => Promise.reject(updaterError(code));
@@ -380,60 +360,68 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
 
     checkForUpdates() {
       if (isDisposed) return refuse("UPDATER_DISPOSED");
-      if (activeOperation === "check") return running;
-      if (activeOperation || state.status === "downloading" || state.status === "downloaded")
+      if (work.kind === "check" && work.isRunning) return work.ending;
+      if (work.isRunning || state.status === "downloading" || state.status === "downloaded")
         return refuse("UPDATER_CONFLICT");
-      return run(check());
+      return begin({ kind: "check", ...started() }, check);
     },
 
     downloadUpdate() {
       if (isDisposed) return refuse("UPDATER_DISPOSED");
-      if (download?.isCancelled) return refuse("UPDATER_CONFLICT");
-      if (activeOperation === "download") return running;
-      const isRetry =
-        state.status === "error" && retryableDownloadVersion !== null && retryableDownloadVersion === selected?.version;
-      if (activeOperation || !selected || (state.status !== "available" && !isRetry)) return refuse("UPDATER_CONFLICT");
-      return run(startDownload(selected));
+      if (work.kind === "download" && work.isRunning && !work.isCancelled) return work.ending;
+      const hasFailed = work.kind === "download" && work.hasFailed && work.version === found?.update.version;
+      const isRetry = state.status === "error" && hasFailed;
+      if (work.isRunning || !found || (state.status !== "available" && !isRetry)) return refuse("UPDATER_CONFLICT");
+      const { update, token: offered } = found;
+      const token = offered && !offered.cancelled ? offered : parts.createCancellationToken();
+      const task: Download = {
+        kind: "download",
+        ...started(),
+        version: update.version,
+        token,
+        isCancelled: false,
+        hasFailed: false,
+        transfer: Promise.resolve(),
+      };
+      return begin(task, () => download(task, update));
     },
 
     async cancelDownload() {
       if (isDisposed) throw updaterError("UPDATER_DISPOSED");
-      if (!download || activeOperation !== "download") throw updaterError("UPDATER_CONFLICT");
-      if (!isCancelToken(download.token)) throw updaterError("UPDATER_CANCEL_UNAVAILABLE");
-      await cancel(download, download.token);
+      if (work.kind !== "download" || !work.isRunning || work.hasFailed) throw updaterError("UPDATER_CONFLICT");
+      if (!isCancelToken(work.token)) throw updaterError("UPDATER_CANCEL_UNAVAILABLE");
+      await cancel(work, work.token);
     },
 
     async installUpdate() {
       if (isDisposed) throw updaterError("UPDATER_DISPOSED");
-      if (activeOperation === "install") {
-        await running;
+      if (work.kind === "install" && (work.isRunning || !work.hasFailed)) {
+        await work.ending;
         return;
       }
-      if (install && !install.hasFailed) return;
-      if (activeOperation) throw updaterError("UPDATER_CONFLICT");
-      const isRetry =
-        state.status === "error" &&
-        state.code === "UPDATER_INSTALL_FAILED" &&
-        install?.hasFailed === true &&
-        install.version === selected?.version;
-      if (!selected || (state.status !== "downloaded" && !isRetry)) throw updaterError("UPDATER_NOT_DOWNLOADED");
-      await run(startInstall(selected));
+      if (work.isRunning) throw updaterError("UPDATER_CONFLICT");
+      const isRetry = state.status === "error" && state.code === "UPDATER_INSTALL_FAILED";
+      if (!found || (state.status !== "downloaded" && !isRetry)) throw updaterError("UPDATER_NOT_DOWNLOADED");
+      const { update } = found;
+      const task: Install = { kind: "install", ...started(), version: update.version, hasFailed: false };
+      await begin(task, () => install(task, update));
     },
 
     scheduleAutomaticCheck() {
-      if (isDisposed || isScheduled) return;
-      isScheduled = true;
+      if (isDisposed || cancelSchedule) return;
       schedule(DEFAULT_AUTOMATIC_CHECK_INITIAL_DELAY_MS);
     },
 
     dispose() {
       isDisposed = true;
-      cancelSchedule();
+      cancelSchedule?.();
       for (const [event, listener] of listeners) updater.off(event, listener);
     },
   };
   return controller;
 }
+
+const started = (): Task => ({ isRunning: true, ending: Promise.resolve() });
 
 function isCancelToken(value: unknown): value is CancelToken {
   return typeof value === "object" && value !== null && "cancel" in value && typeof value.cancel === "function";

@@ -108,7 +108,9 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     // With an empty list every permission is refused, without a question.
     await browser.send("Browser.grantPermissions", { permissions: [] });
     await browser.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
-    browser.on("Target.targetInfoChanged", ({ targetInfo: { targetId, title } }) => {
+    browser.on("Target.targetInfoChanged", ({ targetInfo }) => {
+      const { targetId } = targetInfo;
+      const title = withoutToken(targetInfo.title);
       const guest = [...guests].find(({ page }) => page.hasFrame(targetId));
       if (guest && title && title !== guest.state.title) tell(guest, ["page-title-updated", { title }]);
     });
@@ -259,7 +261,11 @@ export function createGuests(parts: GuestParts): DrivenGuests {
 
   function tell(guest: Shown, ...events: GuestEvent[]): void {
     guest.told = guest.told.then(async () => {
-      await readState(guest).catch(() => {}); // for a moment during a navigation there is none: the next event has it
+      await readState(guest).catch(() => {
+        // For a moment after a navigation the browser has no history to tell: only the new address is known.
+        const url = withoutToken(guest.page.url);
+        if (url !== guest.state.url) Object.assign(guest.state, { url, title: "" });
+      });
       guest.window.page.tell("guest-state", guest.element, { ...guest.state }, events);
     });
   }
@@ -268,7 +274,8 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     if (!page.alive || !state.id) return;
     const { entries, currentIndex } = await (await page.session).send("Page.getNavigationHistory");
     const { url = "", title = "" } = entries[currentIndex] ?? {};
-    Object.assign(state, { url, title, back: currentIndex > 0, forward: currentIndex < entries.length - 1 });
+    const shown = { url: withoutToken(url), title: withoutToken(title) };
+    Object.assign(state, { ...shown, back: currentIndex > 0, forward: currentIndex < entries.length - 1 });
   }
 
   function load(guest: Shown, url: string): void {
@@ -397,6 +404,11 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       await Promise.all(endings);
     },
   };
+}
+
+/** A guest begins as the blank page by whose address it was found. Nobody else needs to know of that. */
+function withoutToken(text: string): string {
+  return text.replace(/^about:blank#g\d+$/, "about:blank");
 }
 
 /** It carries this process's number, so that a later run can remove what a killed one has left. */

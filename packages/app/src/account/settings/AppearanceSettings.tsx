@@ -1,4 +1,3 @@
-import { useSyncExternalStore } from "react";
 import { getLocale, translate } from "../../i18n/translate";
 import { homeProjectViewOf } from "../../state/settings";
 import { recordManualThemeChoice } from "../../state/theme";
@@ -8,6 +7,7 @@ import {
   WEATHER_CITY_LIST,
   WEATHER_CITY_TIMEZONE,
 } from "../../state/weather";
+import { useStoreValue } from "../../ui/hooks";
 import {
   conversationFontSizePx,
   preferredDarkThemeOf,
@@ -112,7 +112,7 @@ export function AppearanceSettings({ records, writers }: SettingsSectionProps) {
 
 function ThemeSwatches({ records, writers }: SettingsSectionProps) {
   const { settings } = records;
-  const isDark = useSyncExternalStore(systemDark.subscribe, systemDark.getSnapshot);
+  const isDark = useStoreValue(systemDark);
   const choose = (theme: ThemeSetting) => {
     recordManualThemeChoice(theme);
     const hasChanged = writers.write({ theme });

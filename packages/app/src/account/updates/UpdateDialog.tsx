@@ -9,13 +9,13 @@ import { Dialog } from "../../ui/Dialog";
 import { Disclosure } from "../../ui/Disclosure";
 import { Progress } from "../../ui/Progress";
 import { Spinner } from "../../ui/StateMark";
+import { MAKER_NOTICE } from "../../util/site";
 import { BetaUpdateSwitch } from "./BetaUpdateSwitch";
 import { type UpdateState, type UpdateStoreSnapshot, updateErrorHint } from "./store";
 import "./UpdateDialog.css";
 
 const ReleaseNotes = lazy(async () => ({ default: (await import("./ReleaseNotes")).ReleaseNotes }));
 
-const NOTICE = "Orvane Ostrel";
 const MEGABYTE = 1024 * 1024;
 
 export interface ShownRelease {
@@ -166,14 +166,19 @@ export function UpdateDialog(props: UpdateDialogProps) {
           {translate("ws.update.title")}
         </span>
       }
-      description={`${NOTICE} · ${version?.ostrel ?? translate("ws.loading")}`}
+      description={`Orvane Ostrel · ${version?.ostrel ?? translate("ws.loading")}`}
       closeLabel={translate("ws.update.close")}
       className="update-dialog"
       data-testid="update-dialog"
       data-phase={phase}
       width={480}
       onClose={onClose}
-      actions={<UpdateActions {...props} phase={phase} />}
+      actions={
+        <>
+          {MAKER_NOTICE && <small className="update-notice">{MAKER_NOTICE}</small>}
+          <UpdateActions {...props} phase={phase} />
+        </>
+      }
     >
       <BetaUpdateSwitch installing={phase === "installing"} />
       <div>

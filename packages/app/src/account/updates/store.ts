@@ -2,8 +2,9 @@ import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import type { SessionStatus } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { type UpdateState as HostUpdateState, sanitizeUpdateState } from "@ostrel/protocol/update";
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { useEffect, useState } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
+import { useStoreValue } from "../../ui/hooks";
 import { getDesktopBridge } from "../../util/bridge";
 import { createStore, type Store } from "../../util/store";
 
@@ -223,7 +224,7 @@ export interface UpdateView
 
 export function useUpdateState(): UpdateView {
   const [store] = useState(() => createUpdateStore(getUpdateBridge()));
-  const snapshot = useSyncExternalStore(store.subscribe, store.getSnapshot);
+  const snapshot = useStoreValue(store);
   useEffect(() => {
     store.start();
     return store.stop;

@@ -4,7 +4,7 @@ import { cachedFileDiffHunks } from "../../thread/models/diffCache";
 import { countFileDiffChanges, parseUnifiedDiff } from "../../thread/models/diffs";
 import { firstFilledText, textField, toolFields } from "../../thread/models/records";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
-import { workspaceRelativePath } from "../../util/paths";
+import { normalizeChangedFilePath, workspaceRelativePath } from "../../util/paths";
 
 /**
  * The change of one finished call, to be read in the panel. Only what the engine's record proves: patch text whose
@@ -85,17 +85,12 @@ function toolDiffRecord(
 
 // Paths
 
-function normalizeDiffPath(path: string): string {
-  return path.trim().replaceAll("\\", "/").replace(/\/+/g, "/").replace(/^\.\//, "");
-}
-
 function acceptedDiffPath(path: unknown): string | undefined {
-  const isAccepted = typeof path === "string" && path.trim() !== "" && !/[\u0000-\u001f\u007f]/.test(path);
-  return isAccepted ? normalizeDiffPath(path) : undefined;
+  return typeof path === "string" && path.trim() !== "" && !path.includes("\0") ? path : undefined;
 }
 
 function resolveDiffPath(directory: string, path: string): string {
-  return workspaceRelativePath(directory, path) ?? normalizeDiffPath(path);
+  return workspaceRelativePath(directory, path) ?? normalizeChangedFilePath(path, directory);
 }
 
 /** The one file that all given paths name. */
@@ -253,7 +248,7 @@ const NO_NEWLINE = "\\ No newline at end of file";
 
 function patchHeaderPath(header: string): string {
   const path = header.split("\t", 1)[0]?.trim() ?? "";
-  return path === NO_FILE ? path : normalizeDiffPath(path.replace(/^[ab]\//, ""));
+  return path === NO_FILE ? path : path.replace(/^[ab]\//, "");
 }
 
 function areHeadersOf(target: PatchTarget, oldHeader: string, newHeader: string): boolean {

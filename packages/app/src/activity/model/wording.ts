@@ -391,6 +391,14 @@ function joinActionPhrases(phrases: readonly string[]): string {
   return translate("conversation.activity.joinMany", { actions, n: distinct.length });
 }
 
+/** "Edit gauge.ts and edit smooth.ts" */
+export function describeFinishedEdits(views: readonly ThreadPartItem[]): string {
+  const edits = views
+    .flatMap(callsOfView)
+    .filter(({ tool, part, status }) => EDIT_TOOLS.has(tool) && resolveToolStatus(part, status) === "completed");
+  return joinActionPhrases(edits.map(({ tool, part, view }) => describeToolAction(tool, part, view)));
+}
+
 // Counts
 
 export interface ToolActivityRecord {

@@ -38,6 +38,8 @@ export interface ContinuousTurnActivityProps extends DisclosurePolicyProps {
   readonly taskLabel?: string | undefined;
   /** Another line of the conversation already says what goes on. */
   readonly currentStatusElsewhere?: boolean | undefined;
+  /** A notice in the same row says what went wrong. */
+  readonly problemElsewhere?: boolean | undefined;
 }
 
 /** The steps of a turn: open while it runs, behind one line when it is over or its answer begins. */
@@ -52,6 +54,7 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
     consolidated,
     showLiveFallback: props.showLiveFallback ?? true,
     currentStatusElsewhere: props.currentStatusElsewhere ?? false,
+    problemElsewhere: props.problemElsewhere ?? false,
   });
   const { status, isSettled, statusText, wait } = turn;
   const isFoldable = turn.isFoldable && props.keepsOpen !== true;
@@ -121,7 +124,7 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
                   {translate("conversation.processElapsed")} {elapsed}
                 </>
               ) : (
-                translate("turnActivity.done")
+                translate(turn.hasProblem ? "conversation.processDetails" : "turnActivity.done")
               )
             }
             showStatusMarker={false}

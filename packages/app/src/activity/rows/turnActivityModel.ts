@@ -18,6 +18,8 @@ export interface TurnActivityInput {
   readonly thinkingLabel?: string | undefined;
   readonly showLiveFallback: boolean;
   readonly currentStatusElsewhere: boolean;
+  /** A notice in the same row says what went wrong. */
+  readonly problemElsewhere: boolean;
 }
 
 export interface TurnActivityModel {
@@ -40,7 +42,7 @@ export type TurnWaitLine =
   | { readonly kind: "text"; readonly text: string };
 
 const PROBLEMS: ReadonlySet<ActivityStatus> = new Set(["error", "interrupted", "warning", "unknown", "killed"]);
-const WAITING_STATUS = /^(?:等待|重试|正在连接|正在停止|停止|waiting|retry|connecting|stopping|stopped)/i;
+const WAITING_STATUS = /^(?:等待|重试|正在连接|正在停止|停止|a?waiting|retry|connecting|stopping|stopped)/i;
 
 const SETTLED_TEXTS: Partial<Record<ActivityStatus, MessageKey>> = {
   completed: "conversation.completed",
@@ -61,7 +63,7 @@ export function turnActivityModel(input: TurnActivityInput): TurnActivityModel {
     isSettled,
     isFoldable: isSettled || input.answerStarted,
     statusText: isSettled ? settledText(input, status) : liveText(input, status),
-    titleIsStatus: hasProblem || (status === "pending" && !currentStatusElsewhere),
+    titleIsStatus: (hasProblem && !input.problemElsewhere) || (status === "pending" && !currentStatusElsewhere),
     wait: waitLine(input, status, isSettled),
     isShown: hasHistory || !isSilent(input, status, isSettled, hasProblem),
   };
@@ -102,7 +104,7 @@ function waitLine(input: TurnActivityInput, status: ActivityStatus, isSettled: b
 
 /** Without steps there may be nothing worth a line. */
 function isSilent(input: TurnActivityInput, status: ActivityStatus, isSettled: boolean, hasProblem: boolean): boolean {
-  if (isSettled && status === "completed") return true;
+  if (isSettled && (status === "completed" || input.problemElsewhere)) return true;
   if (input.currentStatusElsewhere && !hasProblem && status !== "waiting-approval") return true;
   const { progressModel, activeToolLabel, taskLabel } = input;
   const hasNews = activeToolLabel || taskLabel || progressModel?.retry || progressModel?.stopping;

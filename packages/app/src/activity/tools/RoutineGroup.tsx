@@ -30,7 +30,7 @@ import {
 } from "../model/items";
 import { combinedOutputCoverage } from "../model/outputCoverage";
 import { activeRoutineCalls, combinedViewsStatus, routineViewStatus } from "../model/routineRows";
-import { collectToolActivity, SEARCH_TOOLS, summarizeToolActivity } from "../model/wording";
+import { collectToolActivity, describeFinishedEdits, SEARCH_TOOLS, summarizeToolActivity } from "../model/wording";
 import { ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityHistoryViewport } from "../rows/ActivityHistoryViewport";
@@ -92,9 +92,15 @@ function countCalls(views: readonly ThreadPartItem[]): number {
   }, 0);
 }
 
-/** Questions wait like permissions do, but for something else. */
-function waitingTitle(parts: readonly ToolPart[], waiting: ReadonlySet<string> | undefined): string {
-  const calls = parts.filter((part) => isWaitingToolPart(part, waiting));
+/**
+ * What was done before the call that waits, first of all the edits: the prompt itself says that it waits. Questions wait
+ * like permissions do, but for something else.
+ */
+function waitingTitle(views: readonly ThreadPartItem[], waiting: ReadonlySet<string> | undefined): string {
+  const done = collectToolActivity(views).filter(({ status }) => status === "completed");
+  const before = describeFinishedEdits(views) || summarizeToolActivity(done);
+  if (before) return before;
+  const calls = flattenViewParts(views).filter((part) => isWaitingToolPart(part, waiting));
   const isQuestion = calls.every(({ tool }) => normalizeToolName(tool) === "question");
   return translate(isQuestion ? "conversation.response.question" : "conversation.waitingApproval");
 }
@@ -135,7 +141,7 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
     status,
     title:
       liveTitle ??
-      (status === "waiting-approval" ? waitingTitle(parts, props.waitingToolReferences) : thinkingLabel) ??
+      (status === "waiting-approval" ? waitingTitle(views, props.waitingToolReferences) : thinkingLabel) ??
       summarizeToolActivity(collectToolActivity(views, active)) ??
       fallback(),
     isTitleLive: liveTitle !== undefined || thinkingLabel !== undefined,

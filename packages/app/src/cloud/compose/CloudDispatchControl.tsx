@@ -1,9 +1,10 @@
 import { Check, ChevronDown, Cloud, ListTodo, Monitor, X } from "lucide-react";
-import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { CloudControlProps } from "../../composer/composerProps";
 import { requestOpenCloudTask } from "../../composer/queue/continuations";
 import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
+import { useStoreValue } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
 import { Menu, MenuHead, MenuItem, MenuLine } from "../../ui/Menu";
 import { directorySessionKey } from "../../util/ids";
@@ -34,7 +35,7 @@ function OwnedControl(props: CloudControlProps) {
   const [dispatch] = useState(() =>
     createCloudDispatch({ runtime, directory, services, inputs: () => inputs.current }),
   );
-  const state = useSyncExternalStore(dispatch.subscribe, dispatch.getSnapshot);
+  const state = useStoreValue(dispatch);
   const [isMenuOpen, setMenuOpen] = useState(false);
   const triggerRef = useRef<HTMLButtonElement>(null);
   const handled = useRef<number>(undefined);

@@ -1,5 +1,6 @@
-import { createContext, useContext, useEffect, useSyncExternalStore } from "react";
+import { createContext, useContext, useEffect } from "react";
 import { useRuntime } from "../../runtime/provider/hooks";
+import { useStoreValue } from "../../ui/hooks";
 import { type EngineCloudApi, engineCloudApi, openCloudTraceStream, performCloudOperation } from "./client";
 import { type CloudTaskStoreState, heldCloudTasks } from "./heldTasks";
 import { type CloudTaskStore, createCloudTaskStore } from "./taskStore";
@@ -30,7 +31,7 @@ export const useCloudServices = (): CloudServices => useContext(CloudServicesCon
 
 export function useCloudTasks(): CloudTaskStoreState {
   const { store } = useCloudServices();
-  return useSyncExternalStore(store.subscribe, store.getSnapshot);
+  return useStoreValue(store);
 }
 
 /** The same, and the store keeps the workspace's tasks up to date while the view is on show. */

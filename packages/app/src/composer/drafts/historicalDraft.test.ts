@@ -81,10 +81,10 @@ describe("a prompt that is taken back", () => {
 
   test.each([
     ["conflict", undefined],
-    ["not_found", undefined],
+    ["not_found", DRAFT],
     ["remove_failed", DRAFT],
     ["unknown", DRAFT],
-  ] as const)("and answered with %s is kept only if the engine may have given it up", async (reason, kept) => {
+  ] as const)("and answered with %s is kept unless the engine still has the message", async (reason, kept) => {
     const store = createDraftStore();
     const retract = () => Promise.reject(new PromptRetractError(reason));
     const result = retractWithDraftSaved({

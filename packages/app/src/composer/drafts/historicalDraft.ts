@@ -51,7 +51,8 @@ export function findRetractableUserMessage(input: {
   if (!busy || blocked) return undefined;
   const message = messages.findLast(({ role }) => role === "user");
   if (message?.sessionID !== sessionID || !isRestorableUserParts(partsOf(parts, message.id))) return undefined;
-  const hasBegun = messages.some(
+  // From the end: that's where an answer stands.
+  const answer = messages.findLast(
     ({ id, role, parentID, error, finish, time }) =>
       role === "assistant" &&
       parentID === message.id &&
@@ -60,7 +61,7 @@ export function findRetractableUserMessage(input: {
         time.completed !== undefined ||
         partsOf(parts, id).some(({ type }) => ["text", "reasoning", "tool", "file"].includes(type))),
   );
-  return hasBegun ? undefined : message;
+  return answer ? undefined : message;
 }
 
 function dataUrlByteSize(url: string): number | undefined {
@@ -129,9 +130,11 @@ export function retractWithDraftSaved(
     try {
       confirmed = await options.retract();
     } catch (error) {
-      const isSettled = error instanceof PromptRetractError && ["conflict", "not_found"].includes(error.reason);
+      const isStill = error instanceof PromptRetractError && error.reason === "conflict";
       // The message stays where it is, so its copy isn't needed; if it can't be removed, the user can discard it.
-      if (isSettled) await store.remove(directory, sessionID).catch(() => {});
+      // One that isn't there may have been taken back by this very request: a browser sends it again by itself when the
+      // connection breaks.
+      if (isStill) await store.remove(directory, sessionID).catch(() => {});
       throw error;
     }
     const isSame =

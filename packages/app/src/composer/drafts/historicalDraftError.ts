@@ -34,7 +34,7 @@ const RETRACT_TEXTS = {
 } as const;
 export type PromptRetractReason = keyof typeof RETRACT_TEXTS;
 
-/** The engine didn't give a message back. With "conflict" and "not_found" it is certain that it won't. */
+/** The engine didn't give a message back. Only with "conflict" it is certain that it still has it. */
 export class PromptRetractError extends Error {
   override readonly name = "PromptRetractError";
   readonly reason: PromptRetractReason;

@@ -1,5 +1,5 @@
 import { Folder, X } from "lucide-react";
-import type { MouseEvent } from "react";
+import { type MouseEvent, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { dispatchOpenDetail } from "../../state/paneRequests";
 import { attachmentTypeLabel, type ComposerAttachment } from "../../thread/models/attachments";
@@ -65,23 +65,32 @@ function FileCard({ attachment, sessionID, onRemove }: FileCardProps) {
   );
 }
 
+function Attachment(props: FileCardProps) {
+  const { name, previewUrl } = props.attachment;
+  // Damaged, or of a kind that no page can draw.
+  const [isBroken, setIsBroken] = useState(false);
+  if (!previewUrl || isBroken) return <FileCard {...props} />;
+  return (
+    <div className="attachment-image">
+      <img src={previewUrl} alt={name} title={name} onError={() => setIsBroken(true)} />
+      <RemoveButton name={name} onRemove={props.onRemove} />
+    </div>
+  );
+}
+
 /** What travels with the next prompt. */
 export function AttachmentStrip({ attachments, sessionID, onRemove }: AttachmentStripProps) {
   if (attachments.length === 0) return null;
   return (
     <div className="attachment-row" data-testid="attachment-row">
-      {attachments.map((attachment) => {
-        const { id, name, previewUrl } = attachment;
-        const remove = () => onRemove(id);
-        return previewUrl ? (
-          <div key={id} className="attachment-image">
-            <img src={previewUrl} alt={name} title={name} />
-            <RemoveButton name={name} onRemove={remove} />
-          </div>
-        ) : (
-          <FileCard key={id} attachment={attachment} sessionID={sessionID} onRemove={remove} />
-        );
-      })}
+      {attachments.map((attachment) => (
+        <Attachment
+          key={attachment.id}
+          attachment={attachment}
+          sessionID={sessionID}
+          onRemove={() => onRemove(attachment.id)}
+        />
+      ))}
     </div>
   );
 }

@@ -1,12 +1,13 @@
 import type { BrowserMcpReadinessSnapshot } from "@ostrel/protocol/bridge";
 import { ArrowLeft, ArrowRight, ExternalLink, MessageSquarePlus, MousePointer2, RotateCw, X } from "lucide-react";
-import { type RefObject, useEffect, useId, useRef, useState, useSyncExternalStore } from "react";
+import { type RefObject, useEffect, useId, useRef, useState } from "react";
 import { subscribeBrowserUseActivity } from "../../activity/model/browserActivity";
 import type { MessageKey } from "../../i18n/catalogue";
 import { resolveMessage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { BrandMark } from "../../ui/brand/BrandMark";
+import { useStoreValue } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
 import { Empty } from "../../ui/Progress";
 import { Spinner } from "../../ui/StateMark";
@@ -45,7 +46,7 @@ export default function BrowserPane(props: BrowserPaneProps) {
       onURLChange: (url) => latest.current.onURLChange(url),
     }),
   );
-  const state = useSyncExternalStore(session.state.subscribe, session.state.getSnapshot);
+  const state = useStoreValue(session.state);
   const stage = useRef<HTMLDivElement>(null);
   const overlay = useAgentOverlay(session, browserID, active, stage);
   const [isAnnotating, setAnnotating] = useState(false);
@@ -172,6 +173,7 @@ function BrowserToolbar(props: ToolbarProps) {
         value={address}
         onChange={(event) => session.setAddress(event.currentTarget.value)}
         onFocus={(event) => event.currentTarget.select()}
+        onBlur={session.leaveAddress}
       />
       {hasGuests && bridge?.browserZoom && (
         <BrowserZoomControls
@@ -341,7 +343,7 @@ function useAgentOverlay(
 }
 
 function AgentActivity({ overlay }: { readonly overlay: AgentOverlay }) {
-  const { activity, pointer, trail } = useSyncExternalStore(overlay.state.subscribe, overlay.state.getSnapshot);
+  const { activity, pointer, trail } = useStoreValue(overlay.state);
   return (
     <div className="agent-overlay" aria-live="polite">
       {trail.map(({ x, y }, index) => {

@@ -132,6 +132,32 @@ test("the agent gets the page that stood beside a new conversation, once the hos
   expect(session.state.getSnapshot()).toMatchObject({ isRegistered: true, isActiveConfirmed: true, generation: 0 });
 });
 
+test("the address bar belongs to whoever writes in it, and to the page that was asked for last", async () => {
+  const { session } = setUp();
+  session.setActive(true);
+  const guest = fakeGuest();
+  session.attach(guest.element);
+  const address = () => session.state.getSnapshot().address;
+  const arrive = (url: string) => {
+    guest.page.url = url;
+    guest.dispatch("did-navigate", { url });
+  };
+  session.navigate("old.example");
+  arrive("https://old.example/");
+  session.navigate("new.example");
+  // The old page stays until the new one comes, and its load ends only now.
+  guest.page.url = "https://old.example/";
+  guest.dispatch("did-fail-load", { errorCode: -3, validatedURL: "https://old.example/" });
+  guest.dispatch("did-stop-loading");
+  expect(address()).toBe("https://new.example/");
+  session.setAddress("thi");
+  arrive("https://new.example/");
+  expect(address()).toBe("thi");
+  session.leaveAddress();
+  arrive("https://new.example/next");
+  expect(address()).toBe("https://new.example/next");
+});
+
 test("an aborted load is no failure, any other of the page itself is", () => {
   const { session } = setUp();
   session.setActive(true);

@@ -44,7 +44,9 @@ export interface BrowserSessionParts {
 
 export interface BrowserSession {
   readonly state: Store<BrowserState>;
+  /** The user writes an address: no page changes it under his hands. */
   setAddress(text: string): void;
+  leaveAddress(): void;
   navigate(entry: string): void;
   goBack(): void;
   goForward(): void;
@@ -93,8 +95,9 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
   let { sessionID } = parts;
   let guest: GuestElement | undefined;
   let guestID: number | undefined;
-  /** To be loaded once the web view can. */
+  /** To be loaded once the web view can. Until its page comes, the one before has nothing new to tell. */
   let pendingURL: string | undefined;
+  let isTyping = false;
   let isFailed = false;
   let isActive = false;
   const retry = createRetryTimer(timers);
@@ -103,19 +106,22 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
 
   const reportPage = (url: string) => {
     onURLChange(url);
-    patch({ address: url, hasPage: url !== "" });
+    patch({ hasPage: url !== "", ...(!isTyping && { address: url }) });
+  };
+  const reportTitle = (text: string) => {
+    const title = text.trim();
+    if (title !== "" && title !== BLANK) patch({ title });
   };
   const currentURL = () => readOr(() => guest?.getURL() ?? "", "");
   const isBlank = (url: string) => url === "" || url === BLANK;
 
   /** What the web view tells about itself, while it is on show. */
   const sync = () => {
-    if (!guest || !isActive) return;
+    if (!guest || !isActive || pendingURL !== undefined) return;
     const view = guest;
     const url = currentURL();
     if (!isBlank(url)) reportPage(url);
-    const title = readOr(() => view.getTitle(), "").trim();
-    if (title !== "" && title !== BLANK) patch({ title });
+    reportTitle(readOr(() => view.getTitle(), ""));
     patch({
       canGoBack: readOr(() => view.canGoBack(), false),
       canGoForward: readOr(() => view.canGoForward(), false),
@@ -220,6 +226,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
   const navigate = (entry: string) => {
     const target = normalizeBrowserAddress(entry);
     const title = browserTitleOfURL(target);
+    isTyping = false;
     reportPage(target);
     patch({ title });
     if (isFailed) return replaceGuest(target);
@@ -290,14 +297,14 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
     listen("did-navigate-in-page", whileActive(noteNavigation));
     listen(
       "page-title-updated",
-      whileActive(({ title = "" }) => {
-        if (title.trim() !== "") patch({ title: title.trim() });
-      }),
+      whileActive(({ title = "" }) => reportTitle(title)),
     );
     listen(
       "did-fail-load",
-      whileActive(({ isMainFrame, errorCode, errorDescription }) => {
-        if (isMainFrame === false) return;
+      whileActive(({ isMainFrame, errorCode, errorDescription, validatedURL }) => {
+        // A new address ends the load of the one before.
+        const isSuperseded = errorCode === ABORTED && pendingURL !== undefined && validatedURL !== pendingURL;
+        if (isMainFrame === false || isSuperseded) return;
         pendingURL = undefined;
         patch({ isLoading: false });
         if (errorCode === ABORTED) return;
@@ -325,7 +332,13 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
 
   return {
     state,
-    setAddress: (address) => patch({ address }),
+    setAddress(address) {
+      isTyping = true;
+      patch({ address });
+    },
+    leaveAddress() {
+      isTyping = false;
+    },
     navigate,
     goBack: () => guest?.goBack(),
     goForward: () => guest?.goForward(),

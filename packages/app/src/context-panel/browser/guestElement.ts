@@ -19,6 +19,8 @@ export interface GuestEvent extends Event {
   readonly isMainFrame?: boolean;
   readonly errorCode?: number;
   readonly errorDescription?: string;
+  /** The address that couldn't be loaded. */
+  readonly validatedURL?: string;
   readonly details?: { readonly reason?: string };
 }
 

@@ -30,7 +30,7 @@ export function FileHunks({ path, hunks, additions, deletions, newLineCount }: F
   );
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: long lines scroll here, so the keyboard must reach it
-    <section className="diff-lines" tabIndex={0} aria-label={path}>
+    <section className="diff-lines fades-x" tabIndex={0} aria-label={path}>
       <InlineDiff
         files={files}
         directory=""

@@ -30,12 +30,15 @@ test("two files are read at a time, sixteen wait, and one more is refused", asyn
   expect(client.stats()).toMatchObject({ active: 0, queued: 0 });
 });
 
-test("a read gives up after ten seconds, its time in the queue included, and frees its place", async () => {
+test("a read gives up ten seconds after the engine was asked, and its place goes to the next in line", async () => {
   const { client, clock } = setUp({ ...answerAll, delayMs: 60_000 });
   const reads = [1, 2, 3].map((name) => expect(client.read("/w", `${name}.ts`, "1")).rejects.toThrow("Timed out"));
   await clock.advance(10_000);
-  await Promise.all(reads);
+  await Promise.all(reads.slice(0, 2));
   await settle();
+  expect(client.stats()).toMatchObject({ active: 1, queued: 0 });
+  await clock.advance(10_000);
+  await reads[2];
   expect(client.stats()).toMatchObject({ active: 0, queued: 0 });
 });
 

@@ -15,7 +15,7 @@ const DIFF_PREVIEW_CACHE_BYTES = 2 * 1024 * 1024;
 const DIFF_PREVIEW_CACHE_TTL_MS = 3000;
 const MAX_ACTIVE_READS = 2;
 const MAX_WAITING_READS = 16;
-/** The wait in line counts too. */
+/** From when the engine is asked: a file that only waits for others, on a busy machine, hasn't failed. */
 const READ_TIMEOUT_MS = 10_000;
 
 /** The engine is too old to show changes of the working tree. */
@@ -72,19 +72,17 @@ export function createDiffPreviewClient(transport: RequestTransport): DiffPrevie
       const key = JSON.stringify([directory, path, revisionKey]);
       const cached = cache.get(key);
       if (cached) return JSON.parse(cached.json);
-      const readAnew = async (limit: AbortSignal): Promise<BoundedDiffPreview> => {
-        const release = await slots.acquire(limit);
-        try {
-          const started = generation;
-          const preview = await fetchPreview(directory, path, limit);
-          // The file may have changed while the engine was reading it.
-          if (generation === started) cache.set(key, { directory, path, json: JSON.stringify(preview) });
-          return preview;
-        } finally {
-          release();
-        }
-      };
-      return withTimeout(readAnew, { timeoutMs: READ_TIMEOUT_MS, signal, timers });
+      const release = await slots.acquire(signal);
+      try {
+        const started = generation;
+        const fetchNow = (limit: AbortSignal) => fetchPreview(directory, path, limit);
+        const preview = await withTimeout(fetchNow, { timeoutMs: READ_TIMEOUT_MS, signal, timers });
+        // The file may have changed while the engine was reading it.
+        if (generation === started) cache.set(key, { directory, path, json: JSON.stringify(preview) });
+        return preview;
+      } finally {
+        release();
+      }
     },
     invalidate: (directory, path) =>
       invalidateMatching((otherDirectory, otherPath) => otherDirectory === directory && otherPath === path),

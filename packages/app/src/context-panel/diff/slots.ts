@@ -3,7 +3,7 @@ export interface Slots {
   readonly active: number;
   readonly queued: number;
   /** Resolves with the function that gives the place back. Leaves the line when the signal aborts. */
-  acquire(signal: AbortSignal): Promise<() => void>;
+  acquire(signal?: AbortSignal): Promise<() => void>;
 }
 
 export function createSlots(places: number, maxWaiting: number, fullMessage: string): Slots {
@@ -32,7 +32,7 @@ export function createSlots(places: number, maxWaiting: number, fullMessage: str
       return waiting.length;
     },
     async acquire(signal) {
-      signal.throwIfAborted();
+      signal?.throwIfAborted();
       if (active < places) {
         active += 1;
         return releaseOnce();
@@ -41,14 +41,14 @@ export function createSlots(places: number, maxWaiting: number, fullMessage: str
       await new Promise<void>((resolve, reject) => {
         const onAbort = () => {
           waiting.splice(waiting.indexOf(take), 1);
-          reject(signal.reason);
+          reject(signal?.reason);
         };
         const take = () => {
-          signal.removeEventListener("abort", onAbort);
+          signal?.removeEventListener("abort", onAbort);
           resolve();
         };
         waiting.push(take);
-        signal.addEventListener("abort", onAbort, { once: true });
+        signal?.addEventListener("abort", onAbort, { once: true });
       });
       return releaseOnce();
     },

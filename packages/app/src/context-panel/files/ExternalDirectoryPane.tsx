@@ -122,7 +122,7 @@ function ExternalDirectory({ rootPath, rootName, sessionID }: ExternalDirectoryP
             onClick={() => choose(entry)}
           >
             {entry.type === "directory" ? (
-              <Folder className="i i-s files-folder" aria-hidden="true" />
+              <Folder className="i files-folder" aria-hidden="true" />
             ) : (
               <DocumentFileIcon name={entry.name} mime={entry.mime} variant="tree" />
             )}

@@ -185,7 +185,7 @@ function FileNode({ node, directory, sessionID, onOpen }: FileNodeProps) {
       }
     >
       {type === "directory" ? (
-        <Folder className="i i-s files-folder" aria-hidden="true" />
+        <Folder className="i files-folder" aria-hidden="true" />
       ) : (
         <DocumentFileIcon name={name} variant="tree" />
       )}

@@ -1,23 +1,20 @@
-import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState } from "react";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
 import type { RightPanelOwner } from "../../state/paneRequests";
 import { subagentTargetsFingerprint } from "../../thread/models/tasks/subagents";
+import { useStoreValue } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
 import { FileActions } from "./FileActions";
 import { PaneLayers } from "./PaneLayers";
 import { createPanelController, type PanelController, type PanelState } from "./panelController";
 import type {
-  BrowserUseRequest,
-  DetailRequest,
-  PaneRequest,
+  PanelRequest,
   PreviewAttempt,
   RightPanelOccupancy,
-  SpecRequest,
   SubagentTabsRequest,
   WorkbenchLayoutMode,
-  WorkflowRequest,
   WorkspacePreview,
 } from "./requests";
 import { runningToolsText } from "./runningTools";
@@ -32,12 +29,9 @@ export interface ContextPanelProps {
   readonly mode?: WorkspaceMode;
   readonly ownerEpoch?: number;
   readonly workflowRunningCount?: number;
-  readonly deferredPaneRequest?: PaneRequest | undefined;
-  readonly deferredDetailRequest?: DetailRequest | undefined;
-  readonly deferredWorkflowRequest?: WorkflowRequest | undefined;
-  readonly deferredSpecRequest?: SpecRequest | undefined;
-  readonly deferredSubagentRequest?: SubagentTabsRequest | undefined;
-  readonly browserUseRequest?: BrowserUseRequest | undefined;
+  /** What was asked for in this session, in that order. */
+  readonly requests?: readonly PanelRequest[];
+  readonly subagentRequest?: SubagentTabsRequest | undefined;
   readonly workspacePreview?: WorkspacePreview | undefined;
   readonly workspacePreviewAttempt?: PreviewAttempt | undefined;
   readonly previewExpanded?: boolean;
@@ -50,8 +44,9 @@ export interface ContextPanelProps {
   readonly onSubagentRequestHandled: (requestID: number) => void;
   readonly onSubagentRequestResolved: (requestID: number) => void;
   readonly onPreviewExpandedChange: (expanded: boolean) => void;
-  readonly onReady: () => void;
 }
+
+const NO_REQUESTS: readonly PanelRequest[] = [];
 
 const INTERACTION_KEYS: ReadonlySet<string> = new Set([
   "Enter",
@@ -75,11 +70,12 @@ export const ContextPanel = memo(function ContextPanel(props: ContextPanelProps)
 function Panel(props: PanelProps) {
   useLocale();
   const { directory, active, sessionID = "", mode = "code", ownerEpoch = 0, workflowRunningCount = 0 } = props;
-  const { onReady, onUserInteraction } = props;
+  const { requests = NO_REQUESTS, onUserInteraction } = props;
   const { panel, state } = usePanel(props);
   const isShown = state.directory === directory && state.sessionID === sessionID;
-  useEffect(() => onReady(), [onReady]);
-  useRequests(panel, props);
+  useLayoutEffect(() => panel.apply(requests), [panel, requests]);
+  useSubagentRequest(panel, props);
+  usePreviewRequest(panel, props);
   useTerminalDiscovery(panel, directory, active);
   useReports(props, state, isShown);
   useEffect(() => {
@@ -136,9 +132,7 @@ function Panel(props: PanelProps) {
         previewExpanded={props.previewExpanded ?? false}
         onBeginPreviewRequest={props.onBeginPreviewRequest}
         onPreviewExpandedChange={props.onPreviewExpandedChange}
-        paneRequest={props.deferredPaneRequest}
-        workflowRequest={props.deferredWorkflowRequest}
-        specRequest={props.deferredSpecRequest}
+        requests={requests}
       />
     </div>
   );
@@ -153,7 +147,7 @@ function usePanel(props: PanelProps): { readonly panel: PanelController; readonl
   const runtime = useRuntime();
   const host = useLatest(props);
   const [panel] = useState(() => createPanelController({ runtime, host: () => host.current }));
-  const state = useSyncExternalStore(panel.state.subscribe, panel.state.getSnapshot);
+  const state = useStoreValue(panel.state);
   useLayoutEffect(() => panel.show({ directory, sessionID }), [panel, directory, sessionID]);
   useEffect(() => panel.dispose, [panel]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever comes back asks anew
@@ -161,38 +155,17 @@ function usePanel(props: PanelProps): { readonly panel: PanelController; readonl
   return { panel, state };
 }
 
-/** What the shell asks for. Requests of an older session were dropped with it. */
-function useRequests(panel: PanelController, props: PanelProps): void {
-  const { deferredPaneRequest, deferredWorkflowRequest, deferredSpecRequest, deferredDetailRequest } = props;
-  const {
-    deferredSubagentRequest,
-    browserUseRequest,
-    workspacePreview,
-    workspacePreviewAttempt,
-    directory,
-    sessionID,
-  } = props;
-  useLayoutEffect(() => {
-    if (deferredPaneRequest) panel.applyPaneRequest(deferredPaneRequest);
-  }, [panel, deferredPaneRequest]);
-  useLayoutEffect(() => {
-    if (deferredWorkflowRequest) panel.applyWorkflowRequest(deferredWorkflowRequest);
-  }, [panel, deferredWorkflowRequest]);
-  useLayoutEffect(() => {
-    if (deferredSpecRequest) panel.applySpecRequest(deferredSpecRequest);
-  }, [panel, deferredSpecRequest]);
-  useEffect(() => {
-    if (deferredDetailRequest) panel.applyDetailRequest(deferredDetailRequest);
-  }, [panel, deferredDetailRequest]);
-  useEffect(() => {
-    if (browserUseRequest) panel.applyBrowserUseRequest(browserUseRequest);
-  }, [panel, browserUseRequest]);
+function usePreviewRequest(panel: PanelController, props: PanelProps): void {
+  const { workspacePreview, workspacePreviewAttempt } = props;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the latest attempt decides whether the preview still counts
   useEffect(() => {
     if (workspacePreview) panel.applyWorkspacePreview(workspacePreview);
   }, [panel, workspacePreview, workspacePreviewAttempt]);
+}
 
-  const targets = deferredSubagentRequest?.targets;
+/** Subagents that are to be shown wait until their conversation has been read. */
+function useSubagentRequest(panel: PanelController, { subagentRequest, directory, sessionID }: PanelProps): void {
+  const targets = subagentRequest?.targets;
   const fingerprint = useRuntimeSelector(
     useCallback(
       (state) => {
@@ -207,8 +180,8 @@ function useRequests(panel: PanelController, props: PanelProps): void {
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: a target that waits may be there now
   useEffect(() => {
-    if (deferredSubagentRequest) panel.applySubagentRequest(deferredSubagentRequest);
-  }, [panel, deferredSubagentRequest, sessionID, fingerprint]);
+    if (subagentRequest) panel.applySubagentRequest(subagentRequest);
+  }, [panel, subagentRequest, sessionID, fingerprint]);
 }
 
 /** Terminals that the engine runs, whoever has started them. */

@@ -8,6 +8,7 @@ import { ChildPanelErrorBoundary } from "./ChildPanelErrorBoundary";
 import { PaneLoading } from "./PaneLoading";
 import type { PanelController } from "./panelController";
 import type { PaneLayersProps } from "./paneProps";
+import { latestRequest } from "./requests";
 import { renameActiveSubagent } from "./tabs";
 import "./panel.css";
 
@@ -36,13 +37,12 @@ function useChildCallbacks(panel: PanelController) {
 
 /** Panes that are built anew each time their tab is chosen. */
 export function OpenedPane(props: PaneLayersProps) {
-  const { panel, state, workflowRequest, specRequest } = props;
+  const { panel, state, requests } = props;
   const { directory, sessionID, tabs } = state;
   const { activeTab } = tabs;
   const callbacks = useChildCallbacks(panel);
   const owner = `${directory}:${sessionID}`;
-  const isMine = (request: { readonly directory: string; readonly sessionID: string } | undefined) =>
-    request?.directory === directory && request.sessionID === sessionID;
+  const own = requests.filter((request) => request.directory === directory && request.sessionID === sessionID);
 
   if (activeTab === "workflow") {
     return (
@@ -61,7 +61,7 @@ export function OpenedPane(props: PaneLayersProps) {
             <WorkflowPane
               sessionID={sessionID || undefined}
               active
-              request={isMine(workflowRequest) ? workflowRequest : undefined}
+              request={latestRequest(own, "workflow")}
               onOpenChild={panel.openWorkflowChild}
             />
           </Suspense>
@@ -78,12 +78,7 @@ export function OpenedPane(props: PaneLayersProps) {
           onDismiss={() => panel.activate(null)}
         >
           <Suspense fallback={<PaneLoading text={translate("conversation.panel.loadingSpec")} />}>
-            <SpecPane
-              directory={directory}
-              sessionID={sessionID}
-              active
-              request={isMine(specRequest) ? specRequest : undefined}
-            />
+            <SpecPane directory={directory} sessionID={sessionID} active request={latestRequest(own, "spec")} />
           </Suspense>
         </FeatureErrorBoundary>
       </div>

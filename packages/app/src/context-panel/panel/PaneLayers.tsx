@@ -12,6 +12,7 @@ import { ChangesReviewPane } from "../review/ChangesReviewPane";
 import { OpenedPane } from "./OpenedPane";
 import { PaneLoading } from "./PaneLoading";
 import type { PaneLayersProps } from "./paneProps";
+import type { WorkbenchPane } from "./requests";
 import { RightPanelHome } from "./TabStrip";
 import {
   type BrowserTab,
@@ -33,11 +34,13 @@ const SubagentTaskList = lazy(async () => ({
 
 /** The pane of the active tab, and those that keep their state behind it. */
 export function PaneLayers(props: PaneLayersProps) {
-  const { panel, state, active, mode, paneRequest } = props;
+  const { panel, state, active, mode, requests } = props;
   const { tabs, directory, owner } = state;
   const { activeTab } = tabs;
   const sessionID = state.sessionID || undefined;
-  const requestID = (pane: string) => (paneRequest?.pane === pane ? paneRequest.id : 0);
+  /** A new request builds a pane anew that has failed. */
+  const requestID = (pane: WorkbenchPane) =>
+    requests.findLast((request) => request.kind === "pane" && request.pane === pane)?.id ?? 0;
   /** A tool's pane stays while its tab is there. */
   const toolLayer = (id: PanelToolID, pane: ReactNode, scrolls = false) =>
     active &&

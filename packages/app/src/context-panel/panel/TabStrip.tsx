@@ -9,7 +9,7 @@ import { useElementSize } from "../../ui/hooks";
 import { Menu, MenuItem } from "../../ui/Menu";
 import { Tab, TabList } from "../../ui/Tabs";
 import { LAUNCHER_ATTRIBUTE, type PanelController, type PanelState } from "./panelController";
-import { openPanelTool, rightPanelTools } from "./panelTools";
+import { openPanelTool, panelToolIcon, rightPanelTools } from "./panelTools";
 import { findPanelTool, type PanelTabs, shownTerminals, tabOrder } from "./tabs";
 import "./panel.css";
 
@@ -65,10 +65,13 @@ function describeTab(tabs: PanelTabs, id: string, { running, exitedPtyIDs }: Tab
   const tool = findPanelTool(id);
   if (tool) {
     const name = translate(tool.labelKey);
+    const Icon = panelToolIcon(tool.id);
+    const icon = <Icon className="i i-s" aria-hidden="true" />;
     if (tool.id === "workflow") {
       const { workflows } = running;
       return {
         name,
+        icon,
         label: name,
         canClose: tabs.openedTools.includes("workflow"),
         marks: {
@@ -82,7 +85,7 @@ function describeTab(tabs: PanelTabs, id: string, { running, exitedPtyIDs }: Tab
       };
     }
     const isRunning = (tool.id === "todos" || tool.id === "tasks" || tool.id === "activity") && running[tool.id];
-    return { name, marks: { "aria-busy": isRunning }, trailing: isRunning && <span className="tab-pulse" /> };
+    return { name, icon, marks: { "aria-busy": isRunning }, trailing: isRunning && <span className="tab-pulse" /> };
   }
   const browser = tabs.browserTabs.find((tab) => tab.id === id);
   if (browser) {
@@ -164,6 +167,7 @@ export function TabStrip(props: TabStripProps) {
     <div className="dock-tabs">
       <TabList
         ref={strip}
+        className="fades-x"
         label={translate("conversation.panel.region")}
         value={tabs.activeTab ?? undefined}
         onChange={choose}
@@ -187,7 +191,7 @@ export function TabStrip(props: TabStripProps) {
               closeLabel={closeLabel}
               onClose={canClose ? () => panel.close(id) : undefined}
             >
-              {name}
+              <span className="cut">{name}</span>
               {trailing}
             </Tab>
           );

@@ -1,6 +1,6 @@
 import type { WorkspaceMode } from "../../state/activeSession";
 import type { PanelController, PanelState } from "./panelController";
-import type { PaneRequest, PreviewAttempt, SpecRequest, WorkflowRequest } from "./requests";
+import type { PanelRequest, PreviewAttempt } from "./requests";
 
 export interface PaneLayersProps {
   readonly panel: PanelController;
@@ -12,8 +12,5 @@ export interface PaneLayersProps {
   readonly previewExpanded: boolean;
   readonly onBeginPreviewRequest: () => PreviewAttempt;
   readonly onPreviewExpandedChange: (expanded: boolean) => void;
-  /** A new request builds a pane anew that has failed. */
-  readonly paneRequest: PaneRequest | undefined;
-  readonly workflowRequest: WorkflowRequest | undefined;
-  readonly specRequest: SpecRequest | undefined;
+  readonly requests: readonly PanelRequest[];
 }

@@ -5,7 +5,7 @@ import { createThreadWorld, DIRECTORY as directory, type ThreadWorld } from "../
 import { setLocale } from "../../i18n/translate";
 import { getSessionTabState, markConversationStarted } from "../../state/viewMemory";
 import { ContextPanel, type ContextPanelProps } from "./ContextPanel";
-import type { PaneRequest, PreviewAttempt } from "./requests";
+import type { PaneRequest, PreviewAttempt, WorkbenchPane } from "./requests";
 
 let world: ThreadWorld;
 let place: HTMLElement;
@@ -81,14 +81,17 @@ function render(props: Partial<ContextPanelProps> = {}) {
       onSubagentRequestHandled={nothing}
       onSubagentRequestResolved={nothing}
       onPreviewExpandedChange={nothing}
-      onReady={nothing}
       {...props}
     />
   );
   root.render(world.wrap(panel));
 }
 
-const changes: PaneRequest = { id: 1, pane: "diff" };
+let lastRequestID = 0;
+const open = (pane: WorkbenchPane, sessionID = "ses_1"): PaneRequest => {
+  lastRequestID += 1;
+  return { kind: "pane", id: lastRequestID, directory, sessionID, pane };
+};
 const find = <T extends HTMLElement = HTMLElement>(selector: string) => place.querySelector<T>(selector);
 const button = (name: string) => find(`button[aria-label="${name}"]`);
 const press = async (name: string) => {
@@ -115,7 +118,7 @@ function tell(files: FileStatusEntry[]): void {
 }
 
 test("the commit holds what is ticked: what the filter hides too, what was unticked never", async () => {
-  render({ deferredPaneRequest: changes });
+  render({ requests: [open("diff")] });
   await press("Show files");
   await press("Select or deselect file b.ts");
   // More files change while the user writes.
@@ -139,7 +142,7 @@ test("the commit holds what is ticked: what the filter hides too, what was untic
 
 test("a failed commit says why and keeps the message", async () => {
   world.engine.answer({ post: "/experimental/git/commit", status: 500, reply: { error: "hook refused" } });
-  render({ deferredPaneRequest: changes });
+  render({ requests: [open("diff")] });
   await expect.poll(() => find('[data-testid="commit-message"]')).not.toBeNull();
   type('[data-testid="commit-message"]', "Try");
   await expect.poll(() => find<HTMLButtonElement>('[data-testid="commit"]')?.disabled).toBe(false);
@@ -149,7 +152,7 @@ test("a failed commit says why and keeps the message", async () => {
 });
 
 test("discarding asks first, about the files that are listed, and takes all of them", async () => {
-  render({ deferredPaneRequest: changes });
+  render({ requests: [open("diff")] });
   await press("Show files");
   await press("Select or deselect file b.ts");
   await press("Discard all");
@@ -167,7 +170,7 @@ test("discarding asks first, about the files that are listed, and takes all of t
 });
 
 test("a diff is read again when its file is edited, though its counts stay the same", async () => {
-  render({ deferredPaneRequest: changes });
+  render({ requests: [open("diff")] });
   const shown = () => find('[data-review-file-path="a.ts"] .diff-add .diff-text')?.textContent;
   await expect.poll(shown).toBe("first");
   added = "second";
@@ -176,9 +179,9 @@ test("a diff is read again when its file is edited, though its counts stay the s
 });
 
 test("each session has its own tabs and finds them again", async () => {
-  render({ deferredPaneRequest: changes });
+  render({ requests: [open("diff")] });
   await expect.poll(tabs).toEqual(["diff", "workflow"]);
-  render({ deferredPaneRequest: { id: 2, pane: "files" } });
+  render({ requests: [open("files")] });
   await expect.poll(() => find('[data-testid="files-panel"] [data-kind="file"]')).not.toBeNull();
   find('[data-testid="files-panel"] [data-kind="file"]')?.click();
   await expect.poll(() => find(".code-preview")?.textContent).toContain("text");
@@ -193,8 +196,23 @@ test("each session has its own tabs and finds them again", async () => {
   await expect.poll(() => find(".code-preview")?.textContent).toContain("text");
 });
 
+test("all that is asked for in one go opens, the last of it on show", async () => {
+  const sessionID = "ses_many";
+  const ask = (pane: WorkbenchPane) => open(pane, sessionID);
+  const asked = (["files", "diff", "tasks"] as const).map(ask);
+  render({ sessionID, requests: asked });
+  await expect.poll(tabs).toEqual(["diff", "tasks", "files", "workflow"]);
+  const shown = () => find('[role="tab"][aria-selected="true"]')?.dataset["rightTabId"];
+  expect(shown()).toBe("tasks");
+  // What was opened already stays as the user has left it.
+  find('[data-right-tab-id="files"]')?.click();
+  render({ sessionID, requests: [...asked, ask("todos")] });
+  await expect.poll(tabs).toEqual(["diff", "tasks", "todos", "files", "workflow"]);
+  expect(shown()).toBe("todos");
+});
+
 test("what stands beside a new conversation stays as it is when that becomes a session", async () => {
-  render({ sessionID: "", deferredPaneRequest: { id: 1, pane: "browser" } });
+  render({ sessionID: "", requests: [open("browser", "")] });
   await expect.poll(() => find('[data-testid="browser-pane"]')).not.toBeNull();
   const page = find('[data-testid="browser-pane"]');
   markConversationStarted(directory, "ses_new");
@@ -213,7 +231,7 @@ test("a command is ended once, though its row was closed while the request ran",
     const run = { id: "sh_1", sessionID: "ses_1", command: "sleep 9", status: "running", startedAt: Date.now() };
     if (instance) Object.assign(instance, { shells: [{ ...run, description: "Wait", type: "shell" }] });
   });
-  render({ deferredPaneRequest: { id: 1, pane: "tasks" } });
+  render({ requests: [open("tasks")] });
   const row = () => find(".side-task-head");
   const end = () => find<HTMLButtonElement>(".side-task-actions button");
   await expect.poll(row).not.toBeNull();

@@ -21,17 +21,7 @@ import { workspaceRelativePath } from "../../util/paths";
 import { createStore, type Store } from "../../util/store";
 import { absoluteWorkspacePath } from "../files/relatedFiles";
 import type { PreviewSelection } from "../preview/records";
-import type {
-  BrowserUseRequest,
-  DetailRequest,
-  PaneRequest,
-  PreviewAttempt,
-  SpecRequest,
-  SubagentTabsRequest,
-  WorkbenchPane,
-  WorkflowRequest,
-  WorkspacePreview,
-} from "./requests";
+import type { PanelRequest, PreviewAttempt, SubagentTabsRequest, WorkbenchPane, WorkspacePreview } from "./requests";
 import * as model from "./tabs";
 
 /** Whose tabs are on show. */
@@ -85,12 +75,9 @@ export interface PanelController {
   setMenuOpen(isOpen: boolean): void;
   discoverTerminals(): void;
 
-  applyPaneRequest(request: PaneRequest): void;
-  applyDetailRequest(request: DetailRequest): void;
-  applyWorkflowRequest(request: WorkflowRequest): void;
-  applySpecRequest(request: SpecRequest): void;
+  /** Opens what wasn't among the requests the last time. */
+  apply(requests: readonly PanelRequest[]): void;
   applySubagentRequest(request: SubagentTabsRequest): void;
-  applyBrowserUseRequest(request: BrowserUseRequest): void;
   applyWorkspacePreview(preview: WorkspacePreview): void;
 
   /** What the user has opened takes the focus as soon as it is drawn: call this whenever something may be there. */
@@ -108,8 +95,6 @@ export interface PanelParts {
   readonly host: () => PanelHost;
 }
 
-type RequestKind = "pane" | "detail" | "workflow" | "spec" | "browserUse";
-
 export function createPanelController({ runtime, host }: PanelParts): PanelController {
   const { api, store } = runtime;
   const state = createStore<PanelState>({
@@ -119,7 +104,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     tabs: model.EMPTY_TABS,
     isMenuOpen: false,
   });
-  const applied = new Map<RequestKind, number>();
+  let applied: readonly PanelRequest[] = [];
   let lastSubagentRequest = 0;
   let lastPreviewKey = "";
   let lastRequestID = 0;
@@ -143,12 +128,6 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   }) => {
     const { directory, sessionID } = state.getSnapshot();
     return place.directory === directory && (place.sessionID ?? "") === sessionID;
-  };
-  const isMine = (request: PaneRequest | DetailRequest) => request.directory === undefined || isShownPlace(request);
-  const isNew = (kind: RequestKind, id: number) => {
-    if (applied.get(kind) === id) return false;
-    applied.set(kind, id);
-    return true;
   };
 
   const remember = () => {
@@ -202,7 +181,10 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     const place = state.getSnapshot();
     try {
       const { id } = await api.createPty(place.directory);
-      if (state.getSnapshot().owner === place.owner) showTerminal({ id });
+      if (state.getSnapshot().owner !== place.owner) return;
+      if (tabs().activeTab === place.tabs.activeTab) showTerminal({ id });
+      // Something else was opened meanwhile, and stays on show.
+      else update((now) => ({ ...model.showTerminal(now, { id }), activeTab: now.activeTab }));
     } catch {
       // No terminal came to be: the panel stays as it was.
     } finally {
@@ -273,6 +255,14 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     const tab = model.workflowChildTabID(target);
     focusWhenDrawn(tab, () => focusRightPanelTab(tab));
     update((now) => model.openWorkflowChild(now, target));
+  };
+
+  const openRequested = (request: PanelRequest) => {
+    if (request.kind === "pane") openPane(request.pane, request.review);
+    else if (request.kind === "detail") openDetail(request.target);
+    else if (request.kind === "browserUse") open((now) => model.openAutomatedBrowser(now, request.browserID));
+    else if (request.kind === "workflow" && request.child) openWorkflowChild(request.child);
+    else open((now) => model.openTool(now, request.kind));
   };
 
   const dropChildPreviews = () => {
@@ -353,19 +343,10 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       update((now) => model.discoverTerminals(now, live));
     },
 
-    applyPaneRequest(request) {
-      if (isMine(request) && isNew("pane", request.id)) openPane(request.pane, request.review);
-    },
-    applyDetailRequest(request) {
-      if (isMine(request) && isNew("detail", request.id)) openDetail(request.target);
-    },
-    applyWorkflowRequest(request) {
-      if (!isShownPlace(request) || !isNew("workflow", request.id)) return;
-      if (request.child) openWorkflowChild(request.child);
-      else open((now) => model.openTool(now, "workflow"));
-    },
-    applySpecRequest(request) {
-      if (isShownPlace(request) && isNew("spec", request.id)) open((now) => model.openTool(now, "spec"));
+    apply(requests) {
+      const added = requests.filter((request) => !applied.includes(request));
+      applied = requests;
+      for (const request of added) if (isShownPlace(request)) openRequested(request);
     },
     applySubagentRequest({ id, targets }) {
       const { directory, sessionID } = state.getSnapshot();
@@ -394,11 +375,6 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       }
       if (resolved.length > 0) host().onSubagentRequestResolved(id);
       host().onSubagentRequestHandled(id);
-    },
-    applyBrowserUseRequest({ id, browserID, sessionID }) {
-      if (sessionID !== state.getSnapshot().sessionID || id <= (applied.get("browserUse") ?? 0)) return;
-      applied.set("browserUse", id);
-      open((now) => model.openAutomatedBrowser(now, browserID));
     },
     applyWorkspacePreview({ request, attempt, sessionID }) {
       const latest = host().workspacePreviewAttempt;

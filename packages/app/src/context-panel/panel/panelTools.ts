@@ -1,5 +1,6 @@
 import {
   Activity,
+  FileDiff,
   FolderTree,
   Globe,
   ListChecks,
@@ -36,6 +37,10 @@ const TOOLS = {
     icon: SquareTerminal,
   },
 } as const satisfies Record<string, Omit<RightPanelTool, "id">>;
+
+export function panelToolIcon(id: PanelToolID): LucideIcon {
+  return id === "diff" ? FileDiff : TOOLS[id].icon;
+}
 
 /** What the menu and the home of the panel offer. Changes open from where they are named. */
 export function rightPanelTools(mode: WorkspaceMode): readonly RightPanelTool[] {

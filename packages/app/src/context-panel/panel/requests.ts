@@ -33,26 +33,27 @@ export interface WorkspacePreview {
 
 export type WorkbenchPane = "files" | "diff" | "tasks" | "todos" | "workflow" | "terminal" | "browser";
 
-/** The number grows with each request of a kind, so that the panel applies each one once. */
-interface NumberedRequest {
+/** Where something is to be opened. The id tells a request from an earlier one of the same content. */
+interface RequestPlace {
   readonly id: number;
+  readonly directory: string;
+  /** Nothing for a new conversation. */
+  readonly sessionID?: string | undefined;
 }
 
-export interface PaneRequest extends NumberedRequest {
+export interface PaneRequest extends RequestPlace {
+  readonly kind: "pane";
   readonly pane: WorkbenchPane;
-  readonly directory?: string | undefined;
-  readonly sessionID?: string | undefined;
   readonly review?: OpenChangesRequest | undefined;
 }
 
-export interface DetailRequest extends NumberedRequest {
+interface DetailRequest extends RequestPlace {
+  readonly kind: "detail";
   readonly target: OpenDetailRequest;
-  readonly directory?: string | undefined;
-  readonly sessionID?: string | undefined;
 }
 
-export interface WorkflowRequest extends NumberedRequest {
-  readonly directory: string;
+interface WorkflowRequest extends RequestPlace {
+  readonly kind: "workflow";
   readonly sessionID: string;
   readonly runID: string;
   readonly nodeID?: string | undefined;
@@ -60,19 +61,27 @@ export interface WorkflowRequest extends NumberedRequest {
   readonly child?: WorkflowChildTarget | undefined;
 }
 
-export interface SpecRequest extends NumberedRequest {
-  readonly directory: string;
+interface SpecRequest extends RequestPlace {
+  readonly kind: "spec";
   readonly sessionID: string;
   readonly changePath?: string | undefined;
 }
 
-export interface SubagentTabsRequest extends NumberedRequest {
-  readonly targets: readonly SubagentTarget[];
+interface BrowserUseRequest extends RequestPlace {
+  readonly kind: "browserUse";
+  readonly browserID: string;
 }
 
-export interface BrowserUseRequest extends NumberedRequest {
-  readonly browserID: string;
-  readonly sessionID: string;
+/** Something to open in the panel. */
+export type PanelRequest = PaneRequest | DetailRequest | WorkflowRequest | SpecRequest | BrowserUseRequest;
+
+export function latestRequest<Kind extends PanelRequest["kind"]>(requests: readonly PanelRequest[], kind: Kind) {
+  return requests.findLast((request): request is Extract<PanelRequest, { kind: Kind }> => request.kind === kind);
+}
+
+export interface SubagentTabsRequest {
+  readonly id: number;
+  readonly targets: readonly SubagentTarget[];
 }
 
 export interface RightPanelOccupancy extends RightPanelOwner {

@@ -32,8 +32,8 @@ export function LastTurnChangesView(props: LastTurnChangesViewProps) {
     // The key stands for the store's records, which are changed in place.
     const selected = key === "" ? [] : selectTurnDiffs(store.get().instances[directory], choice);
     return {
-      files: summarizeFileDiffs(selected).files,
-      diffs: new Map(selected.map((diff) => [normalizeChangedFilePath(diff.file), diff])),
+      files: summarizeFileDiffs(selected, directory).files,
+      diffs: new Map(selected.map((diff) => [normalizeChangedFilePath(diff.file, directory), diff])),
     };
   }, [store, directory, choice, key]);
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: sessionID ?? "" });

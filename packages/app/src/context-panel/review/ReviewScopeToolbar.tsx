@@ -66,7 +66,9 @@ function ScopePicker({ scope, showUncommitted, showLatestTurn }: ScopePickerProp
           setOpen(true);
         }}
       >
-        {translate(scope === "uncommitted" ? "wb.review.uncommitted" : "wb.review.lastTurn")}
+        <span className="cut">
+          {translate(scope === "uncommitted" ? "wb.review.uncommitted" : "wb.review.lastTurn")}
+        </span>
         <ChevronDown className="i i-s" aria-hidden="true" />
       </Button>
       {isOpen && (

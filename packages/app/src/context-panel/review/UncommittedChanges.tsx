@@ -232,7 +232,9 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
           busy={busy === "commit"}
         >
           <Check className="i i-s" aria-hidden="true" />
-          {`${translate("git.commit")}(${checkedPaths.length})`}
+          <span>
+            <span className="commit-word">{translate("git.commit")}</span>({checkedPaths.length})
+          </span>
         </Button>
       </form>
       {noticeLine}

@@ -7,7 +7,6 @@ import type { FileChangeEntry } from "../../thread/models/fileChanges";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
 import { getRevertMessageID, messagesThroughRevertPoint } from "../../thread/models/revertPoint";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
-import { normalizeChangedFilePath } from "../../util/paths";
 
 const NO_DIFFS: readonly TurnFileDiff[] = Object.freeze([]);
 
@@ -90,7 +89,7 @@ export function findToolCallDiff(search: ToolCallSearch): ToolCallDiff | undefin
 /** The files of a record in its own order. */
 export function toolCallFiles(record: ToolCallDiff | undefined): readonly FileChangeEntry[] {
   return (record?.files ?? []).map(({ path, additions, deletions, operation }) => ({
-    path: normalizeChangedFilePath(path),
+    path,
     additions,
     deletions,
     status: operation === "add" ? "added" : operation === "delete" ? "deleted" : "modified",

@@ -1,11 +1,11 @@
 import { Check } from "lucide-react";
 import { useCallback } from "react";
 import { translate } from "../../i18n/translate";
-import { relativeTimeLabel } from "../../navigation/row/relativeTime";
+import { formatRailRelativeTime } from "../../navigation/row/relativeTime";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { findSession } from "../../session/lists/metadataIndex";
 import { NotificationKindIcon } from "../../session/notices/NotificationCenter";
-import type { NotificationRecord } from "../../session/notices/notificationCentre";
+import type { NotificationRecord } from "../../session/notices/notificationRecords";
 import { sanitizeNotificationText } from "../../session/notices/notificationText";
 import { notificationKindLabel, notificationSummaryText } from "../../session/notices/summaryText";
 import { Button } from "../../ui/Button";
@@ -35,7 +35,7 @@ function NotificationEntry({ record, now, onSelect, onMarkRead }: EntryProps) {
           <span className="notice-text">{notificationSummaryText(record)}</span>
           {!sessionTitle && <span className="cut muted">{sanitizeNotificationText(title || sessionID)}</span>}
         </span>
-        <time className="muted">{relativeTimeLabel(createdAt, now.getTime())}</time>
+        <time className="muted">{formatRailRelativeTime(createdAt, now.getTime())}</time>
         {!read && <i className="notice-dot" role="img" aria-label={translate("notifications.unreadDot")} />}
       </button>
       {!read && onMarkRead && (

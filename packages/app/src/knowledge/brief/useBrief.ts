@@ -1,8 +1,9 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { EMPTY_LIST, EMPTY_RECORD, useRuntime, useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { sessionsInDirectory } from "../../session/lists/activity";
+import { useStoreValue } from "../../ui/hooks";
 import { createLocalCalendarDayStore } from "../../util/day";
 import { onPageEvent } from "../../util/pageEvents";
 import { fetchProjectMemory, type ProjectMemoryEntry } from "../memory/projectMemory";
@@ -72,7 +73,7 @@ export function useBrief(directory: string) {
     sessions: sessions ?? EMPTY_LIST,
     statusOf: (sessionID: string) => statuses?.[sessionID]?.type ?? "idle",
     busyCount: Object.values(statuses ?? EMPTY_RECORD).filter((status) => status?.type === "busy").length,
-    today: useSyncExternalStore(day.subscribe, day.getSnapshot),
+    today: useStoreValue(day),
     overview: useFirstChange(directory),
     memory: useMemoryEntries(directory),
   };

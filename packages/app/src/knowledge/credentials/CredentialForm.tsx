@@ -140,6 +140,10 @@ function Buttons({ state, actions, form }: PartProps) {
   const { enabled } = form;
   return (
     <div className="knowledge-line">
+      <Button tone="danger" disabled={!enabled.remove} onClick={actions.confirmDelete}>
+        {translate("settings.knowledgeDelete")}
+      </Button>
+      <span className="grow" />
       {form.needsAuthorization && (
         <Button tone="primary" disabled={!enabled.authorize} onClick={actions.authorize}>
           {translate("settings.knowledgeAuthorize")}
@@ -153,20 +157,16 @@ function Buttons({ state, actions, form }: PartProps) {
       <Button disabled={!enabled.test} onClick={actions.test}>
         {translate("settings.knowledgeTest")}
       </Button>
-      {form.field === "input" && state.storage === "engine" && (
-        <Button type="submit" tone="primary" disabled={!enabled.save}>
-          {translate(form.stored ? "settings.knowledgeSaveReplacement" : "settings.knowledgeSave")}
-        </Button>
-      )}
       {state.editingToken && (
         <Button disabled={form.busy} onClick={actions.cancelTokenEdit}>
           {translate("settings.knowledgeCancel")}
         </Button>
       )}
-      <span className="grow" />
-      <Button tone="danger" disabled={!enabled.remove} onClick={actions.confirmDelete}>
-        {translate("settings.knowledgeDelete")}
-      </Button>
+      {form.field === "input" && state.storage === "engine" && (
+        <Button type="submit" tone="primary" disabled={!enabled.save}>
+          {translate(form.stored ? "settings.knowledgeSaveReplacement" : "settings.knowledgeSave")}
+        </Button>
+      )}
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { BUILTIN_KNOWLEDGE_ENDPOINT } from "@ostrel/protocol/knowledge";
-import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { useEffect, useMemo } from "react";
 import { useRuntimeBoot } from "../../runtime/provider/hooks";
+import { useStoreValue } from "../../ui/hooks";
 import { getDesktopBridge } from "../../util/bridge";
 import { CredentialForm } from "./CredentialForm";
 import { createDesktopKnowledgeApi } from "./credentialClient";
@@ -23,7 +24,7 @@ export function KnowledgeSettings({ active = true }: { readonly active?: boolean
   const { directory } = useRuntimeBoot();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the host answers for the window's workspace
   const controller = useMemo(createPageController, [directory]);
-  const state = useSyncExternalStore(controller.subscribe, controller.getSnapshot);
+  const state = useStoreValue(controller);
   useEffect(() => {
     if (!active) return;
     void controller.resume();

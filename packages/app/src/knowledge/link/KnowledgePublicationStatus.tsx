@@ -1,7 +1,8 @@
-import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { useEffect, useMemo } from "react";
 import { inLanguage, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
+import { useStoreValue } from "../../ui/hooks";
 import { Notice } from "../../ui/Notice";
 import { onPageEvent } from "../../util/pageEvents";
 import { formatLocalTime } from "./accountStatus";
@@ -24,7 +25,7 @@ export function KnowledgePublicationStatus(target: PublicationTarget) {
     [directory, projectId, endpoint, actorID, accountVersion],
   );
   const title = inLanguage("知识发布状态", "Knowledge publication");
-  const { record, error, busy } = useSyncExternalStore(check.subscribe, check.getSnapshot);
+  const { record, error, busy } = useStoreValue(check);
 
   useEffect(() => {
     const stopListening = onPageEvent("ostrel:knowledge-publication-refresh", check.refresh);

@@ -1,5 +1,5 @@
 import { Waypoints } from "lucide-react";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { readKnowledgeProjectName } from "../../state/knowledgeProjectNames";
 import "./KnowledgeTurnOutcome.css";
@@ -14,7 +14,11 @@ export function KnowledgeTurnOutcome({ result }: { readonly result: KnowledgePub
     translate(status === "verified" ? "wb.evidence.verified" : "wb.evidence.stale"),
     readKnowledgeProjectName({ endpoint, actorID, projectId }, ""),
   ];
-  const tip = [...paths, revision && `revision：${revision}`, changeId && `Change ID：${changeId}`].filter(Boolean);
+  const tip = [
+    ...paths,
+    revision && inLanguage("revision：", "Revision: ") + revision,
+    changeId && inLanguage("Change ID：", "Change ID: ") + changeId,
+  ].filter(Boolean);
   return (
     <span
       className="knowledge-outcome muted"

@@ -1,10 +1,11 @@
 import { BUILTIN_KNOWLEDGE_ENDPOINT, DEFAULT_KNOWLEDGE_TOKEN_ENV } from "@ostrel/protocol/knowledge";
-import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { useEffect, useMemo } from "react";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Choice";
 import { Dialog } from "../../ui/Dialog";
+import { useStoreValue } from "../../ui/hooks";
 import { Notice } from "../../ui/Notice";
 import { getDesktopBridge } from "../../util/bridge";
 import { pathBaseName } from "../../util/paths";
@@ -34,7 +35,7 @@ export function WorkspaceKnowledgeDialog(props: WorkspaceKnowledgeDialogProps) {
   const { directory, onClose, onOpenCredentials } = props;
   useLocale();
   const model = useMemo(() => createWorkspaceDefault(directory), [directory]);
-  const state = useSyncExternalStore(model.subscribe, model.getSnapshot);
+  const state = useStoreValue(model);
   const { status, list, selected, action, error, saved, confirming, uncertain } = state;
 
   useEffect(() => {

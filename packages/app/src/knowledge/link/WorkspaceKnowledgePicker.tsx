@@ -1,6 +1,6 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { Check as CheckIcon } from "lucide-react";
-import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { useEffect, useMemo } from "react";
 import type { KnowledgePickerProps } from "../../composer/composerProps";
 import {
   knowledgeSelectionKey,
@@ -14,6 +14,7 @@ import { useWorkspaceKnowledgeBinding } from "../../state/knowledgeLink";
 import { Button } from "../../ui/Button";
 import { Check } from "../../ui/Choice";
 import { Dialog } from "../../ui/Dialog";
+import { useStoreValue } from "../../ui/hooks";
 import { Notice } from "../../ui/Notice";
 import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
@@ -30,7 +31,7 @@ export function WorkspaceKnowledgePicker({ directory, sessionID, returnFocusRef 
     () => createKnowledgePicker({ runtime, directory, sessionID }),
     [runtime, directory, sessionID],
   );
-  const state = useSyncExternalStore(picker.subscribe, picker.getSnapshot);
+  const state = useStoreValue(picker);
   const link = useWorkspaceKnowledgeBinding(directory);
   const selection = useKnowledgeSelection(directory, sessionID);
 

@@ -1,11 +1,11 @@
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { useEffect, useState } from "react";
 import { buildKnowledgeReferenceQuestion, parseKnowledgeReference } from "../../composer/knowledge/references";
 import { inLanguage, translate, translatePhrase } from "../../i18n/translate";
 import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { Disclosure } from "../../ui/Disclosure";
 import { TextArea } from "../../ui/Field";
-import { useSecondClock } from "../../ui/hooks";
+import { useSecondClock, useStoreValue } from "../../ui/hooks";
 import { Notice } from "../../ui/Notice";
 import { Spinner } from "../../ui/StateMark";
 import { sendPageEvent } from "../../util/pageEvents";
@@ -24,7 +24,7 @@ export interface MarketKnowledgePanelProps extends Pick<KnowledgeSectionProps, "
 export function MarketKnowledgePanel({ onAsk, onUse }: MarketKnowledgePanelProps) {
   const { directory } = useRuntimeBoot();
   const [browser] = useState(createKnowledgeBrowser);
-  const state = useSyncExternalStore(browser.subscribe, browser.getSnapshot);
+  const state = useStoreValue(browser);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the host answers for the window's workspace
   useEffect(() => browser.start(), [browser, directory]);
   const { running, error, notice } = state;

@@ -1,12 +1,13 @@
 import type { MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useRuntime, useRuntimeSelector, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { readKnowledgeProjectName } from "../../state/knowledgeProjectNames";
 import { dispatchOpenDetail } from "../../state/paneRequests";
 import { partsOf } from "../../thread/models/records";
+import { useStoreValue } from "../../ui/hooks";
 import { Notice } from "../../ui/Notice";
 import { getDesktopBridge } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
@@ -67,7 +68,7 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
     () => createSpecPanel({ files: runtime.api, directory, sessionID, isGoalActive: () => goalRef.current }),
     [runtime, directory, sessionID],
   );
-  const state = useSyncExternalStore(panel.subscribe, panel.getSnapshot);
+  const state = useStoreValue(panel);
   const { selectedID, detail, confirmation, busy, error, actionError } = state;
   const own = request?.directory === directory && request.sessionID === sessionID ? request : undefined;
 

@@ -1,4 +1,5 @@
 import { htmlEscape } from "@ostrel/protocol/text";
+import { startOfEndTags } from "../html/htmlTags";
 import { NOTHING_SETTLED, parseHtml, parseOpenEnd, type SettledHtml } from "./openEnd";
 import { preserveSelectionDuring } from "./selection";
 
@@ -13,6 +14,8 @@ export interface PatchRecord {
   /** The same, parsed, without its settled beginning; kept while a text streams. */
   readonly template?: DocumentFragment | undefined;
   readonly settled?: SettledHtml | undefined;
+  /** The last line got longer, and that was all. */
+  readonly isLineGrown?: boolean;
 }
 
 const REFERENCES = "[data-file-reference], [data-workspace-reference-candidate]";
@@ -38,9 +41,9 @@ export function applyHtmlPatch(
     return keepTemplate ? previous : { html };
   }
   const { template, settled = NOTHING_SETTLED } = previous;
-  if (keepTemplate && !preserveReferences && template && appendWords(previous.html, html, [element, template])) {
-    return { ...previous, html };
-  }
+  const words =
+    keepTemplate && !preserveReferences && template && appendWords(previous.html, html, [element, template]);
+  if (words) return { ...previous, html, isLineGrown: !words.includes("\n") };
   const openEnd = keepTemplate && template ? parseOpenEnd(html, settled) : undefined;
   if (template && openEnd) {
     const patch = () => patchChildren(element, template, openEnd.template, preserveReferences, settled.skipped);
@@ -56,30 +59,19 @@ export function applyHtmlPatch(
 
 /**
  * Most appends only add words to the last text. Then these go into the page and into the template, and nothing has to be
- * parsed or compared. Answers whether it was so.
+ * parsed or compared. Answers the words, if it was so.
  */
-function appendWords(before: string, html: string, roots: readonly Node[]): boolean {
-  const end = startOfEndTags(before);
+function appendWords(before: string, html: string, roots: readonly Node[]): string | undefined {
+  const end = before.slice(0, startOfEndTags(before)).trimEnd().length;
   const endTags = before.slice(end);
-  if (!html.startsWith(before.slice(0, end)) || !html.endsWith(endTags)) return false;
+  if (!html.startsWith(before.slice(0, end)) || !html.endsWith(endTags)) return undefined;
   const added = html.slice(end, html.length - endTags.length);
   const last = before.slice(before.lastIndexOf(">", end - 1) + 1, end);
-  if (last.trim() === "" || /[<>&]/.test(added)) return false;
+  if (last === "" || /[<>&]/.test(added)) return undefined;
   const texts = roots.map(lastText);
-  if (!texts.every((text) => text && htmlEscape(text.data) === last)) return false;
-  for (const text of texts) text?.appendData(added);
-  return true;
-}
-
-function startOfEndTags(html: string): number {
-  let start = html.length;
-  for (;;) {
-    let end = start;
-    while (/\s/.test(html.charAt(end - 1))) end -= 1;
-    const tag = html.charAt(end - 1) === ">" ? html.lastIndexOf("<", end - 1) : -1;
-    if (tag === -1 || html.charAt(tag + 1) !== "/") return start;
-    start = tag;
-  }
+  if (!texts.every((text) => text && htmlEscape(text.data.trimEnd()) === last)) return undefined;
+  for (const text of texts) text?.insertData(text.data.trimEnd().length, added);
+  return added;
 }
 
 /** The last text that isn't blank, if nothing else stands behind it. */

@@ -18,6 +18,7 @@ const UNFADED =
 /** New text of one moment, and its tone by now. */
 interface NewText {
   readonly ranges: readonly AbstractRange[];
+  readonly since: number;
   tone: number;
 }
 
@@ -27,9 +28,11 @@ function setTone(text: NewText, tone: number): void {
   const old = from && CSS.highlights.get(from);
   for (const range of text.ranges) old?.delete(range);
   if (from && old?.size === 0) CSS.highlights.delete(from);
-  const highlight = to && (CSS.highlights.get(to) ?? new Highlight());
-  for (const range of text.ranges) highlight?.add(range);
-  if (to && highlight) CSS.highlights.set(to, highlight);
+  if (to) {
+    const known = CSS.highlights.get(to);
+    if (known) for (const range of text.ranges) known.add(range);
+    else CSS.highlights.set(to, new Highlight(...text.ranges));
+  }
   text.tone = tone;
 }
 
@@ -55,8 +58,14 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
     fading = [];
   }
 
+  /** With each update. A timer is needed only once none comes: it would style the page between two pictures. */
   function brighten(): void {
-    for (const text of fading) setTone(text, text.tone + 1);
+    clearTimeout(timer);
+    const now = performance.now();
+    for (const text of fading) {
+      const tone = Math.min(TONES.length, Math.floor((now - text.since) / TONE_MS));
+      if (tone > text.tone) setTone(text, tone);
+    }
     fading = fading.filter(({ tone }) => tone < TONES.length);
     timer = fading.length > 0 ? setTimeout(brighten, TONE_MS) : undefined;
   }
@@ -64,10 +73,10 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
   function start(newChars: number): void {
     const ranges = newTextRanges(element, newChars);
     if (ranges.length === 0) return;
-    const text = { ranges, tone: TONES.length };
+    const text = { ranges, since: performance.now(), tone: TONES.length };
     setTone(text, 0);
     fading.push(text);
-    timer ??= setTimeout(brighten, TONE_MS);
+    brighten();
   }
 
   function onChange(): void {

@@ -16,6 +16,7 @@ export interface CodeHighlighterOptions {
 
 const PLAIN = ["text"];
 const subscribeNever = () => () => {};
+const noTheme = () => undefined;
 
 /** The page's highlighter with these languages, and the theme that fits the page. Null until they are loaded. */
 export function useCodeHighlighter(enabled = true, options: CodeHighlighterOptions = {}): CodeHighlighter | null {
@@ -23,7 +24,10 @@ export function useCodeHighlighter(enabled = true, options: CodeHighlighterOptio
   const languageKey = [...new Set(languages.map(normalizeCodeLanguage))].sort().join("\0") || "text";
   const requestKey = `${reviewThemes ? "review" : "markdown"}\0${languageKey}`;
   const [loaded, setLoaded] = useState<{ highlighter: HighlighterCore; requestKey: string }>();
-  const theme = useSyncExternalStore(enabled ? subscribeCodeTheme : subscribeNever, highlighterThemeForPage);
+  const theme = useSyncExternalStore<PageCodeTheme | undefined>(
+    enabled ? subscribeCodeTheme : subscribeNever,
+    enabled ? highlighterThemeForPage : noTheme,
+  );
 
   useEffect(() => {
     if (!enabled) return undefined;
@@ -41,7 +45,7 @@ export function useCodeHighlighter(enabled = true, options: CodeHighlighterOptio
   }, [enabled, languageKey, requestKey, reviewThemes]);
 
   return useMemo(
-    () => (enabled && loaded?.requestKey === requestKey ? { highlighter: loaded.highlighter, theme } : null),
-    [enabled, loaded, requestKey, theme],
+    () => (theme && loaded?.requestKey === requestKey ? { highlighter: loaded.highlighter, theme } : null),
+    [loaded, requestKey, theme],
   );
 }

@@ -93,3 +93,15 @@ export function* htmlPieces(html: string, stack: RawTextStack): Generator<HtmlPi
   }
   if (textStart < html.length) yield { kind: "text", text: html.slice(textStart) };
 }
+
+/** Where the end tags begin with which the HTML ends, and the white space between them. */
+export function startOfEndTags(html: string): number {
+  let start = html.length;
+  for (;;) {
+    let end = start;
+    while (/\s/.test(html.charAt(end - 1))) end -= 1;
+    const tag = html.charAt(end - 1) === ">" ? html.lastIndexOf("<", end - 1) : -1;
+    if (tag === -1 || html.charAt(tag + 1) !== "/") return start;
+    start = tag;
+  }
+}

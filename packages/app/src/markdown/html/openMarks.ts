@@ -16,8 +16,11 @@ const MAX_OPEN_CHARS = 4096;
 
 export function withoutOpenMarks(text: string): string {
   const shown = withoutOpenLine(text);
-  const lineStart = shown.lastIndexOf("\n") + 1;
-  return MARKS_ALONE.test(shown.slice(lineStart)) ? shown.slice(0, lineStart) : shown;
+  return endsInMarksAlone(shown) ? shown.slice(0, shown.lastIndexOf("\n") + 1) : shown;
+}
+
+export function endsInMarksAlone(text: string): boolean {
+  return MARKS_ALONE.test(text.slice(text.lastIndexOf("\n") + 1));
 }
 
 function withoutOpenLine(text: string): string {

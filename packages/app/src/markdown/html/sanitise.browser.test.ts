@@ -3,7 +3,7 @@ import { loadMathRenderer } from "./mathRenderer";
 import { REMOTE_SOURCE } from "./remoteImages";
 import { renderMarkdown, renderSearchableMarkdown, renderSectionsHtml } from "./render";
 import { sanitizeMarkdownHtml } from "./sanitise";
-import { renderStreamingHtml } from "./streamingHtml";
+import { createStreamingRenderer } from "./streamingHtml";
 
 test.each([
   ["sandbox:/work/a.pdf", true],
@@ -60,9 +60,9 @@ test("a search finds words and prices, not formulas", () => {
 test("what streams is as clean as what has ended", () => {
   const text =
     'a <b onclick="x()">b</b> [c](javascript:x) [d](https://e.org "t")\n\n<div>\n\n**e**\n\n</div>\n\n`<f>` "g"';
-  expect(renderStreamingHtml(text)).toBe(renderMarkdown(text));
+  expect(createStreamingRenderer()(text)).toBe(renderMarkdown(text));
   const plain = "# a\n\n- **b** `<c>`\n\n|a|b|\n|-|:-:|\n|1|2|\n\n```c++\nx\n```";
-  expect(renderStreamingHtml(plain)).toBe(renderMarkdown(plain));
+  expect(createStreamingRenderer()(plain)).toBe(renderMarkdown(plain));
 });
 
 test("an inert formula keeps its MathML alone, an interactive one its TeX too", async () => {

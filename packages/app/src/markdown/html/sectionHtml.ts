@@ -1,9 +1,7 @@
 import { createHtmlCache } from "./htmlCache";
 import { normalizeBlockquoteDisplayMath, segmentsContainMath, splitBareDisplayMathBlocks } from "./math";
 import type { MathRenderer } from "./mathRenderer";
-import { withoutOpenMarks } from "./openMarks";
 import { renderSectionsHtml } from "./render";
-import { renderStreamingHtml } from "./streamingHtml";
 
 /** Longer sections are neither cached nor coloured. */
 export const MAX_COLOURED_CHARS = 16_384;
@@ -15,7 +13,6 @@ export interface SectionSource {
   readonly text: string;
   /** Definition lines of other sections that this one refers to. */
   readonly referenceDefinitions?: string | undefined;
-  readonly streaming: boolean;
   readonly inert: boolean;
 }
 
@@ -27,16 +24,10 @@ export interface SectionHtml {
   readonly lacksMath: boolean;
 }
 
+/** The HTML of a section that no longer grows. */
 export function buildSectionHtml(source: SectionSource, renderer: MathRenderer | undefined): SectionHtml {
-  const { text, referenceDefinitions, streaming, inert } = source;
+  const { text, referenceDefinitions, inert } = source;
   const whole = referenceDefinitions ? `${text}\n\n${referenceDefinitions}` : text;
-  if (streaming) {
-    const decided = withoutOpenMarks(whole);
-    const segments = splitBareDisplayMathBlocks(decided);
-    const isPlain = !inert && segments.length === 1 && segments[0]?.kind === "text";
-    const html = isPlain ? renderStreamingHtml(decided) : renderSectionsHtml(segments, undefined, inert);
-    return { html, length: whole.length, lacksMath: false };
-  }
   const normalised = normalizeBlockquoteDisplayMath(whole);
   const cache = inert ? inertCache : interactiveCache;
   const cached = cache.get(normalised);

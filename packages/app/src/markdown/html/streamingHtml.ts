@@ -1,7 +1,10 @@
 import { createLruCache } from "@ostrel/protocol/collections";
 import type { Token } from "marked";
 import { holdsToken } from "./displayMath";
-import { plainMarkdownParser } from "./render";
+import { splitBareDisplayMathBlocks } from "./math";
+import { withoutOpenMarks } from "./openMarks";
+import { continueOpenText, findOpenText, type OpenText } from "./openText";
+import { plainMarkdownParser, renderSectionsHtml } from "./render";
 import { sanitizeGrowingHtml } from "./sanitise";
 
 /**
@@ -25,44 +28,70 @@ interface Beginning {
 
 const NO_BEGINNING: Beginning = { seen: "", source: "", html: "", holdsHtml: false, head: "", reopening: "" };
 const LONG_CHARS = 4096;
+/** So much is lexed with each append rather than kept account of. */
+const SHORT_CHARS = 512;
 /** So many blocks or rows at the end may still change their meaning. */
 const OPEN_ROWS = 3;
 const HTML = new Set(["html"]);
 
-/** Of the long text that was rendered last; two of them at once take turns in being slow. */
-let remembered = NO_BEGINNING;
+/** Renders one text again and again while it grows. */
+export type StreamingRenderer = (text: string) => string;
 
-export function renderStreamingHtml(text: string): string {
-  // A definition changes links anywhere above it.
-  const isLong = text.length > LONG_CHARS && !text.includes("]:");
-  const beginning = isLong && text.startsWith(remembered.seen) ? remembered : NO_BEGINNING;
-  const rest = text.slice(beginning.source.length);
-  const tokens = plainMarkdownParser.lexer(beginning.head + rest);
-  const holdsHtml =
-    beginning.holdsHtml ||
-    tokens.some((token) => token.type === "text" || (token.raw.includes("<") && holdsToken(token, HTML)));
-  const render = (blocks: readonly Token[]) => {
-    const html = blocks.map((block) => (holdsHtml ? blockHtml(block) : sanitizeBlock(blockHtml(block)))).join("");
-    return beginning.html + html.slice(html.indexOf(beginning.reopening) + beginning.reopening.length);
-  };
+export function createStreamingRenderer(inert = false): StreamingRenderer {
+  let remembered = NO_BEGINNING;
+  let open: OpenText | undefined;
 
-  const settled = isLong && rest.length > LONG_CHARS / 4 ? settledBlocks(tokens) : undefined;
-  if (settled) {
-    const { blocks, head, reopening, closing } = settled;
-    const raw = blocks.map((block) => block.raw).join("");
-    const html = render(blocks);
-    const source = beginning.source + raw.slice(beginning.head.length);
-    // The lexer has rewritten line ends, for instance: nobody knows then where to go on.
-    if (text.startsWith(source)) {
-      remembered = { seen: text, source, html: html.slice(0, html.lastIndexOf(closing)), holdsHtml, head, reopening };
+  function renderBlocks(text: string): string {
+    // A definition changes links anywhere above it.
+    const mayRemember = !text.includes("]:");
+    const beginning = mayRemember && text.startsWith(remembered.seen) ? remembered : NO_BEGINNING;
+    const rest = text.slice(beginning.source.length);
+    const tokens = plainMarkdownParser.lexer(beginning.head + rest);
+    const holdsHtml =
+      beginning.holdsHtml ||
+      tokens.some((token) => token.type === "text" || (token.raw.includes("<") && holdsToken(token, HTML)));
+    const render = (blocks: readonly Token[]) => {
+      const html = blocks.map((block) => (holdsHtml ? blockHtml(block) : sanitizeBlock(blockHtml(block)))).join("");
+      return beginning.html + html.slice(html.indexOf(beginning.reopening) + beginning.reopening.length);
+    };
+
+    const settled =
+      mayRemember && rest.length > SHORT_CHARS
+        ? settledBlocks(tokens, text.length > LONG_CHARS && rest.length > LONG_CHARS / 4)
+        : undefined;
+    if (settled) {
+      const { blocks, head, reopening, closing } = settled;
+      const raw = blocks.map((block) => block.raw).join("");
+      const html = render(blocks);
+      const source = beginning.source + raw.slice(beginning.head.length);
+      // The lexer has rewritten line ends, for instance: nobody knows then where to go on.
+      if (text.startsWith(source)) {
+        remembered = { seen: text, source, html: html.slice(0, html.lastIndexOf(closing)), holdsHtml, head, reopening };
+      }
     }
+    const html = holdsHtml ? sanitizeGrowingHtml(render(tokens)) : render(tokens);
+    open = holdsHtml ? undefined : findOpenText(text, tokens, html);
+    return html;
   }
-  return holdsHtml ? sanitizeGrowingHtml(render(tokens)) : render(tokens);
+
+  return (text) => {
+    open = open && continueOpenText(open, text);
+    if (open) return open.html;
+    const decided = withoutOpenMarks(text);
+    const segments = splitBareDisplayMathBlocks(decided);
+    if (inert || segments.length > 1 || segments[0]?.kind !== "text") {
+      return renderSectionsHtml(segments, undefined, inert);
+    }
+    const html = renderBlocks(decided);
+    // What waits would follow the words.
+    if (decided !== text) open = undefined;
+    return html;
+  };
 }
 
 /** All but the last blocks; or, when the last one is a long list or table, all up to its last rows. */
-function settledBlocks(tokens: readonly Token[]) {
-  const last = tokens.at(-1);
+function settledBlocks(tokens: readonly Token[], isLong: boolean) {
+  const last = isLong ? tokens.at(-1) : undefined;
   const before = tokens.slice(0, -1);
   if (last?.type === "list" && last["items"].length > OPEN_ROWS) {
     const items: Token[] = last["items"].slice(0, -OPEN_ROWS);

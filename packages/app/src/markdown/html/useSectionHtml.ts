@@ -2,7 +2,12 @@ import { useEffect, useMemo, useState } from "react";
 import { codeBlockLanguages, hasCodeBlock, highlightCodeBlocksInHtml } from "../highlight/codeBlocks";
 import { useCodeHighlighter } from "../highlight/useCodeHighlighter";
 import { loadedMathRenderer, loadMathRenderer } from "./mathRenderer";
-import { buildSectionHtml, MAX_COLOURED_CHARS, type SectionSource } from "./sectionHtml";
+import { buildSectionHtml, MAX_COLOURED_CHARS, type SectionHtml, type SectionSource } from "./sectionHtml";
+import { createStreamingRenderer } from "./streamingHtml";
+
+export interface ShownSource extends SectionSource {
+  readonly streaming: boolean;
+}
 
 export interface ShownSection {
   readonly html: string;
@@ -11,14 +16,15 @@ export interface ShownSection {
 }
 
 /** The HTML that a section shows now; formulas and colours come as soon as they are loaded. */
-export function useSectionHtml({ text, referenceDefinitions, streaming, inert }: SectionSource): ShownSection {
+export function useSectionHtml({ text, referenceDefinitions, streaming, inert }: ShownSource): ShownSection {
   const [loadedRenderer, setLoadedRenderer] = useState(loadedMathRenderer);
   const [hasMathFailed, setHasMathFailed] = useState(false);
   const renderer = loadedRenderer ?? loadedMathRenderer();
-  const section = useMemo(
-    () => buildSectionHtml({ text, referenceDefinitions, streaming, inert }, renderer),
-    [text, referenceDefinitions, streaming, inert, renderer],
-  );
+  const [renderStreaming] = useState(() => createStreamingRenderer(inert));
+  const section = useMemo((): SectionHtml => {
+    if (streaming) return { html: renderStreaming(text), length: text.length, lacksMath: false };
+    return buildSectionHtml({ text, referenceDefinitions, inert }, renderer);
+  }, [text, referenceDefinitions, streaming, inert, renderer, renderStreaming]);
 
   const { lacksMath } = section;
   useEffect(() => {

@@ -26,14 +26,8 @@ import { DialogFrame } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
 import { useListBox } from "../../ui/List";
 import { fuzzyFilter } from "../../util/fuzzy";
-import {
-  formatPaletteAge,
-  PALETTE_SECTIONS,
-  type PaletteAction,
-  type PaletteRow,
-  type PaletteSession,
-  paletteRows,
-} from "./paletteRows";
+import { formatRailRelativeTime } from "../row/relativeTime";
+import { PALETTE_SECTIONS, type PaletteAction, type PaletteRow, type PaletteSession, paletteRows } from "./paletteRows";
 import { RowOrigin } from "./RowOrigin";
 import "./find.css";
 
@@ -137,7 +131,7 @@ function RowContent({ row }: { readonly row: PaletteRow }) {
     <>
       <Icon className="i" />
       <span className="grow cut">{title || id}</span>
-      <RowOrigin project={workspace} time={formatPaletteAge(updatedAt)} />
+      <RowOrigin project={workspace} time={formatRailRelativeTime(updatedAt, Date.now())} />
     </>
   );
 }

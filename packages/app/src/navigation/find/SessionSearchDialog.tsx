@@ -1,5 +1,5 @@
-import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import { getLocale, translate } from "../../i18n/translate";
+import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
+import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { CatalogRow, SessionCatalogLoader, SessionFilter } from "../../session/lists/catalogue";
 import { createSessionSearchIndex } from "../../session/lists/search";
@@ -9,8 +9,9 @@ import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Choice";
 import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
-import { useLocalCalendarDay } from "../../ui/hooks";
+import { useLocalCalendarDay, useStoreValue } from "../../ui/hooks";
 import { isComposingKey } from "../../ui/layers";
+import { formatRailRelativeTime } from "../row/relativeTime";
 import { RowOrigin } from "./RowOrigin";
 import { SessionFilterFields } from "./SessionFilterDialog";
 import "../../ui/List.css";
@@ -57,7 +58,7 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
   const [mode, setMode] = useState(props.mode);
   const [isFilterOpen, setFilterOpen] = useState(false);
   const day = useLocalCalendarDay(filters.date !== "all");
-  const snapshot = useSyncExternalStore(catalog.subscribe, catalog.getSnapshot);
+  const snapshot = useStoreValue(catalog);
   const { limit, active: wanted, activate, showMore } = useResultWindow(JSON.stringify([text, scope, filters]));
 
   useEffect(() => {
@@ -94,8 +95,8 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
     event.preventDefault();
   };
 
-  const dateOf = ({ session, activity }: CatalogRow) =>
-    new Date(filters.sort === "created" ? (session.time.created ?? 0) : activity).toLocaleDateString(getLocale());
+  const ageOf = ({ session, activity }: CatalogRow) =>
+    formatRailRelativeTime(filters.sort === "created" ? session.time.created : activity, Date.now());
   const { loading, loaded } = snapshot;
   return (
     <Dialog
@@ -177,7 +178,7 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
                 onClick={() => choose(row)}
               >
                 <span className="grow cut">{listedTitle(session)}</span>
-                <RowOrigin project={projectName} directory={directory} time={dateOf(row)} />
+                <RowOrigin project={projectName} directory={directory} time={ageOf(row)} />
               </button>
             );
           })}

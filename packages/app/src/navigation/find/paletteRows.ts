@@ -1,14 +1,10 @@
 import type { MessageKey } from "../../i18n/catalogue";
-import { getLocale } from "../../i18n/translate";
 import { fuzzyFilter } from "../../util/fuzzy";
 import { compareText } from "../../util/text";
-import { relativeTimeLabel } from "../row/relativeTime";
 
 const PALETTE_MAX_ROWS = 18;
 /** Of each kind, read and unread, while nothing is typed. */
 const PALETTE_IDLE_SESSIONS = 4;
-
-const WEEK_MS = 7 * 24 * 60 * 60_000;
 
 export interface PaletteSession {
   readonly id: string;
@@ -52,9 +48,4 @@ export function paletteRows(
     ...found.map((session) => ({ section: session.unread ? ("unread" as const) : ("sessions" as const), session })),
     ...fuzzyFilter(query, actions, ({ label }) => [label]).map((action) => ({ section: "actions" as const, action })),
   ].slice(0, PALETTE_MAX_ROWS);
-}
-
-export function formatPaletteAge(time: number, now = Date.now()): string {
-  if (now - time < WEEK_MS) return relativeTimeLabel(time, now);
-  return new Date(time).toLocaleDateString(getLocale(), { month: "numeric", day: "numeric" });
 }

@@ -1,6 +1,7 @@
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { Bot, SquareTerminal } from "lucide-react";
 import { shellRunOutcomeLabel } from "../../activity/model/shellRuns";
+import { joinPhrases } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { dispatchOpenWorkflow, focusTask, openSubagent } from "../../state/paneRequests";
@@ -46,7 +47,7 @@ const agentStatusLabel = (status: SubagentItemStatus) => translate(AGENT_STATUS[
 function SubagentRow({ item, onOpenDock }: { readonly item: SubagentOutputItem; readonly onOpenDock: () => void }) {
   const { partID, messageID, sessionId, agent, label, status, durationMs } = item;
   const facts = [agentStatusLabel(status), durationMs === undefined ? undefined : formatTaskDuration(durationMs)];
-  const words = [agent, label, ...facts].filter(Boolean).join("，");
+  const words = joinPhrases([agent, label, ...facts]);
   return (
     <OutputRow
       icon={<Bot className="i" />}

@@ -1,4 +1,4 @@
-import { type PointerEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 
 /** A window inside the page: moved by its title, sized at its corner. */
 
@@ -14,6 +14,13 @@ const MARGIN = 12;
 const DEFAULT_SIZE = { width: 520, height: 620 };
 const DEFAULT_TOP = 64;
 const MIN_SIZE = { width: 360, height: 320 };
+const KEY_STEP = 24;
+const RESIZE_KEYS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
+  ArrowLeft: [-KEY_STEP, 0],
+  ArrowRight: [KEY_STEP, 0],
+  ArrowUp: [0, -KEY_STEP],
+  ArrowDown: [0, KEY_STEP],
+};
 
 const amount = (value: number) => (Number.isFinite(value) ? Math.max(0, value) : 0);
 const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), Math.max(min, max));
@@ -87,12 +94,17 @@ export function useFloatingWindow() {
     onPointerUp: end,
     onLostPointerCapture: end,
   });
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = RESIZE_KEYS[event.key];
+    if (!step) return;
+    event.preventDefault();
+    setOwn(resizeWindowRect(rect, ...step, viewport));
+  };
   return {
     rect,
     isMaximized,
     toggleMaximized: () => setMaximized(!isMaximized),
     titleHandlers: handlers("move"),
-    cornerHandlers: handlers("resize"),
-    resizeBy: (dx: number, dy: number) => setOwn(resizeWindowRect(rect, dx, dy, viewport)),
+    cornerHandlers: { ...handlers("resize"), onKeyDown },
   };
 }

@@ -6,7 +6,7 @@ const SHOWN_ENTRIES = 20;
 
 type Work = "loading" | "asking" | "clearing";
 
-interface SideQuestions {
+interface SideQuestionsState {
   readonly entries: readonly BtwEntry[];
   readonly work?: Work;
   /** What is being answered. */
@@ -17,7 +17,7 @@ interface SideQuestions {
 /** The side questions of one session. The latest request decides what is shown; a question is never given up. */
 export function useSideQuestions(directory: string, sessionID: string) {
   const { transport } = useRuntime();
-  const [state, setState] = useState<SideQuestions>({ entries: [] });
+  const [state, setState] = useState<SideQuestionsState>({ entries: [] });
   const session = useRef<{ readonly signal: AbortSignal; latest: number; isAsking: boolean }>(undefined);
 
   /** False when it failed. */
@@ -66,3 +66,5 @@ export function useSideQuestions(directory: string, sessionID: string) {
   }, [load]);
   return { ...state, load, ask, clear };
 }
+
+export type SideQuestions = ReturnType<typeof useSideQuestions>;

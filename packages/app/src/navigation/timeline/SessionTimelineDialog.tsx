@@ -1,23 +1,22 @@
 import { GitFork, RefreshCw } from "lucide-react";
-import { useMemo, useRef, useState } from "react";
-import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
-import { getLocale, translate } from "../../i18n/translate";
-import { useLocale } from "../../i18n/useLocale";
-import { useRuntime, useRuntimeBoot, useSessionStructureRevision } from "../../runtime/provider/hooks";
-import { findSession } from "../../session/lists/metadataIndex";
-import { getRevertMessageID } from "../../thread/models/revertPoint";
+import { useRef, useState } from "react";
+import { translate } from "../../i18n/translate";
+import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
-import { MessageTime } from "../../ui/MessageTime";
 import { Branches } from "./Branches";
-import { buildLocalTimelineEntries, mergeTimelineEntries } from "./entries";
 import { LoadStatus } from "./LoadStatus";
 import type { TimelineState } from "./pageLoader";
 import "./SessionTimelineDialog.css";
+import { TimelineList } from "./TimelineList";
+import { type ForkingParts, useForking } from "./useForking";
 import { useLocating } from "./useLocating";
 import { useRowWindow } from "./useRowWindow";
 import { useTimeline } from "./useTimeline";
+
+const COPY_LABELS = { idle: "fork.submit", running: "fork.submitting" } as const;
+const OPEN_LABELS = { idle: "conversation.history.retryOpen", running: "conversation.history.opening" } as const;
 
 export interface SessionTimelineDialogProps {
   readonly sessionID: string;
@@ -25,49 +24,21 @@ export interface SessionTimelineDialogProps {
   /** Scrolls the conversation to a loaded message; false when it can't. */
   readonly revealMessage: (messageID: string) => Promise<boolean>;
   readonly onSelectSession: (directory: string, sessionID: string) => Promise<unknown>;
-  /** Copies the conversation up to this turn and shows the copy. Says why it can't, then rejects. */
-  readonly onForkTurn: (messageID: string, showError: (text: string | undefined) => void) => Promise<unknown>;
+  readonly onForkTurn: ForkingParts["onForkTurn"];
 }
 
 /** What the user has said in this conversation: to find it again, or to go on from there in a copy. */
 export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
   const { sessionID, onClose, revealMessage, onSelectSession, onForkTurn } = props;
   const { directory } = useRuntimeBoot();
-  const runtime = useRuntime();
-  const locale = useLocale();
   const searchRef = useRef<HTMLInputElement>(null);
   const [text, setText] = useState("");
-  const query = text.trim();
-  const { loader, state, refresh } = useTimeline(directory, sessionID, query);
-  const [isForking, setForking] = useState(false);
-  const [selected, setSelected] = useState<string>();
-  const [isCopying, setCopying] = useState(false);
   const [error, setError] = useState<string>();
-
-  const revision = useSessionStructureRevision(directory, sessionID);
-  const retractedMessageID = useRetractedMessageID(directory, sessionID);
-  const instance = runtime.store.get().instances[directory];
-  const session = findSession(instance, sessionID);
-  const revertMessageID = getRevertMessageID(session);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the revision stands for the messages
-  const history = useMemo(
-    () => ({
-      messages: instance?.messages[sessionID] ?? [],
-      parts: instance?.parts ?? {},
-      revertMessageID,
-      retractedMessageID,
-    }),
-    [revision, revertMessageID, retractedMessageID],
-  );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: some words follow the language
-  const entries = useMemo(() => {
-    const local = buildLocalTimelineEntries(history);
-    if (state.pages > 0) return mergeTimelineEntries(state.items, local, history);
-    const wanted = query.toLocaleLowerCase(getLocale());
-    return local.filter((entry) => entry.text.toLocaleLowerCase(getLocale()).includes(wanted));
-  }, [history, state.pages, state.items, query, locale]);
+  const query = text.trim();
+  const { entries, parentID, loader, state, refresh } = useTimeline(directory, sessionID, query);
   const rows = useRowWindow(entries.length);
-
+  const forking = useForking({ onForkTurn, showError: setError, onDone: onClose });
+  const { isCopying, isMade } = forking;
   const locating = useLocating({
     directory,
     sessionID,
@@ -75,17 +46,15 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
     onError: () => setError(translate("timeline.revealError")),
   });
 
-  const ask = (next: string) => {
-    setText(next);
-    if (next.trim() === query) return;
+  const startOver = () => {
     locating.stop();
-    setSelected(undefined);
+    forking.select(undefined);
     setError(undefined);
     rows.reset();
   };
   const choose = (messageID: string) => {
     setError(undefined);
-    if (isForking) setSelected(messageID);
+    if (forking.isOn) forking.select(messageID);
     else void locating.locate(messageID);
   };
   const openBranch = async (id: string) => {
@@ -97,22 +66,10 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
       setError(translate("timeline.revealError"));
     }
   };
-  const fork = async () => {
-    if (selected === undefined || isCopying) return;
-    setCopying(true);
-    // The dialog says by itself what went wrong.
-    const isDone = await onForkTurn(selected, setError).then(
-      () => true,
-      () => false,
-    );
-    setCopying(false);
-    if (isDone) onClose();
-  };
-
   return (
     <Dialog
-      title={translate(isForking ? "fork.title" : "timeline.title")}
-      description={translate(isForking ? "fork.subtitle" : "timeline.subtitle")}
+      title={translate(forking.isOn ? "fork.title" : "timeline.title")}
+      description={translate(forking.isOn ? "fork.subtitle" : "timeline.subtitle")}
       closeLabel={translate("timeline.close")}
       className="timeline-dialog"
       width={640}
@@ -121,15 +78,14 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
       onClose={onClose}
       data-testid="session-timeline"
       actions={
-        isForking &&
-        selected !== undefined && (
+        forking.selected !== undefined && (
           <>
-            <span className="grow">{translate("fork.confirm")}</span>
-            <Button disabled={isCopying} onClick={() => setSelected(undefined)}>
+            <span className="grow">{translate(isMade ? "conversation.history.forkCreated" : "fork.confirm")}</span>
+            <Button disabled={isCopying} onClick={() => forking.select(undefined)}>
               {translate("fork.cancel")}
             </Button>
-            <Button tone="primary" busy={isCopying} tip={translate("fork.tooltip")} onClick={() => void fork()}>
-              {translate(isCopying ? "fork.submitting" : "fork.submit")}
+            <Button tone="primary" busy={isCopying} tip={translate("fork.tooltip")} onClick={() => void forking.copy()}>
+              {translate((isMade ? OPEN_LABELS : COPY_LABELS)[isCopying ? "running" : "idle"])}
             </Button>
           </>
         )
@@ -142,7 +98,10 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
           placeholder={translate("conversation.history.placeholder")}
           maxLength={500}
           value={text}
-          onChange={(event) => ask(event.target.value)}
+          onChange={(event) => {
+            setText(event.target.value);
+            if (event.target.value.trim() !== query) startOver();
+          }}
           onKeyDown={(event) => {
             if (event.key !== "ArrowDown" || entries.length === 0) return;
             event.preventDefault();
@@ -155,23 +114,13 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
           aria-label={translate("conversation.history.refresh")}
           tip={translate("conversation.history.refresh")}
           onClick={() => {
-            locating.stop();
-            setSelected(undefined);
-            rows.reset();
+            startOver();
             refresh();
           }}
         >
           <RefreshCw className="i" aria-hidden="true" />
         </Button>
-        <Button
-          pressed={isForking}
-          disabled={isCopying}
-          tip={translate("fork.tooltip")}
-          onClick={() => {
-            setForking(!isForking);
-            setSelected(undefined);
-          }}
-        >
+        <Button pressed={forking.isOn} disabled={isCopying} tip={translate("fork.tooltip")} onClick={forking.toggle}>
           <GitFork className="i" aria-hidden="true" />
           {translate("quickFork.action")}
         </Button>
@@ -179,41 +128,17 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
       <Branches
         directory={directory}
         sessionID={sessionID}
-        parentID={session?.parentID}
+        parentID={parentID}
         disabled={isCopying}
         onOpen={(id) => void openBranch(id)}
       />
-      <ul ref={rows.listRef} className="timeline-list" onScroll={rows.onScroll}>
-        <li aria-hidden="true" style={{ height: rows.space.above }} />
-        {entries.slice(rows.start, rows.end).map(({ messageID, preview, created }, at) => {
-          const index = rows.start + at;
-          const isSelected = messageID === selected;
-          return (
-            <li key={messageID}>
-              <button
-                type="button"
-                className="timeline-row"
-                data-index={index}
-                title={preview}
-                tabIndex={index === rows.tabStop ? 0 : -1}
-                aria-pressed={isForking ? isSelected : undefined}
-                disabled={isCopying}
-                onFocus={() => rows.onRowFocus(index)}
-                onKeyDown={(event) => rows.onRowKeyDown(event, index)}
-                onClick={() => choose(messageID)}
-              >
-                <span className="cut">{preview || translate("timeline.emptyMessage")}</span>
-                <span className="muted">
-                  {isForking && <b>{translate(isSelected ? "fork.selected" : "fork.select")}</b>}
-                  <MessageTime timestamp={created} />
-                </span>
-              </button>
-            </li>
-          );
-        })}
-        <li aria-hidden="true" style={{ height: rows.space.below }} />
-        {entries.length === 0 && <li className="timeline-empty">{emptyText(state, query)}</li>}
-      </ul>
+      <TimelineList
+        entries={entries}
+        rows={rows}
+        forking={forking}
+        emptyText={emptyText(state, query)}
+        onChoose={choose}
+      />
       <LoadStatus state={state} loader={loader} query={query} count={entries.length} disabled={isCopying} />
       {locating.isLocating && (
         <p role="status" className="timeline-status">

@@ -60,3 +60,5 @@ export function useRowWindow(count: number) {
     },
   };
 }
+
+export type RowWindow = ReturnType<typeof useRowWindow>;

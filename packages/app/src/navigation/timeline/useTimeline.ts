@@ -1,12 +1,19 @@
-import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
-import { useRuntime } from "../../runtime/provider/hooks";
+import { useEffect, useMemo, useState } from "react";
+import { useRetractedMessageID } from "../../composer/drafts/retractRecord";
+import { getLocale } from "../../i18n/translate";
+import { useLocale } from "../../i18n/useLocale";
+import { useRuntime, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import { listSessionTimeline } from "../../session/actions/capabilityClient";
+import { findSession } from "../../session/lists/metadataIndex";
+import { getRevertMessageID } from "../../thread/models/revertPoint";
+import { useStoreValue } from "../../ui/hooks";
+import { buildLocalTimelineEntries, mergeTimelineEntries } from "./entries";
 import { createTimelineLoader } from "./pageLoader";
 
 const SEARCH_DELAY_MS = 250;
 
 /** The pages of this question, read anew for each other one. */
-export function useTimeline(directory: string, sessionID: string, query: string) {
+function useTimelinePages(directory: string, sessionID: string, query: string) {
   const { transport } = useRuntime();
   const [round, setRound] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new round begins at the first page
@@ -21,6 +28,36 @@ export function useTimeline(directory: string, sessionID: string, query: string)
       loader.cancel();
     };
   }, [loader, query]);
-  const state = useSyncExternalStore(loader.subscribe, loader.getSnapshot);
+  const state = useStoreValue(loader);
   return { loader, state, refresh: () => setRound((last) => last + 1) };
+}
+
+/** What the user has said in a conversation: the engine's pages, and what the window has of it already. */
+export function useTimeline(directory: string, sessionID: string, query: string) {
+  const locale = useLocale();
+  const pages = useTimelinePages(directory, sessionID, query);
+  const revision = useSessionStructureRevision(directory, sessionID);
+  const retractedMessageID = useRetractedMessageID(directory, sessionID);
+  const instance = useRuntime().store.get().instances[directory];
+  const session = findSession(instance, sessionID);
+  const revertMessageID = getRevertMessageID(session);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the revision stands for the messages
+  const history = useMemo(
+    () => ({
+      messages: instance?.messages[sessionID] ?? [],
+      parts: instance?.parts ?? {},
+      revertMessageID,
+      retractedMessageID,
+    }),
+    [revision, revertMessageID, retractedMessageID],
+  );
+  const { pages: pageCount, items } = pages.state;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: some words follow the language
+  const entries = useMemo(() => {
+    const local = buildLocalTimelineEntries(history);
+    if (pageCount > 0) return mergeTimelineEntries(items, local, history);
+    const wanted = query.toLocaleLowerCase(getLocale());
+    return local.filter((entry) => entry.text.toLocaleLowerCase(getLocale()).includes(wanted));
+  }, [history, pageCount, items, query, locale]);
+  return { ...pages, entries, parentID: session?.parentID };
 }

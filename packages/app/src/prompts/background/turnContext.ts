@@ -73,8 +73,8 @@ export function resolveBackgroundTurnContext(
     knownTaskIDs,
     ownerByTaskID: ownership.backgroundOwnerByTaskID,
   });
-  const userMessages = messages.filter((each) => each.role === "user" && each.sessionID === sessionID);
-  const newest = userMessages.at(-1);
+  const isFromUser = ({ role, sessionID: owner }: MessageInfo) => role === "user" && owner === sessionID;
+  const newest = messages.findLast(isFromUser);
   const newestParts = newest ? partsOf(parts, newest.id) : [];
   const isContinuation = newest !== undefined && isSyntheticDeliveryMessage(newest, newestParts, sessionID);
   const texts = isContinuation ? newestParts.flatMap((part) => (part.type === "text" ? [part.text] : [])) : [];
@@ -83,7 +83,7 @@ export function resolveBackgroundTurnContext(
   const delivered = isContinuation ? newestParts.flatMap((part) => backgroundTaskIdFromReminder(part) ?? []) : [];
   const taskContinuations = new Set(delivered.filter((taskID) => knownTaskIDs.has(taskID)));
 
-  const intent = userMessages.findLast((message) => isIntent(message, partsOf(parts, message.id)));
+  const intent = messages.findLast((message) => isFromUser(message) && isIntent(message, partsOf(parts, message.id)));
   const intentCreatedAt = intent?.time.created;
   return {
     ...settlement,

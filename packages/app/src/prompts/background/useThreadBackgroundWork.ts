@@ -59,6 +59,8 @@ export interface BackgroundWorkInput {
   readonly workbench: boolean;
   /** Changed in place: the revision stands for them. */
   readonly messages: readonly MessageInfo[];
+  /** Those that have started a task in the background. */
+  readonly launchingMessages: readonly MessageInfo[];
   readonly parts: PartsByMessage;
   readonly structureRevision: string;
   readonly resultOwnership: TurnOwnership;
@@ -85,7 +87,7 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
   const tasksKey = JSON.stringify(tasks.map(taskIdentity));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the revision stands for messages and parts
   const backgroundTaskTargets = useMemo(
-    () => indexBackgroundTaskLaunches({ directory, sessionID, messages, parts }),
+    () => indexBackgroundTaskLaunches({ directory, sessionID, messages: input.launchingMessages, parts }),
     [directory, sessionID, structureRevision],
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above, and the key stands for the tasks

@@ -1,5 +1,6 @@
 import type { SessionGoal } from "@ostrel/protocol/engine";
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
+import { joinLabel } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import {
@@ -181,7 +182,7 @@ function GoalBar(props: {
         >
           <p className="goal-objective">{objective}</p>
           <p className="muted">
-            {translate("goal.status")}: {translate(`goal.status.${status}`)} ·{" "}
+            {joinLabel(translate("goal.status"), translate(`goal.status.${status}`))} ·{" "}
             {translate("goal.turns", { n: turns, max: maxTurns })}
           </p>
           <div className="goal-actions">

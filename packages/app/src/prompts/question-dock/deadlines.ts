@@ -113,7 +113,7 @@ interface ReportState {
 
 const FINAL_RESULTS: ReadonlySet<unknown> = new Set(["settled", "not-found", "ineligible"]);
 
-function createQuestionActivityReporter(
+export function createQuestionActivityReporter(
   transport: RequestTransport,
   { now, createID }: { readonly now: () => number; readonly createID: () => string } = {
     now: Date.now,

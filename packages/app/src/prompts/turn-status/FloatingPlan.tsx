@@ -2,6 +2,7 @@ import type { TodoItem } from "@ostrel/protocol/engine";
 import { Check, Circle, X } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
+import { joinLabel, joinPhrases } from "../../i18n/format";
 import { translate, translateDynamic } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useDismissibleLayer } from "../../ui/layers";
@@ -76,7 +77,7 @@ export function FloatingPlan({ todos, running }: FloatingPlanProps) {
           data-current-step={activeTodo ? current : total}
           data-total-steps={total}
           title={text}
-          aria-label={`${text}，${translate(isPinned ? "todos.collapse" : "todos.expand")}`}
+          aria-label={joinPhrases([text, translate(isPinned ? "todos.collapse" : "todos.expand")])}
           aria-expanded={isOpen}
           aria-controls={panelID}
           onMouseEnter={() => setIsHovered(true)}
@@ -147,7 +148,7 @@ function PlanRow({ item, active }: { readonly item: TodoItem; readonly active: b
       data-testid="floating-plan-row"
       data-status={status}
       data-active={isActive || undefined}
-      aria-label={`${label}：${content}`}
+      aria-label={joinLabel(label, content)}
     >
       {status === "completed" ? (
         <Check className="i i-s" />

@@ -9,6 +9,8 @@ import "./turnStatus.css";
 export interface ResponseStatusProps {
   readonly phase: ResponsePhase;
   readonly detail?: string | undefined;
+  /** What stands above says the same: the line speaks only to screen readers. */
+  readonly isTold?: boolean | undefined;
   /** The steps of the turn are on show and tell the details. */
   readonly processVisible?: boolean | undefined;
   readonly start?: number | undefined;
@@ -42,7 +44,7 @@ export function ResponseStatus(props: ResponseStatusProps) {
           <ElapsedDuration start={start} />
         </time>
       )}
-      <span className={isQuiet && !isBackground ? "sr" : "cut"} data-testid="response-status-label">
+      <span className={(isQuiet && !isBackground) || props.isTold ? "sr" : "cut"} data-testid="response-status-label">
         {isBackground
           ? backgroundDetail || translateDynamic(`backgroundActivity.state.${backgroundState}`)
           : isActive && backgroundState !== undefined

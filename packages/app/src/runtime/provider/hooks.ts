@@ -1,6 +1,7 @@
 import { createContext, useCallback, useContext, useMemo, useSyncExternalStore } from "react";
 import type { BackgroundTaskRegistry } from "../../thread/models/tasks/registry";
 import { type BackgroundTaskRecord, backgroundTaskFingerprint } from "../../thread/models/tasks/taskRecord";
+import { useStoreValue } from "../../ui/hooks";
 import type { EngineRuntime } from "../core/engineRuntime";
 import { requireRevisionTracker, type SessionRevisionTracker } from "../revision/revisionTracker";
 import type { EngineState } from "../store/engineStore";
@@ -82,7 +83,7 @@ export function useOptionalRuntimeStore<T>(selector: (state: EngineState) => T, 
 export function useBatchedRuntimeState<T>(selector: (state: EngineState) => T): T {
   const runtime = useRuntime();
   const signal = getRuntimeChangeSignal(runtime);
-  useSyncExternalStore(signal.subscribe, signal.getSnapshot);
+  useStoreValue(signal);
   return selector(runtime.store.get());
 }
 

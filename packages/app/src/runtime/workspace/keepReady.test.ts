@@ -38,11 +38,12 @@ test.each<[string, EngineAnswer, string | undefined]>([
   expect(obstacle()).toBe(expected);
 });
 
-test.each([
-  ["sign-in", "/auth/status"],
-  ["models", "/provider"],
-])("%s that can't be read is asked for until it can, and work may go on by itself", async (_name, path) => {
-  const { runtime, page, show, obstacle, asked } = await setUp([{ get: path, status: 503, times: 8 }]);
+test.each<[string, string, EngineAnswer]>([
+  ["a sign-in that can't be read", "/auth/status", { status: 503 }],
+  ["models that can't be read", "/provider", { status: 503 }],
+  ["a list without models", "/provider", { reply: { connected: [], default: {}, all: [] } }],
+])("%s: it is asked for until it is there, and work may go on by itself", async (_name, path, answer) => {
+  const { runtime, page, show, obstacle, asked } = await setUp([{ get: path, times: 8, ...answer }]);
   let changes = 0;
   show();
   await page.clock.advance(0);

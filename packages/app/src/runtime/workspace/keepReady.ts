@@ -32,7 +32,9 @@ export function keepWorkspaceReady(
     if (!page.isVisible() || coordinator.isLoading(directory)) return;
     runtime.actions.ensureInstance(directory);
     const release = prepareSchedulerDirectory(runtime, directory);
-    const reading = coordinator.isFresh(directory)
+    // A list without models may fill any time.
+    const hasModels = coordinator.isFresh(directory) && workObstacle(runtime, directory) !== "no-models";
+    const reading = hasModels
       ? refreshAuthStatus(runtime.api, directory, {}, timers)
       : coordinator.refreshProviders(directory, { auth: true });
     const end = () => {

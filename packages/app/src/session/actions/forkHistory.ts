@@ -23,7 +23,7 @@ interface LoadScope {
 const unavailable = () => forkError("fork.historyUnavailable");
 const tooLarge = () => forkError("fork.historyTooLarge");
 
-/** All messages of a session as the engine has them; the store may hold only the newest. */
+/** All messages of a session as the engine has them; the store may hold only the newest. Only the verified fork asks. */
 export function loadFullSessionHistory(
   runtime: EngineRuntime,
   directory: string,

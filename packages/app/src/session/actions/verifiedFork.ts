@@ -10,7 +10,8 @@ import { loadFullSessionHistory } from "./forkHistory";
 
 /**
  * Proves that a fork has copied what it should: before it, the expected copy is written down as a text in which places
- * stand for ids; after it, the new session must give the same text.
+ * stand for ids; after it, the new session must give the same text. Nothing calls it yet: the window forks by
+ * `shell/navigation/quickFork.ts`.
  */
 
 export interface ForkPreflight {

@@ -2,6 +2,7 @@ import { createEmitter } from "@ostrel/protocol/collections";
 import type { ExecutionRecord, ExecutionReference } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { canonicalJson } from "../../runtime/revision/canonicalJson";
+import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import type { KeyValueStorage } from "../../util/storage";
 import {
   type ExecutionScope,
@@ -79,7 +80,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
   const handled = new Set<string>();
   /** What this window expects nothing of any more, though another one may still have stored it. */
   const dropped = new Set<string>();
-  let storedText: string | null = null;
+  const storageKey = KEY_PREFIX + service;
 
   const keyOf = (scope: ExecutionScope, executionID: string) =>
     JSON.stringify([service, executionScopeKey(scope), executionID]);
@@ -107,51 +108,38 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
     return known;
   }
 
+  /** Without it only completions from now on are reported. */
   function readStored(): StoredLedger {
-    try {
-      storedText = storage?.getItem(KEY_PREFIX + service) ?? null;
-      const document = asPlainRecord(JSON.parse(storedText ?? "null"));
-      const { version, pending, observations, handled: keys } = document ?? {};
-      const isOurs = version === 1 && document?.["service"] === service;
-      if (!isOurs || !Array.isArray(pending) || !Array.isArray(keys)) return EMPTY_LEDGER;
-      return {
-        handled: keys.filter((key) => typeof key === "string").slice(-MAX_HANDLED),
-        observations: (Array.isArray(observations) ? observations : []).flatMap((item) => {
-          const scope = parseScope(asPlainRecord(item)?.["scope"]);
-          const reference = parseExecutionReference(asPlainRecord(item)?.["reference"]);
-          return scope && reference ? [{ scope, reference }] : [];
-        }),
-        pending: pending.flatMap((item) => {
-          const scope = parseScope(item);
-          const record = scope && parseExecutionRecord(item, scope);
-          return record ? [{ scope, record }] : [];
-        }),
-      };
-    } catch {
-      // Then only completions from now on are reported.
-      return EMPTY_LEDGER;
-    }
+    const { version, service: owner, ...lists } = asPlainRecord(readStoredJson(storageKey, storage)) ?? {};
+    const { pending, observations, handled: keys } = lists;
+    if (version !== 1 || owner !== service || !Array.isArray(pending) || !Array.isArray(keys)) return EMPTY_LEDGER;
+    return {
+      handled: keys.filter((key) => typeof key === "string").slice(-MAX_HANDLED),
+      observations: (Array.isArray(observations) ? observations : []).flatMap((item) => {
+        const scope = parseScope(asPlainRecord(item)?.["scope"]);
+        const reference = parseExecutionReference(asPlainRecord(item)?.["reference"]);
+        return scope && reference ? [{ scope, reference }] : [];
+      }),
+      pending: pending.flatMap((item) => {
+        const scope = parseScope(item);
+        const record = scope && parseExecutionRecord(item, scope);
+        return record ? [{ scope, record }] : [];
+      }),
+    };
   }
 
-  /** What another window has written since. What it has handed on is handed on for all. */
+  /** What only other windows wait for. What they have handed on is handed on for all. */
   function readOthers(): StoredLedger {
-    let text: string | null = null;
-    try {
-      text = storage?.getItem(KEY_PREFIX + service) ?? null;
-    } catch {
-      // The ledger goes on in memory.
-    }
-    if (text === storedText) return EMPTY_LEDGER;
-    const others = readStored();
-    for (const key of others.handled) markHandled(key);
+    const stored = readStored();
+    for (const key of stored.handled) markHandled(key);
     const isTheirs = (scope: ExecutionScope, executionID: string) => {
       const own = states.get(executionScopeKey(scope));
       return !own?.entries.has(executionID) && !own?.observations.has(executionID);
     };
     return {
       handled: [],
-      pending: others.pending.filter(({ scope, record }) => isTheirs(scope, record.executionID)),
-      observations: others.observations.filter(({ scope, reference }) => isTheirs(scope, reference.executionID)),
+      pending: stored.pending.filter(({ scope, record }) => isTheirs(scope, record.executionID)),
+      observations: stored.observations.filter(({ scope, reference }) => isTheirs(scope, reference.executionID)),
     };
   }
 
@@ -168,7 +156,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
     const observations = own.flatMap(({ scope, observations: found }) =>
       [...found.values()].map((reference) => ({ scope, reference })),
     );
-    const text = JSON.stringify({
+    const document = {
       version: 1,
       service,
       pending: [...others.pending, ...pending].flatMap(({ scope, record }) =>
@@ -178,13 +166,9 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
         isOpen(scope, reference.executionID),
       ),
       handled: [...handled],
-    });
-    try {
-      storage?.setItem(KEY_PREFIX + service, text);
-      storedText = text;
-    } catch {
-      // The ledger goes on in memory.
-    }
+    };
+    // Where it is refused, the ledger goes on in memory.
+    writeStoredJson(storageKey, document, storage);
   }
 
   function markHandled(key: string): void {

@@ -21,6 +21,7 @@ import {
   parseExecutionRecord,
   parseExecutionReference,
 } from "./executionRecords";
+import { createSentRequests } from "./sentRequests";
 
 /**
  * A new engine tells of each execution when it has truly finished, with all work that hangs on it. For an older one the
@@ -84,12 +85,6 @@ const PROTOCOL_FIELDS = [
   "source",
 ] as const;
 
-interface SentRequest {
-  /** The session's last prompt before this one. */
-  readonly before: string | undefined;
-  readonly messageID: string | undefined;
-}
-
 export function createExecutionTracker(
   { transport, getState, getProject, localEngine, storage, applyReference }: ExecutionTrackerOptions,
   timers: Timers = systemTimers,
@@ -99,7 +94,10 @@ export function createExecutionTracker(
   const ledger = createExecutionLedger(serviceIdentity(transport.baseUrl, localEngine), storage);
   const projects = new Map<string, string>();
   const deletedScopes = new Set<string>();
-  const requests = new Map<string, SentRequest>();
+  const requests = createSentRequests(
+    (directory, sessionID) =>
+      getState().instances[directory]?.messages[sessionID]?.findLast(({ role }) => role === "user")?.id,
+  );
   const probing = singleFlight<"probe", void>();
   const readingProjects = singleFlight<string, void>();
   const refreshing = singleFlight<string, void>();
@@ -290,10 +288,6 @@ export function createExecutionTracker(
     return gateStatus(directory, sessionID, type, properties);
   }
 
-  const requestKey = (directory: string, sessionID: string) => JSON.stringify([directory, sessionID]);
-  const lastPromptID = (directory: string, sessionID: string) =>
-    getState().instances[directory]?.messages[sessionID]?.findLast(({ role }) => role === "user")?.id;
-
   const tick = () => {
     stopTimer = timers.after(REFRESH_MS, tick);
     void refresh();
@@ -329,21 +323,11 @@ export function createExecutionTracker(
       return Object.fromEntries(statuses);
     },
     beginRequest(directory, sessionID, messageID) {
-      const key = requestKey(directory, sessionID);
-      const request = { before: lastPromptID(directory, sessionID), messageID };
-      requests.set(key, request);
       void probe();
-      return () => {
-        if (requests.get(key) === request) requests.delete(key);
-      };
+      return requests.begin(directory, sessionID, messageID);
     },
-    completeRequest: (directory, sessionID) => void requests.delete(requestKey(directory, sessionID)),
-    legacyAllowed(directory, sessionID) {
-      const request = requests.get(requestKey(directory, sessionID));
-      if (mode !== "legacy" || !request) return false;
-      const latest = lastPromptID(directory, sessionID);
-      return request.messageID === undefined ? latest !== request.before : latest === request.messageID;
-    },
+    completeRequest: requests.complete,
+    legacyAllowed: (directory, sessionID) => mode === "legacy" && requests.isLatest(directory, sessionID),
     reconnect() {
       // Another engine may have taken its place.
       if (mode === "legacy") mode = "unknown";
@@ -351,7 +335,6 @@ export function createExecutionTracker(
     },
     dispose() {
       stopTimer();
-      requests.clear();
       controller.abort(new Error("Execution tracking disposed"));
     },
   };

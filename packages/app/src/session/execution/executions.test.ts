@@ -1,9 +1,9 @@
 import type { ExecutionRecord, ExecutionReference } from "@ostrel/protocol/engine";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { EngineAnswer } from "../../../test/engine";
 import { testPage } from "../../../test/page";
 import { DIRECTORY, event, reply, SESSION, stateOf, testInstance, text, user } from "../../../test/sessionRecords";
-import type { TestStorage } from "../../../test/storage";
+import { type TestStorage, testStorage } from "../../../test/storage";
 import { createExecutionCompletionNotifier } from "./executionNotices";
 import { executionReadiness, parseExecutionRecord } from "./executionRecords";
 import { createExecutionTracker, serviceIdentity } from "./executionTracker";
@@ -175,6 +175,16 @@ test("what one window has handed on stays so when another one writes", () => {
   expect(stored.observed(scope)).toEqual(["exe_2"]);
 });
 
+test("what one window waits for outlives all that another one writes", () => {
+  const first = setUp();
+  const second = setUp([], first.page.storage);
+  first.tracker.gate(first.status(reference(1)));
+  second.tracker.gate(second.status(reference(1, { executionID: "exe_2", turnID: "u2" })));
+  for (const revision of [1, 2, 3]) first.update(record(revision));
+  const stored = setUp([], first.page.storage).tracker.ledger;
+  expect([...stored.observed(scope)].sort()).toEqual(["exe_1", "exe_2"]);
+});
+
 test("an execution that ended before anybody looked is no news", () => {
   const { tracker, update } = setUp();
   expect(update(finished, reference(1, { phase: "finished", status: { type: "idle" } }))).toBe(true);
@@ -182,12 +192,18 @@ test("an execution that ended before anybody looked is no news", () => {
 });
 
 test("an older engine: only turns that this window has started count", async () => {
+  vi.stubGlobal("sessionStorage", testStorage());
   const { tracker, state, page } = setUp([{ get: "/session/execution/capabilities", status: 404 }]);
   const undo = tracker.beginRequest(DIRECTORY, SESSION, "u2");
   await page.clock.advance(0);
   expect([tracker.mode(), tracker.legacyAllowed(DIRECTORY, SESSION)]).toEqual(["legacy", false]);
   state.instances[DIRECTORY]?.messages[SESSION]?.push(user("u2", 9));
   expect(tracker.legacyAllowed(DIRECTORY, SESSION)).toBe(true);
+  // After a reload the turn is still this window's.
+  const reloaded = setUp([{ get: "/session/execution/capabilities", status: 404 }]);
+  reloaded.state.instances[DIRECTORY]?.messages[SESSION]?.push(user("u2", 9));
+  await reloaded.tracker.refresh();
+  expect(reloaded.tracker.legacyAllowed(DIRECTORY, SESSION)).toBe(true);
   undo();
   expect(tracker.legacyAllowed(DIRECTORY, SESSION)).toBe(false);
   const plain = { [SESSION]: { type: "busy" } } as const;

@@ -7,7 +7,7 @@ import { perOwner } from "../../util/store";
 import { getSessionWorkSnapshot } from "../lifecycle/work";
 import { childSessionsOf } from "../lists/metadataIndex";
 import { isAtWork } from "../lists/overviewEvents";
-import { type NotificationRecord, notificationId } from "../notices/notificationCentre";
+import { type NotificationRecord, notificationId } from "../notices/notificationRecords";
 import { sanitizeNotificationText } from "../notices/notificationText";
 import { type CollectedCompletion, type CompletionState, collectCompletionStates } from "./completionStates";
 import { createCompletionTracker } from "./legacyCompletion";

@@ -1,9 +1,10 @@
-import { useEffect, useSyncExternalStore } from "react";
+import { useEffect } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
 import { isStreamingDeltaEvent } from "../../runtime/store/eventEffects";
 import { loadSettings } from "../../state/settings";
+import { useStoreValue } from "../../ui/hooks";
 import { createFrameCoalescer } from "../../util/frames";
 import { onPageEvent } from "../../util/pageEvents";
 import { onStorageChange } from "../../util/storage";
@@ -19,7 +20,7 @@ import {
   readStoredNotifications,
   reconcileNotifications,
   writeStoredNotifications,
-} from "../notices/notificationCentre";
+} from "../notices/notificationRecords";
 import { isNotificationKindEnabled, loadNotificationPreferences } from "../notices/preferences";
 import { getQuestionOwnershipResolver } from "../questions/ownedQuestions";
 import { getTaskNoticeGenerator } from "./taskNotices";
@@ -177,6 +178,6 @@ export interface NotificationCenterView extends NotificationCenterSnapshot {
 export function useNotificationCenter(): NotificationCenterView {
   const centre = getNotificationCentre(useRuntime());
   useEffect(() => centre.start(), [centre]);
-  const snapshot = useSyncExternalStore(centre.subscribe, centre.getSnapshot);
+  const snapshot = useStoreValue(centre);
   return { ...snapshot, markRead: centre.markRead, markAllRead: centre.markAllRead };
 }

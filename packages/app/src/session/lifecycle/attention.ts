@@ -90,12 +90,12 @@ export function startAttentionFeed(runtime: EngineRuntime, store: SessionAttenti
   };
 }
 
-/** Mounted once for each window. The arguments are what it shows: another view looks at everything afresh. */
+/** Mounted once for each window. The arguments are what it shows. */
 export function useSessionAttentionFeed(directory: string, sessionID: string | null): void {
   const runtime = useRuntime();
-  const shown = JSON.stringify([directory, sessionID]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another view looks at everything afresh
   useEffect(() => {
     const store = getAttentionStore(runtime);
-    return store && shown !== "" ? startAttentionFeed(runtime, store) : undefined;
-  }, [runtime, shown]);
+    return store && startAttentionFeed(runtime, store);
+  }, [runtime, directory, sessionID]);
 }

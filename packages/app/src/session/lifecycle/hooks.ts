@@ -3,6 +3,7 @@ import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowContr
 import { getRuntimeChangeSignal } from "../../runtime/provider/changeSignal";
 import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
+import { useStoreValue } from "../../ui/hooks";
 import { getSessionCatalogLoader } from "../lists/catalogue";
 import { sessionContextOf } from "./attention";
 import { mergeCatalogWithSummaries } from "./mergedCatalog";
@@ -123,7 +124,7 @@ export function useWorkspaceSessionCatalog(directories: readonly string[], enabl
   const loader = getSessionCatalogLoader(useRuntime());
   const wanted = useStableDirectories(directories);
   const summaries = useWorkspaceSummaries(wanted);
-  const loaded = useSyncExternalStore(loader.subscribe, loader.getSnapshot);
+  const loaded = useStoreValue(loader);
   useEffect(() => {
     if (!enabled) return;
     const release = loader.activate();

@@ -1,11 +1,6 @@
 import type { MessageInfo, MessagePart, SessionInfo } from "@ostrel/protocol/engine";
 import type { EngineInstance } from "../../runtime/store/engineStore";
-import {
-  isCompactionSummaryMessage,
-  isMessageAbortedError,
-  isVisibleTextPart,
-  partsOf,
-} from "../../thread/models/records";
+import { isCompactionSummaryMessage, isMessageAbortedError, partsOf, saysSomething } from "../../thread/models/records";
 import { getRevertMessageID, messagesThroughRevertPoint } from "../../thread/models/revertPoint";
 import { findSession } from "../lists/metadataIndex";
 
@@ -86,11 +81,7 @@ export function lastUserInputTime(
 ): number | undefined {
   if (instance?.hydration !== "ready" || !session) return undefined;
   const created = (messagesThroughRevert(instance, session) ?? []).findLast(
-    (message) =>
-      message.role === "user" &&
-      partsOf(instance.parts, message.id).some(
-        (part) => part.type === "file" || (isVisibleTextPart(part) && part.text.trim() !== ""),
-      ),
+    (message) => message.role === "user" && partsOf(instance.parts, message.id).some(saysSomething),
   )?.time.created;
   return created !== undefined && Number.isFinite(created) && created >= 0 ? created : undefined;
 }

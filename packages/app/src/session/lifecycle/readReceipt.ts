@@ -109,7 +109,10 @@ export function useOutcomeReadReceipt(
     const container = containerRef.current;
     if (!enabled || !container || !sessionID) return;
     const frames = createFrameCoalescer(() => markVisibleOutcome(runtime, container, directory, sessionID));
-    const content = new MutationObserver(frames.request);
+    const content = new MutationObserver((changes) => {
+      // What only turns would have the view measured in each frame.
+      if (changes.some(({ attributeName }) => attributeName !== "transform")) frames.request();
+    });
     content.observe(container, { childList: true, subtree: true, characterData: true, attributes: true });
     const stopStore = getAttentionStore(runtime)?.subscribe(frames.request);
     container.addEventListener("scroll", frames.request, { passive: true });

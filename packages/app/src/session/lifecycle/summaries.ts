@@ -57,8 +57,6 @@ export interface WorkspaceSessionSummaries {
   dispose(): void;
   subscribe(listener: () => void): () => void;
   getSnapshot(directories: readonly string[]): SessionCatalog;
-  /** For diagnostics and tests. */
-  readonly stats: { readonly refreshes: number; readonly builds: number; readonly sorts: number };
 }
 
 const MAX_SELECTIONS = 32;
@@ -88,7 +86,6 @@ export function createWorkspaceSessionSummaries(
   const known = new Map<string, Known>();
   const stamps = new Map<string, string>();
   const selections = new Map<string, Selection>();
-  const stats = { refreshes: 0, builds: 0, sorts: 0 };
   let runtime: EngineRuntime | undefined;
   let stopAttention = () => {};
   let isDisposed = false;
@@ -116,7 +113,6 @@ export function createWorkspaceSessionSummaries(
     const stamp = stampOf();
     if (stamp !== undefined && stamps.get(directory) === stamp) return;
     countStartupComputation("workspaceSummaries");
-    stats.refreshes += 1;
     const instance = instanceOf(directory);
     const roots = (instance?.sessions ?? []).filter((each) => each.directory === directory && !each.parentID);
     const { state, counts } = tabStateOf(directory);
@@ -140,7 +136,6 @@ export function createWorkspaceSessionSummaries(
       JSON.stringify(before.activityCounts) === JSON.stringify(counts);
     if (isUnchanged) return;
 
-    stats.builds += 1;
     const sessions = hasSameRows && before ? before.sessions : Object.freeze(order(previous, rows));
     const summary: WorkspaceSummary = Object.freeze({
       directory,
@@ -161,7 +156,6 @@ export function createWorkspaceSessionSummaries(
     const hasSameKeys = rows.length === previous?.rows.length && orderSignature(rows) === orderSignature(previous.rows);
     const byID = new Map(rows.map((row) => [row.id, row]));
     if (hasSameKeys && previous) return previous.summary.sessions.flatMap(({ id }) => byID.get(id) ?? []);
-    stats.sorts += 1;
     return [...rows].sort(compareSummaries);
   }
 
@@ -221,9 +215,6 @@ export function createWorkspaceSessionSummaries(
   }
 
   return {
-    get stats() {
-      return { ...stats };
-    },
     subscribe: changes.on,
     getSnapshot,
     refreshAll,

@@ -13,7 +13,6 @@ export interface SessionMetadataIndex extends Omit<SessionTimes, "reconcile"> {
   readonly revision: number;
   /** Rises with each change that may concern a session's state. */
   readonly lifecycle: number;
-  readonly stats: { readonly inspected: number; readonly builds: number };
   snapshot(): readonly SessionMetadata[];
   get(sessionID: string): SessionMetadata | undefined;
   childrenOf(sessionID: string): readonly SessionMetadata[];
@@ -25,17 +24,14 @@ function createSessionMetadataIndex(directory: string): SessionMetadataIndex {
   const rows = createSessionRows();
   const times = createSessionTimes(directory);
   let lifecycle = 0;
-  let inspected = 0;
 
   function updateRows({ sessions }: EngineInstance, event: EngineEvent | undefined): void {
     if (!event) {
-      inspected += sessions.length;
       rows.updateAll(sessions);
       return;
     }
     const sessionID = sessionOfEvent(event);
     if (!eventTouches(event, "record") || sessionID === undefined) return;
-    inspected += 1;
     const { found, index } = sortedArray.search(sessions, sessionID, ({ id }) => id);
     rows.updateOne(sessionID, found ? sessions[index] : undefined);
   }
@@ -46,9 +42,6 @@ function createSessionMetadataIndex(directory: string): SessionMetadataIndex {
     },
     get lifecycle() {
       return lifecycle;
-    },
-    get stats() {
-      return { inspected, builds: rows.builds };
     },
     snapshot: rows.list,
     get: rows.get,

@@ -50,8 +50,6 @@ function snapshotSessionMetadata(record: SessionInfo): SessionMetadata {
 export interface SessionRows {
   /** Rises whenever a row changes. */
   readonly revision: number;
-  /** How often the whole list was made. */
-  readonly builds: number;
   list(): readonly SessionMetadata[];
   get(sessionID: string): SessionMetadata | undefined;
   childrenOf(parentID: string): readonly SessionMetadata[];
@@ -67,7 +65,6 @@ export function createSessionRows(): SessionRows {
   let children = new Map<string, readonly SessionMetadata[]>();
   let values: readonly SessionMetadata[] | undefined = NO_SESSIONS;
   let revision = 0;
-  let builds = 0;
 
   function addChild(row: SessionMetadata): void {
     if (row.parentID) children.set(row.parentID, [...(children.get(row.parentID) ?? []), row]);
@@ -77,14 +74,8 @@ export function createSessionRows(): SessionRows {
     get revision() {
       return revision;
     },
-    get builds() {
-      return builds;
-    },
     list() {
-      if (!values) {
-        values = [...rows.values()].sort((a, b) => compareText(a.id, b.id));
-        builds += 1;
-      }
+      values ??= [...rows.values()].sort((a, b) => compareText(a.id, b.id));
       return values;
     },
     get: (sessionID) => rows.get(sessionID),
@@ -125,7 +116,6 @@ export function createSessionRows(): SessionRows {
       children = new Map();
       for (const row of values) addChild(row);
       revision += 1;
-      builds += 1;
     },
   };
 }

@@ -3,7 +3,7 @@ import type { EngineEvent, MessageInfo, MessagePart, SessionInfo } from "@ostrel
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import { sortedArray } from "../../runtime/store/sortedArray";
-import { isCompactionSummaryMessage, isVisibleTextPart, partsOf } from "../../thread/models/records";
+import { isCompactionSummaryMessage, partsOf, saysSomething } from "../../thread/models/records";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
 import { storedSessionKey } from "../../util/ids";
 import { compareText } from "../../util/text";
@@ -243,11 +243,6 @@ const text = (value: unknown) => (typeof value === "string" ? value : undefined)
 
 function isPart(value: object | undefined): value is MessagePart {
   return value !== undefined && "type" in value;
-}
-
-/** A file, or words of somebody. */
-function saysSomething(part: MessagePart): boolean {
-  return part.type === "file" || (isVisibleTextPart(part) && part.text.trim() !== "");
 }
 
 function isFinishedAnswer(message: MessageInfo): boolean {

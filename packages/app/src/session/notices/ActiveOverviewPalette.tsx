@@ -21,7 +21,7 @@ export interface ActiveOverviewPaletteProps {
   readonly onSelect: (directory: string, sessionID: string) => Promise<boolean>;
 }
 
-/** The conversations of all projects, by what they need from the user. */
+/** The conversations of all projects, by what they need from the user. Nothing opens it yet but the gallery. */
 export function ActiveOverviewPalette({ catalog, onClose, onSelect }: ActiveOverviewPaletteProps) {
   useLocale();
   const runtime = useRuntime();

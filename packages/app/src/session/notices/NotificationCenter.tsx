@@ -23,7 +23,7 @@ import { pathBaseName } from "../../util/paths";
 import { compareText } from "../../util/text";
 import { findSession } from "../lists/metadataIndex";
 import "./NotificationCenter.css";
-import type { NotificationRecord } from "./notificationCentre";
+import type { NotificationRecord } from "./notificationRecords";
 import { sanitizeNotificationText } from "./notificationText";
 import type { NotificationKind } from "./preferences";
 import { formatNotificationTime, notificationKindLabel, notificationSummaryText } from "./summaryText";

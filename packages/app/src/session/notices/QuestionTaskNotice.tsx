@@ -2,7 +2,7 @@ import { MessageCircleQuestionMark, X } from "lucide-react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
-import type { NotificationRecord } from "./notificationCentre";
+import type { NotificationRecord } from "./notificationRecords";
 import "./QuestionTaskNotice.css";
 import { notificationSummaryText } from "./summaryText";
 

@@ -11,7 +11,7 @@ import {
   readStoredNotifications,
   reconcileNotifications,
   writeStoredNotifications,
-} from "./notificationCentre";
+} from "./notificationRecords";
 import { sanitizeNotificationText } from "./notificationText";
 import { openNotificationSession } from "./openSession";
 import { loadNotificationPreferences, saveNotificationPreferences } from "./preferences";

@@ -1,6 +1,6 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import { findRootSessionInDirectory } from "../lists/sessionTree";
-import type { NotificationRecord } from "./notificationCentre";
+import type { NotificationRecord } from "./notificationRecords";
 
 export interface OpenNotificationOptions {
   readonly notification: Pick<NotificationRecord, "id" | "directory" | "sessionID">;

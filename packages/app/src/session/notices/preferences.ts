@@ -1,5 +1,5 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { type KeyValueStorage, localPageStorage } from "../../util/storage";
+import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 
 const STORAGE_KEY = "ostrel.notification-preferences.v1";
 const TASK_COMPLETIONS = ["never", "background", "always"] as const;
@@ -32,16 +32,9 @@ function isPreferences(value: unknown): value is NotificationPreferences {
   );
 }
 
-export function loadNotificationPreferences(
-  storage: KeyValueStorage | undefined = localPageStorage(),
-): NotificationPreferences {
-  try {
-    const stored: unknown = JSON.parse(storage?.getItem(STORAGE_KEY) ?? "null");
-    if (isPreferences(stored)) return { ...stored };
-  } catch {
-    // The defaults do.
-  }
-  return { ...DEFAULTS };
+export function loadNotificationPreferences(): NotificationPreferences {
+  const stored = readStoredJson(STORAGE_KEY);
+  return { ...(isPreferences(stored) ? stored : DEFAULTS) };
 }
 
 /** Returns what holds now. The caller sends `ostrel:settings-changed`. */
@@ -50,11 +43,8 @@ export function saveNotificationPreferences(
 ): NotificationPreferences {
   const next = { ...loadNotificationPreferences(), ...patch, version: 1 as const };
   if (!isPreferences(next)) return { ...DEFAULTS };
-  try {
-    localPageStorage()?.setItem(STORAGE_KEY, JSON.stringify(next));
-  } catch {
-    // It holds for as long as the caller keeps it.
-  }
+  // Where it is refused, it holds for as long as the caller keeps it.
+  writeStoredJson(STORAGE_KEY, next);
   return next;
 }
 

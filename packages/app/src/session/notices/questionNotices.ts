@@ -4,15 +4,15 @@ import { useEffect, useSyncExternalStore } from "react";
 import { translate } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
+import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
 import { loadSettings } from "../../state/settings";
 import { hasAnswerDeadline, isQuestionSuperseded, isQuestionWaiting } from "../../thread/models/questions";
 import { getDesktopBridge } from "../../util/bridge";
 import { createStore, perOwner, type Store } from "../../util/store";
-import { findSession } from "../lists/metadataIndex";
 import { type FindOwner, findLiveQuestion, type IsResolved, resolveQuestionOwner } from "../questions/lookup";
 import { getQuestionOwnershipResolver } from "../questions/ownedQuestions";
-import { type NotificationRecord, notificationId, QUESTION_SUMMARY } from "./notificationCentre";
+import { noticeTitle } from "../titles/autoTitle";
+import { type NotificationRecord, notificationId, QUESTION_SUMMARY } from "./notificationRecords";
 import { sanitizeNotificationText } from "./notificationText";
 import { loadNotificationPreferences } from "./preferences";
 
@@ -54,10 +54,8 @@ export function createQuestionNoticeStore(
     }
   }
 
-  const isAsking = (state: EngineState, question: QuestionRecord | undefined, directory: string) =>
-    question !== undefined &&
-    isQuestionWaiting(question) &&
-    !isQuestionSuperseded(question, state.instances[directory]);
+  const isAsking = (question: QuestionRecord | undefined, instance: EngineInstance | undefined) =>
+    question !== undefined && isQuestionWaiting(question) && !isQuestionSuperseded(question, instance);
 
   /** The notice of a candidate; it waits while nobody knows whose question it is. */
   function release(state: EngineState, key: string, isWanted: boolean): NotificationRecord[] {
@@ -68,8 +66,9 @@ export function createQuestionNoticeStore(
     const question = findLiveQuestion(state, sessionID, requestID, resolved);
     if (question && directory === undefined && isWanted) return [];
     candidates.delete(key);
-    const isNews = isWanted && directory !== undefined && isAsking(state, question, directory);
-    if (!isNews) return [];
+    if (!isWanted || directory === undefined) return [];
+    // The owner's workspace may not be loaded: the one that reported the question knows how its turn stands.
+    if (!isAsking(question, state.instances[directory] ?? state.instances[candidate.directory])) return [];
     return [
       {
         id: notificationId("question", directory, sessionID, requestID),
@@ -87,7 +86,7 @@ export function createQuestionNoticeStore(
 
   const isActive = (state: EngineState, { directory, sessionID, requestID = "" }: NotificationRecord) =>
     findOwner(state, sessionID) === directory &&
-    isAsking(state, findLiveQuestion(state, sessionID, requestID, resolved), directory);
+    isAsking(findLiveQuestion(state, sessionID, requestID, resolved), state.instances[directory]);
 
   function pass(state: EngineState): void {
     const isWanted = loadSettings().notifications && loadNotificationPreferences().questions;
@@ -160,7 +159,7 @@ export function createQuestionDesktopNotifier(
         if (!enabled || !questions || !instance || !question?.questions.length) return [];
         const isLate = hasAnswerDeadline(question) && (question.deadline ?? 0) <= now;
         if (isLate || !isQuestionWaiting(question) || isQuestionSuperseded(question, instance)) return [];
-        const title = sanitizeNotificationText(findSession(instance, sessionID)?.title, 80) || "Orvane Ostrel";
+        const title = sanitizeNotificationText(noticeTitle(instance, sessionID, "Orvane Ostrel"), 80);
         const finalReply = translate("shell.desktopQuestion");
         return [{ completionID: `question:${id}`, directory, sessionID, requestID, title, finalReply }];
       }),

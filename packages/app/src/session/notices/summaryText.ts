@@ -1,6 +1,6 @@
 import type { MessageKey } from "../../i18n/catalogue";
 import { chineseText, getLocale, translate } from "../../i18n/translate";
-import type { NotificationRecord } from "./notificationCentre";
+import type { NotificationRecord } from "./notificationRecords";
 import { sanitizeNotificationText } from "./notificationText";
 import type { NotificationKind } from "./preferences";
 

@@ -14,7 +14,10 @@ export interface OverviewGroup {
   readonly rows: readonly CatalogRow[];
 }
 
-/** All conversations that aren't archived, newest first, by what they need. Renders only when one changes its group. */
+/**
+ * All conversations that aren't archived, newest first, by what they need: for the palette that only the gallery opens. Renders
+ * only when one changes its group.
+ */
 export function useOverviewGroups(
   runtime: EngineRuntime,
   catalog: SessionCatalogSnapshot,

@@ -42,13 +42,17 @@ export function listedTitle({ id, title }: Pick<SessionInfo, "id" | "title">, un
   return isDefaultSessionTitle(title) ? translate("session.new") : title.trim() || untitled;
 }
 
-/** For notices: when its first turn ends, a conversation hasn't got its name yet. */
-export function noticeTitle(instance: EngineInstance | undefined, sessionID: string): string {
+/** For notices: until its first turn has ended, a conversation hasn't got its name yet. */
+export function noticeTitle(
+  instance: EngineInstance | undefined,
+  sessionID: string,
+  untitled = translate("shell.untitledTask"),
+): string {
   const title = findSession(instance, sessionID)?.title?.trim();
-  if (!title) return translate("shell.untitledTask");
+  if (!title) return untitled;
   if (!instance || !isDefaultSessionTitle(title)) return title;
   const prompt = firstPrompt(instance.messages[sessionID] ?? [], instance.parts);
-  return (prompt && titleFromPrompt(joinTextParts(partsOf(instance.parts, prompt.id)))) ?? title;
+  return (prompt && titleFromPrompt(joinTextParts(partsOf(instance.parts, prompt.id)))) ?? translate("session.new");
 }
 
 export interface AutoTitleCandidate {

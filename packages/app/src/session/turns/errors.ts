@@ -2,6 +2,7 @@ import { createEmitter, type Emitter } from "@ostrel/protocol/collections";
 import type { MessageInfo, PublicErrorMetadata } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineState } from "../../runtime/store/engineStore";
+import { readStoredJson } from "../../state/storedJson";
 import { MISSING_ERROR_DETAIL, redactErrorText, validTraceId } from "../../thread/models/errorPresentation";
 import type { SessionErrorEntry } from "../../thread/models/records";
 import { isRecoveryContinuing, normalizeModelErrorMetadata, toErrorMessage } from "../../util/engineErrors";
@@ -60,15 +61,10 @@ type ErrorHistoryStore = ReadonlyMap<string, readonly SessionErrorEntry[]>;
 /** All sessions' errors, oldest first. What can't be read counts as none. */
 function readErrorHistoryStore(storage: KeyValueStorage | undefined = localPageStorage()): ErrorHistoryStore {
   const store = new Map<string, readonly SessionErrorEntry[]>();
-  try {
-    const document = asPlainRecord(JSON.parse(storage?.getItem(STORAGE_KEY) ?? "{}")) ?? {};
-    for (const [key, list] of Object.entries(document)) {
-      if (!Array.isArray(list)) continue;
-      const entries = list.slice(-MAX_ENTRIES).flatMap((entry) => validateErrorHistoryEntry(entry) ?? []);
-      if (entries.length > 0) store.set(key, entries);
-    }
-  } catch {
-    // The history only explains old failures: without it the conversation still works.
+  for (const [key, list] of Object.entries(asPlainRecord(readStoredJson(STORAGE_KEY, storage)) ?? {})) {
+    if (!Array.isArray(list)) continue;
+    const entries = list.slice(-MAX_ENTRIES).flatMap((entry) => validateErrorHistoryEntry(entry) ?? []);
+    if (entries.length > 0) store.set(key, entries);
   }
   return store;
 }

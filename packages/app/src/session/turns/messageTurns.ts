@@ -4,6 +4,7 @@ import { workflowRunOfToolPart } from "../../thread/models/outputs/workflowParts
 import { isCompactionSummaryMessage, isOwnPart, type PartsByMessage, partsOf } from "../../thread/models/records";
 import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/launches";
 import { backgroundTaskIdFromReminder } from "../../thread/models/tasks/reminders";
+import { joinMaps } from "../../util/joined";
 
 /**
  * A turn begins with a user message, but not each user message begins a turn: the engine writes some itself, to bring
@@ -22,24 +23,41 @@ export interface TurnOwnership {
   readonly activeTurnOwnerByUserID: ReadonlyMap<string, string>;
 }
 
-export function buildTurnOwnership(messages: readonly MessageInfo[], parts: PartsByMessage): TurnOwnership {
-  const turnIDByUserID = new Map<string, string>();
-  const continuationUserIDs = new Set<string>();
-  const workflowOwnerByRunID = new Map<string, string>();
-  const backgroundOwnerByTaskID = new Map<string, string>();
-  const continuousTurnIDs = new Set<string>();
-  const activeTurnOwnerByUserID = new Map<string, string>();
+export interface TurnOwnershipCollector extends TurnOwnership {
   /** From turn to session. */
-  const turns = new Map<string, string>();
+  readonly turns: ReadonlyMap<string, string>;
   /** By session: what the user asked for last. */
-  const intents = new Map<string, string>();
+  readonly intents: ReadonlyMap<string, string>;
+  /** Adds the next message. */
+  add(message: MessageInfo, parts: PartsByMessage): void;
+}
+
+export function buildTurnOwnership(messages: readonly MessageInfo[], parts: PartsByMessage): TurnOwnership {
+  const ownership = collectTurnOwnership();
+  for (const message of messages) ownership.add(message, parts);
+  return ownership;
+}
+
+/** Goes on from `older`, which stays as it is. */
+export function collectTurnOwnership(older?: TurnOwnershipCollector): TurnOwnershipCollector {
+  // There are as many of these as turns. All else is rare enough to be copied.
+  const newTurnIDs = new Map<string, string>();
+  const newTurns = new Map<string, string>();
+  const turnIDByUserID = older ? joinMaps(older.turnIDByUserID, newTurnIDs) : newTurnIDs;
+  const turns = older ? joinMaps(older.turns, newTurns) : newTurns;
+  const continuationUserIDs = new Set(older?.continuationUserIDs);
+  const workflowOwnerByRunID = new Map(older?.workflowOwnerByRunID);
+  const backgroundOwnerByTaskID = new Map(older?.backgroundOwnerByTaskID);
+  const continuousTurnIDs = new Set(older?.continuousTurnIDs);
+  const activeTurnOwnerByUserID = new Map(older?.activeTurnOwnerByUserID);
+  const intents = new Map(older?.intents);
 
   function findOwner(message: MessageInfo, ownParts: readonly MessagePart[]): string | undefined {
     if (message.turn === "continuation") {
       const owner = intents.get(message.sessionID) ?? declaredTurnOwner(message, turns);
       if (owner !== undefined) {
         // It may stand in a part of the conversation that isn't loaded.
-        if (!turns.has(owner)) turns.set(owner, message.sessionID);
+        if (!turns.has(owner)) newTurns.set(owner, message.sessionID);
         return owner;
       }
     }
@@ -53,7 +71,7 @@ export function buildTurnOwnership(messages: readonly MessageInfo[], parts: Part
     return undefined;
   }
 
-  function placeUserMessage(message: MessageInfo): void {
+  function placeUserMessage(message: MessageInfo, parts: PartsByMessage): void {
     const { id, sessionID, turn } = message;
     const ownParts = partsOf(parts, id);
     const isInternal = (part: MessagePart) => isInternalSyntheticTextPart(part) && isOwnPart(part, message);
@@ -61,14 +79,14 @@ export function buildTurnOwnership(messages: readonly MessageInfo[], parts: Part
       turn !== "intent" && turn !== "control" && ownParts.length > 0 && ownParts.every((part) => isInternal(part));
     const owner = isSystemMade ? findOwner(message, ownParts) : undefined;
     if (owner !== undefined && turns.get(owner) === sessionID) {
-      turnIDByUserID.set(id, owner);
+      newTurnIDs.set(id, owner);
       activeTurnOwnerByUserID.set(id, owner);
       continuationUserIDs.add(id);
       continuousTurnIDs.add(owner);
       return;
     }
-    turnIDByUserID.set(id, id);
-    turns.set(id, sessionID);
+    newTurnIDs.set(id, id);
+    newTurns.set(id, sessionID);
     if (turn === "control" && ownParts.some((part) => isAutomaticCompaction(part) && isOwnPart(part, message))) {
       const actsFor = intents.get(sessionID) ?? declaredTurnOwner(message, turns);
       if (actsFor !== undefined) activeTurnOwnerByUserID.set(id, actsFor);
@@ -77,7 +95,7 @@ export function buildTurnOwnership(messages: readonly MessageInfo[], parts: Part
     if (!isSystemMade && turn !== "control" && saysMore) intents.set(sessionID, id);
   }
 
-  function noteLaunches(message: MessageInfo): void {
+  function noteLaunches(message: MessageInfo, parts: PartsByMessage): void {
     const turnID = turnIDByUserID.get(message.parentID ?? "") ?? message.parentID;
     if (turnID === undefined || turns.get(turnID) !== message.sessionID) return;
     const record = (owners: Map<string, string>, id: string) => {
@@ -93,10 +111,6 @@ export function buildTurnOwnership(messages: readonly MessageInfo[], parts: Part
     }
   }
 
-  for (const message of messages) {
-    if (message.role === "user") placeUserMessage(message);
-    else if (!isCompactionSummaryMessage(message)) noteLaunches(message);
-  }
   return {
     turnIDByUserID,
     continuationUserIDs,
@@ -104,6 +118,12 @@ export function buildTurnOwnership(messages: readonly MessageInfo[], parts: Part
     backgroundOwnerByTaskID,
     continuousTurnIDs,
     activeTurnOwnerByUserID,
+    turns,
+    intents,
+    add(message, parts) {
+      if (message.role === "user") placeUserMessage(message, parts);
+      else if (!isCompactionSummaryMessage(message)) noteLaunches(message, parts);
+    },
   };
 }
 

@@ -33,7 +33,7 @@ export interface TurnOutcomeInput {
 /** How the latest turn stands after an error, which need not be its end. */
 export function deriveTurnOutcome({ turnID, messages, parts, history, status }: TurnOutcomeInput): TurnOutcome {
   if (turnID === undefined) return { outcome: "none", hasLivePart: false, pausePresentation: false };
-  const promptAt = messages.findIndex(({ id }) => id === turnID);
+  const promptAt = messages.findLastIndex(({ id }) => id === turnID);
   const sessionID = messages[promptAt]?.sessionID;
   const replies = messages.slice(promptAt + 1).filter((each) => each.role === "assistant" && each.parentID === turnID);
   const latest = replies.at(-1);

@@ -1,8 +1,9 @@
 import type { AuthStatusSnapshot } from "@ostrel/protocol/engine";
-import { useMemo, useSyncExternalStore } from "react";
+import { useMemo } from "react";
 import { getAuthSnapshot, useAuthStatus } from "../../runtime/account/authStatus";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
+import { useStoreValue } from "../../ui/hooks";
 import { openExternalLink } from "../../util/bridge";
 import { perOwner } from "../../util/store";
 import { createLoginBinding } from "./loginBinding";
@@ -43,6 +44,6 @@ export function useLoginController(standalone = false, wanted?: string): LoginVi
     () => (standalone ? makeController(runtime, directory) : sharedController(runtime, directory)),
     [standalone, runtime, directory],
   );
-  const state = useSyncExternalStore(controller.subscribe, controller.getSnapshot);
+  const state = useStoreValue(controller);
   return { controller, state, auth: useAuthStatus(directory), runtime, directory };
 }

@@ -242,7 +242,7 @@ test("a picked folder becomes a workspace; without a dialog for folders a typed 
 test("deleting the session on show moves to its neighbour, and back when the engine refuses", async () => {
   const window = testWindow({ hash: "#/p/%2Fa/t/ses_a1", storage: LISTED, sessions: SESSIONS });
   await window.settle();
-  const refused = window.mounted.actions.deleteSession("/a", "ses_a1");
+  const refused = window.mounted.sessions.deleteSession("/a", "ses_a1");
   await window.settle();
   expect(window.shown.session).toBe("ses_a2");
   window.deletions[0]?.reject(new Error("refused"));
@@ -250,11 +250,11 @@ test("deleting the session on show moves to its neighbour, and back when the eng
   await window.settle();
   expect(window.shown.session).toBe("ses_a1");
 
-  void window.mounted.actions.deleteSession("/a", "ses_a1");
+  void window.mounted.sessions.deleteSession("/a", "ses_a1");
   await window.settle();
   window.deletions[1]?.resolve();
   await window.settle();
-  void window.mounted.actions.deleteSession("/a", "ses_a2");
+  void window.mounted.sessions.deleteSession("/a", "ses_a2");
   await window.settle();
   window.deletions[2]?.resolve();
   await window.settle();

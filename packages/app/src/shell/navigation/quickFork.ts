@@ -17,7 +17,8 @@ import type { ShellContext } from "./shellContext";
 import type { ForkReceipt } from "./shellPage";
 
 export interface QuickForkParts {
-  readonly showError: (text: string | undefined) => void;
+  /** `isMade`: the copy exists, and the next try only opens it. */
+  readonly showError: (text: string | undefined, isMade?: boolean) => void;
 }
 
 function failureText(error: unknown, receipt: ForkReceipt | undefined): string {
@@ -31,10 +32,21 @@ function failureText(error: unknown, receipt: ForkReceipt | undefined): string {
 }
 
 /**
- * Copies a conversation up to one of its turns, and shows the copy. Rejects when that fails; the user has then been told,
- * unless they have gone elsewhere.
+ * Copies a conversation, whole or up to a turn, and shows the copy. Rejects when that fails; the reason has then been
+ * shown in an alert, or where the caller has a better place for it, unless the user has gone elsewhere.
  */
-export function createQuickFork(context: ShellContext, navigation: SessionNavigation, parts: QuickForkParts) {
+export type QuickFork = (
+  directory: string,
+  sessionID: string,
+  messageID?: string,
+  showError?: QuickForkParts["showError"],
+) => Promise<void>;
+
+export function createQuickFork(
+  context: ShellContext,
+  navigation: SessionNavigation,
+  parts: QuickForkParts,
+): QuickFork {
   const { page, runtime, storage } = context;
   const { transport, api, actions, store } = runtime;
 
@@ -103,12 +115,7 @@ export function createQuickFork(context: ShellContext, navigation: SessionNaviga
     throw new Error("fork navigation failed");
   };
 
-  return async (
-    directory: string,
-    sessionID: string,
-    messageID?: string,
-    showError: QuickForkParts["showError"] = parts.showError,
-  ): Promise<void> => {
+  return async (directory, sessionID, messageID, showError = parts.showError) => {
     if (!page.beginQuickFork()) return;
     const key = JSON.stringify([directory, sessionID, messageID ?? null]);
     let intent = page.beginNavigationIntent();
@@ -126,7 +133,8 @@ export function createQuickFork(context: ShellContext, navigation: SessionNaviga
       if (isShown) page.forkReceipts.delete(key);
     } catch (error) {
       if (page.isNavigationIntentCurrent(intent)) {
-        showError(failureText(error, page.forkReceipts.get(key)));
+        const receipt = page.forkReceipts.get(key);
+        showError(failureText(error, receipt), receipt?.createdSessionID !== undefined);
       }
       throw error;
     } finally {

@@ -1,5 +1,5 @@
 import type { TaskNotificationTarget } from "@ostrel/protocol/bridge";
-import { type NotificationRecord, notificationId } from "../../session/notices/notificationCentre";
+import { type NotificationRecord, notificationId } from "../../session/notices/notificationRecords";
 import { openNotificationSession } from "../../session/notices/openSession";
 import { setPendingPromptFocus } from "../../session/questions/focus";
 import { focusBackgroundTask } from "../../state/paneRequests";

@@ -10,8 +10,9 @@ import type { SessionNavigationRecord } from "./intents";
 import { findListedSession, recordWorkspaceActivation, type ShellContext, settledView } from "./shellContext";
 
 export interface SessionNavigation {
-  readonly directory: string;
   setView(view: ShellView): void;
+  /** Shows another page of the home view. */
+  showHomePage(page: string): void;
   selectSession(sessionID: string | null): void;
   /**
    * Opens a session, in whichever workspace. False when it couldn't be opened, or the user has gone elsewhere. Who
@@ -192,8 +193,8 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
   };
 
   const navigation: SessionNavigation = {
-    directory,
     setView,
+    showHomePage: (homeNav) => patch({ homeNav }),
     selectSession,
     navigateToSession,
     beginIntent,

@@ -1,9 +1,9 @@
 import { type RefObject, Suspense } from "react";
 import { SessionTimelineErrorBoundary } from "../../thread/find/SessionTimelineError";
 import type { ThreadViewHandle } from "../../transcript/view/ThreadView";
+import { useStoreValue } from "../../ui/hooks";
+import type { Shell } from "../createShell";
 import { CompactDialog, SessionTimelineDialog } from "../lazyViews";
-import type { Shell } from "../operations";
-import { useStoreValue } from "../useStoreValue";
 
 export interface ConversationDialogsProps {
   readonly shell: Shell;
@@ -13,7 +13,7 @@ export interface ConversationDialogsProps {
 
 /** What the commands of the composer open for the conversation on show. */
 export function ConversationDialogs({ shell, sessionID, thread }: ConversationDialogsProps) {
-  const { context, operations, overlays } = shell;
+  const { context, navigation, overlays, forkSession } = shell;
   const { timeline, compact } = useStoreValue(overlays);
   const closeTimeline = () => overlays.patch({ timeline: undefined });
   return (
@@ -24,9 +24,9 @@ export function ConversationDialogs({ shell, sessionID, thread }: ConversationDi
             sessionID={sessionID}
             onClose={closeTimeline}
             revealMessage={async (messageID) => (await thread.current?.revealMessage(messageID)) ?? false}
-            onSelectSession={(directory, id) => operations.navigateToSession(directory, id)}
+            onSelectSession={(directory, id) => navigation.navigateToSession(directory, id)}
             onForkTurn={async (messageID, showError) => {
-              await operations.forkSession(context.directory, sessionID, messageID, showError);
+              await forkSession(context.directory, sessionID, messageID, showError);
               closeTimeline();
             }}
           />

@@ -1,13 +1,13 @@
 import { type ReactNode, useCallback, useMemo } from "react";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { getSessionCatalogLoader, type SessionFilter } from "../../session/lists/catalogue";
-import type { NotificationRecord } from "../../session/notices/notificationCentre";
+import type { NotificationRecord } from "../../session/notices/notificationRecords";
 import { listedTitle } from "../../session/titles/autoTitle";
 import { sendQueue } from "../../state/sendQueue";
+import { useStoreValue } from "../../ui/hooks";
+import type { Shell } from "../createShell";
 import { Palette, SessionFilterDialog, SessionSearchDialog, ShortcutHelp } from "../lazyViews";
-import type { Shell } from "../operations";
 import { useRecentCatalog } from "../rails/useRecentCatalog";
-import { useStoreValue } from "../useStoreValue";
 import type { ShellNotifications } from "./useNotifications";
 
 interface FinderProps {
@@ -21,7 +21,7 @@ const isUnreadIn = (notifications: readonly NotificationRecord[], directory: str
   notifications.some((each) => !each.read && each.directory === directory && each.sessionID === sessionID);
 
 function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderProps) {
-  const { context, operations, overlays } = shell;
+  const { context, navigation, tabs, workbench, overlays } = shell;
   const { directory, runtime } = context;
   const { view, workspaceAvailable, selectedSessionID } = useStoreValue(context.state);
   const { rows } = useRecentCatalog(context, true);
@@ -53,13 +53,13 @@ function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderPro
       busy={busy}
       onClose={onClose}
       onNewSession={workspaceAvailable ? onNewSession : undefined}
-      onAddWorkspace={() => void operations.addWorkspace()}
-      onToggleRight={view === "home" ? undefined : operations.toggleRight}
+      onAddWorkspace={() => void tabs.addWorkspace()}
+      onToggleRight={view === "home" ? undefined : workbench.toggleRight}
       onStop={stop}
       onOpenMarket={(market) => overlays.patch({ market })}
       onOpenMemory={(returnFocus) => overlays.patch({ memory: { returnFocus } })}
       onOpenTemplates={() => {
-        operations.setView("home");
+        navigation.setView("home");
         context.patch({ homeNav: "template" });
       }}
       onSearchAllSessions={() => overlays.patch({ finder: "session-search" })}
@@ -73,7 +73,7 @@ function ShellSessionSearch({
   onClose,
   ...filter
 }: Omit<FinderProps, "notifications" | "onNewSession"> & FilterProps) {
-  const { context, operations } = shell;
+  const { context, navigation } = shell;
   const { mode } = useStoreValue(context.state);
   const directories = useMemo(() => context.readWorkspaces(), [context]);
   return (
@@ -84,7 +84,7 @@ function ShellSessionSearch({
       currentDirectory={context.directory}
       mode={mode}
       onSelect={(directory, sessionID, wanted) =>
-        void operations.navigateToSession(directory, sessionID, undefined, wanted)
+        void navigation.navigateToSession(directory, sessionID, undefined, wanted)
       }
       onClose={onClose}
     />

@@ -1,9 +1,9 @@
 import { useCallback } from "react";
 import type { MarketTab } from "../../knowledge/market/Marketplace";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
+import { useStoreValue } from "../../ui/hooks";
+import type { Shell } from "../createShell";
 import { Marketplace, MemoryBoard, WorkspaceKnowledgeDialog } from "../lazyViews";
-import type { Shell } from "../operations";
-import { useStoreValue } from "../useStoreValue";
 import { askKnowledge, chooseKnowledge } from "./knowledgeEntries";
 
 function ShellMarket({ shell, tab }: { readonly shell: Shell; readonly tab: MarketTab }) {
@@ -27,7 +27,7 @@ function ShellMarket({ shell, tab }: { readonly shell: Shell; readonly tab: Mark
 
 /** The market, the memory and the knowledge project of the workspace. */
 export function KnowledgeDialogs({ shell }: { readonly shell: Shell }) {
-  const { overlays, operations } = shell;
+  const { overlays, navigation } = shell;
   const { directory } = shell.context;
   const { market, memory, workspaceKnowledge } = useStoreValue(overlays);
   return (
@@ -40,7 +40,7 @@ export function KnowledgeDialogs({ shell }: { readonly shell: Shell }) {
           onClose={() => overlays.patch({ memory: undefined })}
           onOpenSession={(sessionID, owner) => {
             overlays.patch({ memory: undefined });
-            void operations.navigateToSession(owner, sessionID);
+            void navigation.navigateToSession(owner, sessionID);
           }}
         />
       )}

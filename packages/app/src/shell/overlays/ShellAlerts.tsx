@@ -1,9 +1,9 @@
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
+import { useStoreValue } from "../../ui/hooks";
 import { Notice } from "../../ui/Notice";
-import type { Shell } from "../operations";
-import { useStoreValue } from "../useStoreValue";
+import type { Shell } from "../createShell";
 
 interface ShellAlert {
   readonly testID: string;

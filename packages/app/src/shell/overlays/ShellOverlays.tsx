@@ -1,6 +1,8 @@
 import { Suspense, useEffect } from "react";
 import { translate } from "../../i18n/translate";
 import { isWorkspacePinned } from "../../state/workspaces";
+import { useStoreValue } from "../../ui/hooks";
+import type { Shell } from "../createShell";
 import {
   BtwWindow,
   EngineUnavailableDialog,
@@ -12,14 +14,12 @@ import {
   WorkspacePathDialog,
 } from "../lazyViews";
 import { findListedSession } from "../navigation/shellContext";
-import type { Shell } from "../operations";
-import { useStoreValue } from "../useStoreValue";
 import { KnowledgeDialogs } from "./KnowledgeDialogs";
 import { ShellGalaxyManager } from "./ShellGalaxyManager";
 
 /** Dialogs and menus above the workspace. */
 export function ShellOverlays({ shell }: { readonly shell: Shell }) {
-  const { overlays, operations, context } = shell;
+  const { context, tabs, sessions, overlays } = shell;
   const { bridge, storage } = context;
   const { workspacePath, workspaceMenu, galaxyProject, peer, sideQuestions, login, settings, rename, engineState } =
     useStoreValue(overlays);
@@ -35,19 +35,19 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
         <WorkspacePathDialog
           returnFocus={workspacePath.returnFocus}
           onClose={() => overlays.patch({ workspacePath: undefined })}
-          onOpen={operations.addWorkspace}
+          onOpen={tabs.addWorkspace}
         />
       )}
       {workspaceMenu && (
         <WorkspaceContextMenu
           state={workspaceMenu}
           pinned={isWorkspacePinned(storage, workspaceMenu.directory)}
-          onPin={() => operations.togglePin(workspaceMenu.directory)}
+          onPin={() => tabs.togglePin(workspaceMenu.directory)}
           onOpenInFileManager={
-            bridge?.openWorkspaceInFileManager && (() => operations.showInFileManager(workspaceMenu.directory))
+            bridge?.openWorkspaceInFileManager && (() => tabs.showInFileManager(workspaceMenu.directory))
           }
           onManageGalaxy={() => overlays.patch({ galaxyProject: workspaceMenu.directory })}
-          onRemove={() => void operations.removeWorkspace(workspaceMenu.directory)}
+          onRemove={() => void tabs.removeWorkspace(workspaceMenu.directory)}
           onClose={closeMenu}
         />
       )}
@@ -79,7 +79,7 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
           {...rename}
           onCancel={() => overlays.patch({ rename: undefined })}
           onRename={async (...change) => {
-            await operations.renameSession(...change);
+            await sessions.renameSession(...change);
             overlays.patch({ rename: undefined });
           }}
         />

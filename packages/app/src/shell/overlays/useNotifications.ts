@@ -2,12 +2,12 @@ import { useEffect, useMemo } from "react";
 import { useTaskCompletionNotifications } from "../../session/execution/desktopNotices";
 import { type NotificationCenterView, useNotificationCenter } from "../../session/execution/useNotificationCenter";
 import { useSessionAttentionFeed } from "../../session/lifecycle/attention";
-import type { NotificationRecord } from "../../session/notices/notificationCentre";
+import type { NotificationRecord } from "../../session/notices/notificationRecords";
 import { useQuestionDesktopNotices, useQuestionNotices } from "../../session/notices/questionNotices";
+import { useStoreValue } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
+import type { Shell } from "../createShell";
 import { createSessionEntries, type SessionEntries } from "../navigation/sessionEntries";
-import type { Shell } from "../operations";
-import { useStoreValue } from "../useStoreValue";
 
 export interface ShellNotifications {
   readonly centre: NotificationCenterView;

@@ -7,7 +7,7 @@ import { recordManualThemeChoice } from "../../state/theme";
 import { useLatest } from "../../ui/layers";
 import { isShortcutOverlayOpen, type ShortcutId, shortcutDecision } from "../../ui/shortcuts";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
-import type { Shell } from "../operations";
+import type { Shell } from "../createShell";
 import { createFileMenuLink, type FileMenuInputs } from "./fileMenu";
 import { isOverlayOpen } from "./overlays";
 import { type ShellCommand, shellCommandOf } from "./shellKeys";
@@ -38,15 +38,15 @@ function readMenuInputs({ context, overlays }: Shell, logoutBusy: boolean): File
 export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
   const latestShortcuts = useLatest(shortcuts);
   useEffect(() => {
-    const { context, operations, overlays } = shell;
+    const { context, navigation, tabs, workbench, overlays } = shell;
     const { state } = context;
     let logoutBusy = false;
 
     const newSession = () => latestShortcuts.current["new-session"]?.();
     const runMenu = (command: FileMenuCommand) => {
       if (command === "new-session") newSession();
-      else if (command === "open-folder") void operations.addWorkspace();
-      else if (command === "close-project") void operations.closeProject(context.directory);
+      else if (command === "open-folder") void tabs.addWorkspace();
+      else if (command === "close-project") void tabs.closeProject(context.directory);
       else sendPageEvent("ostrel:file-menu-logout");
     };
     const menu = createFileMenuLink(context.bridge, () => readMenuInputs(shell, logoutBusy), runMenu);
@@ -54,20 +54,20 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
     const run = (command: ShellCommand) => {
       switch (command.kind) {
         case "open-folder":
-          if (menu.allows("open-folder")) void operations.addWorkspace();
+          if (menu.allows("open-folder")) void tabs.addWorkspace();
           return;
         case "show-work":
-          return operations.setView("work");
+          return navigation.setView("work");
         case "go-home":
-          return operations.setView("home");
+          return navigation.setView("home");
         case "toggle-project-view":
-          return context.patch({ homeNav: state.getSnapshot().homeNav === "graph" ? "grid" : "graph" });
+          return navigation.showHomePage(state.getSnapshot().homeNav === "graph" ? "grid" : "graph");
         case "theme":
           recordManualThemeChoice(command.theme);
           updateSettings(undefined, { theme: command.theme });
           return;
         case "pane":
-          return operations.openPane(command.pane);
+          return workbench.openPane(command.pane);
         case "shortcut":
           return shortcutDecision(command.id, state.getSnapshot().selectedSessionID !== null).run
             ? latestShortcuts.current[command.id]?.()

@@ -1,7 +1,7 @@
 import { AccountMenu } from "../../account/menu/AccountMenu";
 import { UpdateCenter } from "../../account/updates/UpdateCenter";
-import type { Shell } from "../operations";
-import { useStoreValue } from "../useStoreValue";
+import { useStoreValue } from "../../ui/hooks";
+import type { Shell } from "../createShell";
 import { GlobalRail, type GlobalRailProps } from "./GlobalRail";
 
 export interface AccountRailProps extends Omit<GlobalRailProps, "mode" | "onChangeMode" | "onGoHome"> {
@@ -11,7 +11,7 @@ export interface AccountRailProps extends Omit<GlobalRailProps, "mode" | "onChan
 
 /** The global rail with what belongs to the account and to the application itself. */
 export function AccountRail({ shell, sessionID, ...rail }: AccountRailProps) {
-  const { context, operations, overlays } = shell;
+  const { context, navigation, overlays } = shell;
   const { mode } = useStoreValue(context.state);
   return (
     <UpdateCenter
@@ -19,8 +19,8 @@ export function AccountRail({ shell, sessionID, ...rail }: AccountRailProps) {
         <GlobalRail
           {...rail}
           mode={mode}
-          onChangeMode={operations.changeMode}
-          onGoHome={operations.goHome}
+          onChangeMode={navigation.changeMode}
+          onGoHome={navigation.goHome}
           updateEntry={updateEntry}
           accountMenu={
             <AccountMenu

@@ -87,7 +87,7 @@ export const GlobalRail = memo(function GlobalRail(props: GlobalRailProps) {
           data-rail-tooltip={translate("rail.recentGlobal")}
           aria-controls="ostrel-sidebar"
           aria-pressed={recentActive}
-          data-expanded={recentExpanded}
+          aria-expanded={recentExpanded}
           onClick={onOpenRecent}
         >
           <RailIcon name="recent" selected={recentActive} />

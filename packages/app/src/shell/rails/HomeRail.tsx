@@ -83,26 +83,28 @@ export const HomeRail = memo(function HomeRail(props: HomeRailProps) {
   };
 
   return (
-    <div className="home-rail" data-testid="home-rail-nav">
-      {resume ? <Resume {...props} resume={resume} homeExpanded={homeExpanded} /> : <StillWordmark />}
-      <nav data-testid="home-nav-work" aria-label={translate("home.navLabel")}>
-        {PAGES.slice(0, 2).map(pageButton)}
-        {onOpenPalette && (
-          <button
-            type="button"
-            className="nav-row"
-            data-testid="home-nav-tools"
-            data-rail-tooltip={translate("palette.title")}
-            aria-label={translate("palette.title")}
-            onClick={onOpenPalette}
-          >
-            <Shapes className="i i-l" />
-            <span className="nav-text cut">{translate("palette.title")}</span>
-          </button>
-        )}
-        {PAGES.slice(2).map(pageButton)}
-      </nav>
-    </div>
+    <aside data-testid="workspace-sidebar">
+      <div className="home-rail" data-testid="home-rail-nav">
+        {resume ? <Resume {...props} resume={resume} homeExpanded={homeExpanded} /> : <StillWordmark />}
+        <nav data-testid="home-nav-work" aria-label={translate("home.navLabel")}>
+          {PAGES.slice(0, 2).map(pageButton)}
+          {onOpenPalette && (
+            <button
+              type="button"
+              className="nav-row"
+              data-testid="home-nav-tools"
+              data-rail-tooltip={translate("palette.title")}
+              aria-label={translate("palette.title")}
+              onClick={onOpenPalette}
+            >
+              <Shapes className="i i-l" />
+              <span className="nav-text cut">{translate("palette.title")}</span>
+            </button>
+          )}
+          {PAGES.slice(2).map(pageButton)}
+        </nav>
+      </div>
+    </aside>
   );
 });
 

@@ -1,23 +1,12 @@
-import { type KeyboardEvent, memo, type PointerEvent } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Splitter } from "../../ui/Splitter";
+import type { SidebarWidth } from "./sidebarWidth";
 import "./rails.css";
 
-export interface SidebarSplitterProps {
-  readonly width: number;
-  readonly min: number;
-  readonly max: number;
-  readonly resizing: boolean;
-  readonly home: boolean;
-  readonly onPointerDown: (event: PointerEvent<HTMLElement>) => void;
-  readonly onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
-  readonly onReset: () => void;
-}
-
 /** The grip at the right edge of the left column. */
-export const SidebarSplitter = memo(function SidebarSplitter(props: SidebarSplitterProps) {
-  const { width, min, max, resizing, home, onPointerDown, onKeyDown, onReset } = props;
+export function SidebarSplitter({ column, home }: { readonly column: SidebarWidth; readonly home: boolean }) {
+  const { width, bounds, resizing, onChange, onCancel, onReset } = column;
   useLocale();
   return (
     <>
@@ -30,13 +19,13 @@ export const SidebarSplitter = memo(function SidebarSplitter(props: SidebarSplit
         aria-controls={home ? "global-rail" : "ostrel-sidebar"}
         aria-valuetext={`${width}px`}
         value={width}
-        min={min}
-        max={max}
+        min={bounds.min}
+        max={bounds.max}
         resizing={resizing}
-        onPointerDown={onPointerDown}
-        onKeyDown={onKeyDown}
+        onChange={onChange}
+        onCancel={onCancel}
         onReset={onReset}
       />
     </>
   );
-});
+}

@@ -1,8 +1,8 @@
-import { useCallback, useEffect, useMemo, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useMemo } from "react";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { getSessionCatalogLoader, type SessionCatalogSnapshot } from "../../session/lists/catalogue";
+import { useStoreValue } from "../../ui/hooks";
 import type { ShellContext } from "../navigation/shellContext";
-import { useStoreValue } from "../useStoreValue";
 
 /** The conversations of all of the user's projects. Loads them only while enabled. */
 export function useRecentCatalog(context: ShellContext, enabled: boolean): SessionCatalogSnapshot {
@@ -23,7 +23,7 @@ export function useRecentCatalog(context: ShellContext, enabled: boolean): Sessi
     void loader.ensureLoaded(directories);
     return release;
   }, [runtime, loader, directories, enabled]);
-  const snapshot = useSyncExternalStore(loader.subscribe, loader.getSnapshot);
+  const snapshot = useStoreValue(loader);
 
   const { directory } = context;
   const isMissing = snapshot.errors.includes(directory);

@@ -1,12 +1,5 @@
-import {
-  createContext,
-  type ReactNode,
-  useContext,
-  useLayoutEffect,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { createContext, type ReactNode, useContext, useLayoutEffect, useRef, useState } from "react";
+import { useStoreValue } from "../../ui/hooks";
 import { StartupScreen } from "./StartupScreen";
 import { createStartupGate, type StartupGate } from "./startupGate";
 import "./startup.css";
@@ -16,7 +9,7 @@ const StartupGateContext = createContext<StartupGate | null>(null);
 /** Covers the application with the start-up screen until everybody who needs time is done. It works underneath. */
 export function StartupOverlay({ children }: { readonly children: ReactNode }) {
   const [gate] = useState(createStartupGate);
-  const shown = useSyncExternalStore(gate.subscribe, gate.getSnapshot);
+  const shown = useStoreValue(gate);
   // Effects of children run first: whoever wants to hold the screen has done so.
   useLayoutEffect(() => gate.finishInitialCommit(), [gate]);
   return (

@@ -47,14 +47,7 @@ export function ProjectTabStrip(props: ProjectTabStripProps) {
 
   return (
     <div ref={strip} className="ptab-strip">
-      <div
-        ref={scroller}
-        className="ptab-scroll"
-        role="tablist"
-        aria-label={translate("vt.projectTabs")}
-        data-fade-left={(overflowing && !atStart) || undefined}
-        data-fade-right={(overflowing && !atEnd) || undefined}
-      >
+      <div ref={scroller} className="ptab-scroll fades-x" role="tablist" aria-label={translate("vt.projectTabs")}>
         <div ref={track} className="ptabs">
           {openProjects.map((dir) => (
             <ProjectTab

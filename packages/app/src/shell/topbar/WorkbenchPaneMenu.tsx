@@ -27,10 +27,12 @@ const PANES = [
   { pane: "todos", label: "vt.todos", Icon: ListChecks },
 ] as const;
 
-/** Two of the labels name their keys, as they stand on an Apple keyboard. */
-function paneLabel(key: (typeof PANES)[number]["label"]): string {
+/** Some labels end with their keys, as an Apple keyboard names them. */
+function paneLabel(key: (typeof PANES)[number]["label"]): { name: string; keys?: string } {
   const label = translate(key);
-  return isApplePlatform() ? label : label.replace("⌘⇧", "Ctrl+Shift+");
+  const [, name, keys] = /^(.+) ([⌘⌃⇧]+.)$/u.exec(label) ?? [];
+  if (!name || !keys) return { name: label };
+  return { name, keys: isApplePlatform() ? keys : keys.replace(/[⌘⌃]/u, "Ctrl+").replace("⇧", "Shift+") };
 }
 
 export interface WorkbenchPaneMenuProps {
@@ -75,18 +77,22 @@ export function WorkbenchPaneMenu(props: WorkbenchPaneMenuProps) {
               <MenuLine />
             </>
           )}
-          {PANES.map(({ pane, label: key, Icon }) => (
-            <MenuItem
-              key={pane}
-              data-testid={`vt-pane-${pane}`}
-              aria-current={(rightOpen && activePane === pane) || undefined}
-              icon={<Icon className="i" />}
-              onSelect={() => onPane(pane)}
-            >
-              {paneLabel(key)}
-              {pane === "workflow" && runningCount > 0 && ` ${translate("trace.running")} ${runningCount}`}
-            </MenuItem>
-          ))}
+          {PANES.map(({ pane, label: key, Icon }) => {
+            const { name, keys } = paneLabel(key);
+            return (
+              <MenuItem
+                key={pane}
+                data-testid={`vt-pane-${pane}`}
+                aria-current={(rightOpen && activePane === pane) || undefined}
+                icon={<Icon className="i" />}
+                keys={keys}
+                onSelect={() => onPane(pane)}
+              >
+                {name}
+                {pane === "workflow" && runningCount > 0 && ` ${translate("trace.running")} ${runningCount}`}
+              </MenuItem>
+            );
+          })}
         </Menu>
       )}
     </>

@@ -4,21 +4,19 @@ import { BackgroundTaskRegistryContext } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { onFocusBackgroundTask } from "../../state/paneRequests";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
+import { useStoreValue } from "../../ui/hooks";
 import { OutputPopover } from "../lazyViews";
-import type { ShellOperations } from "../operations";
-import { useStoreValue } from "../useStoreValue";
 import { isOutputOpen, type Workbench } from "./workbench";
 
 export interface ConversationOutputsProps {
   readonly workbench: Workbench;
-  readonly operations: ShellOperations;
   readonly directory: string;
   readonly sessionID: string | undefined;
   readonly mode: WorkspaceMode;
 }
 
 /** The summary of what a conversation has produced. Once it was needed it stays. */
-export function ConversationOutputs({ workbench, operations, directory, sessionID, mode }: ConversationOutputsProps) {
+export function ConversationOutputs({ workbench, directory, sessionID, mode }: ConversationOutputsProps) {
   const panels = useStoreValue(workbench.state);
   const registry = useContext(BackgroundTaskRegistryContext);
   useEffect(
@@ -42,7 +40,7 @@ export function ConversationOutputs({ workbench, operations, directory, sessionI
           sessionID={sessionID}
           mode={mode}
           onOpenDock={() => workbench.openRight()}
-          onOpenPane={operations.openPane}
+          onOpenPane={workbench.openPane}
           onClose={() => {
             workbench.closeOutput();
             document.querySelector<HTMLElement>('[data-testid="tb-toggle-output"]')?.focus();

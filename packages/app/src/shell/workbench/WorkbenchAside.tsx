@@ -1,7 +1,8 @@
-import { Suspense, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { Suspense, useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
+import { useStoreValue } from "../../ui/hooks";
 import { Splitter } from "../../ui/Splitter";
 import { ContextPanel } from "../lazyViews";
 import type { ShellContext } from "../navigation/shellContext";
@@ -25,20 +26,17 @@ export interface WorkbenchAsideProps {
 /** The right-hand column. Once it was needed it stays, with no width while it is closed. */
 export function WorkbenchAside(props: WorkbenchAsideProps) {
   const { context, workbench, previews, sessionID, mode, available, onResizing } = props;
-  const state = useSyncExternalStore(workbench.state.subscribe, workbench.state.getSnapshot);
-  const { rightOpen, previewExpanded, layoutMode } = state;
-  const isOpen = rightOpen;
+  const state = useStoreValue(workbench.state);
+  const { rightOpen: isOpen, previewExpanded, layoutMode } = state;
   const bounds = workbenchBounds(available, layoutMode);
   const width = workbenchWidth(state, available, bounds);
   const epoch = context.state.getSnapshot().ownerEpoch;
   const [callbacks] = useState(() => ({
-    onReady: workbench.replay.ready,
     onOccupancyChange: (occupancy: typeof state.occupancy) => workbench.patch({ occupancy }),
     onSubagentActiveChange: (subagentActive: boolean) => workbench.patch({ subagentActive }),
     onPreviewExpandedChange: (expanded: boolean) => workbench.patch({ previewExpanded: expanded }),
     onSubagentRequestResolved: () => workbench.openRight(),
   }));
-  const widthBefore = useRef(width);
 
   // An expanded preview covers the conversation: the way back is the key that closes things.
   useEffect(() => {
@@ -69,16 +67,9 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
           value={width}
           min={bounds.min}
           max={bounds.max}
-          onPointerDown={() => {
-            widthBefore.current = width;
-          }}
           onChange={(next, isDone) => {
             onResizing(!isDone);
             workbench.setWidth(next, bounds);
-          }}
-          onCancel={() => {
-            onResizing(false);
-            workbench.setWidth(widthBefore.current, bounds);
           }}
         />
       )}
@@ -95,12 +86,8 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
               mode={mode}
               workflowRunningCount={props.workflowRunningCount}
               ownerEpoch={epoch}
-              deferredPaneRequest={state.paneRequest}
-              deferredDetailRequest={state.detailRequest}
-              deferredWorkflowRequest={state.workflowRequest}
-              deferredSpecRequest={state.specRequest}
-              deferredSubagentRequest={state.subagentRequest}
-              browserUseRequest={state.browserUseRequest}
+              requests={state.requests}
+              subagentRequest={state.subagentRequest}
               workspacePreview={state.preview}
               workspacePreviewAttempt={state.previewAttempt}
               previewExpanded={previewExpanded}

@@ -69,9 +69,7 @@ export function startPaneEvents(context: ShellContext, workbench: Workbench, ove
       if (isOpenWorkflowDetail(detail) && isShown(detail)) workbench.openWorkflow(detail);
     }),
     onPageEvent("ostrel:open-spec", (detail) => {
-      if (isOpenSpecDetail(detail) && isShown(detail)) {
-        workbench.openSpec(directory, detail.sessionID, detail.changePath);
-      }
+      if (isOpenSpecDetail(detail) && isShown(detail)) workbench.openSpec(detail.sessionID, detail.changePath);
     }),
     onPageEvent("ostrel:open-knowledge-nexil", (detail) => {
       const url = readKnowledgeServicePageRequest(detail);
@@ -80,7 +78,7 @@ export function startPaneEvents(context: ShellContext, workbench: Workbench, ove
     }),
     bridge?.onBrowserUseOpenRequested?.(({ browserID, sessionID }) => {
       const { view, selectedSessionID } = state.getSnapshot();
-      if (view === "work" && sessionID === selectedSessionID) workbench.openBrowserUse(browserID, sessionID);
+      if (view === "work" && sessionID === selectedSessionID) workbench.openBrowserUse(browserID);
     }),
     bridge?.onBrowserUseSessionCheck?.(({ sessionID }) => {
       const { view, selectedSessionID } = state.getSnapshot();

@@ -1,19 +1,14 @@
 import type {
-  BrowserUseRequest,
-  DetailRequest,
-  PaneRequest,
+  PanelRequest,
   PreviewAttempt,
   RightPanelOccupancy,
-  SpecRequest,
   SubagentTabsRequest,
   WorkbenchLayoutMode,
   WorkbenchPane,
-  WorkflowRequest,
   WorkspacePreview,
 } from "../../context-panel/panel/requests";
 import {
   isSameRightPanelOwner,
-  nextOpenWorkflowRequestId,
   type OpenChangesRequest,
   type OpenDetailRequest,
   type OpenWorkflowDetail,
@@ -25,20 +20,18 @@ import { storedSessionKey } from "../../util/ids";
 import { createStore, type Store } from "../../util/store";
 import type { SessionNavigation } from "../navigation/sessionNavigation";
 import type { ShellContext } from "../navigation/shellContext";
-import { createEventReplay, type EventReplay } from "./eventReplay";
 import { type PanelLayout, readPanelLayout, type WidthBounds, within, writePanelLayout } from "./panelLayout";
 
 const SUBAGENT_WIDTH = 520;
 const MAX_SUBAGENT_TARGETS = 4;
+/** Several wait only while the panel's code is being loaded. */
+const MAX_REQUESTS = 20;
 
 /** What the workbench is asked to show. All of it belongs to one session and goes with it. */
 interface WorkbenchRequests {
-  readonly paneRequest?: PaneRequest | undefined;
-  readonly detailRequest?: DetailRequest | undefined;
+  /** The latest ones, in the order in which they came. */
+  readonly requests: readonly PanelRequest[];
   readonly subagentRequest?: SubagentTabsRequest | undefined;
-  readonly workflowRequest?: WorkflowRequest | undefined;
-  readonly specRequest?: SpecRequest | undefined;
-  readonly browserUseRequest?: BrowserUseRequest | undefined;
   readonly preview?: WorkspacePreview | undefined;
   readonly previewAttempt?: PreviewAttempt | undefined;
   readonly previewError?: string | undefined;
@@ -62,12 +55,8 @@ export interface WorkbenchState extends WorkbenchRequests {
 }
 
 const NO_REQUESTS = {
-  paneRequest: undefined,
-  detailRequest: undefined,
+  requests: [],
   subagentRequest: undefined,
-  workflowRequest: undefined,
-  specRequest: undefined,
-  browserUseRequest: undefined,
   preview: undefined,
   previewAttempt: undefined,
   previewError: undefined,
@@ -75,7 +64,6 @@ const NO_REQUESTS = {
 
 export interface Workbench {
   readonly state: Store<WorkbenchState>;
-  readonly replay: EventReplay;
   patch(change: Partial<WorkbenchState>): void;
   start(): () => void;
   owner(): RightPanelOwner;
@@ -91,8 +79,8 @@ export interface Workbench {
   openDetail(target: OpenDetailRequest): void;
   openSubagent(target: SubagentTarget, isPending: boolean): void;
   openWorkflow(detail: OpenWorkflowDetail): void;
-  openSpec(directory: string, sessionID: string, changePath?: string): void;
-  openBrowserUse(browserID: string, sessionID: string): void;
+  openSpec(sessionID: string, changePath?: string): void;
+  openBrowserUse(browserID: string): void;
   subagentHandled(requestID: number): void;
   setWidth(width: number, bounds: WidthBounds): void;
   setLayoutMode(mode: WorkbenchLayoutMode): void;
@@ -100,17 +88,7 @@ export interface Workbench {
   reportUserInteraction(owner?: RightPanelOwner): void;
 }
 
-export interface WorkbenchParts {
-  /** Loads the code of the workbench ahead of its use. */
-  readonly preload?: (() => void) | undefined;
-  readonly page?: EventTarget;
-}
-
-export function createWorkbench(
-  context: ShellContext,
-  navigation: SessionNavigation,
-  { preload = () => {}, page = window }: WorkbenchParts = {},
-): Workbench {
+export function createWorkbench(context: ShellContext, navigation: SessionNavigation): Workbench {
   const { directory, storage } = context;
   const shell = context.state;
   const rememberedLayout = (sessionID: string | null) =>
@@ -118,6 +96,7 @@ export function createWorkbench(
       ? getSessionPanelLayout(directory, sessionID)
       : { rightOpen: false, previewExpanded: false, outputOpen: undefined };
   const state = createStore<WorkbenchState>({
+    ...NO_REQUESTS,
     ...rememberedLayout(shell.getSnapshot().selectedSessionID),
     outputFits: false,
     layoutMode: "utility",
@@ -127,10 +106,8 @@ export function createWorkbench(
     isMounted: false,
   });
   const patch = (change: Partial<WorkbenchState>) => state.update((current) => ({ ...current, ...change }));
-  const replay = createEventReplay(page, preload);
   let shownSession = shell.getSnapshot().selectedSessionID;
-  let requests = 0;
-  const nextId = () => ++requests;
+  let lastRequestID = 0;
 
   const owner = (): RightPanelOwner => {
     const { selectedSessionID, ownerEpoch } = shell.getSnapshot();
@@ -143,7 +120,7 @@ export function createWorkbench(
   };
 
   const openRight = () => {
-    if (shell.getSnapshot().workspaceAvailable && !replay.isReplaying()) patch({ rightOpen: true, isMounted: true });
+    if (shell.getSnapshot().workspaceAvailable) patch({ rightOpen: true, isMounted: true });
   };
 
   const closeRight = () => {
@@ -155,12 +132,14 @@ export function createWorkbench(
 
   const openOutput = () => patch({ outputOpen: true, rightOpen: false, previewExpanded: false });
 
-  /** A request of the user, for the session that is selected now. */
-  const request = (make: (place: { id: number; directory: string; sessionID?: string }) => WorkbenchRequests) => {
-    reportUserInteraction();
-    const { selectedSessionID } = shell.getSnapshot();
-    const place = { id: nextId(), directory, ...(selectedSessionID && { sessionID: selectedSessionID }) };
-    patch({ ...make(place), subagentActive: false, isMounted: true });
+  const newRequest = () => {
+    lastRequestID += 1;
+    return { id: lastRequestID, directory, sessionID: shell.getSnapshot().selectedSessionID ?? undefined };
+  };
+  /** The panel opens it as soon as it is there. */
+  const ask = (request: PanelRequest) => {
+    const requests = [...state.getSnapshot().requests, request].slice(-MAX_REQUESTS);
+    patch({ requests, subagentActive: false, isMounted: true });
     openRight();
   };
 
@@ -174,7 +153,6 @@ export function createWorkbench(
     const isStarted = shownSession === null && hasJustStarted(directory, selectedSessionID ?? "");
     shownSession = selectedSessionID;
     if (isStarted) return rememberLayout();
-    replay.drop();
     const layout = rememberedLayout(selectedSessionID);
     patch({
       ...NO_REQUESTS,
@@ -194,13 +172,12 @@ export function createWorkbench(
 
   return {
     state,
-    replay,
     patch,
     owner,
     start() {
       rememberLayout();
       followSession();
-      const stops = [shell.subscribe(followSession), state.subscribe(rememberLayout), replay.start()];
+      const stops = [shell.subscribe(followSession), state.subscribe(rememberLayout)];
       return () => {
         for (const stop of stops) stop();
       };
@@ -219,9 +196,13 @@ export function createWorkbench(
     openPane(pane, review) {
       const { view, selectedSessionID } = shell.getSnapshot();
       if (view !== "work" && (selectedSessionID || pane === "workflow")) navigation.setView("work");
-      request((place) => ({ paneRequest: { ...place, pane, review } }));
+      reportUserInteraction();
+      ask({ ...newRequest(), kind: "pane", pane, review });
     },
-    openDetail: (target) => request((place) => ({ detailRequest: { ...place, target } })),
+    openDetail(target) {
+      reportUserInteraction();
+      ask({ ...newRequest(), kind: "detail", target });
+    },
     openSubagent(target, isPending) {
       reportUserInteraction();
       const targets = [...(state.getSnapshot().subagentRequest?.targets ?? []), target].slice(-MAX_SUBAGENT_TARGETS);
@@ -229,19 +210,11 @@ export function createWorkbench(
       // Of a session that isn't loaded the workbench tells later whether it can be shown.
       if (!isPending) openRight();
     },
-    openWorkflow(detail) {
-      const { section = "steps", ...rest } = detail;
-      patch({ workflowRequest: { ...rest, section, id: nextOpenWorkflowRequestId() }, subagentActive: false });
-      openRight();
-    },
-    openSpec(target, sessionID, changePath) {
-      patch({ specRequest: { id: nextId(), directory: target, sessionID, changePath }, subagentActive: false });
-      openRight();
-    },
-    openBrowserUse(browserID, sessionID) {
+    openWorkflow: ({ section = "steps", ...detail }) => ask({ ...newRequest(), kind: "workflow", ...detail, section }),
+    openSpec: (sessionID, changePath) => ask({ ...newRequest(), kind: "spec", sessionID, changePath }),
+    openBrowserUse(browserID) {
       reportUserInteraction();
-      openRight();
-      patch({ browserUseRequest: { id: nextId(), browserID, sessionID } });
+      ask({ ...newRequest(), kind: "browserUse", browserID });
     },
     subagentHandled(requestID) {
       if (state.getSnapshot().subagentRequest?.id === requestID) patch({ subagentRequest: undefined });

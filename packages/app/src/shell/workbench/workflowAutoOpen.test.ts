@@ -3,6 +3,7 @@ import type { WorkflowRunSummary } from "@ostrel/protocol/workflow";
 import { expect, test } from "vitest";
 import { createIdleWorkflowController } from "../../../test/idleWorkflows";
 import { testWindow } from "../../../test/shellWindow";
+import { latestRequest } from "../../context-panel/panel/requests";
 import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
 import { createWorkbench } from "./workbench";
 import { startWorkflowAutoOpen } from "./workflowAutoOpen";
@@ -26,7 +27,7 @@ async function watch(options: { readonly isBlocked?: boolean; readonly rightOpen
   };
   const { navigation } = window.mounted;
   const context = { ...window.mounted.context, runtime: { ...window.mounted.context.runtime, workflows } };
-  const workbench = createWorkbench(context, navigation, { page: new EventTarget() });
+  const workbench = createWorkbench(context, navigation);
   if (options.rightOpen) workbench.openRight();
   startWorkflowAutoOpen(context, workbench, { isBlocked: () => options.isBlocked === true, preload: async () => {} });
   return {
@@ -35,7 +36,7 @@ async function watch(options: { readonly isBlocked?: boolean; readonly rightOpen
       activity = { status: "ready", runs, truncated };
       changes.emit();
       await window.settle();
-      return workbench.state.getSnapshot().workflowRequest?.runID;
+      return latestRequest(workbench.state.getSnapshot().requests, "workflow")?.runID;
     },
   };
 }

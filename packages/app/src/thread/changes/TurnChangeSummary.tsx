@@ -1,5 +1,6 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
 import { useMemo } from "react";
+import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { summarizeFileChanges } from "../models/fileChanges";
 import { TurnChangeCard } from "./TurnChangeCard";
 import { useTurnUndo } from "./useTurnUndo";
@@ -13,12 +14,14 @@ export interface TurnChangeSummaryProps {
 /** Stands under the answer of a turn that has changed files. */
 export function TurnChangeSummary({ diffs, turnID }: TurnChangeSummaryProps) {
   const undo = useTurnUndo(turnID);
+  const { directory } = useRuntimeBoot();
   const summary = useMemo(
     () =>
       summarizeFileChanges(
         diffs.map(({ file: path, additions = 0, deletions = 0 }) => ({ path, additions, deletions })),
+        directory,
       ),
-    [diffs],
+    [diffs, directory],
   );
   return summary.changeCount > 0 ? <TurnChangeCard summary={summary} turnID={turnID} undo={undo} /> : null;
 }

@@ -38,7 +38,7 @@ export function createTurnDiffCollector(
     const diffs = (answers.get(userMessageID) ?? [])
       .flatMap((id) => partsOf(partsByMessageID, id))
       .flatMap((part) => (part.type === "tool" ? fileDiffsOfEditPart(part, directory) : []));
-    const merged = diffs.length > 0 ? mergeTurnFileDiffs(diffs) : NO_DIFFS;
+    const merged = diffs.length > 0 ? mergeTurnFileDiffs(diffs, directory) : NO_DIFFS;
     collected.set(userMessageID, merged);
     return merged;
   };
@@ -86,8 +86,9 @@ export function diffsForUserTurn(
   userMessageID: string,
   options: TurnDiffOptions = {},
 ): readonly TurnFileDiff[] | undefined {
-  const message = messages.find(({ id }) => id === userMessageID);
-  return message && turnDiffs(sessionID, message, createTurnDiffCollector(messages, options));
+  const index = messages.findLastIndex(({ id }) => id === userMessageID);
+  const message = messages[index];
+  return message && turnDiffs(sessionID, message, createTurnDiffCollector(messages.slice(index), options));
 }
 
 /** Of the newest turn that tells of any; also when it tells that there are none. */
@@ -165,10 +166,10 @@ function joinHunkLines(hunks: readonly DiffHunk[], otherSide: "+" | "-"): string
 }
 
 /** The changes of one turn add up: each record tells of another edit. */
-export function mergeTurnFileDiffs(diffs: readonly TurnFileDiff[]): TurnFileDiff[] {
+export function mergeTurnFileDiffs(diffs: readonly TurnFileDiff[], directory?: string): TurnFileDiff[] {
   const byFile = new Map<string, TurnFileDiff>();
   for (const diff of diffs) {
-    const file = normalizeChangedFilePath(diff.file);
+    const file = normalizeChangedFilePath(diff.file, directory);
     if (file === "") continue;
     const earlier = byFile.get(file);
     byFile.set(file, earlier ? mergeFileDiff(earlier, diff) : { ...diff, file });

@@ -24,12 +24,14 @@ interface CompactionGroup {
 export function compactionTurnPhases(input: {
   readonly messages: readonly MessageInfo[];
   readonly parts: PartsByMessage;
+  /** The messages about compactions with their places, where they are known already. */
+  readonly compactions?: Iterable<readonly [number, MessageInfo]>;
   readonly status: SessionStatus["type"] | undefined;
   readonly stopped?: boolean;
   readonly failed?: boolean;
 }): CompactionTurnPhases {
   const { messages, parts, status, stopped = false, failed = false } = input;
-  const groups = groupCompactions(messages, parts);
+  const groups = groupCompactions(input.compactions ?? messages.entries(), parts);
   const latest = groups.reduce<CompactionGroup | undefined>((best, group) => {
     const order = best ? group.created - best.created || group.index - best.index : 1;
     return order > 0 ? group : best;
@@ -47,9 +49,12 @@ export function compactionTurnPhases(input: {
   return { phases, current: { id: latest.id, phase: phase === "ready" ? "waiting" : phase } };
 }
 
-function groupCompactions(messages: readonly MessageInfo[], parts: PartsByMessage): CompactionGroup[] {
+function groupCompactions(
+  messages: Iterable<readonly [number, MessageInfo]>,
+  parts: PartsByMessage,
+): CompactionGroup[] {
   const groups = new Map<string, CompactionGroup>();
-  for (const [index, message] of messages.entries()) {
+  for (const [index, message] of messages) {
     const isRequest = isCompactionRequestMessage(message, parts);
     if (!isRequest && !isCompactionSummaryMessage(message)) continue;
     const id = isRequest ? message.id : (message.parentID ?? message.id);

@@ -30,8 +30,10 @@ export function cleanCount(value: number | undefined): number {
 }
 
 /** From records of the agent's work, which spell the same path in several ways. */
-export function summarizeFileChanges(changes: readonly FileChangeEntry[]): FileChangeSummary {
-  return sumFileChanges(changes.map((change) => ({ ...change, path: normalizeChangedFilePath(change.path) })));
+export function summarizeFileChanges(changes: readonly FileChangeEntry[], directory?: string): FileChangeSummary {
+  return sumFileChanges(
+    changes.map((change) => ({ ...change, path: normalizeChangedFilePath(change.path, directory) })),
+  );
 }
 
 /** From the list of git. Blanks and backslashes there are part of a name: "a" and " a" are two files. */
@@ -83,7 +85,7 @@ function mergeStatus(older: string | undefined, newer: string | undefined): stri
   return ["deleted", "added"].find((status) => older === status || newer === status) ?? newer ?? older;
 }
 
-export function summarizeFileDiffs(diffs: readonly TurnFileDiff[]): FileChangeSummary {
+export function summarizeFileDiffs(diffs: readonly TurnFileDiff[], directory: string): FileChangeSummary {
   return summarizeFileChanges(
     diffs.map(({ file, additions, deletions, before, after }) => ({
       path: file,
@@ -91,6 +93,7 @@ export function summarizeFileDiffs(diffs: readonly TurnFileDiff[]): FileChangeSu
       ...(additions !== undefined && { additions }),
       ...(deletions !== undefined && { deletions }),
     })),
+    directory,
   );
 }
 

@@ -1,7 +1,7 @@
 import type { MessageInfo, QuestionRecord, SessionInfo, SessionStatus } from "@ostrel/protocol/engine";
 import { translate } from "../../i18n/translate";
 import { parsePlanExitQuestion } from "./planQuestion";
-import { hasFinalError, isCompactionSummaryMessage, isVisibleTextPart, type PartsByMessage, partsOf } from "./records";
+import { hasFinalError, isCompactionSummaryMessage, type PartsByMessage, partsOf, saysSomething } from "./records";
 import { getRevertMessageID, messagesThroughRevertPoint } from "./revertPoint";
 
 /** Whether a question of the engine still needs the user. */
@@ -78,11 +78,7 @@ export function isQuestionSuperseded(question: QuestionRecord, context: Question
   if (asking?.role !== "assistant" || !asking.parentID) return false;
   const askedAt = asking.time.created;
   const isNewRequest = (message: MessageInfo) =>
-    message.role === "user" &&
-    message.time.created > askedAt &&
-    partsOf(context.parts, message.id).some(
-      (part) => part.type === "file" || (isVisibleTextPart(part) && part.text.trim() !== ""),
-    );
+    message.role === "user" && message.time.created > askedAt && partsOf(context.parts, message.id).some(saysSomething);
   if (messages.some(isNewRequest)) return true;
   return (
     context.statuses[sessionID]?.type === "idle" &&

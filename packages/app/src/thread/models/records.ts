@@ -59,6 +59,11 @@ export function isVisibleContentPart(part: MessagePart): boolean {
   return part.type === "text" ? isVisibleTextPart(part) : part.type !== "reasoning";
 }
 
+/** A file, or words of somebody. */
+export function saysSomething(part: MessagePart): boolean {
+  return part.type === "file" || (isVisibleTextPart(part) && part.text.trim() !== "");
+}
+
 /** An answer that is finished, called no tool and says something. */
 export function isFinalAnswerMessage(message: MessageInfo, parts: readonly MessagePart[]): boolean {
   if (message.role !== "assistant" || message.finish !== "stop" || message.error) return false;

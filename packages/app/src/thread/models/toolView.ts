@@ -150,7 +150,7 @@ function toolTitle(
   }
   const shorten = (path: string) => (directory ? stripDirectoryPrefix(directory, path) : path);
   const [first, ...others] = changed;
-  if (first) return shorten(first.file) + (others.length > 0 ? ` +${others.length} files` : "");
+  if (first) return shorten(first.file) + (others.length > 0 ? ` +${counted(others.length, "file", "files")}` : "");
   const path = title ?? textField(input, "filePath") ?? textField(input, "path");
   return path && PATH_TITLE_TOOL_NAMES.has(tool) ? shorten(path) : path;
 }
@@ -188,15 +188,20 @@ export function exploreToolResultLabel(part: ToolPart): string | undefined {
   const { status, metadata, output } = toolFields(part);
   if (status !== "completed") return undefined;
   if (part.tool === "read") return readLinesLabel(typeof output === "string" ? output : "");
-  const [key, unit] = part.tool === "glob" ? ["count", "files"] : ["matches", "matches"];
-  const count = numberField(metadata, key);
-  return count === undefined ? undefined : `${count} ${unit}`;
+  const isGlob = part.tool === "glob";
+  const count = numberField(metadata, isGlob ? "count" : "matches");
+  if (count === undefined) return undefined;
+  return isGlob ? counted(count, "file", "files") : counted(count, "match", "matches");
+}
+
+function counted(count: number, one: string, several: string): string {
+  return `${count} ${count === 1 ? one : several}`;
 }
 
 function readLinesLabel(output: string): string | undefined {
   const total = /End of file - total (\d+) lines/.exec(output)?.[1];
   const count = total ?? output.match(/^\d{5}\| /gm)?.length;
-  return count === undefined ? undefined : `${count} lines`;
+  return count === undefined ? undefined : counted(Number(count), "line", "lines");
 }
 
 // Input

@@ -36,6 +36,9 @@ export function EditButton({ place, onOpen }: { readonly place: PromptPlace; rea
 const RETAINED = "原消息已撤回，修改后的输入已保留。请从输入框上方恢复后发送。";
 const UNCONFIRMED = "未能确认编辑结果，修改内容已保留，请勿重复发送";
 
+const goOnAtEnd = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length);
+
 export interface LastMessageEditorProps {
   readonly place: PromptPlace;
   /** The message when editing began. */
@@ -94,6 +97,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
       <textarea
         // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
         autoFocus
+        ref={goOnAtEnd}
         rows={1}
         data-testid="last-message-edit-input"
         aria-label={translate("conversation.editLast")}

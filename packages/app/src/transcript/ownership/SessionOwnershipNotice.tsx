@@ -1,11 +1,12 @@
 import { GitFork, RotateCcw, Unplug } from "lucide-react";
-import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { SessionOwnershipController, SessionOwnershipSnapshot } from "../../composer/queue/sessionDriver";
 import { translate } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { forkSession } from "../../session/actions/capabilityClient";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
+import { useStoreValue } from "../../ui/hooks";
 import { Notice } from "../../ui/Notice";
 import { buildHashRoute } from "../../util/route";
 
@@ -18,7 +19,7 @@ export interface SessionOwnershipNoticeProps {
 
 /** Says why the conversation can only be read, and how to get on. */
 export function SessionOwnershipNotice({ controller, runtime, directory, sessionID }: SessionOwnershipNoticeProps) {
-  const state = useSyncExternalStore(controller.subscribe, controller.getSnapshot);
+  const state = useStoreValue(controller);
   const [isForking, setForking] = useState(false);
   const [hasForkError, setForkError] = useState(false);
   const [takeoverEpoch, setTakeoverEpoch] = useState<number>();

@@ -1,14 +1,6 @@
-import {
-  type RefCallback,
-  type RefObject,
-  useCallback,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { type RefCallback, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { loadSettings, onSettingsChange } from "../../state/settings";
+import { useStoreValue } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
 import type { ReadingPosition } from "../rows/base/geometry";
 import type { DrawnRows } from "./drawnRows";
@@ -43,7 +35,7 @@ export function useTranscriptScroll(options: TranscriptScrollOptions): Transcrip
       loadOlder: () => latest.current.loadOlder(),
     }),
   );
-  const view = useSyncExternalStore(scroller.view.subscribe, scroller.view.getSnapshot);
+  const view = useStoreValue(scroller.view);
   const drawn = scroller.drawnRows(options.rows, options.sequenceKey);
 
   const attach = useCallback(

@@ -164,6 +164,7 @@ export function Transcript(props: TranscriptProps) {
             <ResponseStatus
               phase={statusLine.phase}
               detail={statusLine.detail}
+              isTold={statusLine.isTold}
               start={latestStart}
               processVisible={running && model.activityTurnIDs.has(background.logicalActiveTurnID ?? "")}
               backgroundState={statusLine.backgroundState}
@@ -197,6 +198,7 @@ function useGoalCompletions(
 ): ReadonlyMap<string, readonly CompletedGoalMarker[]> {
   const goals = useCompletedGoals(directory, sessionID);
   return useKeyed([structureKey, goals, messageIDsByFooter], () => {
+    if (goals.length === 0) return new Map();
     const footerOf = new Map([...messageIDsByFooter].flatMap(([id, group]) => group.map((each) => [each, id])));
     const byFooter = new Map<string, CompletedGoalMarker[]>();
     for (const goal of goals) {

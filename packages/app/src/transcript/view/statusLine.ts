@@ -11,6 +11,8 @@ import type { ThreadModel } from "./useThreadModel";
 export interface StatusLine {
   readonly phase: ResponsePhase;
   readonly detail?: string | undefined;
+  /** A card or a notice right above says the same. */
+  readonly isTold: boolean;
   readonly backgroundState: BackgroundActivityState | undefined;
   readonly backgroundDetail: string | undefined;
   /** It tells of the work in the background, so that nothing else has to. */
@@ -41,12 +43,15 @@ export function describeStatusLine(model: ThreadModel): StatusLine {
     messages: model.viewMessages,
     parts: model.viewParts,
   });
-  const isQuiet = QUIET_RESPONSE_PHASES.has(response.phase);
+  const { phase } = response;
+  const hasNotice = model.errors.currentUnbound.length > 0 || model.errors.byRow.has(model.rows.at(-1)?.id ?? "");
+  const isQuiet = QUIET_RESPONSE_PHASES.has(phase);
   const isUncertain = runCount > 0 && (snapshotUnknown || UNSETTLED_CONNECTIONS.has(workflowData.connection));
   const shown = states.filter((each) => each !== "unknown" || state === "unknown");
   const backgroundState = state === undefined ? undefined : isUncertain ? "unknown" : state;
   return {
     ...response,
+    isTold: phase === "approval" || phase === "question" || (phase === "failed" && hasNotice),
     backgroundState: running && states.includes("processing-result") ? "processing-result" : backgroundState,
     backgroundDetail:
       state === undefined || isUncertain

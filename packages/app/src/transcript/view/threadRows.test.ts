@@ -4,6 +4,7 @@ import { answerMessage, textPart, toolPart, userMessage } from "../../../test/re
 import { buildTurnOwnership } from "../../session/turns/messageTurns";
 import type { SessionErrorEntry } from "../../thread/models/records";
 import { placeTimelineErrors } from "../timeline/errors";
+import { type ConversationFacts, createConversationFactsReader } from "./conversationFacts";
 import { createThreadRowsBuilder, type ThreadRows } from "./threadRows";
 import { collectTurnRows } from "./turnRows";
 
@@ -26,6 +27,17 @@ interface Conversation {
   readonly pendingTurnIDs: Set<string>;
   readonly verifiedIDs: Set<string>;
   readonly changed: Set<string>;
+}
+
+function newConversation(): Conversation {
+  return {
+    messages: [],
+    parts: {},
+    errors: [],
+    pendingTurnIDs: new Set(),
+    verifiedIDs: new Set(),
+    changed: new Set(),
+  };
 }
 
 /** One more thing happens, as the engine tells it: sometimes also to a turn that was long over. */
@@ -71,7 +83,8 @@ function go(on: Conversation, random: () => number): void {
   } else if (kind < 0.97) {
     const old = pick(messages);
     if (old?.role !== "assistant") return;
-    parts[old.id] = [...(parts[old.id] ?? []), { ...textPart("More"), id: `${old.id}_${number}`, messageID: old.id }];
+    const more = random() < 0.5 ? textPart("More") : launch;
+    parts[old.id] = [...(parts[old.id] ?? []), { ...more, id: `${old.id}_${number}`, messageID: old.id }];
     changed.add(old.id);
   } else if (kind < 0.985) {
     on.pendingTurnIDs.clear();
@@ -80,10 +93,7 @@ function go(on: Conversation, random: () => number): void {
 }
 
 /** All that the rows say, in plain data. */
-function read(
-  shown: Omit<ThreadRows, "metadata" | "notices" | "lastActivityRowByTurn" | "activityTurnIDs" | "progressRowID">,
-  ids: readonly string[],
-) {
+function read(shown: Omit<ThreadRows, "metadata" | "lastActivityRowByTurn" | "progressRowID">, ids: readonly string[]) {
   const { rows, errors, ...lookups } = shown;
   const known = (lookup: { has(id: string): boolean }) => ids.filter((id) => lookup.has(id));
   return {
@@ -104,14 +114,7 @@ function read(
 test("rows that are made step by step are those of the whole conversation", () => {
   for (let seed = 1; seed <= CONVERSATIONS; seed += 1) {
     const random = randomNumbers(seed);
-    const conversation: Conversation = {
-      messages: [],
-      parts: {},
-      errors: [],
-      pendingTurnIDs: new Set(),
-      verifiedIDs: new Set(),
-      changed: new Set(),
-    };
+    const conversation = newConversation();
     const build = createThreadRowsBuilder();
     for (let step = 0; step < STEPS; step += 1) {
       go(conversation, random);
@@ -156,10 +159,47 @@ test("rows that are made step by step are those of the whole conversation", () =
         successfulFinalMessageIDs: whole.successfulMessageIDs,
         recoveryInStatus: false,
       });
-      const { metadata, notices, lastActivityRowByTurn, activityTurnIDs, progressRowID, ...piecewise } = shown;
+      const { metadata, lastActivityRowByTurn, progressRowID, ...piecewise } = shown;
       const ids = messages.map(({ id }) => id);
       const [seen, wanted] = [read(piecewise, ids), read({ ...whole, errors }, ids)];
       // The texts are compared first: that is much quicker, and says less.
+      if (JSON.stringify(seen) !== JSON.stringify(wanted)) {
+        expect(seen, `conversation ${seed}, step ${step}`).toEqual(wanted);
+      }
+    }
+  }
+});
+
+/** In plain data. */
+function readFacts({ ownership, compactions, launching, specifying }: ConversationFacts) {
+  const { add: _, ...owners } = ownership;
+  const idsOf = (messages: readonly MessageInfo[]) => messages.map(({ id }) => id);
+  return {
+    owners: Object.entries(owners).map(([name, found]) => [name, [...found].sort()]),
+    compactions: compactions.map(([index, { id }]) => [index, id]),
+    launching: idsOf(launching),
+    specifying: idsOf(specifying),
+  };
+}
+
+test("what is gathered step by step from a long conversation is what all of its messages say", () => {
+  for (let seed = 1; seed <= 5; seed += 1) {
+    const random = randomNumbers(seed);
+    const conversation = newConversation();
+    const gather = createConversationFactsReader();
+    for (let step = 0; step < 400; step += 1) {
+      go(conversation, random);
+      const { messages, parts, changed } = conversation;
+      // Now and then the conversation is taken back.
+      if (random() < 0.01) messages.length = Math.ceil(messages.length * random());
+      const input = { messages: [...messages], parts, contentEpoch: "1" };
+      const changedMessages = (since: number | undefined) => ({
+        now: step,
+        ...(since !== undefined && { messageIDs: new Set(changed) }),
+      });
+      const seen = readFacts(gather({ ...input, changedMessages }));
+      changed.clear();
+      const wanted = readFacts(createConversationFactsReader()({ ...input, changedMessages: () => ({ now: step }) }));
       if (JSON.stringify(seen) !== JSON.stringify(wanted)) {
         expect(seen, `conversation ${seed}, step ${step}`).toEqual(wanted);
       }

@@ -3,7 +3,6 @@ import type { MessageChanges } from "../../runtime/revision/revisionTracker";
 import { activityRowsByTurn, type TurnOwnership } from "../../session/turns/messageTurns";
 import type { TurnOutcome } from "../../session/turns/outcome";
 import type { ErrorPlacement } from "../../session/turns/placement";
-import { type CompactionNotice, compactionNotices } from "../../thread/models/compaction";
 import type { SessionErrorEntry } from "../../thread/models/records";
 import { joinLookups, type Lookup } from "../../util/joined";
 import { buildRowMetadata, type RowMetadata } from "../rows/base/geometry";
@@ -27,11 +26,9 @@ export interface ThreadRowsInput extends TurnRowsInput {
 /** The rows of a conversation and what each of them needs to know of the others. Made anew when messages come or go. */
 export interface ThreadRows extends TurnRows {
   readonly metadata: RowMetadata;
-  readonly notices: ReadonlyMap<string, CompactionNotice>;
   readonly errors: Omit<ErrorPlacement, "successfulTurnIDs"> & { readonly successfulTurnIDs: Lookup<string> };
   /** By turn, the last row of its work. */
   readonly lastActivityRowByTurn: ReadonlyMap<string, string>;
-  readonly activityTurnIDs: ReadonlySet<string>;
   /** The row that tells what the agent does now. */
   readonly progressRowID: string | undefined;
 }
@@ -92,10 +89,8 @@ export function createThreadRowsBuilder(): (input: ThreadRowsInput) => ThreadRow
     return {
       ...turns,
       metadata,
-      notices: compactionNotices(messages, input.parts),
       errors: placeErrors(closed, tail, tailMessages, input),
       lastActivityRowByTurn: activityRowsByTurn(rows, ownership),
-      activityTurnIDs: new Set(rows.flatMap((row) => (row.kind === "activity-turn" ? row.turnID : []))),
       progressRowID: input.activeTurnID === undefined ? undefined : findProgressRowID(rows, input.activeTurnID),
     };
   };

@@ -4,8 +4,10 @@ import { buildResultFooters } from "../../session/turns/footers";
 import type { TurnOwnership } from "../../session/turns/messageTurns";
 import { isInternalSyntheticTextPart } from "../../thread/models/attachments";
 import { collectTurnDiffsByAnswer } from "../../thread/models/changes";
+import { type CompactionNotice, compactionNotices } from "../../thread/models/compaction";
 import {
   isCompactionSummaryMessage,
+  isCompactionSummaryWithoutError,
   isFinalAnswerMessage,
   isOwnPart,
   type PartsByMessage,
@@ -15,7 +17,13 @@ import { visibleTextOfParts } from "../../thread/models/revertPoint";
 import { WORKFLOW_TOOL_NAMES } from "../../thread/models/toolFamilies";
 import { joinLookups, joinMaps, type Lookup } from "../../util/joined";
 import { dropFailedCompactionSummaries, filterTimelineMessages } from "../timeline/messages";
-import { finiteTime, hasToolPart, type TranscriptRow } from "../timeline/rows";
+import {
+  finiteTime,
+  hasCompactionPart,
+  hasToolPart,
+  type MessageRowRecord,
+  type TranscriptRow,
+} from "../timeline/rows";
 import { buildTranscriptTimeline } from "../timeline/timeline";
 
 export interface TurnRowsInput {
@@ -33,11 +41,16 @@ export interface TurnRows {
   readonly rows: readonly TranscriptRow[];
   /** Those that call a workflow, with the prompts that they answer. */
   readonly workflowMessages: readonly MessageInfo[];
+  readonly compactionRows: readonly MessageRowRecord[];
+  /** By summary of the conversation. */
+  readonly notices: ReadonlyMap<string, CompactionNotice>;
   /** By user message. */
   readonly turnClocks: ReadonlyMap<string, TurnClock>;
   /** The last row that shows a message. */
   readonly rowIDByMessageID: ReadonlyMap<string, string>;
   readonly ownerTurnIDByRowID: ReadonlyMap<string, string>;
+  /** Turns in which the agent has done something. */
+  readonly activityTurnIDs: Lookup<string>;
   readonly groupedTurnIDs: Lookup<string>;
   readonly finalMessageIDs: Lookup<string>;
   /** Answers that have ended well. */
@@ -62,9 +75,12 @@ export interface TurnRowsCollector extends TurnRows {
 export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector {
   const rows: TranscriptRow[] = [];
   const workflowMessages: MessageInfo[] = [];
+  const compactionRows: MessageRowRecord[] = [];
+  const notices = new Map<string, CompactionNotice>();
   const turnClocks = new Map<string, TurnClock>();
   const rowIDByMessageID = new Map<string, string>();
   const ownerTurnIDByRowID = new Map<string, string>();
+  const activityTurnIDs = new Set<string>();
   const groupedTurnIDs = new Set<string>();
   const finalMessageIDs = new Set<string>();
   const successfulMessageIDs = new Set<string>();
@@ -143,9 +159,12 @@ export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector 
   return {
     rows,
     workflowMessages,
+    compactionRows,
+    notices,
     turnClocks,
     rowIDByMessageID,
     ownerTurnIDByRowID,
+    activityTurnIDs,
     groupedTurnIDs,
     finalMessageIDs,
     successfulMessageIDs,
@@ -162,8 +181,13 @@ export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector 
     add(messages, input) {
       workflowMessages.push(...findWorkflowMessages(messages, input.parts));
       addEntries(turnClocks, turnClocksByUserMessage(messages));
+      addEntries(notices, compactionNotices(messages, input.parts));
       for (const message of messages) if (isSilent(message, input.parts)) continuationTurnIDs.add(message.id);
       const newRows = addRows(messages, input);
+      for (const row of newRows) {
+        if (row.kind === "activity-turn") activityTurnIDs.add(row.turnID);
+        else if (isCompactionRow(row)) compactionRows.push(row);
+      }
       addFooters(messages, addAnswers(newRows, input.parts), input);
       if (input.workbench) addDiffs(messages, input, newRows);
     },
@@ -176,6 +200,10 @@ function findWorkflowMessages(messages: readonly MessageInfo[], parts: PartsByMe
   );
   const wanted = new Set(calls.flatMap(({ id, parentID }) => [id, parentID]));
   return calls.length === 0 ? [] : messages.filter(({ id }) => wanted.has(id));
+}
+
+function isCompactionRow({ message, parts }: MessageRowRecord): boolean {
+  return message.role === "user" ? hasCompactionPart(parts) : isCompactionSummaryWithoutError(message);
 }
 
 function isSilent(message: MessageInfo, parts: PartsByMessage): boolean {
@@ -192,9 +220,12 @@ export function joinTurnRows(older: TurnRows, newer: TurnRows): TurnRows {
   return {
     rows: [...older.rows, ...newer.rows],
     workflowMessages: [...older.workflowMessages, ...newer.workflowMessages],
+    compactionRows: [...older.compactionRows, ...newer.compactionRows],
+    notices: joinMaps(older.notices, newer.notices),
     turnClocks: joinMaps(older.turnClocks, newer.turnClocks),
     rowIDByMessageID: joinMaps(older.rowIDByMessageID, newer.rowIDByMessageID),
     ownerTurnIDByRowID: joinMaps(older.ownerTurnIDByRowID, newer.ownerTurnIDByRowID),
+    activityTurnIDs: joinLookups(older.activityTurnIDs, newer.activityTurnIDs),
     groupedTurnIDs: joinLookups(older.groupedTurnIDs, newer.groupedTurnIDs),
     finalMessageIDs: joinLookups(older.finalMessageIDs, newer.finalMessageIDs),
     successfulMessageIDs: joinLookups(older.successfulMessageIDs, newer.successfulMessageIDs),

@@ -3,8 +3,6 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { FindMessage } from "../../thread/find/findText";
 import { compactionNoticeText, compactionPhaseLabel } from "../../thread/models/compaction";
-import { isCompactionSummaryWithoutError } from "../../thread/models/records";
-import { hasCompactionPart } from "../timeline/rows";
 import { useKeyed } from "./useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 
@@ -32,13 +30,11 @@ export function useCompactionFindMessages(
   useLayoutEffect(() => () => report?.({ directory, sessionID, messages: [] }), [report, directory, sessionID]);
 }
 
-function findMessages({ rows, compaction, notices, errors }: ThreadModel): FindMessage[] {
-  return rows.flatMap((row): FindMessage[] => {
-    if (row.kind !== "message") return [];
-    const { id, role, parentID = "" } = row.message;
+function findMessages({ compactionRows, compaction, notices, errors }: ThreadModel): FindMessage[] {
+  return compactionRows.flatMap(({ message }): FindMessage[] => {
+    const { id, role, parentID = "" } = message;
     const phase = compaction.phases.get(id) ?? "pending";
-    if (role === "user") return hasCompactionPart(row.parts) ? [{ id, role, text: compactionPhaseLabel(phase) }] : [];
-    if (!isCompactionSummaryWithoutError(row.message)) return [];
+    if (role === "user") return [{ id, role, text: compactionPhaseLabel(phase) }];
     if (phase === "working") {
       return errors.failedTurnIDs.has(parentID) ? [] : [{ id, role, text: translate("compaction.working") }];
     }

@@ -18,10 +18,17 @@ export function useRowKnowledge(
   where: { readonly directory: string; readonly sessionID: string; readonly isEditable: boolean },
 ): RowKnowledge {
   const { directory, sessionID, isEditable } = where;
-  const { structureKey, rowIDByMessageID, viewMessages: messages, viewParts: parts, latestTurnID: turnID } = model;
+  const {
+    structureKey,
+    rowIDByMessageID,
+    viewMessages: messages,
+    viewParts: parts,
+    latestTurnID: turnID,
+    facts,
+  } = model;
   const [selectCards] = useState(createSpecTranscriptSelector);
   const placed = useKeyed([structureKey, rowIDByMessageID, isEditable], () =>
-    (isEditable ? selectCards({ directory, sessionID, messages, parts }) : []).map((card) => ({
+    (isEditable ? selectCards({ directory, sessionID, messages: facts.specifying, parts }) : []).map((card) => ({
       card,
       rowID: rowIDByMessageID.get(card.messageID) ?? card.messageID,
     })),

@@ -23,7 +23,6 @@ import type { EngineInstance, EngineState } from "../../runtime/store/engineStor
 import { useOwnedSessionQuestions } from "../../session/questions/ownedQuestions";
 import { threadStateFingerprint } from "../../session/titles/threadFrame";
 import { errorHistoryVersion, readSessionErrorHistory, subscribeSessionErrorHistory } from "../../session/turns/errors";
-import { buildTurnOwnership, type TurnOwnership } from "../../session/turns/messageTurns";
 import { deriveTurnOutcome, type TurnOutcome } from "../../session/turns/outcome";
 import { useSessionQueue } from "../../state/sendQueue";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
@@ -49,6 +48,7 @@ import {
   resolvePresentationRunning,
 } from "../timeline/progress";
 import { type LiveTodoProjection, projectLiveTodos } from "../timeline/turnProjections";
+import { type ConversationFacts, createConversationFactsReader } from "./conversationFacts";
 import { createThreadRowsBuilder, type ThreadRows } from "./threadRows";
 import { useKeyed } from "./useKeyed";
 
@@ -80,7 +80,7 @@ export interface ThreadModel extends ThreadRows {
   readonly visibleMessages: readonly MessageInfo[];
   readonly viewMessages: readonly MessageInfo[];
   readonly viewParts: PartsByMessage;
-  readonly ownership: TurnOwnership;
+  readonly facts: ConversationFacts;
   readonly latestTurnID: string | undefined;
   /** The one that the agent is at, or the latest one. */
   readonly currentTurnID: string | undefined;
@@ -132,11 +132,13 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
   const stopping = useStopRequestPending(directory, sessionID);
   const activity = useSessionActivity(directory, sessionID);
 
+  const changedMessages = (since: number | undefined) => tracker.changedMessages(directory, sessionID, since);
+  const [readFacts] = useState(createConversationFactsReader);
   const messagesKey = [structureKey, sessionMessages, revertMessageID, retractedMessageID, fallbackUserPrompt];
   const conversation = useKeyed(messagesKey, () => {
     bumpPerformanceAuditCount("threadMetadataBuilds", sessionID);
     const visibleMessages = visibleMessagesAtRevert(sessionMessages, revertMessageID, retractedMessageID);
-    const compact = compactConversationMessages({
+    const { messages, partsByMessageID } = compactConversationMessages({
       sessionID,
       messages: visibleMessages,
       partsByMessageID: parts,
@@ -145,13 +147,14 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     return {
       visibleMessages,
       messagesThroughRevert: messagesThroughRevertPoint(sessionMessages, revertMessageID),
-      viewMessages: compact.messages,
-      viewParts: workflowPublicParts(compact.partsByMessageID, compact.messages, workflowReadOnly),
-      ownership: buildTurnOwnership(compact.messages, compact.partsByMessageID),
-      latestTurnID: latestUserMessageID(compact.messages),
+      viewMessages: messages,
+      viewParts: workflowPublicParts(partsByMessageID, messages, workflowReadOnly),
+      facts: readFacts({ messages, parts: partsByMessageID, contentEpoch: epoch, changedMessages }),
+      latestTurnID: latestUserMessageID(messages),
     };
   });
-  const { viewMessages, viewParts, ownership, latestTurnID } = conversation;
+  const { viewMessages, viewParts, facts, latestTurnID } = conversation;
+  const { ownership } = facts;
 
   const status = instance?.statuses[sessionID]?.type ?? "idle";
   const busy = status !== "idle";
@@ -183,6 +186,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     compactionTurnPhases({
       messages: viewMessages,
       parts: viewParts,
+      compactions: facts.compactions,
       status,
       stopped: stopping,
       failed: outcome.outcome === "failed",
@@ -202,6 +206,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     sessionID,
     workbench,
     messages: viewMessages,
+    launchingMessages: facts.launching,
     parts: viewParts,
     resultOwnership: ownership,
     structureRevision: structureKey,
@@ -257,7 +262,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
         pendingTurnIDs: background.pendingResultTurns,
         verifiedFinalMessageIDs: background.verifiedFinalMessageIDs,
         contentEpoch: epoch,
-        changedMessages: (since) => tracker.changedMessages(directory, sessionID, since),
+        changedMessages,
       }),
   );
 

@@ -1,4 +1,5 @@
-import { type CSSProperties, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { type CSSProperties, useEffect, useRef, useState } from "react";
+import { useStoreValue } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
 import { watchMediaQuery } from "../../util/visibility";
 import type { DayPart, WeatherPresentation, WeatherSceneLayer } from "../scene/types";
@@ -26,9 +27,9 @@ export function DrawnWeather({ code, part, night, onPresentationChange }: DrawnW
   const [backdrop] = useState(() =>
     createWeatherBackdrop({ onPresentationChange: (presentation) => report.current(presentation) }),
   );
-  const { shown, pending } = useSyncExternalStore(backdrop.subscribe, backdrop.getSnapshot);
-  const wantsContrast = useSyncExternalStore(moreContrast.subscribe, moreContrast.getSnapshot);
-  const hasForcedColors = useSyncExternalStore(forcedColors.subscribe, forcedColors.getSnapshot);
+  const { shown, pending } = useStoreValue(backdrop);
+  const wantsContrast = useStoreValue(moreContrast);
+  const hasForcedColors = useStoreValue(forcedColors);
   const isActive = !wantsContrast && !hasForcedColors && code !== null;
 
   useEffect(() => {

@@ -1,6 +1,6 @@
-import type { WorkflowArtifactMetadata, WorkflowRun } from "@ostrel/protocol/workflow";
+import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { Crosshair, RefreshCw, TriangleAlert, WifiOff } from "lucide-react";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntimeBoot } from "../../runtime/provider/hooks";
@@ -13,7 +13,6 @@ import { getAllowedWorkflowActions } from "../model/rules";
 import { workspaceActivityStatusText } from "../pieces/continuation";
 import { WorkflowCancelDialog } from "../pieces/WorkflowCancelDialog";
 import { WorkflowRunPicker } from "../pieces/WorkflowRunPicker";
-import type { ReadArtifact } from "../run-views/useDeliveryArtifact";
 import { WorkflowEditDialog } from "../run-views/WorkflowEditDialog";
 import { WorkflowRunRecord } from "../run-views/WorkflowRunRecord";
 import { type SessionWorkflows, useSessionWorkflows } from "../session-workflows/useSessionWorkflows";
@@ -65,7 +64,6 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
   );
   const commands = useWorkflowCommands(workflows);
   const [dialog, setDialog] = useState<OpenDialog>();
-  const { artifactMetadata, readArtifact } = useArtifactMetadata(workflows.readArtifact);
   useRefreshOnceWhenLost(workflows);
 
   const isPending = (runID: string) =>
@@ -77,7 +75,9 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
   const errors = isEditError
     ? { dialog: commands.error?.message }
     : routeWorkflowCommandError(commands.error, dialog?.kind === "cancel" ? dialog.run.id : undefined);
-  const message = workflowConnectionMessage(connection, workflows.error) ?? undefined;
+  // The error of a gap that isn't shown belongs to it.
+  const error = connection === workflows.connection ? workflows.error : undefined;
+  const message = workflowConnectionMessage(connection, error) ?? undefined;
   const continuationDisabledReason = workspaceActivityStatusText(activityStatus);
   const isActivityLost = activityStatus === "unsupported" || activityStatus === "error";
   // An empty panel says itself that the engine has no workflows.
@@ -117,8 +117,7 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
           technical={view.technical}
           headerActions={navigation}
           scrollRef={scrollRef}
-          artifactMetadata={artifactMetadata}
-          readArtifact={readArtifact}
+          readArtifact={workflows.readArtifact}
           {...runView}
           onScroll={rememberScroll}
           onTechnicalChange={(technical) => change((now) => ({ ...now, technical, scrollTop: 0 }))}
@@ -160,21 +159,6 @@ function emptyText({ loading, connection, supported, error }: SessionWorkflows):
   if (connection === "incompatible") return translate("workflow.incompatible");
   if (supported === false) return translate("workflow.unsupported");
   return error ?? translate("workflow.empty");
-}
-
-/** What was read of a result also tells how well it is backed: the steps show it from then on. */
-function useArtifactMetadata(read: ReadArtifact) {
-  const [artifactMetadata, setMetadata] = useState<ReadonlyMap<string, WorkflowArtifactMetadata>>(() => new Map());
-  const readArtifact = useCallback<ReadArtifact>(
-    async (runID, artifactID, signal) => {
-      const artifact = await read(runID, artifactID, signal);
-      const { metadata } = artifact;
-      if (metadata) setMetadata((known) => new Map(known).set(artifactID, metadata));
-      return artifact;
-    },
-    [read],
-  );
-  return { artifactMetadata, readArtifact };
 }
 
 function useRefreshOnceWhenLost({ connection, refresh }: SessionWorkflows): void {

@@ -11,12 +11,14 @@ const LOST: ReadonlySet<WorkflowConnection> = new Set(["reconnecting", "disconne
 /** The connection as a view shows it: notices and marks don't flicker with each attempt. */
 export function useSteadyConnection(connection: WorkflowConnection): WorkflowConnection {
   const [shown, setShown] = useState(connection);
-  const isGap = shown === "synced" && (connection === "connecting" || LOST.has(connection));
-  const isBack = LOST.has(shown) && (connection === "connecting" || connection === "synced");
+  // An attempt to connect may hang: what was lost isn't back before something has come.
+  const known = connection === "connecting" && LOST.has(shown) ? shown : connection;
+  const isGap = shown === "synced" && (known === "connecting" || LOST.has(known));
+  const isBack = LOST.has(shown) && known === "synced";
   const waitMs = isGap ? GAP_MS : isBack ? HOLD_MS : 0;
   useEffect(() => {
-    const timer = setTimeout(() => setShown(connection), waitMs);
+    const timer = setTimeout(() => setShown(known), waitMs);
     return () => clearTimeout(timer);
-  }, [connection, waitMs]);
-  return waitMs === 0 ? connection : shown;
+  }, [known, waitMs]);
+  return waitMs === 0 ? known : shown;
 }

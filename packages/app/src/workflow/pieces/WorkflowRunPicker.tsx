@@ -1,5 +1,5 @@
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
-import { ArrowLeftRight, Check } from "lucide-react";
+import { ArrowLeftRight } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { joinPhrases } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
@@ -68,7 +68,6 @@ export function WorkflowRunPicker(props: WorkflowRunPickerProps) {
               checked={run.id === selectedID}
               aria-label={joinPhrases([run.title, statusLabel(run)])}
               hint={statusLabel(run)}
-              icon={run.id === selectedID ? <Check className="i i-s" /> : <span className="i i-s" />}
               onSelect={() => onSelect(run.id)}
             >
               <span className="cut">{run.title}</span>

@@ -1,5 +1,6 @@
 import { Check, Circle, CircleSlash } from "lucide-react";
 import type { ReactNode } from "react";
+import { joinLabel } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { appendTraceIdLine, isFailedOrInterrupted } from "../../session/attempts/failedAttempts";
@@ -44,7 +45,7 @@ export function WorkflowStatusBadge({
 }: WorkflowStatusBadgeProps) {
   useLocale();
   const text = (stale ? translate("wb.lastConfirmed") : "") + workflowStatusLabel(status);
-  const withReason = reason ? `${text}：${reason}` : text;
+  const withReason = reason ? joinLabel(text, reason) : text;
   const description = isFailedOrInterrupted({ status }) ? appendTraceIdLine(withReason, traceID) : withReason;
   const saysMore = description !== text;
   return (

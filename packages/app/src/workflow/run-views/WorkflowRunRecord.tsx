@@ -1,4 +1,4 @@
-import type { WorkflowArtifact, WorkflowCommand, WorkflowRun, WorkflowUsage } from "@ostrel/protocol/workflow";
+import type { WorkflowCommand, WorkflowRun, WorkflowUsage } from "@ostrel/protocol/workflow";
 import { ChevronRight, ListTree, TableOfContents } from "lucide-react";
 import { type ReactNode, type RefObject, useId } from "react";
 import { getLocale, translate } from "../../i18n/translate";
@@ -38,7 +38,6 @@ export interface WorkflowRunRecordProps extends Omit<WorkflowCurrentWorkProps, "
   readonly onEdit: () => void;
   /** Sends the command whose outcome isn't known once more. */
   readonly onRetryUnknown: () => void;
-  readonly readArtifact: (runID: string, artifactID: string, signal: AbortSignal) => Promise<WorkflowArtifact>;
 }
 
 /** One run: how it stands, what can be done with it, and its steps. */

@@ -1,4 +1,3 @@
-import type { WorkflowArtifactMetadata, WorkflowNode, WorkflowRun } from "@ostrel/protocol/workflow";
 import { ChevronRight, Network } from "lucide-react";
 import { buildWorkflowChildTarget } from "../../activity/subagents/identity";
 import { translate } from "../../i18n/translate";
@@ -6,26 +5,20 @@ import type { AttemptLoader } from "../../session/attempts/AttemptHistory";
 import { appendTraceIdLine } from "../../session/attempts/failedAttempts";
 import type { WorkflowChildTarget } from "../../state/paneRequests";
 import { Button } from "../../ui/Button";
-import type { WorkflowConnection } from "../model/connection";
-import { summarizeNodeEvidence } from "../model/evidence";
 import { describeWorkflowNodeFailure } from "../model/failures";
 import { unusualNodeLabels, workflowStatusLabel } from "../model/labels";
 import { describeWorkflowNodeDetail } from "../pieces/nodeDetail";
 import { StepHistoryLoader } from "../pieces/StepHistoryLoader";
 import { WorkflowStatusBadge } from "../pieces/WorkflowStatusBadge";
 import { RetryStepButton } from "./RetryStepButton";
+import { type StepEvidenceInput, useStepEvidence } from "./useStepEvidence";
 import { WorkflowNodeRelations } from "./WorkflowNodeRelations";
 import { recordedUsage } from "./workGroups";
 
-export interface WorkflowStepRowProps {
-  readonly run: WorkflowRun;
-  readonly node: WorkflowNode;
-  readonly connection: WorkflowConnection;
+export interface WorkflowStepRowProps extends StepEvidenceInput {
   readonly pending: boolean;
   /** By step: whether its dependencies are shown. */
   readonly relationsExpanded: Readonly<Record<string, boolean>>;
-  /** By artifact: what is known about how it came to be. */
-  readonly artifactMetadata: ReadonlyMap<string, WorkflowArtifactMetadata>;
   readonly onRelationsToggle: (nodeID: string, open: boolean) => void;
   readonly onOpenChild: (target: WorkflowChildTarget) => void;
   readonly onRetry: (nodeID: string) => void;
@@ -89,19 +82,13 @@ export function WorkflowStepRow(props: WorkflowStepRowProps) {
   );
 }
 
-function StepFacts({
-  run,
-  node,
-  connection,
-  artifactMetadata,
-  loader,
-}: WorkflowStepRowProps & { readonly loader: AttemptLoader }) {
+function StepFacts({ loader, ...step }: WorkflowStepRowProps & { readonly loader: AttemptLoader }) {
+  const { run, node, connection } = step;
   const { status, spec, attempts } = node;
   const stale = connection !== "synced";
   const attempt = attempts.at(-1);
   const hasConversation = attempt?.childSessionID !== undefined && attempt.childSessionID.trim() !== "";
-  const artifactID = node.artifactID ?? attempt?.artifactID;
-  const evidence = artifactID === undefined ? undefined : summarizeNodeEvidence(artifactMetadata.get(artifactID));
+  const evidence = useStepEvidence(step);
   const usage = recordedUsage(node);
   const activity = [
     (stale ? translate("wb.lastConfirmed") : "") + workflowStatusLabel(status),

@@ -18,7 +18,7 @@ export function listWorkflowReports({
   return lead ? [lead, ...reports.filter((report) => report !== lead)] : reports;
 }
 
-/** Another text as soon as the run is another one, or in another state. */
+/** Tells this run from any other. */
 export function workflowRunScopeKey(run: WorkflowRun): string {
   return JSON.stringify([run.directory, run.sessionID, run.id]);
 }

@@ -1,4 +1,5 @@
 import type { WorkflowNode, WorkflowNodeStatus } from "@ostrel/protocol/workflow";
+import { joinLabel } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { isFailedOrInterrupted } from "../../session/attempts/failedAttempts";
 import { flattenWorkflowProgressItems, type WorkflowNodeHierarchy } from "../model/hierarchy";
@@ -75,7 +76,7 @@ export function recordedUsage({ attempts }: Pick<WorkflowNode, "attempts">) {
   const about = `${translate("workflow.input")} ${input.toLocaleString()} / ${translate("workflow.output")} ${output.toLocaleString()}`;
   return {
     text: `${formatCompactTokens(input)} / ${formatCompactTokens(output)}`,
-    tip: `${translate("workflow.usage")}：${about}。${translate("workflow.usageNote")}`,
+    tip: `${joinLabel(translate("workflow.usage"), about)}\n${translate("workflow.usageNote")}`,
   };
 }
 

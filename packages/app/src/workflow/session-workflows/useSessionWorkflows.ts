@@ -1,7 +1,8 @@
-import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { useLayoutEffect, useMemo } from "react";
 import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { useWorkspaceWorkflowActivity } from "../../session/lifecycle/hooks";
+import { useStoreValue } from "../../ui/hooks";
 import { createSessionWorkflowAdapter, type SessionWorkflowActions } from "./adapter";
 import type { SessionWorkflowSnapshot } from "./snapshot";
 
@@ -18,8 +19,9 @@ export function useSessionWorkflows(directory: string, sessionID: string | undef
     () => createSessionWorkflowAdapter(controller, directory, sessionID),
     [controller, directory, sessionID],
   );
-  const snapshot = useSyncExternalStore(adapter.subscribe, adapter.getSnapshot);
-  useEffect(() => adapter.acquire(), [adapter]);
+  const snapshot = useStoreValue(adapter);
+  // Views within may read as soon as they are shown.
+  useLayoutEffect(() => adapter.acquire(), [adapter]);
   return useMemo(() => {
     const { command, retryCommand, readArtifact } = adapter;
     const refresh = async () => {

@@ -17,6 +17,7 @@ import { loadSettings, onSettingsChange } from "../../../state/settings";
 import { Button } from "../../../ui/Button";
 import { BrandMark } from "../../../ui/brand/BrandMark";
 import { Wordmark } from "../../../ui/brand/Wordmark";
+import { useStoreValue } from "../../../ui/hooks";
 import { useLatest } from "../../../ui/layers";
 import { sendPageEvent } from "../../../util/pageEvents";
 import { watchMediaQuery } from "../../../util/visibility";
@@ -89,7 +90,7 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
   const [conceptFilter, setConceptFilter] = useState<string>();
   const overviewCamera = useRef<GalaxyCamera>(undefined);
   const isSuspended = useSuspended();
-  const isReduced = useSyncExternalStore(reducedMotion.subscribe, reducedMotion.getSnapshot);
+  const isReduced = useStoreValue(reducedMotion);
   const isEmpty = projects.length === 0;
   const { galaxy } = groups;
 

@@ -106,12 +106,13 @@ interface WorkflowConversation {
 export function associateWorkflowRuns(conversation: WorkflowConversation): WorkflowRunAssociation {
   const { directory, sessionID, messages } = conversation;
   const runs = latestSessionWorkflowRuns(conversation.runs, directory, sessionID);
+  if (runs.length === 0) return { byRunID: new Map(), byMessageID: new Map(), unattachedRunIDs: [] };
   const runIDs = new Set(runs.map(({ id }) => id));
   const owners = new Map<string, WorkflowRunOwner>();
   const userIDs = new Set(
     messages.filter((each) => each.role === "user" && each.sessionID === sessionID).map(({ id }) => id),
   );
-  for (const { message, part } of runs.length > 0 ? answerParts(conversation) : []) {
+  for (const { message, part } of answerParts(conversation)) {
     const reference = workflowRunOfToolPart(part);
     if (reference?.tool !== "workflow_start" || reference.source === "input" || !runIDs.has(reference.runID)) continue;
     const { runID, source } = reference;

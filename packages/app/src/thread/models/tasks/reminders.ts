@@ -116,7 +116,9 @@ export function trackTaskResultSettlement(input: {
   /** The turn that has launched each task. */
   readonly ownerByTaskID?: ReadonlyMap<string, string>;
 }): TaskResultSettlement {
-  const { sessionID, messages, parts, knownTaskIDs, ownerByTaskID } = input;
+  const { sessionID, parts, knownTaskIDs, ownerByTaskID } = input;
+  // Without a task no message brings the result of one.
+  const messages = knownTaskIDs.size === 0 ? [] : input.messages;
   const deliveries = new Map<string, Delivery>();
   const latestDelivery = new Map<string, Delivery>();
   let taskContinuations: readonly string[] = [];

@@ -209,6 +209,7 @@ function ActivityTurn(props: ActivityRowProps) {
       progressScope={sessionID}
       showLiveFallback={false}
       currentStatusElsewhere={props.currentStatusElsewhere}
+      problemElsewhere={errors.length > 0}
       activeToolLabel={isSettled ? undefined : activeLabel}
       thinkingLabel={thinkingLabel}
       showLiveDuration={props.showLiveDuration}

@@ -1,8 +1,8 @@
-import { isPlainRecord } from "@ostrel/protocol/records";
+import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { chineseText } from "../../i18n/translate";
 import type { EngineState } from "../../runtime/store/engineStore";
+import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import { isQuestionOpen, questionResolutionState } from "../../thread/models/questions";
-import { type KeyValueStorage, localPageStorage } from "../../util/storage";
 import { compareText } from "../../util/text";
 import { createQuestionLookup, type FindOwner, type IsResolved } from "../questions/lookup";
 import { sanitizeNotificationText } from "./notificationText";
@@ -176,35 +176,24 @@ function isStoredNotification(value: unknown): value is NotificationRecord {
 const uniqueTexts = (values: readonly unknown[]) =>
   [...new Set(values.filter((value): value is string => typeof value === "string"))].slice(-MAX_READ_IDS);
 
-export function readStoredNotifications(
-  storage: KeyValueStorage | undefined = localPageStorage(),
-): StoredNotifications {
-  try {
-    const document: unknown = JSON.parse(storage?.getItem(NOTIFICATIONS_KEY) ?? "null");
-    if (isPlainRecord(document) && document["version"] === 1) {
-      const { notifications, readIDs } = document;
-      const valid = (Array.isArray(notifications) ? notifications : []).filter(isStoredNotification);
-      return {
-        notifications: mergeNotifications(
-          [],
-          valid.filter((record) => !isWorkflowTaskNotification(record)),
-        ).slice(0, MAX_STORED),
-        readIDs: uniqueTexts(Array.isArray(readIDs) ? readIDs : []),
-      };
-    }
-  } catch {
-    // Unreadable: the list begins anew.
-  }
-  return { notifications: [], readIDs: [] };
+export function readStoredNotifications(): StoredNotifications {
+  const { version, notifications, readIDs } = asPlainRecord(readStoredJson(NOTIFICATIONS_KEY)) ?? {};
+  if (version !== 1) return { notifications: [], readIDs: [] };
+  const valid = (Array.isArray(notifications) ? notifications : [])
+    .filter(isStoredNotification)
+    .filter((record) => !isWorkflowTaskNotification(record));
+  return {
+    notifications: mergeNotifications([], valid).slice(0, MAX_STORED),
+    readIDs: uniqueTexts(Array.isArray(readIDs) ? readIDs : []),
+  };
 }
 
 /** Adds to what other windows have stored meanwhile. */
 export function writeStoredNotifications(
   { notifications, readIDs }: StoredNotifications,
   isWanted: (record: NotificationRecord) => boolean = () => true,
-  storage: KeyValueStorage | undefined = localPageStorage(),
 ): void {
-  const stored = readStoredNotifications(storage);
+  const stored = readStoredNotifications();
   const allReadIDs = uniqueTexts([...stored.readIDs, ...readIDs]);
   const read = new Set(allReadIDs);
   const own = notifications.filter((record) => isStoredNotification(record) && !isWorkflowTaskNotification(record));
@@ -212,10 +201,6 @@ export function writeStoredNotifications(
     .filter(isWanted)
     .slice(0, MAX_STORED)
     .map((record) => (read.has(record.id) && !record.read ? { ...record, read: true } : record));
-  try {
-    const document = { version: 1, notifications: merged, readIDs: allReadIDs };
-    storage?.setItem(NOTIFICATIONS_KEY, JSON.stringify(document));
-  } catch {
-    // The list holds until the window closes.
-  }
+  // Where it is refused, the list holds until the window closes.
+  writeStoredJson(NOTIFICATIONS_KEY, { version: 1, notifications: merged, readIDs: allReadIDs });
 }
