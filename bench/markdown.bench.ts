@@ -130,7 +130,7 @@ async function countRows(withPage: WithPage, view: ViewName): Promise<BenchRow[]
     await page.evaluate((input) => bench.begin(input.view, input.text), { view, text: mixedText(4096) });
     return page.evaluate((stretch) => bench.count(stretch), stretchOf(0, 4096));
   });
-  const readableMs = await withPage((page) =>
+  const { endMs, wholeMs } = await withPage((page) =>
     page.evaluate((input) => bench.readable(input.view, input.text), { view, text: mixedText(256 * 1024) }),
   );
   const heap = await withPage(async (page) => {
@@ -146,11 +146,12 @@ async function countRows(withPage: WithPage, view: ViewName): Promise<BenchRow[]
     row(`${view}: nodes replaced per 1,000 characters of 4 KiB`, replaced * 1000, ""),
     ...(isWatched ? [row(`${view}: characters lexed for each one shown`, lexed, "")] : []),
     row(
-      `${view}: 256 KiB of history can be read after`,
-      readableMs,
+      `${view}: the end of 256 KiB of history can be read after`,
+      endMs,
       "ms",
       view === "ostrel" ? READABLE_LIMIT_MS : undefined,
     ),
+    row(`${view}: all of it is there after`, wholeMs, "ms"),
     row(`${view}: heap grown by ten answers of 16 KiB`, heap, "MB"),
   ];
 }

@@ -153,17 +153,19 @@ describe("what waits for an answer", { sequential: true }, () => {
   });
 
   test("an opened command stays open from its wait for a permission to its end", async () => {
-    await play("check it", [{ tool: "bash", input: { command: "exit 3" }, ask: true }, { wait: 600_000 }]);
+    const next = { tool: "read", input: { filePath: "README.md" }, ms: 1_000 };
+    await play("check it", [{ tool: "bash", input: { command: "exit 3" }, ask: true }, next, { wait: 600_000 }]);
     const card = cards().filter({ hasText: "exit 3" });
     await card.waitFor();
-    const group = page.getByTestId("unified-routine-activity-toggle").last();
-    await group.click();
     const command = page.getByTestId("terminal-command-toggle").last();
     await command.filter({ hasText: "等待运行 exit 3" }).click();
     const result = page.getByTestId("terminal-command-result").last();
     await result.filter({ hasText: "等待授权后执行" }).waitFor();
     await card.getByRole("button", { name: "允许一次" }).click();
     await command.filter({ hasText: "命令未通过 · 退出码 3 · exit 3" }).waitFor();
+    await result.filter({ hasText: "没有输出" }).waitFor();
+    // Another call joins it.
+    await page.getByTestId("unified-routine-activity-toggle").last().waitFor();
     await result.filter({ hasText: "没有输出" }).waitFor();
   });
 });

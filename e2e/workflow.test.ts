@@ -8,7 +8,8 @@ async function begin() {
     await app.stop();
     user.remove();
   });
-  return { app, page: await openFirstProject(app, user.project("tidewatch", { "README.md": "# Tidewatch\n" })) };
+  const directory = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
+  return { app, directory, page: await openFirstProject(app, directory) };
 }
 
 test("a workflow is watched, retried where it failed, and its report read", { timeout: 120_000 }, async () => {
@@ -30,7 +31,7 @@ test("a workflow is watched, retried where it failed, and its report read", { ti
 });
 
 test("an expansion grows while a report is read, and a lost event is made up for", { timeout: 120_000 }, async () => {
-  const { app, page } = await begin();
+  const { app, directory, page } = await begin();
   const areas = {
     title: "Find the areas",
     steps: [{ say: '{"areas": ["Tides", "Moon"]}' }],
@@ -38,7 +39,7 @@ test("an expansion grows while a report is read, and a lost event is made up for
   };
   const checks = {
     title: "Check the areas",
-    steps: [{ wait: 3_000 }, { tool: "bash", input: { command: "exit 1" }, ask: false }],
+    steps: [{ tool: "bash", input: { command: "exit 1" }, ask: true }],
     expand: { source: "step-1", key: "areas", template: { title: "Check", prompt: "Check it" } },
   };
   const workflow = { title: "Areas", nodes: [areas, checks] };
@@ -47,7 +48,8 @@ test("an expansion grows while a report is read, and a lost event is made up for
   await page.getByTestId("workflow-chat-open").first().click();
 
   const panel = page.getByTestId("workflow-panel");
-  await panel.getByTestId("workflow-agent-pill").filter({ hasText: "Check: Moon" }).waitFor();
+  // Both wait for the user, so that nothing moves under the pointer.
+  await panel.getByText("等待授权").nth(1).waitFor();
   await panel.getByRole("tab").last().click();
   const reports = panel.getByTestId("workflow-reports").getByRole("button");
   await reports.first().click();
@@ -55,6 +57,9 @@ test("an expansion grows while a report is read, and a lost event is made up for
   const report = page.getByTestId("workflow-delivery");
   await report.locator("pre", { hasText: '"Tides"' }).waitFor();
   await app.engine("POST", "/test/workflow", { body: { lose: 1 } });
+  for (const { id } of (await app.engine("GET", "/permission", { directory })) as { id: string }[]) {
+    await app.engine("POST", `/permission/${id}/reply`, { body: { reply: "once" } });
+  }
   await panel.locator('[data-testid="workflow-run"][data-status="succeeded"]').waitFor({ state: "attached" });
   expect(await report.isVisible()).toBe(true);
 

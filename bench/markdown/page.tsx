@@ -133,16 +133,22 @@ const bench = {
     observer.disconnect();
     return { replaced: replaced / chars, lexed: lexed / chars };
   },
-  /** Until a finished text can be read, in ms. */
-  async readable(name: ViewName, text: string): Promise<number> {
+  /** Until the end of a finished text can be read, and until all of it is there, in ms. */
+  async readable(name: ViewName, text: string): Promise<{ readonly endMs: number; readonly wholeMs: number }> {
     const start = performance.now();
     addAnswer(name)(text, false);
-    const isHidden = () => conversation.querySelector("[data-markdown-preparing], [data-markdown-math-pending]");
-    do await nextFrame();
-    while (isHidden() || !conversation.querySelector("p"));
-    // The frame that shows it has been painted when the next one begins.
-    await nextFrame();
-    return performance.now() - start;
+    const hidden = "[data-markdown-preparing], [data-markdown-math-pending]";
+    const waiting = () => [...conversation.getElementsByClassName("markdown-progressive-waiting")];
+    const isInView = (element: Element) => element.getBoundingClientRect().bottom > 0;
+    do {
+      await nextFrame();
+      follow();
+    } while (conversation.querySelector(hidden) || !conversation.querySelector("p") || waiting().some(isInView));
+    // The next task begins when the frame has been painted.
+    await new Promise((resolve) => setTimeout(resolve));
+    const endMs = performance.now() - start;
+    while (waiting().length > 0) await nextFrame();
+    return { endMs, wholeMs: performance.now() - start };
   },
   /** An answer that arrives in a few large pieces, ends, and stays on the page. */
   async keep(name: ViewName, text: string, pieces: number): Promise<void> {

@@ -89,6 +89,17 @@ test.each([...PAGES.keys()])("%s can be read in every theme", async (name) => {
   }
 });
 
+test("every theme has colours of its own, which it keeps as a preview in a page of another", () => {
+  for (const theme of THEME_NAMES) {
+    host.dataset["theme"] = theme;
+    const grounds = ["white", "mono"].map((page) => {
+      document.documentElement.dataset["theme"] = page;
+      return getComputedStyle(host).getPropertyValue("--bg");
+    });
+    expect(grounds[0], theme).toBe(grounds[1]);
+  }
+});
+
 test("outlines of controls stand out from every ground", () => {
   const luminance = (name: string): number => {
     host.style.color = `var(--${name})`;

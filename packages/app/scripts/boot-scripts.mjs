@@ -22,13 +22,6 @@ const HEAD_SCRIPTS = [
     contents: `import { installEntryWatchdog } from "./entryWatchdog";
       try { window.__ORVANE_ENTRY_BOOT__ = installEntryWatchdog(); } catch {}`,
   },
-  {
-    // The engine starts when a page first asks for it: so it starts while the application's code loads. The
-    // application asks again, and hears of a failure then.
-    attributes: "",
-    contents: `import { getDesktopBridge } from "../../util/bridge";
-      try { getDesktopBridge()?.getServer?.().catch(() => {}); } catch {}`,
-  },
 ];
 
 const LANGUAGE_SCRIPT = {

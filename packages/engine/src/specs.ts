@@ -13,7 +13,8 @@ interface ChangeState {
   slug: string;
   phase: "propose" | "apply" | "ready-to-archive";
   tasks: { total: number; done: number };
-  validation: { errors: string[] };
+  /** The number of errors, and what they are. */
+  validation: { errors: number; messages: string[] };
 }
 
 async function textAt(path: string): Promise<string> {
@@ -40,7 +41,7 @@ async function readChange(folder: string, slug: string): Promise<ChangeState> {
   const done = tasks.filter((task) => /\[[xX]\]/.test(task)).length;
   const complete = tasks.length > 0 && done === tasks.length;
   const phase = errors.length > 0 ? "propose" : complete ? "ready-to-archive" : "apply";
-  return { slug, phase, tasks: { total: tasks.length, done }, validation: { errors } };
+  return { slug, phase, tasks: { total: tasks.length, done }, validation: { errors: errors.length, messages: errors } };
 }
 
 /** Keeps changes as files: a proposal, its tasks, and what it adds to the requirements. */

@@ -7,6 +7,7 @@ import {
   WorkflowClientError,
   type WorkflowCommand,
   type WorkflowNode,
+  type WorkflowNodeActivity,
   type WorkflowNodeSpec,
   type WorkflowRun,
   type WorkflowRunSummary,
@@ -71,6 +72,13 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     response.write(`data: ${JSON.stringify(event)}\n\n`);
   }
 
+  function sendActivity(response: ServerResponse, runID: string, nodeID: string, activity: WorkflowNodeActivity): void {
+    const { attemptID, version } = activity;
+    // Without a version it stands in the snapshot already.
+    if (attemptID === undefined || version === undefined) return;
+    send(response, { protocolVersion: 1, type: "workflow.activity", runID, nodeID, ...activity, attemptID, version });
+  }
+
   function sendHeartbeat(response: ServerResponse, runID: string): void {
     const headRevision = find(runID)?.stored.run.revision ?? 0;
     send(response, { protocolVersion: 1, type: "workflow.heartbeat", headRevision });
@@ -132,8 +140,7 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     const { attemptID, version = 0 } = node.activity;
     const activity = { ...node.activity, attemptID, version: version + 1, phase, updatedAt: Date.now() };
     stored.run = { ...run, nodes: run.nodes.map((each) => (each === node ? { ...node, activity } : each)) };
-    const event = { protocolVersion: 1, type: "workflow.activity", runID: run.id, nodeID, ...activity } as const;
-    for (const [response, wanted] of readers) if (wanted === run.id) send(response, event);
+    for (const [response, wanted] of readers) if (wanted === run.id) sendActivity(response, run.id, nodeID, activity);
     store.changed(session);
   }
 
@@ -447,6 +454,9 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
         const after = queryNumber(call, "after", 0, 0, Number.MAX_SAFE_INTEGER);
         response.writeHead(200, { "content-type": "text/event-stream" });
         for (const event of stored.history) if (event.revision > after) send(response, event);
+        for (const { id, activity } of stored.run.nodes) {
+          if (activity) sendActivity(response, stored.run.id, id, activity);
+        }
         // Tells the reader at once that it has everything.
         sendHeartbeat(response, stored.run.id);
         readers.set(response, stored.run.id);

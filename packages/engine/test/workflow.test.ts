@@ -130,7 +130,7 @@ test("an expansion makes a step for each entry of a result, and results come wit
   ]);
   expect(deliveries.map(({ kind, nodeID }) => [kind, nodeID])).toEqual([
     ["stage", "step-1"],
-    ["final", "step-2-2"],
+    ["final", expect.stringMatching(/^step-2-[12]$/)], // whichever ended last
   ]);
   const artifactID = nodes.at(-1)?.artifactID ?? "";
   const artifact = await engine.request("GET", `/workflow/${runID}/artifact/${artifactID}`);

@@ -108,6 +108,22 @@ test("Enter sends once, with everything that belongs to the prompt", async () =>
   await expect.poll(text).toBe("");
 });
 
+test.each([
+  ["gau{Enter}", "Look at @src/gauge.ts ", []],
+  ["gau{Enter}now", "Look at @src/gauge.ts now", []],
+  ["bob{Enter}", "", [[SESSION, "Look at @bob"]]],
+])("Enter in %s is about the file that is meant, not about an older list", async (keys, left, sent) => {
+  const files: Readonly<Record<string, readonly string[]>> = { "": ["README.md"], gau: ["src/gauge.ts"] };
+  const search = ({ path }: { path: string }) =>
+    files[new URLSearchParams(path.split("?")[1]).get("query") ?? ""] ?? [];
+  await open({}, [{ get: "/find/file", reply: search, delayMs: 100 }]);
+  await userEvent.keyboard("Look at @");
+  await expect.poll(() => find("composer-menu")?.textContent).toContain("README.md");
+  await userEvent.keyboard(keys);
+  await expect.poll(text).toBe(left);
+  await expect.poll(queued).toEqual(sent);
+});
+
 test("an input method's Enter never sends", async () => {
   await open();
   const session = cdp();

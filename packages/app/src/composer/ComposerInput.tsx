@@ -83,7 +83,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
         completion.move(-1);
         return true;
       case "insert-completion":
-        completion.insert();
+        completion.take(event.key === "Enter" ? submit : () => {});
         return true;
       case "recall-previous":
         return recall("previous", event, editor);
@@ -119,7 +119,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
       { key, shiftKey, altKey, ctrlKey, metaKey, isComposing, apple: isApplePlatform() },
       {
         isCompleting: state.completion !== undefined,
-        completionCount: completion.entries.length,
+        canComplete: completion.canTake,
         isBusy: facts.busy,
         isBareSpecSwitch: facts.kind.isBareSpecSwitch,
         isRecalling: core.historyNavigation.index !== undefined,

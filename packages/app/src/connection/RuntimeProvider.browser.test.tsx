@@ -90,6 +90,7 @@ afterEach(() => {
   root.unmount();
   host.remove();
   resetAuthStatus();
+  history.replaceState(null, "", location.pathname + location.search);
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
   vi.useRealTimers();
@@ -126,17 +127,35 @@ test("a failed start says what failed, and starts over", async () => {
   await expect.poll(() => find("application")).not.toBeNull();
 });
 
-test("the start directory that nobody claimed leaves no trace in the lists", async () => {
-  localStorage.setItem("ostrel.workspaces", '["/start","/other"]');
-  await show({ getServer: async () => ({ ...server, bootstrapDirectory: true }), setDirectory: async () => true });
+test.each([
+  { stored: '["/start"]', first: "/start", isUnclaimed: true, address: "", kept: "[]", last: '["/next"]' },
+  {
+    stored: '["/start","/old","/other"]',
+    first: "/other",
+    isUnclaimed: false,
+    address: "#/d/%2Fother",
+    kept: '["/old","/other"]',
+    last: '["/old","/other","/next"]',
+  },
+])("from a start directory that nobody claimed the window goes to the workspace used last: $first", async (row) => {
+  localStorage.setItem("ostrel.workspaces", row.stored);
+  localStorage.setItem("ostrel.activeWorkspace.v1", "/other");
+  const bound: string[] = [];
+  const setDirectory = async (directory: string): Promise<true> => {
+    bound.push(directory);
+    return true;
+  };
+  await show({ getServer: async () => ({ ...server, bootstrapDirectory: true }), setDirectory });
   await advance(0);
-  expect(unclaimedBootstrapFlag).toBe(true);
-  expect(localStorage.getItem("ostrel.workspaces")).toBe('["/other"]');
+  expect(find("application")?.textContent).toContain(`${row.first} 0`);
+  expect([unclaimedBootstrapFlag, location.hash]).toEqual([row.isUnclaimed, row.address]);
+  expect(localStorage.getItem("ostrel.workspaces")).toBe(row.kept);
   find("application")?.click();
   await advance(0);
   expect(find("application")?.textContent).toContain("/next 1");
   expect(unclaimedBootstrapFlag).toBe(false);
-  expect(localStorage.getItem("ostrel.workspaces")).toBe('["/other","/next"]');
+  expect(bound.at(-1)).toBe("/next");
+  expect(localStorage.getItem("ostrel.workspaces")).toBe(row.last);
 });
 
 test("a host that binds a folder only after 12 s: the repair dialog at 10 s, gone at 12 s", async () => {

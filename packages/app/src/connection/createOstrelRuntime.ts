@@ -26,6 +26,7 @@ import { createRequestDiagnostics } from "../runtime/wrappers/diagnosticsFetch";
 import { createMetadataRequestScheduler, registerRequestScheduler } from "../runtime/wrappers/metadataScheduler";
 import { enableStartupPerformanceCounters } from "../runtime/wrappers/startupPerformance";
 import { createExecutionTracker, registerExecutionTracker } from "../session/execution/executionTracker";
+import { getNotificationCentre } from "../session/execution/useNotificationCenter";
 import { getAttentionStore } from "../session/lifecycle/attention";
 import { createWorkspaceSessionSummaries, registerWorkspaceSessionSummaries } from "../session/lifecycle/summaries";
 import { reconcileSessionMetadata } from "../session/lists/metadataIndex";
@@ -179,6 +180,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
     sendQueue.removeSession(directory, sessionID);
     forgetSessionErrorHistory(directory, sessionID);
     getAttentionStore(runtime)?.forget(directory, sessionID);
+    getNotificationCentre(runtime).forget(directory, sessionID);
     questions.observe({ directory, payload: { type: "session.deleted", properties: { sessionID } } });
   }
 

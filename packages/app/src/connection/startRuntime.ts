@@ -24,13 +24,19 @@ import { installSessionWorkSnapshots } from "../session/lifecycle/work";
 import {
   disposeSessionCatalogLoader,
   invalidateCatalogOnConnect,
+  preloadSessionCatalog,
   routeSessionCatalogEvent,
 } from "../session/lists/catalogue";
 import { hasSettledLastTurn } from "../session/turns/errors";
-import { forgetWorkspace, isBootstrapWorkspaceClaimed } from "../state/workspaces";
+import {
+  chooseActiveWorkspace,
+  forgetWorkspace,
+  isBootstrapWorkspaceClaimed,
+  readWorkspaceList,
+} from "../state/workspaces";
 import { type BackgroundTaskRegistry, createBackgroundTaskRegistry } from "../thread/models/tasks/registry";
 import { isAbsoluteWorkspacePath } from "../util/paths";
-import { readHashWorkspaceDirectory } from "../util/route";
+import { buildHashRoute, readHashWorkspaceDirectory } from "../util/route";
 import type { KeyValueStorage } from "../util/storage";
 import type { createOstrelRuntime } from "./createOstrelRuntime";
 
@@ -76,10 +82,12 @@ export async function startRuntime(options: StartOptions): Promise<StartedRuntim
     userAgent: globalThis.navigator?.userAgent ?? "",
   });
   signal.throwIfAborted();
-  // Without it the engine only counts as somebody else's.
-  const versions = await bridge?.getVersion?.().catch(() => undefined);
+  const [versions] = await Promise.all([
+    // Without it the engine only counts as somebody else's.
+    bridge?.getVersion?.().catch(() => undefined),
+    settleWorkspace(server, bridge, storage, signal),
+  ]);
   signal.throwIfAborted();
-  await settleWorkspace(server, bridge, storage, signal);
   const factory = await loading.catch((cause: unknown) => {
     throw new ResourceLoadError("The runtime could not be loaded", { cause });
   });
@@ -87,6 +95,7 @@ export async function startRuntime(options: StartOptions): Promise<StartedRuntim
 
   const registry = createBackgroundTaskRegistry();
   let started: StartedRuntime | undefined;
+  let isCatalogAsked = false;
   let stopWork = () => {};
   const runtime = factory.createOstrelRuntime({
     baseUrl: server.url,
@@ -102,6 +111,9 @@ export async function startRuntime(options: StartOptions): Promise<StartedRuntim
       if (signal.aborted || !options.isEnabled()) return;
       started?.tasks.connectionState(state, currentWorkspaceDirectory);
       invalidateCatalogOnConnect(runtime, state);
+      if (state !== "connected" || isCatalogAsked || !storage) return;
+      isCatalogAsked = true;
+      void preloadSessionCatalog(runtime, readWorkspaceList(storage));
     },
     storage,
     onDispose: () => stopWork(),
@@ -153,22 +165,28 @@ async function settleWorkspace(
   signal: AbortSignal,
 ): Promise<void> {
   const start = isAbsoluteWorkspacePath(server.directory) ? server.directory : DEV_ENGINE_CONNECTION.directory;
-  const directory = readHashWorkspaceDirectory() ?? start;
+  const named = readHashWorkspaceDirectory() ?? start;
   const isBootstrap = server.bootstrapDirectory === true;
   const isClaimed = storage ? isBootstrapWorkspaceClaimed(storage, start) : false;
-  const isUnclaimed = isBootstrap && directory === start && !isClaimed;
-  setCurrentWorkspace(directory, isUnclaimed);
+  const isUnclaimed = isBootstrap && named === start && !isClaimed;
+  setCurrentWorkspace(named, isUnclaimed);
   try {
     if (isUnclaimed && storage) forgetWorkspace(storage, start);
   } catch {
     // A full storage leaves one entry too many in the list; the window opens all the same.
   }
   setVisualCompanionScripts(server.visualCompanionScripts);
+  // The home view would move there by itself, and be built twice.
+  const directory = isUnclaimed && storage ? chooseActiveWorkspace(storage, start, readWorkspaceList(storage)) : named;
   if (!bridge?.setDirectory || directory === start) return;
   const isBound = await bridge.setDirectory(directory).catch(() => false);
   signal.throwIfAborted();
-  if (isBound === true) setCurrentWorkspace(directory, false);
-  else setCurrentWorkspace(start, isBootstrap);
+  if (isBound !== true) {
+    setCurrentWorkspace(start, isBootstrap);
+    return;
+  }
+  setCurrentWorkspace(directory, false);
+  if (directory !== named) history.replaceState(null, "", buildHashRoute("home", directory));
 }
 
 function fanOut(started: StartedRuntime, event: EngineEvent): void {

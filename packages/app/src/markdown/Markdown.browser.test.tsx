@@ -430,21 +430,33 @@ test("pictures beside a document come through its loader, each once", async () =
   await expect.element(page.getByRole("dialog", { name: "one" })).toBeInTheDocument();
 });
 
-test("history is laid out first and shown when all of it is ready", async () => {
-  show({ text: "A **line** of text.\n\n".repeat(1600) });
-  const container = find(".markdown-history");
-  expect(getComputedStyle(container).visibility).toBe("hidden");
-  await expect.poll(() => getComputedStyle(container).visibility).toBe("visible");
-  expect(host.querySelector(".prose-plain")).toBeNull();
-});
-
-test("a document can be read from its top at once, while the rest is out of sight", async () => {
-  show({ text: "A **line** of text.\n\n".repeat(1600), workspaceFilePath: "/work/a.md" });
-  const visibilities = () =>
-    [...host.querySelectorAll(".prose")].map((section) => getComputedStyle(section).visibility);
-  expect([visibilities().at(0), visibilities().at(-1)]).toEqual(["visible", "hidden"]);
-  await expect.poll(() => new Set(visibilities())).toEqual(new Set(["visible"]));
-});
+test.each(["top", "end"])(
+  "a long history can be read at once, and its %s stays in place while the rest comes",
+  async (place) => {
+    const text = Array.from(
+      { length: 1600 },
+      (_, at) => `Line **${at}** of the text.${at % 3 ? "" : "\n\n- and\n- more"}\n\n`,
+    ).join("");
+    host.style.cssText = "height: 400px; overflow: auto";
+    // Another text may have used up this frame.
+    await new Promise(requestAnimationFrame);
+    await new Promise(requestAnimationFrame);
+    show({ text });
+    const numbers = () => [...host.querySelectorAll("strong")];
+    const ends = [numbers().at(0), numbers().at(-1)];
+    expect(ends.map((number) => number?.textContent)).toEqual(["0", "1599"]);
+    expect(numbers().length).toBeLessThan(1600);
+    if (place === "end") host.scrollTop = host.scrollHeight;
+    const seen = place === "end" ? ends[1] : ends[0];
+    const tops = new Set<number | undefined>();
+    while (numbers().length < 1600) {
+      await new Promise(requestAnimationFrame);
+      tops.add(seen && Math.round(seen.getBoundingClientRect().top));
+    }
+    await new Promise(requestAnimationFrame);
+    expect([seen?.isConnected, tops.size]).toEqual([true, 1]);
+  },
+);
 
 test("neither much text at once nor its end makes an answer shorter", async () => {
   const text = "Some **words**.\n\n\n\n```ts\ncode\n```\n\n\n- a\n\n\n- b\n\n\n\n".repeat(900);

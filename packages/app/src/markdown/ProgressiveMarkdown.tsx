@@ -1,15 +1,15 @@
-import { useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { SelectionPreservingBoundary } from "./dom/SelectionPreservingBoundary";
 import type { MarkdownProps } from "./markdownProps";
-import { PlainMarkdownView } from "./PlainMarkdownView";
 import { RichMarkdownSection } from "./RichSection";
 import { createWorkspaceDecorationState } from "./references/decorationState";
 import { groupSections, useSettledCount } from "./sections/groups";
 import { definitionsUsedBy, referenceDefinitionLines } from "./sections/references";
 import { markdownRichStreamingTailIntervalMs } from "./sections/scheduler";
 import { MARKDOWN_RICH_CHUNK_CHARS, type MarkdownRenderState, updateMarkdownRenderState } from "./sections/split";
-import { useRichCount } from "./sections/useRichCount";
+import { useRichSections } from "./sections/useRichSections";
 import { useThrottledStreamingTail } from "./sections/useThrottledStreamingTail";
+import { heightOfWaiting, rememberHeights, WAITING_CLASS } from "./sections/waitingSections";
 
 const HISTORY_CHUNK_CHARS = 2048;
 const SMALL_TEXT_CHARS = 4096;
@@ -22,11 +22,11 @@ export interface ProgressiveMarkdownProps extends MarkdownProps {
 
 /**
  * Shows a text section by section, each keyed by where it begins: so the open end that becomes a section keeps its
- * element. Sections turn rich from the first one on. Of a live text the others aren't there yet, since it would get
- * shorter again when they turn; a finished one keeps room for them, out of sight.
+ * element. Sections turn rich over some frames. Of a live text the others aren't there yet, since it would get shorter
+ * again when they turn; a finished one keeps room for them.
  */
 export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
-  const { text, streaming, preserveStructure, className, workspaceFilePath } = props;
+  const { text, streaming, preserveStructure, className } = props;
   const [maxChars] = useState(streaming ? MARKDOWN_RICH_CHUNK_CHARS : HISTORY_CHUNK_CHARS);
   const container = useRef<HTMLDivElement>(null);
 
@@ -38,8 +38,8 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
   }, [text, streaming, maxChars]);
 
   const isSmall = !streaming && text.length <= SMALL_TEXT_CHARS;
-  const richCount = useRichCount(text, chunks, { isSmall, isLive: preserveStructure }, container);
-  const isPreparing = richCount < chunks.length;
+  const rich = useRichSections(chunks, { isSmall, isLive: preserveStructure }, container);
+  const isPreparing = rich.size < chunks.length;
   const hasTail = streaming && !isPreparing;
   const isThrottled = hasTail && markdownRichStreamingTailIntervalMs(tail.length) > 0;
   const shownTail = useThrottledStreamingTail(tail, streaming, isThrottled);
@@ -53,11 +53,14 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
   const common = useCommonProps(props);
   const sections = useMemo(() => {
     let key = 0;
-    return chunks.slice(0, preserveStructure ? richCount : undefined).map((chunk, index) => {
+    return chunks.slice(0, preserveStructure ? rich.size : undefined).map((chunk, index) => {
       const start = key;
       key += chunk.length;
-      if (index >= richCount) {
-        return <PlainMarkdownView key={start} text={chunk} className="markdown-progressive-waiting" />;
+      if (!rich.has(index)) {
+        const isBlank = chunk.trim() === "";
+        return (
+          <div key={start} className={WAITING_CLASS} hidden={isBlank} style={{ height: heightOfWaiting(chunk) }} />
+        );
       }
       const isLast = !hasTail && index === chunks.length - 1;
       return (
@@ -72,9 +75,20 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
         />
       );
     });
-  }, [chunks, richCount, definitions, common, hasTail, preserveStructure]);
-  const settled = useSettledCount(streaming, richCount);
+  }, [chunks, rich, definitions, common, hasTail, preserveStructure]);
+  const settled = useSettledCount(streaming, rich.size);
   const grouped = useMemo(() => groupSections(sections, settled), [sections, settled]);
+
+  const isWhole = !streaming && !isPreparing && !isSmall;
+  useEffect(() => {
+    if (!isWhole) return undefined;
+    const remember = () => {
+      const sections = container.current?.getElementsByClassName("markdown-progressive-chunk");
+      if (sections) rememberHeights(chunks, sections);
+    };
+    const frame = requestAnimationFrame(remember);
+    return () => cancelAnimationFrame(frame);
+  }, [isWhole, chunks]);
 
   const [onlyChunk] = chunks;
   if (isSmall && chunks.length === 1 && !preserveStructure && onlyChunk !== undefined) {
@@ -90,8 +104,7 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
       className="markdown-progressive-tail"
     />
   ) : undefined;
-  // A conversation may be read from its end, and would move with each section above. A document is read from its top.
-  const isHidden = isPreparing && !preserveStructure && (workspaceFilePath === undefined || richCount === 0);
+  const isHidden = isPreparing && !preserveStructure && rich.size === 0;
   const containerClass = ["markdown-progressive", !preserveStructure && "markdown-history", className];
   return (
     // Sections turn rich in here, out of sight of the boundary around the whole text.

@@ -150,7 +150,7 @@ test.each(READMES)("%s ends as the same document, streamed in pieces or shown at
   }
   flushSync(() => streamed.render(<Markdown text={text} streamingKey="answer" />));
   flushSync(() => atOnce.render(<Markdown text={text} />));
-  const isReady = () => document.querySelector(".prose-plain, [data-markdown-math-pending]") === null;
+  const isReady = () => document.querySelector("[aria-busy]") === null;
   await expect.poll(isReady).toBe(true);
   expect(shownDocument(hosts[0])).toBe(shownDocument(hosts[1]));
   streamed.unmount();

@@ -6,7 +6,7 @@ import { requireRevisionTracker } from "../runtime/revision/revisionTracker";
 import { getDesktopBridge } from "../util/bridge";
 import { createMessageID } from "../util/ids";
 import { startTaskCompletionNotices } from "./execution/desktopNotices";
-import { createNotificationCentre } from "./execution/useNotificationCenter";
+import { createNotificationCentre, getNotificationCentre } from "./execution/useNotificationCenter";
 import { getAttentionStore, sessionContextOf, startAttentionFeed } from "./lifecycle/attention";
 import { sessionAttentionKey } from "./lifecycle/attentionStore";
 import { deriveListedSessionState } from "./lifecycle/state";
@@ -158,7 +158,7 @@ test("the end of a turn is told once, on the desktop and in the list", async () 
   await runtime.actions.hydrateInstance(directory);
   const { id } = await runtime.actions.createSession(directory);
   await runtime.actions.hydrateSession(directory, id);
-  const centre = createNotificationCentre(runtime);
+  const centre = getNotificationCentre(runtime);
   const notify = getDesktopBridge()?.notifyTaskComplete;
   const stops = [
     centre.start(),
@@ -179,5 +179,9 @@ test("the end of a turn is told once, on the desktop and in the list", async () 
   await prompt(window, id, "fail");
   await vi.waitFor(() => expect(entries()[0]).toContain("error"), PATIENCE);
   expect(told).toHaveLength(2);
+
+  await runtime.actions.deleteSession(directory, id);
+  await vi.waitFor(() => expect(entries()).toEqual([]), PATIENCE);
+  expect(createNotificationCentre(runtime).getSnapshot().notifications).toEqual([]);
   for (const stop of stops) stop();
 });

@@ -1,4 +1,4 @@
-import { Suspense, useCallback, useMemo } from "react";
+import { Suspense, useCallback, useDeferredValue, useMemo } from "react";
 import type { HomeApprovals } from "../home/HomeView";
 import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
 import type { NotificationRecord } from "../session/notices/notificationRecords";
@@ -10,7 +10,7 @@ import { HomeView } from "./lazyViews";
 import { AccountRail } from "./rails/AccountRail";
 import { HomeRail } from "./rails/HomeRail";
 import { ShellNotices } from "./ShellNotices";
-import { StartupPlaceholder } from "./start/StartupOverlay";
+import { StartupPlaceholder, useHasStarted } from "./start/StartupOverlay";
 
 /** The requests for a permission, told by the first of them. */
 function approvalsOf(notifications: readonly NotificationRecord[]): HomeApprovals | null {
@@ -54,6 +54,8 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
     [entries],
   );
   const approvals = useMemo(() => approvalsOf(centre.notifications), [centre.notifications]);
+  // At the start the way back to the last conversation comes first: the projects take a while to arrange.
+  const showsPage = useDeferredValue(true, useHasStarted());
   return (
     <>
       <AccountRail shell={shell} showModeSwitcher={!workspaceAvailable} homeExpanded={layout.isLeftOpen}>
@@ -71,29 +73,31 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
       </AccountRail>
       <main className="sheet">
         <ShellNotices shell={shell} notifications={notifications} hasWorkspace={workspaceAvailable} />
-        <Suspense fallback={<StartupPlaceholder initialOnly />}>
-          <HomeView
-            mode={mode}
-            workspaceAvailable={workspaceAvailable}
-            workspaceHistoryRevision={workspaceHistoryRevision}
-            nav={homeNav}
-            onNav={showPage}
-            onOpenProject={tabs.openProject}
-            onWorkspaceContextMenu={onWorkspaceMenu}
-            onSelectSession={openSession}
-            onAddWorkspace={() => void tabs.addWorkspace()}
-            onScratchSend={shell.scratchSend}
-            scratchRequest={scratchRequest}
-            approvals={approvals}
-            onOpenApprovals={
-              approvals ? () => void navigation.navigateToSession(approvals.dir, approvals.sessionID) : undefined
-            }
-            notifications={centre.notifications}
-            onSelectNotification={entries.selectNotification}
-            onMarkNotificationRead={centre.markRead}
-            onMarkAllNotificationsRead={centre.markAllRead}
-          />
-        </Suspense>
+        {showsPage && (
+          <Suspense fallback={<StartupPlaceholder initialOnly />}>
+            <HomeView
+              mode={mode}
+              workspaceAvailable={workspaceAvailable}
+              workspaceHistoryRevision={workspaceHistoryRevision}
+              nav={homeNav}
+              onNav={showPage}
+              onOpenProject={tabs.openProject}
+              onWorkspaceContextMenu={onWorkspaceMenu}
+              onSelectSession={openSession}
+              onAddWorkspace={() => void tabs.addWorkspace()}
+              onScratchSend={shell.scratchSend}
+              scratchRequest={scratchRequest}
+              approvals={approvals}
+              onOpenApprovals={
+                approvals ? () => void navigation.navigateToSession(approvals.dir, approvals.sessionID) : undefined
+              }
+              notifications={centre.notifications}
+              onSelectNotification={entries.selectNotification}
+              onMarkNotificationRead={centre.markRead}
+              onMarkAllNotificationsRead={centre.markAllRead}
+            />
+          </Suspense>
+        )}
       </main>
     </>
   );

@@ -123,7 +123,7 @@ export function Select({ value, onChange, label, options, className, ...rest }: 
       }}
       onChange={(event) => onChange(event.currentTarget.value)}
     >
-      {chosen?.icon !== undefined && (
+      {chosen && (
         // The browser copies the chosen row into it once; another text needs a new copy.
         <button key={chosen.label} type="button">
           <selectedcontent />

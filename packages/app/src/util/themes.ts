@@ -1,5 +1,5 @@
 /**
- * The themes: a row here, its colours in `ui/tokens.css` and its name in the texts. Keep this file free of imports, the
+ * The themes: a row here, its colours in `ui/tokens.css` and its name in `i18n/catalogue/settings.ts`. Keep this file free of imports, the
  * script before the first paint uses it.
  */
 export const THEMES = [

@@ -114,7 +114,7 @@ async function running(folder: string, updater?: Updater) {
   fakeEngine(engines);
   startHost({ ...options, launches });
   onTestFinished(() => shell.app.emit("will-quit", undefined));
-  await expect.poll(() => shell.opened).toHaveLength(1);
+  await expect.poll(() => shell.opened[0]?.page.url).toContain("/index.html");
   const [window] = shell.opened;
   if (!window) throw new Error("no window");
   const ask = (member: keyof typeof CHANNELS, ...values: unknown[]) =>
@@ -145,13 +145,11 @@ it("comes back when it is wanted while it quits, and opens no window meanwhile",
   expect([shell.calls, shell.opened, window.state.visible]).toEqual([["relaunch"], [window], false]);
 });
 
-it("asks the engine about its memory for the window's own workspace only, and never starts it for that", async () => {
+it("asks the engine about its memory for the window's own workspace only", async () => {
   using folder = freshFolder();
   const { ask } = await running(folder.path);
   const stale = "Memory workspace is no longer current";
   const directory = "/space/here";
-  await expect(ask("memorySupport", { directory })).rejects.toThrow(stale);
-  expect(await ask("getVersion")).toMatchObject({ engine: "unknown", engineOwned: false, engineUrl: null });
   await ask("getServer");
   expect(await ask("memorySupport", { directory })).toEqual({ support: "ready", defaultOn: false });
   await expect(ask("memorySupport", { directory: "/other" })).rejects.toThrow(stale);
@@ -186,6 +184,8 @@ describe("an update that the installer refuses", () => {
     updater.emit("error", new Error("refused"));
     expect(await ask("getUpdateState")).toMatchObject({ status: "error", code: "UPDATER_INSTALL_FAILED" });
     expect(window.page.sent).toContainEqual([CHANNELS.onEngineState, { status: "unavailable" }]);
+    await expect(ask("memorySupport", { directory: "/space/here" })).rejects.toThrow("no longer current");
+    expect(await ask("getVersion")).toMatchObject({ engine: "unknown", engineOwned: false, engineUrl: null });
 
     expect(await ask("restartEngine")).toEqual({ ok: true });
     expect(await ask("getServer")).toMatchObject({ directory: "/space/here" });

@@ -15,6 +15,8 @@ import { failStart } from "./start-failure";
 const FAILURE_REPORT_MS = 800;
 
 const FOLDERS_TENDED_EVERY_MS = 86_400_000;
+/** Nothing of it is urgent, and the first page has better use for the machine. */
+const FOLDERS_FIRST_TENDED_MS = 60_000;
 
 /** Makes the host's services and boots as soon as the shell is ready. */
 export function startHost(options: HostOptions & { readonly launches: SecondLaunches }): void {
@@ -60,7 +62,6 @@ function tendFolders(): void {
 async function boot(host: Host, launches: SecondLaunches): Promise<void> {
   const { shell, flags, updates, windows } = host;
   void host.diagnostics.open().start(); // first, so that a failure of what follows is recorded
-  host.pages.snapshot = await pinRendererAssets(host.locations.assets);
   if (process.platform === "win32") shell.app.setUserModelId?.("ai.orvane.ostrel");
 
   // Before the first window, so that its page finds every handler.
@@ -68,10 +69,16 @@ async function boot(host: Host, launches: SecondLaunches): Promise<void> {
 
   await updates.connect();
   host.applicationMenu.buildMenu();
-  await windows.createWindow();
+  // While the window's process starts, the pages are copied, and then the engine starts too.
+  const pagesReady = pinRendererAssets(host.locations.assets).then((snapshot) => {
+    host.pages.snapshot = snapshot;
+    // The page asks for the engine again, and hears of a failure then.
+    host.engine.ensureEngineReady().catch(() => {});
+  });
+  await Promise.all([pagesReady, windows.createWindow(undefined, { pagesReady })]);
   flags.bootComplete = true;
   host.memoryWatch.start();
-  tendFolders();
+  setTimeout(tendFolders, FOLDERS_FIRST_TENDED_MS).unref();
   setInterval(tendFolders, FOLDERS_TENDED_EVERY_MS).unref();
 
   if (launches.pending) {

@@ -25,6 +25,8 @@ interface WindowRequest {
   readonly sessionID?: string;
   /** The directory is only the start-up default. */
   readonly bootstrap?: boolean;
+  /** The window stays blank until then. */
+  readonly pagesReady?: Promise<void>;
 }
 
 export interface ApplicationWindowsParts {
@@ -213,6 +215,7 @@ export function createApplicationWindows(parts: ApplicationWindowsParts): Applic
     events.emit("windowOpened", { window });
     parts.attach?.(window);
 
+    if (request.pagesReady) await request.pagesReady;
     try {
       await recovery.load(`${entryURL()}${hash}`);
     } catch (error) {

@@ -9,6 +9,7 @@ const MAX_TOTAL_BYTES = 268_435_456;
 export const ENTRY_DOCUMENT = "index.html";
 
 const FIRST_BUFFER_BYTES = 2_097_152;
+const WORK_BETWEEN_PAUSES_MS = 4;
 
 const OVER_LIMIT = "Renderer assets exceed the snapshot limit";
 const CHANGED = "Renderer assets changed during startup";
@@ -26,8 +27,8 @@ export interface RendererAssetSnapshot {
  * Copies the page files into a private folder and checks the copy. So an installer or a build that replaces them while
  * the application runs can't mix two generations in one window.
  *
- * Files are read and written synchronously: the first window waits for this, nothing else does, and thousands of trips
- * through the thread pool would take several times as long.
+ * Files are read and written synchronously: the first page waits for this, and thousands of trips through the thread pool
+ * would take several times as long. Between them the host gets its turn, since it opens the window meanwhile.
  */
 export async function pinRendererAssets(
   source: string,
@@ -37,9 +38,10 @@ export async function pinRendererAssets(
   try {
     const directory = path.join(root, "renderer");
     const read = createFileReader();
-    const { files, bytes } = await copyAssets(source, directory, read);
+    const giveWay = createPauses();
+    const { files, bytes } = await copyAssets(source, directory, read, giveWay);
     if (!files.has(ENTRY_DOCUMENT)) throw new Error("Renderer entry is missing");
-    await verifyAssets(source, directory, files, read);
+    await verifyAssets(source, directory, files, read, giveWay);
     let disposed = false;
     return {
       directory,
@@ -59,6 +61,20 @@ export async function pinRendererAssets(
     await rm(root, { recursive: true, force: true }).catch(() => {});
     throw error;
   }
+}
+
+/** Lets the process do something else whenever a while has passed. */
+function createPauses(): () => Promise<void> | undefined {
+  let begun = performance.now();
+  return () => {
+    if (performance.now() - begun < WORK_BETWEEN_PAUSES_MS) return undefined;
+    return new Promise((resolve) =>
+      setImmediate(() => {
+        begun = performance.now();
+        resolve();
+      }),
+    );
+  };
 }
 
 /** What it gives holds until its next call. */
@@ -83,7 +99,7 @@ function createFileReader(): FileReader {
   };
 }
 
-async function copyAssets(source: string, target: string, read: FileReader) {
+async function copyAssets(source: string, target: string, read: FileReader, giveWay: () => Promise<void> | undefined) {
   const files = new Set<string>();
   let bytes = 0;
 
@@ -97,6 +113,7 @@ async function copyAssets(source: string, target: string, read: FileReader) {
         continue;
       }
       if (!entry.isFile()) throw new Error("Unsupported renderer asset");
+      await giveWay();
       const content = read(path.join(source, relative));
       bytes += content.length;
       if (files.size >= MAX_FILES || bytes > MAX_TOTAL_BYTES) {
@@ -112,7 +129,13 @@ async function copyAssets(source: string, target: string, read: FileReader) {
 }
 
 /** Compares each file with its copy, byte for byte: that is quicker than two digests of it. */
-async function verifyAssets(source: string, copy: string, files: ReadonlySet<string>, read: FileReader): Promise<void> {
+async function verifyAssets(
+  source: string,
+  copy: string,
+  files: ReadonlySet<string>,
+  read: FileReader,
+  giveWay: () => Promise<void> | undefined,
+): Promise<void> {
   const readCopy = createFileReader();
   let count = 0;
 
@@ -128,6 +151,7 @@ async function verifyAssets(source: string, copy: string, files: ReadonlySet<str
       if (entry.isDirectory()) {
         await verifyFolder(relative);
       } else {
+        await giveWay();
         if (!isUnchanged(relative)) {
           throw new Error(`${CHANGED}; restart Ostrel after the update completes`);
         }

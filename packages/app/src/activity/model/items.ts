@@ -5,6 +5,7 @@ import { activityItemVisibility, isFailedActivityItem } from "../../thread/model
 import type { ThreadPartItem } from "../../thread/models/displayItems";
 import { toolFields } from "../../thread/models/records";
 import {
+  EDIT_TOOL_NAMES,
   isTaskStatusTool,
   isWorkflowOrQuestionTool,
   normalizeToolName,
@@ -254,8 +255,6 @@ export interface ActivityItemOptions {
   readonly stableToolLayout?: boolean | undefined;
 }
 
-const MUTATION_TOOL_NAMES: ReadonlySet<string> = new Set(["edit", "write", "apply_patch", "patch"]);
-
 interface OpenGroup extends GroupItem {
   readonly views: ThreadPartItem[];
 }
@@ -417,7 +416,7 @@ function duplicateReasoningIDs(views: readonly ThreadPartItem[]): ReadonlySet<st
 function isMutationView(view: ThreadPartItem): boolean {
   if (view.type === "patch") return true;
   if (view.type !== "tool") return false;
-  return (view.view.kind === "tool" && view.view.isDiff) || MUTATION_TOOL_NAMES.has(viewToolName(view));
+  return (view.view.kind === "tool" && view.view.isDiff) || EDIT_TOOL_NAMES.has(viewToolName(view));
 }
 
 function isCompletedValidPatch(view: ThreadPartItem): boolean {

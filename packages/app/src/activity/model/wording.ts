@@ -8,6 +8,7 @@ import { firstFilledText, numberField, toolFields } from "../../thread/models/re
 import {
   browserActionLabel,
   browserToolAction,
+  EDIT_TOOL_NAMES,
   isBrowserTool,
   isTaskStatusTool,
   normalizeToolName,
@@ -25,7 +26,6 @@ export const SEARCH_TOOLS: ReadonlySet<string> = new Set(["glob", "grep", "searc
 export const COMMAND_TOOLS: ReadonlySet<string> = new Set(["bash", "shell", "terminal"]);
 export const SSH_TOOLS: ReadonlySet<string> = new Set(["ssh_connect", "ssh_exec", "ssh_disconnect"]);
 export const WEB_TOOLS: ReadonlySet<string> = new Set(["websearch", "web_search", "webfetch", "web_fetch"]);
-export const EDIT_TOOLS: ReadonlySet<string> = new Set(["edit", "write", "patch", "apply_patch"]);
 
 type SummaryFamily = "skill" | "read" | "search" | "commands" | "edit" | "web" | "browser" | "spec";
 
@@ -36,7 +36,7 @@ function summaryToolFamily(name: string): SummaryFamily | undefined {
   if (READ_TOOLS.has(tool)) return "read";
   if (SEARCH_TOOLS.has(tool)) return "search";
   if (COMMAND_TOOLS.has(tool) || SSH_TOOLS.has(tool)) return "commands";
-  if (EDIT_TOOLS.has(tool)) return "edit";
+  if (EDIT_TOOL_NAMES.has(tool)) return "edit";
   if (WEB_TOOLS.has(tool)) return "web";
   return tool === "spec" || tool === "skill" ? tool : undefined;
 }
@@ -125,7 +125,7 @@ const FINISHED_WORDING: readonly FamilyWording[] = [
   [READ_TOOLS, "conversation.verb.read", "conversation.activity.readFiles"],
   [SEARCH_TOOLS, "conversation.verb.search", "conversation.activity.searchCode"],
   [COMMAND_TOOLS, "conversation.activity.execute", "conversation.activity.runCommands"],
-  [EDIT_TOOLS, "conversation.verb.edit", "conversation.activity.editFiles"],
+  [EDIT_TOOL_NAMES, "conversation.verb.edit", "conversation.activity.editFiles"],
   [WEB_TOOLS, "conversation.verb.visit", "conversation.verb.searchWeb"],
   [SUBAGENT_TOOL_NAMES, "conversation.verb.delegate", "conversation.activity.subtask"],
 ];
@@ -182,7 +182,7 @@ function viewTitles(view: ToolView | undefined): readonly (string | undefined)[]
 function readableTitle(tool: string, input: PlainRecord, rawTitle: string | undefined): string {
   const title = rawTitle === undefined ? "" : localizeEngineTitle(rawTitle);
   if (COMMAND_TOOLS.has(tool) || tool === "ssh_exec") return isEchoedCommand(title, input["command"]) ? "" : title;
-  if (READ_TOOLS.has(tool) || EDIT_TOOLS.has(tool)) return /[\\/]/.test(title) ? pathTail(title) : title;
+  if (READ_TOOLS.has(tool) || EDIT_TOOL_NAMES.has(tool)) return /[\\/]/.test(title) ? pathTail(title) : title;
   const isPattern = title.length > MAX_SEARCH_TITLE_CHARS || title.split("|").length > 3;
   return SEARCH_TOOLS.has(tool) && isPattern ? "" : title;
 }
@@ -199,7 +199,7 @@ function targetCandidates(tool: string, input: PlainRecord, stateTitle: string |
   if (tool === "ssh_exec") return pick("description", "command");
   if (tool === "ssh_disconnect") return pick("sshSessionId");
   if (COMMAND_TOOLS.has(tool)) return pick("command");
-  if (READ_TOOLS.has(tool) || EDIT_TOOLS.has(tool)) return pick("filePath", "path");
+  if (READ_TOOLS.has(tool) || EDIT_TOOL_NAMES.has(tool)) return pick("filePath", "path");
   if (SEARCH_TOOLS.has(tool)) return pick("pattern", "path");
   if (WEB_TOOLS.has(tool)) return pick("query", "url");
   if (SUBAGENT_TOOL_NAMES.has(tool)) return [...pick("description", "prompt"), stateTitle];
@@ -233,7 +233,7 @@ const RUNNING_WORDING: readonly FamilyWording[] = [
   [READ_TOOLS, "conversation.verb.read", "conversation.activity.readFiles"],
   [SEARCH_TOOLS, "conversation.verb.search", "conversation.activity.searchFiles"],
   [COMMAND_TOOLS, "conversation.verb.run", "conversation.activity.runCommands"],
-  [EDIT_TOOLS, "conversation.verb.edit", "conversation.activity.editFiles"],
+  [EDIT_TOOL_NAMES, "conversation.verb.edit", "conversation.activity.editFiles"],
   [WEB_TOOLS, "conversation.verb.visit", "conversation.verb.searchWeb"],
   [SUBAGENT_TOOL_NAMES, "conversation.verb.delegate", "conversation.activity.subtask"],
 ];
@@ -395,7 +395,7 @@ function joinActionPhrases(phrases: readonly string[]): string {
 export function describeFinishedEdits(views: readonly ThreadPartItem[]): string {
   const edits = views
     .flatMap(callsOfView)
-    .filter(({ tool, part, status }) => EDIT_TOOLS.has(tool) && resolveToolStatus(part, status) === "completed");
+    .filter(({ tool, part, status }) => EDIT_TOOL_NAMES.has(tool) && resolveToolStatus(part, status) === "completed");
   return joinActionPhrases(edits.map(({ tool, part, view }) => describeToolAction(tool, part, view)));
 }
 

@@ -1,8 +1,13 @@
 import { Bot, Brain, FileText, Globe, Pencil, Search, Shapes, SquareTerminal } from "lucide-react";
 import type { ReactElement } from "react";
 import { memoryToolAction } from "../../thread/models/memoryLabels";
-import { isBrowserTool, normalizeToolName, SUBAGENT_TOOL_NAMES } from "../../thread/models/toolFamilies";
-import { COMMAND_TOOLS, EDIT_TOOLS, READ_TOOLS, SEARCH_TOOLS, SSH_TOOLS, WEB_TOOLS } from "../model/wording";
+import {
+  EDIT_TOOL_NAMES,
+  isBrowserTool,
+  normalizeToolName,
+  SUBAGENT_TOOL_NAMES,
+} from "../../thread/models/toolFamilies";
+import { COMMAND_TOOLS, READ_TOOLS, SEARCH_TOOLS, SSH_TOOLS, WEB_TOOLS } from "../model/wording";
 
 /** The sign of a tool in the gutter. */
 export function toolIcon(name: string): ReactElement {
@@ -13,7 +18,7 @@ export function toolIcon(name: string): ReactElement {
   if (SEARCH_TOOLS.has(tool)) return <Search className="i" />;
   if (COMMAND_TOOLS.has(tool) || SSH_TOOLS.has(tool) || tool === "bash_output") return <SquareTerminal className="i" />;
   if (tool === "apply_patch") return <PatchActivityIcon className="i" />;
-  if (EDIT_TOOLS.has(tool)) return <Pencil className="i" />;
+  if (EDIT_TOOL_NAMES.has(tool)) return <Pencil className="i" />;
   return SUBAGENT_TOOL_NAMES.has(tool) ? <Bot className="i" /> : <Shapes className="i" />;
 }
 

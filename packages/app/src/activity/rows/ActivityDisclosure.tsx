@@ -24,17 +24,20 @@ export interface ActivityDisclosureProps extends RowHeaderProps, DisclosurePolic
   readonly persistentContent?: ReactNode;
   readonly showStatusMarker?: boolean | undefined;
   readonly showChevron?: boolean | undefined;
+  /** Only what it holds, without a line above it. */
+  readonly headless?: boolean | undefined;
   readonly detailClassName?: string | undefined;
   readonly detailTestId?: string | undefined;
 }
 
 /** A line of activity that opens. */
 export function ActivityDisclosure(props: ActivityDisclosureProps) {
-  const { status, showStatusMarker = true, showChevron = false, autoOpenPolicy = "active-or-critical" } = props;
+  const { status, showStatusMarker = true, showChevron = false, headless = false } = props;
+  const { autoOpenPolicy = "active-or-critical" } = props;
   const id = `activity-disclosure-${useId().replaceAll(":", "")}`;
   const isManual = useContext(ManualDisclosureContext);
   const { policy, choose } = useDisclosurePolicyState(props);
-  const open = shouldAutoOpen(policy, status, isManual ? "manual" : autoOpenPolicy);
+  const open = headless || shouldAutoOpen(policy, status, isManual ? "manual" : autoOpenPolicy);
   const toggle = useToggleClick(open, choose);
 
   return (
@@ -43,32 +46,34 @@ export function ActivityDisclosure(props: ActivityDisclosureProps) {
       data-testid={props.testId}
       data-feedback-kind={props["data-feedback-kind"]}
     >
-      <button
-        type="button"
-        className={classNames(
-          "activity-disclosure-toggle",
-          !showStatusMarker && "activity-disclosure-toggle--markerless",
-          showChevron && "activity-disclosure-toggle--chevron",
-        )}
-        data-testid={props.toggleTestId}
-        data-activity-status={status}
-        aria-expanded={open}
-        aria-controls={id}
-        onClick={toggle}
-      >
-        {showStatusMarker && <ActivityMarker status={status} icon={props.leadingIcon} />}
-        <ActivityStatusLabel status={status} />
-        <RowCopy {...props} />
-        <ActivityRowTrailing {...props} />
-        {showChevron && (
-          <ChevronRight
-            className={classNames(
-              "i i-s chev activity-disclosure-chevron",
-              open && "activity-disclosure-chevron--open",
-            )}
-          />
-        )}
-      </button>
+      {!headless && (
+        <button
+          type="button"
+          className={classNames(
+            "activity-disclosure-toggle",
+            !showStatusMarker && "activity-disclosure-toggle--markerless",
+            showChevron && "activity-disclosure-toggle--chevron",
+          )}
+          data-testid={props.toggleTestId}
+          data-activity-status={status}
+          aria-expanded={open}
+          aria-controls={id}
+          onClick={toggle}
+        >
+          {showStatusMarker && <ActivityMarker status={status} icon={props.leadingIcon} />}
+          <ActivityStatusLabel status={status} />
+          <RowCopy {...props} />
+          <ActivityRowTrailing {...props} />
+          {showChevron && (
+            <ChevronRight
+              className={classNames(
+                "i i-s chev activity-disclosure-chevron",
+                open && "activity-disclosure-chevron--open",
+              )}
+            />
+          )}
+        </button>
+      )}
       {props.persistentContent}
       <div
         id={id}

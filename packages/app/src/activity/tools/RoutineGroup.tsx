@@ -1,6 +1,6 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { FileText, Globe, Pencil, Search, Shapes, SquareTerminal } from "lucide-react";
-import { Fragment, type ReactElement, type ReactNode, useEffect, useState } from "react";
+import { Fragment, type ReactElement, type ReactNode, useContext, useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { onFocusBackgroundTask, peekFocusedBackgroundTask } from "../../state/paneRequests";
@@ -16,7 +16,8 @@ import {
 } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, resolveToolStatus } from "../../thread/models/toolStatus";
 import { useLatest } from "../../ui/layers";
-import { isUnsuccessfulExit } from "../model/commandRow";
+import { routinePresentationText } from "../model/actionWords";
+import { commandRowPresentation, isUnsuccessfulExit } from "../model/commandRow";
 import {
   type ActivityItem,
   type ActivityStatus,
@@ -29,12 +30,18 @@ import {
   isWaitingToolPart,
 } from "../model/items";
 import { combinedOutputCoverage } from "../model/outputCoverage";
-import { activeRoutineCalls, combinedViewsStatus, routineViewStatus } from "../model/routineRows";
+import {
+  activeRoutineCalls,
+  combinedViewsStatus,
+  routineRowPresentation,
+  routineViewStatus,
+} from "../model/routineRows";
 import { collectToolActivity, describeFinishedEdits, SEARCH_TOOLS, summarizeToolActivity } from "../model/wording";
 import { ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityHistoryViewport } from "../rows/ActivityHistoryViewport";
 import { ActivityContentRow, ActivityPayload, ActivityTimeline } from "../rows/ActivityRows";
+import { DisclosureBeforeToggleContext } from "../rows/contexts";
 import { hasContent } from "../rows/RowParts";
 import { ExploredCardRow, RoutineViewRows } from "./RoutineRows";
 import type { PreviewCallback } from "./RoutineRowTitle";
@@ -105,6 +112,16 @@ function waitingTitle(views: readonly ThreadPartItem[], waiting: ReadonlySet<str
   return translate(isQuestion ? "conversation.response.question" : "conversation.waitingApproval");
 }
 
+/** A single call that went wrong is named; several are counted. */
+function failedCallTitle(views: readonly ThreadPartItem[], directory: string): string | undefined {
+  const [part, ...others] = flattenViewParts(views);
+  if (!part || others.length > 0 || resolveToolStatus(part) !== "error") return undefined;
+  const command = views.flatMap((view) => (view.type === "terminal-activity" ? view.items : []))[0];
+  return routinePresentationText(
+    command ? commandRowPresentation(command, "error") : routineRowPresentation(part, "error", directory),
+  );
+}
+
 interface GroupModel {
   readonly status: ActivityStatus;
   readonly title: string;
@@ -142,6 +159,7 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
     title:
       liveTitle ??
       (status === "waiting-approval" ? waitingTitle(views, props.waitingToolReferences) : thinkingLabel) ??
+      failedCallTitle(views, props.directory) ??
       summarizeToolActivity(collectToolActivity(views, active)) ??
       fallback(),
     isTitleLive: liveTitle !== undefined || thinkingLabel !== undefined,
@@ -177,6 +195,15 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
   const { id, views, batch = false, thinkingLabel, children } = props;
   useLocale();
   const policy = useGroupPolicy(views);
+  const beforeToggle = useContext(DisclosureBeforeToggleContext);
+  const [first, ...others] = views;
+  /** Its own line says all that a line above it could. */
+  const isOnlyCommand = batch && others.length === 0 && first?.type === "terminal-activity" && first.items.length === 1;
+  const beforeRowToggle = (toggle: HTMLElement) => {
+    beforeToggle?.(toggle);
+    // Once other calls join it, it must still be open.
+    if (isOnlyCommand) policy.onDisclosurePolicyChange(toggle.ariaExpanded === "true" ? "auto" : "user-open");
+  };
   const rows = (
     <>
       {hasContent(children)
@@ -243,6 +270,7 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
       titleLiveText={title}
       leadingIcon={groupIcon(iconViews, id)}
       showChevron
+      headless={isOnlyCommand}
       aria-label={translate("conversation.tool.operations", { title, n: count })}
       className={exitOnly ? "terminal-exit" : undefined}
       {...policy}
@@ -252,9 +280,11 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
         label={title}
         followLatest={isLiveActivityStatus(status) || status === "waiting-approval"}
       >
-        <ActivityTimeline variant="flat" aria-label={title}>
-          {rows}
-        </ActivityTimeline>
+        <DisclosureBeforeToggleContext value={beforeRowToggle}>
+          <ActivityTimeline variant="flat" aria-label={title}>
+            {rows}
+          </ActivityTimeline>
+        </DisclosureBeforeToggleContext>
       </ActivityHistoryViewport>
     </ActivityDisclosure>
   );

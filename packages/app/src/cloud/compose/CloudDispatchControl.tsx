@@ -1,4 +1,4 @@
-import { Check, ChevronDown, Cloud, ListTodo, Monitor, X } from "lucide-react";
+import { ChevronDown, Cloud, ListTodo, Monitor, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { CloudControlProps } from "../../composer/composerProps";
 import { requestOpenCloudTask } from "../../composer/queue/continuations";
@@ -128,7 +128,7 @@ function OwnedControl(props: CloudControlProps) {
             data-testid="cloud-target-local"
             onSelect={() => onTargetChange("local")}
           >
-            本地{!isCloud && <Check className="i cloud-target-check" />}
+            本地
           </MenuItem>
           <MenuItem
             icon={<Cloud className="i" />}
@@ -138,7 +138,6 @@ function OwnedControl(props: CloudControlProps) {
             onSelect={() => void dispatch.chooseCloud()}
           >
             云端 <small className="muted">{status?.paired && status.reachable ? "已连接" : "未连接"}</small>
-            {isCloud && <Check className="i cloud-target-check" />}
           </MenuItem>
           <MenuLine />
           <MenuItem

@@ -167,6 +167,31 @@ test("the record is followed at its end, and stays still for who reads or opens 
   expect(Math.abs(topOfLine() - place)).toBeLessThan(1);
 });
 
+test("a result comes into view, and stays there while its files are read", async () => {
+  const cloud = cloudWith({ hasDiff: true });
+  let answer = (_: unknown) => {};
+  cloud.replies["diff"] = () =>
+    new Promise((resolve) => {
+      answer = resolve;
+    });
+  await showWithCloud(cloud, TASK_PAGE);
+  await expect.poll(cloud.openStreams).toHaveLength(1);
+  for (let cursor = 1; cursor <= 50; cursor++) cloud.send({ event: "trace", data: words(cursor) });
+  await expect.element(id("cloud-trace-list")).toHaveTextContent("Line 50");
+  const scroller = id("cloud-conversation-scroll").element();
+  await expect.poll(() => scroller.scrollTop).toBeGreaterThan(0);
+
+  cloud.change("t", { status: "ready" });
+  cloud.send({ event: "trace", data: traceEntry(51, "status", { text: "ready" }) });
+  const top = () =>
+    Math.round(id("cloud-task-result").element().getBoundingClientRect().top - scroller.getBoundingClientRect().top);
+  await expect.poll(top).toBe(12);
+  const files = Array.from({ length: 20 }, (_, at) => `diff --git a/f${at}.ts b/f${at}.ts\n@@ -0,0 +1 @@\n+x\n`);
+  answer({ diff: files.join("") });
+  await expect.element(id("cloud-result-files")).toHaveTextContent("f19.ts");
+  expect(top()).toBe(12);
+});
+
 test("a long chapter shows its end first, and a cut output is fetched whole", async () => {
   const cut = toolEntry(75, "bash", { command: "ls" }, { output: "a", outputTruncated: true });
   const cloud = cloudWith({}, [...Array.from({ length: 74 }, (_, index) => words(index + 1)), cut]);

@@ -7,25 +7,26 @@ const SCROLL_KEYS: ReadonlySet<string> = new Set(["ArrowUp", "ArrowDown", "PageU
 /** What opens or closes a part of the record. */
 const TOGGLES = '.disclosure-toggle, [data-testid="cloud-chapter-earlier"], [data-testid="cloud-trace-full"]';
 const CONTROLS = "input, textarea, select, button, a, [contenteditable]";
+/** What the user has to see when the agent stops: its question, or what has come of the task. */
+const OUTCOMES = '[data-testid="cloud-task-question"], [data-testid="cloud-task-result"]';
 /** What a reader's place is remembered by. */
 const ANCHORS = [
+  OUTCOMES,
   ".cloud-task-objective",
   '[data-testid="cloud-task-plan"]',
   "[data-chapter-id] > .disclosure-toggle",
   "[data-entry-id]",
 ].join(", ");
 
-/** What the user has to see when the agent stops: its question, or what has come of the task. */
-const OUTCOMES = '[data-testid="cloud-task-question"], [data-testid="cloud-task-result"]';
-
 interface ScrollAnchor {
-  readonly kind: "objective" | "plan" | "chapter" | "entry";
+  readonly kind: "outcome" | "objective" | "plan" | "chapter" | "entry";
   readonly id: string;
   /** From the top of the container. */
   readonly offset: number;
 }
 
 function identify(element: HTMLElement): Omit<ScrollAnchor, "offset"> {
+  if (element.matches(OUTCOMES)) return { kind: "outcome", id: "outcome" };
   const { entryId } = element.dataset;
   if (entryId !== undefined) return { kind: "entry", id: entryId };
   const chapterId = element.parentElement?.dataset["chapterId"];
@@ -43,7 +44,9 @@ function captureScrollAnchors(container: HTMLElement): ScrollAnchor[] {
   for (const element of container.querySelectorAll<HTMLElement>(ANCHORS)) {
     const place = element.getBoundingClientRect();
     if (place.height === 0 || place.bottom <= top + EDGE_PX || place.top >= bottom - EDGE_PX) continue;
-    anchors.push({ ...identify(element), offset: place.top - top });
+    const anchor = { ...identify(element), offset: place.top - top };
+    // A result still grows while its files are read: only who sees its beginning is held there.
+    if (anchor.kind !== "outcome" || anchor.offset >= 0) anchors.push(anchor);
     if (anchors.length === MAX_ANCHORS) break;
   }
   return anchors;
@@ -51,6 +54,7 @@ function captureScrollAnchors(container: HTMLElement): ScrollAnchor[] {
 
 function findScrollAnchor(container: HTMLElement, { kind, id }: ScrollAnchor): HTMLElement | null {
   const quoted = CSS.escape(id);
+  if (kind === "outcome") return container.querySelector(OUTCOMES);
   if (kind === "objective") return container.querySelector(".cloud-task-objective");
   if (kind === "plan") return container.querySelector('[data-testid="cloud-task-plan"]');
   return kind === "entry"

@@ -57,6 +57,8 @@ function skillEntries({ skills }: CompletionSources): CompletionEntry[] {
     }));
 }
 
+export const fileEntry = (path: string): CompletionEntry => ({ id: path, label: path, insert: `@${path} ` });
+
 /** What the completion menu lists for the word at the caret. */
 export function listCompletions(trigger: CompletionTrigger, sources: CompletionSources): readonly CompletionEntry[] {
   const { kind, query } = trigger;
@@ -65,7 +67,7 @@ export function listCompletions(trigger: CompletionTrigger, sources: CompletionS
     fuzzyFilter(query, entries, ({ label }) => [label]).sort((a, b) => Number(begins(b)) - Number(begins(a)));
   switch (kind) {
     case "file":
-      return sources.files.map((path) => ({ id: path, label: path, insert: `@${path} ` }));
+      return sources.files.map(fileEntry);
     case "command":
       if (isLoginLogoutCommand(`/${query}`)) return [];
       return byLabel([...commandEntries(sources), ...skillEntries(sources)]);

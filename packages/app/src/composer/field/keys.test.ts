@@ -3,12 +3,12 @@ import { type ComposerKeyTarget, composerKeyAction } from "./keys";
 
 const IDLE: ComposerKeyTarget = {
   isCompleting: false,
-  completionCount: 0,
+  canComplete: false,
   isBusy: false,
   isBareSpecSwitch: false,
   isRecalling: false,
 };
-const COMPLETING = { isCompleting: true, completionCount: 2 };
+const COMPLETING = { isCompleting: true, canComplete: true };
 
 /** "apple Meta+Enter" */
 function press(keys: string, target: Partial<ComposerKeyTarget> = {}, isComposing = false) {

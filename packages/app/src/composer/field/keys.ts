@@ -20,9 +20,10 @@ function composerEnterAction(event: EnterKey): "native" | "completion" | "newlin
 }
 
 export interface ComposerKeyTarget {
-  /** The completion menu waits for entries, or shows some. */
+  /** The word at the caret can be completed. */
   readonly isCompleting: boolean;
-  readonly completionCount: number;
+  /** There is something to complete it with, as far as anybody knows yet. */
+  readonly canComplete: boolean;
   readonly isBusy: boolean;
   /** "/spec" or "/unspec" alone. */
   readonly isBareSpecSwitch: boolean;
@@ -70,7 +71,7 @@ export function composerKeyAction(
   const isSpecEnter = key === "Enter" && target.isBareSpecSwitch;
   if (isSpecEnter && !isModified) return "submit";
   // With a modifier Enter means a line break or nothing, also while the menu shows the command.
-  const completionOpen = target.isCompleting && target.completionCount > 0 && !isSpecEnter;
+  const completionOpen = target.isCompleting && target.canComplete && !isSpecEnter;
   const completion = completionOpen ? COMPLETION_KEYS.get(key) : undefined;
   if (completion) return completion;
   if (key === "ArrowUp") return "recall-previous";

@@ -1,22 +1,30 @@
+import { withTimeout } from "@ostrel/protocol/async";
 import { useEffect, useMemo, useState } from "react";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { ComposerCore, ComposerState } from "../composerCore";
-import { type CompletionEntry, listCompletions, MAX_COMPLETION_ROWS } from "./completion";
-import { insertCompletion } from "./completionTrigger";
+import { type CompletionEntry, fileEntry, listCompletions, MAX_COMPLETION_ROWS } from "./completion";
+import { type CompletionTrigger, insertCompletion } from "./completionTrigger";
 
 const FIRST_ASK_DELAY_MS = 120;
 const NEXT_ASK_DELAY_MS = 600;
 const MAX_FURTHER_ASKS = 6;
 const MAX_FILES = 20;
+/** So long a key waits for the files that it is about. */
+const TAKE_LIMIT_MS = 1500;
 
-const NO_FILES: readonly string[] = [];
+interface FoundFiles {
+  readonly query?: string;
+  readonly files: readonly string[];
+}
+
+const NO_FILES: FoundFiles = { files: [] };
 
 /** The engine's files for a query. A fresh workspace may still be indexing, so an empty answer is asked for again. */
-function useFileMatches(core: ComposerCore, query: string | undefined): readonly string[] {
-  const [files, setFiles] = useState(NO_FILES);
+function useFileMatches(core: ComposerCore, query: string | undefined) {
+  const [found, setFound] = useState(NO_FILES);
   useEffect(() => {
     if (query === undefined) {
-      setFiles(NO_FILES);
+      setFound(NO_FILES);
       return;
     }
     const { runtime, directory, timers } = core;
@@ -24,11 +32,10 @@ function useFileMatches(core: ComposerCore, query: string | undefined): readonly
     let asksLeft = MAX_FURTHER_ASKS;
     let cancel = () => {};
     const ask = async () => {
-      // Without an answer the list stays as it is.
-      const found = await runtime.api.findFiles(directory, query, MAX_FILES).catch(() => undefined);
-      if (!isCurrent || !found) return;
-      setFiles(found);
-      if (found.length > 0 || asksLeft === 0) return;
+      const files = await runtime.api.findFiles(directory, query, MAX_FILES).catch(() => undefined);
+      if (!isCurrent) return;
+      setFound({ query, files: files ?? [] });
+      if (!files || files.length > 0 || asksLeft === 0) return;
       asksLeft -= 1;
       cancel = timers.after(NEXT_ASK_DELAY_MS, ask);
     };
@@ -38,7 +45,11 @@ function useFileMatches(core: ComposerCore, query: string | undefined): readonly
       cancel();
     };
   }, [core, query]);
-  return files;
+  return {
+    files: found.files,
+    /** The list still answers what was typed before. */
+    isPending: query !== undefined && found.query !== query,
+  };
 }
 
 export interface Completion {
@@ -46,13 +57,16 @@ export interface Completion {
   readonly index: number;
   readonly move: (step: 1 | -1) => void;
   readonly close: () => void;
-  /** The marked entry, or the given one. */
-  readonly insert: (entry?: CompletionEntry) => void;
+  readonly insert: (entry: CompletionEntry) => void;
+  /** There is a marked entry, or there may be one in a moment. */
+  readonly canTake: boolean;
+  /** Inserts the marked entry. What is still being looked for is waited for; if there is nothing, `otherwise` happens. */
+  readonly take: (otherwise: () => void) => void;
 }
 
 export function useCompletion(core: ComposerCore, state: ComposerState): Completion {
   const trigger = state.completion;
-  const files = useFileMatches(core, trigger?.kind === "file" ? trigger.query : undefined);
+  const { files, isPending } = useFileMatches(core, trigger?.kind === "file" ? trigger.query : undefined);
   const { directory } = core;
   const catalogue = useRuntimeSelector(({ instances }) => {
     const instance = instances[directory];
@@ -75,6 +89,34 @@ export function useCompletion(core: ComposerCore, state: ComposerState): Complet
   const entries = useMemo(() => all.slice(0, MAX_COMPLETION_ROWS), [all]);
   const index = trigger && trigger.index < entries.length ? trigger.index : 0;
   const close = () => core.update({ completion: undefined });
+  const insert = (entry: CompletionEntry, at = trigger, hasTypedOn = false) => {
+    const { text, mentions } = core.getSnapshot();
+    const end = hasTypedOn && at ? at.end : text.length;
+    const completed = at && insertCompletion(text.slice(0, end), at, entry.insert);
+    close();
+    if (!completed) return;
+    if (at.kind === "file") core.update({ mentions: [...new Set([...mentions, entry.id])] });
+    const typed = (core.editor()?.getSnapshot().selection.end ?? at.end) - at.end;
+    const caret = completed.caret + typed;
+    core.setText(completed.text + text.slice(end), { caret });
+    core.focusField(caret);
+  };
+
+  /** A key was quicker than the list: it means the first file for the word as it stood then. */
+  const takeFound = async (wanted: CompletionTrigger, otherwise: () => void) => {
+    const { text: before } = core.getSnapshot();
+    const [path] = await withTimeout(() => core.runtime.api.findFiles(directory, wanted.query, MAX_FILES), {
+      timeoutMs: TAKE_LIMIT_MS,
+      timers: core.timers,
+    }).catch(() => []);
+    const { text, completion } = core.getSnapshot();
+    const hasTypedOn = text !== before;
+    // Closed by the user.
+    if (!hasTypedOn && !completion) return;
+    if (path !== undefined) insert(fileEntry(path), wanted, hasTypedOn);
+    else if (!hasTypedOn) otherwise();
+  };
+
   return {
     entries,
     index,
@@ -84,14 +126,12 @@ export function useCompletion(core: ComposerCore, state: ComposerState): Complet
       const next = (index + step + entries.length) % entries.length;
       core.update({ completion: { ...trigger, index: next } });
     },
-    insert(entry = entries[index]) {
-      const { text, mentions } = core.getSnapshot();
-      const completed = trigger && entry && insertCompletion(text, trigger, entry.insert);
-      close();
-      if (!completed) return;
-      if (trigger.kind === "file") core.update({ mentions: [...new Set([...mentions, entry.id])] });
-      core.setText(completed.text, { caret: completed.caret });
-      core.focusField(completed.caret);
+    insert: (entry) => insert(entry),
+    canTake: isPending || entries.length > 0,
+    take(otherwise) {
+      const entry = entries[index];
+      if (trigger && isPending) void takeFound(trigger, otherwise);
+      else if (entry) insert(entry);
     },
   };
 }

@@ -143,6 +143,12 @@ test("the address bar belongs to whoever writes in it, and to the page that was 
     guest.dispatch("did-navigate", { url });
   };
   session.navigate("old.example");
+  // A web view begins with an empty page, which is soon ready.
+  guest.page.url = "about:blank";
+  guest.dispatch("dom-ready");
+  guest.page.url = "about:blank";
+  guest.dispatch("did-stop-loading");
+  expect(session.state.getSnapshot().isLoading).toBe(true);
   arrive("https://old.example/");
   session.navigate("new.example");
   // The old page stays until the new one comes, and its load ends only now.

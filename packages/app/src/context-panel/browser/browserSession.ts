@@ -114,6 +114,8 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
   };
   const currentURL = () => readOr(() => guest?.getURL() ?? "", "");
   const isBlank = (url: string) => url === "" || url === BLANK;
+  /** The web view still has the empty page that it begins with, and the wanted one is on its way. */
+  const isStarting = () => pendingURL !== undefined && isBlank(currentURL());
 
   /** What the web view tells about itself, while it is on show. */
   const sync = () => {
@@ -269,7 +271,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
       isFailed = false;
       patch({ guestFailure: undefined });
       if (isActive) {
-        patch({ isLoading: false });
+        if (!isStarting()) patch({ isLoading: false });
         sync();
       }
       register();
@@ -289,6 +291,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
     listen(
       "did-stop-loading",
       whileActive(() => {
+        if (isStarting()) return;
         patch({ isLoading: false });
         sync();
       }),
@@ -303,7 +306,8 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
       "did-fail-load",
       whileActive(({ isMainFrame, errorCode, errorDescription, validatedURL }) => {
         // A new address ends the load of the one before.
-        const isSuperseded = errorCode === ABORTED && pendingURL !== undefined && validatedURL !== pendingURL;
+        const hasOtherPending = pendingURL !== undefined && pendingURL !== validatedURL && !isStarting();
+        const isSuperseded = errorCode === ABORTED && hasOtherPending;
         if (isMainFrame === false || isSuperseded) return;
         pendingURL = undefined;
         patch({ isLoading: false });

@@ -24,20 +24,26 @@ export type DocumentStatus = "loading" | "ready" | "failed";
 
 const PAGE_SELECTOR = "section.docx";
 
+interface RenderedDocument {
+  readonly pages: DocumentFragment;
+  /** Frees the memory of its pictures and fonts. */
+  readonly release: () => void;
+}
+
 /** Pages as the document's own program last laid them out. */
-async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<DocumentFragment> {
+async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedDocument> {
   const [{ renderAsync }, simple] = await Promise.all([import("docx-preview"), simplifyWord(bytes)]);
   const container = document.createElement("div");
   await renderAsync(simple.buffer, container, undefined, {
     inWrapper: true,
     ignoreLastRenderedPageBreak: false,
     experimental: false,
-    useBase64URL: true,
     renderAltChunks: false,
   });
+  const files = new Set(container.innerHTML.match(/\bblob:[^"')&\s]+/g));
   const pages = document.createDocumentFragment();
   pages.append(...container.childNodes);
-  return pages;
+  return { pages, release: () => files.forEach(URL.revokeObjectURL) };
 }
 
 function pageFactor(page: HTMLElement, available: number, zoom: number): number {
@@ -61,10 +67,12 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
   useEffect(() => {
     if (!paper) return undefined;
     let isWanted = true;
+    let release = () => {};
     setStatus("loading");
     renderDocument(bytes).then(
-      (pages) => {
-        if (!isWanted) return;
+      ({ pages, release: releaseFiles }) => {
+        if (!isWanted) return releaseFiles();
+        release = releaseFiles;
         paper.body.replaceChildren(pages);
         setPageCount(Math.max(1, paper.querySelectorAll(PAGE_SELECTOR).length));
         setPage(1);
@@ -74,6 +82,7 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
     );
     return () => {
       isWanted = false;
+      release();
     };
   }, [bytes, paper]);
 

@@ -108,7 +108,7 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
       )}
       {/* A workbook brings its own colours, which are made for white paper. */}
       <div className="sheet-scroll" data-theme="white" style={{ "--xlsx-zoom": zoom }}>
-        <SheetTable key={active} sheet={sheet} selected={selected} onSelect={select} />
+        <SheetTable key={`${active} ${openedAt.getTime()}`} sheet={sheet} selected={selected} onSelect={select} />
       </div>
       <TabList
         label={translate("preview.xlsx.sheets")}
@@ -132,8 +132,39 @@ interface SheetTableProps {
   readonly onSelect: (row: number, column: number) => void;
 }
 
+const FIRST_ROWS = 40;
+const DRAWN_AHEAD_PX = 600;
+
+/** The rows that have ever come near the view: 30,000 cells drawn at once would hold up the page for seconds. */
+function useSeenRows({ rows, frozenRows }: SheetGrid) {
+  const body = useRef<HTMLTableSectionElement>(null);
+  const [seen, setSeen] = useState<ReadonlySet<number>>(() => {
+    // A merged cell reaches into rows below its own.
+    const isNeeded = (row: number) =>
+      row < FIRST_ROWS || row < frozenRows || rows[row]?.some(({ rowSpan = 1 }) => rowSpan > 1);
+    return new Set([...rows.keys()].filter(isNeeded));
+  });
+  useEffect(() => {
+    const sights = new IntersectionObserver(
+      (entries) => {
+        const near = entries.flatMap(({ target, isIntersecting }) => {
+          if (!isIntersecting || !(target instanceof HTMLTableRowElement)) return [];
+          sights.unobserve(target);
+          return target.sectionRowIndex;
+        });
+        setSeen((last) => (near.every((row) => last.has(row)) ? last : new Set([...last, ...near])));
+      },
+      { root: body.current?.closest(".sheet-scroll") ?? null, rootMargin: `${DRAWN_AHEAD_PX}px 0px` },
+    );
+    for (const row of body.current?.rows ?? []) sights.observe(row);
+    return () => sights.disconnect();
+  }, []);
+  return { body, seen };
+}
+
 function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
   const { rows, columnWidths, rowHeights, frozenRows, showGridLines } = sheet;
+  const { body, seen } = useSeenRows(sheet);
   const width = ROW_NUMBER_PX + columnWidths.reduce((sum, each) => sum + each, 0);
   let top = HEADER_PX;
   return (
@@ -156,7 +187,7 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
           ))}
         </tr>
       </thead>
-      <tbody>
+      <tbody ref={body}>
         {rows.map((cells, row) => {
           const height = rowHeights[row] ?? 0;
           const frozenTop = row < frozenRows ? top : undefined;
@@ -166,7 +197,7 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
               // biome-ignore lint/suspicious/noArrayIndexKey: a row is its place
               key={row}
               row={row}
-              cells={cells}
+              cells={seen.has(row) ? cells : NO_CELLS}
               height={height}
               frozenTop={frozenTop}
               selectedColumn={selected.row === row ? selected.column : undefined}
@@ -178,6 +209,8 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
     </table>
   );
 }
+
+const NO_CELLS: readonly GridCell[] = [];
 
 interface SheetRowProps {
   readonly row: number;

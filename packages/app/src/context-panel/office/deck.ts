@@ -1,4 +1,5 @@
 import type { PptxFiles, PptxViewer } from "@aiden0z/pptx-renderer";
+import { commonSign } from "./signs";
 import { attribute, parseXml } from "./xml";
 
 /** Opens a deck on its first slide. Whoever made it doesn't learn that somebody reads it. */
@@ -15,6 +16,9 @@ export async function openDeck(
   const files = await parseZipLazyMedia(bytes.slice().buffer, RECOMMENDED_ZIP_LIMITS);
   signal.throwIfAborted();
   dropForeignMedia(files);
+  for (const contents of [files.slides, files.slideLayouts, files.slideMasters]) {
+    for (const [path, text] of contents) contents.set(path, withCommonBullets(text));
+  }
   const viewer = new Viewer(container, {
     fitMode: "contain",
     lazySlides: true,
@@ -26,6 +30,16 @@ export async function openDeck(
   container.style.setProperty("--slide-ratio", String(viewer.slideWidth / viewer.slideHeight));
   await viewer.renderSlide(0);
   return viewer;
+}
+
+const BULLET = /(<a:buFont [^<>]{0,300}>\s*<a:buChar [^<>]{0,100}?char=")([^"])"/g;
+
+function withCommonBullets(slide: string): string {
+  return slide.replace(BULLET, (whole, before: string, letter: string) => {
+    const font = /typeface="([^"]*)"/.exec(before)?.[1] ?? "";
+    const sign = commonSign(font, letter.charCodeAt(0));
+    return sign === undefined ? whole : `${before}${sign}"`;
+  });
 }
 
 /** The renderer would fetch linked pictures and films at once. Links that the reader must click stay. */

@@ -116,6 +116,7 @@ test("a Word file keeps all its words, whatever they are wrapped in", async () =
     `<w:hyperlink w:anchor="a"><w:ins>${run("six")}</w:ins></w:hyperlink>`,
     "<w:r><w:t>se</w:t><w:noBreakHyphen/><w:t>ven</w:t></w:r>",
     `<w:sdt><w:sdtContent><w:sdt><w:sdtContent>${run("eight")}</w:sdtContent></w:sdt></w:sdtContent></w:sdt>`,
+    '<w:r><w:sym w:font="Wingdings" w:char="F0FC"/></w:r>',
     `<m:oMath><m:d>${math("nine")}</m:d><m:sSubSup>${math("ten")}<m:sub/><m:sup/></m:sSubSup></m:oMath>`,
     "<w:r><w:drawing><wp:inline><a:graphic><a:graphicData><pic:pic/></a:graphicData></a:graphic></wp:inline></w:drawing></w:r>",
   ];
@@ -131,7 +132,7 @@ test("a Word file keeps all its words, whatever they are wrapped in", async () =
   show("words.docx", document);
   await expect
     .poll(() => paper()?.querySelector("section")?.textContent)
-    .toBe("zerostartonetwothreefourfivesixse\u2011veneight(nine)tenlast");
+    .toBe("zerostartonetwothreefourfivesixse\u2011veneight✓(nine)tenlast");
 });
 
 test("a deck fetches nothing from elsewhere, but keeps its links", async () => {
@@ -141,7 +142,8 @@ test("a deck fetches nothing from elsewhere, but keeps its links", async () => {
   const picture = (id: string) =>
     `<p:pic><p:nvPicPr><p:cNvPr id="1" name=""/></p:nvPicPr><p:blipFill><a:blip r:link="${id}"/></p:blipFill>${frame}</p:pic>`;
   const run = '<a:r><a:rPr><a:hlinkClick r:id="web"/></a:rPr><a:t>link</a:t></a:r>';
-  const text = `<p:sp><p:nvSpPr><p:cNvPr id="2" name=""/></p:nvSpPr>${frame}<p:txBody><a:p>${run}</a:p></p:txBody></p:sp>`;
+  const bullet = '<a:pPr><a:buFont typeface="Wingdings"/><a:buChar char="Ø"/></a:pPr>';
+  const text = `<p:sp><p:nvSpPr><p:cNvPr id="2" name=""/></p:nvSpPr>${frame}<p:txBody><a:p>${bullet}${run}</a:p></p:txBody></p:sp>`;
   show("hostile.pptx", {
     "[Content_Types].xml": "<Types/>",
     "ppt/presentation.xml": `<p:presentation ${spaces}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst><p:sldSz cx="9144000" cy="6858000"/></p:presentation>`,
@@ -155,6 +157,7 @@ test("a deck fetches nothing from elsewhere, but keeps its links", async () => {
   });
   const link = () => find<HTMLAnchorElement>(".pptx-stage a")?.href;
   await expect.poll(link, { timeout: 40_000 }).toBe("https://example.com/");
+  expect(find(".pptx-stage")?.textContent).toContain("➢");
   expect([...place.querySelectorAll("img")].map(({ src }) => src).filter((src) => src.startsWith(foreign))).toEqual([]);
 });
 
@@ -278,6 +281,9 @@ test("of a sheet with 100,000 rows the first 500 are shown, soon and with a word
   expect(place.querySelectorAll("tbody tr")).toHaveLength(500);
   place.querySelectorAll<HTMLElement>('[data-testid="preview-xlsx-cell"]')[6]?.click();
   await expect.poll(() => find(".sheet-name-box")?.textContent).toBe("A7");
+  // Cells are drawn when they come near the view.
+  find("tbody tr:last-child")?.scrollIntoView();
+  await expect.poll(() => find("tbody tr:last-child td")?.textContent).toBe("499");
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { strFromU8, strToU8, unzip, zipSync } from "fflate";
-import { all, attribute, child, numberOf, parseXml } from "./xml";
+import { commonSign } from "./signs";
+import { all, attribute, child, numberOf, parseXml, prefixedAttribute } from "./xml";
 
 /**
  * The renderer passes over what it doesn't know, with all its words, and some things end it. So a document is put into
@@ -50,6 +51,11 @@ function plainForm(element: Element): readonly Node[] | undefined {
     case "pict": {
       const hasText = liftTextBoxes(element);
       return hasText && all(element, "blip").length + all(element, "imagedata").length === 0 ? [] : undefined;
+    }
+    case "sym": {
+      const [font, code] = ["font", "char"].map((name) => prefixedAttribute(element, name)?.value ?? "");
+      const sign = commonSign(font ?? "", Number.parseInt(code ?? "", 16));
+      return sign === undefined ? undefined : [make(element, "t", sign)];
     }
     case "noBreakHyphen":
       return [make(element, "t", "\u2011")];
@@ -107,6 +113,11 @@ function complete(element: Element): void {
     element.append(make(element, `${localName}Pr`));
   if ((localName === "nary" || localName === "rad") && !child(element, "e")) element.append(make(element, "e"));
   if (localName === "pic" && !(child(child(element, "blipFill"), "blip") && child(element, "spPr"))) element.remove();
+  if (localName === "lvlText") {
+    const font = prefixedAttribute(all(element.parentElement ?? undefined, "rFonts")[0], "ascii")?.value ?? "";
+    const text = prefixedAttribute(element, "val");
+    if (text) text.value = text.value.replace(/./gu, (sign) => commonSign(font, sign.charCodeAt(0)) ?? sign);
+  }
   if (localName === "highlight") {
     for (const each of element.attributes) each.value = HIGHLIGHTS.get(each.value) ?? each.value;
   }
@@ -129,7 +140,7 @@ function simplify(parent: Element): void {
   }
 }
 
-const SIMPLIFIED_PARTS = /<(?:\w+:)?(?:document|hdr|ftr|footnotes|endnotes|styles)\s/;
+const SIMPLIFIED_PARTS = /<(?:\w+:)?(?:document|hdr|ftr|footnotes|endnotes|styles|numbering)\s/;
 
 export async function simplifyWord(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
   const files = await new Promise<Record<string, Uint8Array>>((resolve, reject) => {
@@ -162,7 +173,7 @@ export async function simplifyWord(bytes: Uint8Array): Promise<Uint8Array<ArrayB
 /** The renderer looks for the address of every link among those of the main text: the notes' own go there too. */
 function takeLinks(root: Element, relations: Element | undefined, part: string): readonly Element[] {
   return all(root, "hyperlink").flatMap((link) => {
-    const id = [...link.attributes].find(({ localName }) => localName === "id");
+    const id = prefixedAttribute(link, "id");
     const relation = all(relations, "Relationship").find((each) => attribute(each, "Id") === id?.value);
     if (!id || !relation) return [];
     id.value = `${part} ${id.value}`;

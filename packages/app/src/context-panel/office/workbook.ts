@@ -2,7 +2,7 @@ import { unzip } from "fflate";
 import { readStyles } from "./styles";
 import { sharedTexts } from "./texts";
 import { readWorksheet, type SheetLimits, type WorkbookContext, type Worksheet } from "./worksheet";
-import { all, attribute, child, isOn, parseXml } from "./xml";
+import { all, attribute, child, isOn, parseXml, prefixedAttribute } from "./xml";
 
 /** A sheet that is unpacked only when it is looked at: a workbook may have hundreds. */
 export interface WorkbookSheet {
@@ -74,7 +74,7 @@ export async function readWorkbook(bytes: Uint8Array, limits: SheetLimits): Prom
   };
   return all(child(workbook, "sheets"), "sheet").flatMap((sheet) => {
     const name = attribute(sheet, "name") ?? "";
-    const id = [...sheet.attributes].find(({ localName }) => localName === "id")?.value;
+    const id = prefixedAttribute(sheet, "id")?.value;
     const part = relations.find((each) => each.id === id && each.type === "worksheet")?.target;
     // A sheet may hold only a chart.
     if (part === undefined) return [];

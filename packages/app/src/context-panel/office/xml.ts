@@ -21,6 +21,11 @@ export function attribute(element: Element | undefined, name: string): string | 
   return element?.getAttribute(name) ?? undefined;
 }
 
+/** Whatever prefix the file gives it. */
+export function prefixedAttribute(element: Element | undefined, name: string): Attr | undefined {
+  return [...(element?.attributes ?? [])].find(({ localName }) => localName === name);
+}
+
 export function numberOf(element: Element | undefined, name: string): number | undefined {
   const text = attribute(element, name);
   const value = Number(text);

@@ -6,6 +6,7 @@ import { diffsForLatestTurn, diffsForUserTurn, turnChangesFingerprint } from "..
 import type { FileChangeEntry } from "../../thread/models/fileChanges";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
 import { getRevertMessageID, messagesThroughRevertPoint } from "../../thread/models/revertPoint";
+import { FILE_MUTATION_TOOL_NAMES } from "../../thread/models/toolDiffs";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
 
 const NO_DIFFS: readonly TurnFileDiff[] = Object.freeze([]);
@@ -59,8 +60,6 @@ export function selectTurnDiffs(instance: EngineInstance | undefined, choice: Tu
 
 export type ToolCallRequest = Extract<OpenChangesRequest, { readonly scope: "toolCall" }>;
 
-const EDIT_TOOLS: ReadonlySet<string> = new Set(["edit", "write", "apply_patch"]);
-
 export interface ToolCallSearch {
   readonly directory: string;
   readonly currentSessionID: string | undefined;
@@ -80,7 +79,8 @@ export function findToolCallDiff(search: ToolCallSearch): ToolCallDiff | undefin
     const isOfTurn = message.role === "assistant" && message.sessionID === sessionID && message.parentID === turnID;
     if (!isOfTurn || part.type !== "tool" || part.messageID !== message.id || part.sessionID !== sessionID)
       return undefined;
-    if (part.state.status !== "completed" || !EDIT_TOOLS.has(normalizeToolName(part.tool))) return undefined;
+    if (part.state.status !== "completed" || !FILE_MUTATION_TOOL_NAMES.has(normalizeToolName(part.tool)))
+      return undefined;
     return buildToolCallDiff({ directory, sessionID, turnID, part });
   }
   return undefined;

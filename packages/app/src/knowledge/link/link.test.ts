@@ -80,6 +80,26 @@ test("a default project is replaced after a question, and an unclear answer bloc
   expect(model.getSnapshot()).toMatchObject({ saved: false, uncertain: true });
 });
 
+test("a failed read takes back the question, and without a token no projects are asked for", async () => {
+  const host = knowledgeHost();
+  host.answers["workspace"] = () => ({ connection: "configured", projectId: METHODS.id });
+  const model = createWorkspaceDefault(directory);
+  for (const step of [model.refresh, model.loadProjects, () => model.select(HANDBOOK.id), model.connect]) {
+    step();
+    await settle();
+  }
+  expect(model.getSnapshot().confirming).toBe(true);
+  host.answers["workspace"] = () => undefined;
+  host.account.configuration = "none";
+  model.refresh();
+  await settle();
+  expect(model.getSnapshot()).toMatchObject({ status: undefined, confirming: false });
+  model.loadProjects();
+  await settle();
+  expect(model.getSnapshot().error).toBe("请先在 Knowledge Nexil 设置中保存并验证个人令牌。");
+  expect(host.count("project-list")).toBe(1);
+});
+
 test.each([
   [{ status: "committed", verified: true }, "发布已核验", false],
   [{ status: "committed" }, "已提交，待读回核验", true],

@@ -38,8 +38,10 @@ export function SpecChatCard({ slug, phase, tasks, errors = 0, failed, onOpen }:
       onClick={onOpen}
     >
       <ScrollText className="i" />
-      <b className="cut">{slug}</b>
-      <span className="muted cut grow">{facts.filter(Boolean).join(" · ")}</span>
+      <span className="spec-card-facts grow">
+        <b className="cut">{slug}</b>
+        <span className="muted">{facts.filter(Boolean).join(" · ")}</span>
+      </span>
       <ChevronRight className="i i-s" />
     </button>
   );

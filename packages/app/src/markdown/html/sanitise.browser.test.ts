@@ -49,7 +49,9 @@ test.each([
   ["<DIV>\nMap<K, V> or List<T>\n</DIV>", "<div>\nMap&lt;K, V&gt; or List&lt;T&gt;\n</div>"],
   ["H<sub>2</sub>O <!-- a -->", "<p>H<sub>2</sub>O </p>"],
 ])("%j shows as %j", (text, html) => {
-  expect(renderMarkdown(text).trim()).toBe(html);
+  const template = document.createElement("template");
+  template.innerHTML = renderMarkdown(text);
+  expect(template.innerHTML.trim()).toBe(html);
 });
 
 test("a search finds words and prices, not formulas", () => {

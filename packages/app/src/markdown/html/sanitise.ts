@@ -83,10 +83,6 @@ function keptClasses(value: string): string {
   return value.split(/\s+/).filter(isKept).join(" ");
 }
 
-export function sanitizeMarkdownHtml(html: string): string {
-  return interactiveSanitiser().sanitize(html);
-}
-
 /** Whole tags that can do no harm in any order: bare formatting, and what Markdown itself makes with attributes. */
 const HARMLESS_TAGS = [
   "/?(?:p|br|hr|h[1-6]|strong|em|del|code|pre|ul|ol|li|blockquote|table|thead|tbody|tr|th|td|a)",
@@ -99,9 +95,9 @@ const HARMLESS_TAGS = [
 ];
 const NOTABLE_TAG = new RegExp(`<(?!(?:${HARMLESS_TAGS.join("|")})>)`);
 
-/** For text that is drawn many times a second: the sanitiser itself is asked only where there is something to judge. */
-export function sanitizeGrowingHtml(html: string): string {
-  return NOTABLE_TAG.test(html) ? sanitizeMarkdownHtml(html) : html;
+/** Most texts hold nothing that could be judged. They are drawn many times a second, or a long history at once. */
+export function sanitizeMarkdownHtml(html: string): string {
+  return NOTABLE_TAG.test(html) ? interactiveSanitiser().sanitize(html) : html;
 }
 
 const INERT: Config = {

@@ -5,7 +5,7 @@ import { splitBareDisplayMathBlocks } from "./math";
 import { withoutOpenMarks } from "./openMarks";
 import { continueOpenText, findOpenText, type OpenText } from "./openText";
 import { plainMarkdownParser, renderSectionsHtml } from "./render";
-import { sanitizeGrowingHtml } from "./sanitise";
+import { sanitizeMarkdownHtml } from "./sanitise";
 
 /**
  * Sanitised HTML of the open end of a growing text, drawn many times a second. Only what has changed is sanitised
@@ -69,7 +69,7 @@ export function createStreamingRenderer(inert = false): StreamingRenderer {
         remembered = { seen: text, source, html: html.slice(0, html.lastIndexOf(closing)), holdsHtml, head, reopening };
       }
     }
-    const html = holdsHtml ? sanitizeGrowingHtml(render(tokens)) : render(tokens);
+    const html = holdsHtml ? sanitizeMarkdownHtml(render(tokens)) : render(tokens);
     open = holdsHtml ? undefined : findOpenText(text, tokens, html);
     return html;
   }
@@ -129,8 +129,8 @@ const cleanBlocks = createLruCache<string, string>({
 
 function sanitizeBlock(html: string): string {
   // The states of one long block would push all others out.
-  if (html.length > LONG_CHARS) return sanitizeGrowingHtml(html);
-  const clean = cleanBlocks.get(html) ?? sanitizeGrowingHtml(html);
+  if (html.length > LONG_CHARS) return sanitizeMarkdownHtml(html);
+  const clean = cleanBlocks.get(html) ?? sanitizeMarkdownHtml(html);
   cleanBlocks.set(html, clean);
   return clean;
 }

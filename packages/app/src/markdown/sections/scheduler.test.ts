@@ -29,7 +29,7 @@ test("what is visible goes first, the oldest has its turn after three, and all s
       // The page reports it; the others go on.
     }
   }
-  expect(done).toEqual("now 16384,frame,a 16384,b 8192,frame,c 16384,old 8192,frame,d 16384,frame".split(","));
+  expect(done).toEqual("now 16384,frame,frame,a 16384,b 8192,frame,c 16384,old 8192,frame,d 16384".split(","));
   scheduler.enqueue(work("only", 1))();
   expect(frames).toEqual([]);
 });

@@ -46,10 +46,11 @@ export function createFrameWorkScheduler<Handle>({ request, cancel }: FrameReque
 
   function runFrame(): void {
     frame = undefined;
-    room = MARKDOWN_RICH_CHARS_PER_FRAME;
+    // What was run at once since the last frame is painted with this one, and has taken of its room.
     try {
       while (room > 0 && tasks.size > 0) spend(takeNextTask().run);
     } finally {
+      room = MARKDOWN_RICH_CHARS_PER_FRAME;
       requestFrame();
     }
   }

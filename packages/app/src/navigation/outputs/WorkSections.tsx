@@ -1,8 +1,12 @@
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { Bot, SquareTerminal } from "lucide-react";
+import { useCallback } from "react";
 import { shellRunOutcomeLabel } from "../../activity/model/shellRuns";
+import { subagentStatusLabel } from "../../activity/subagents/identity";
 import { joinPhrases } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
+import { useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
+import type { EngineState } from "../../runtime/store/engineStore";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { dispatchOpenWorkflow, focusTask, openSubagent } from "../../state/paneRequests";
 import type { SubagentItemStatus, SubagentOutputItem } from "../../thread/models/outputs/subagentItems";
@@ -46,15 +50,23 @@ const agentStatusLabel = (status: SubagentItemStatus) => translate(AGENT_STATUS[
 
 function SubagentRow({ item, onOpenDock }: { readonly item: SubagentOutputItem; readonly onOpenDock: () => void }) {
   const { partID, messageID, sessionId, agent, label, status, durationMs } = item;
-  const facts = [agentStatusLabel(status), durationMs === undefined ? undefined : formatTaskDuration(durationMs)];
+  const { directory } = useRuntimeBoot();
+  const isWaiting = useRuntimeSelector(
+    useCallback(
+      ({ instances }: EngineState) => Boolean(sessionId && instances[directory]?.permissions[sessionId]?.length),
+      [directory, sessionId],
+    ),
+  );
+  const statusText = isWaiting ? subagentStatusLabel("waiting-approval") : agentStatusLabel(status);
+  const facts = [statusText, durationMs === undefined ? undefined : formatTaskDuration(durationMs)];
   const words = joinPhrases([agent, label, ...facts]);
   return (
     <OutputRow
       icon={<Bot className="i" />}
       title={`${agent} · ${label}`}
       facts={facts}
-      running={status === "running"}
-      tone={status === "failed" ? "failed" : undefined}
+      running={status === "running" && !isWaiting}
+      tone={status === "failed" ? "failed" : isWaiting ? "warning" : undefined}
       tip={words}
       onOpen={() => {
         onOpenDock();

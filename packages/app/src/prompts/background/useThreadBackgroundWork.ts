@@ -6,7 +6,7 @@ import { useWorkspaceWorkflowActivity } from "../../session/lifecycle/hooks";
 import { usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
 import { type TurnOwnership, turnOwnerIdForUserMessage } from "../../session/turns/messageTurns";
 import type { BackgroundState } from "../../thread/models/errorPresentation";
-import { associateWorkflowRuns } from "../../thread/models/outputs/workflowParts";
+import { associateWorkflowRuns } from "../../thread/models/outputs/workflowOwners";
 import { settleConfirmedWorkflowRuns } from "../../thread/models/outputs/workflowRuns";
 import type { PartsByMessage } from "../../thread/models/records";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";

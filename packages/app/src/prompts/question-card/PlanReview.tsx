@@ -64,8 +64,10 @@ export function PlanReviewCard(props: PlanReviewCardProps) {
       </p>
       <div className="plan-review-progress">
         <span className="muted">{translate("planReview.progressShort")}</span>
-        <Progress label={translate("planReview.progress", { completed, total })} percent={percent} />
-        <span className="num">{translate("planReview.progressValue", { completed, total })}</span>
+        {completed > 0 && <Progress label={translate("planReview.progress", { completed, total })} percent={percent} />}
+        <span className={completed > 0 ? "num" : "num muted"}>
+          {translate("planReview.progressValue", { completed, total })}
+        </span>
       </div>
       {plan.summary.length > 0 && (
         <section aria-label={translate("planReview.summary")}>

@@ -10,8 +10,8 @@ import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { ImageLightbox } from "../../ui/ImageLightbox";
 import { Spinner } from "../../ui/StateMark";
 import { KnowledgeNote } from "./KnowledgeNote";
+import { QueuedMessageActions } from "./QueuedMessageActions";
 import { type PendingImage, type PendingItem, pendingQueuedMessageContent } from "./queuedMessages";
-import { useQueuedMessageActions } from "./useQueuedMessageActions";
 import "./queued.css";
 import "./UserBubble.css";
 
@@ -27,7 +27,7 @@ export interface PendingUserMessageProps {
 export function PendingUserMessage({ pending, rowID, onDismiss }: PendingUserMessageProps) {
   const { item, syncing } = pending;
   useLocale();
-  const { notice, render } = useQueuedMessageActions(onDismiss);
+  const [notice, setNotice] = useState("");
   const { text, files, images } = useMemo(() => pendingQueuedMessageContent(item), [item]);
   const hasText = text.trim() !== "";
   const hasFailed = item.state === "failed" && !item.deliveryUnknown && !item.recoveredAfterRestart;
@@ -70,11 +70,16 @@ export function PendingUserMessage({ pending, rowID, onDismiss }: PendingUserMes
                 {translate("conversation.sendFailed")}
               </span>
             )}
-            {render(item, translate("conversation.removePending"))}
+            <QueuedMessageActions
+              item={item}
+              removeLabel={translate("conversation.removePending")}
+              onDismiss={onDismiss}
+              onNotice={setNotice}
+            />
           </>
         )}
       </div>
-      {notice && !syncing && <p role="status">{notice}</p>}
+      {notice && !syncing && <p role="status">{translatePhrase(notice)}</p>}
     </article>
   );
 }

@@ -1,4 +1,5 @@
-import { translate } from "../../i18n/translate";
+import { useState } from "react";
+import { translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { isEntryDispatchable, sendQueue, useSessionQueuePaused } from "../../state/sendQueue";
@@ -7,7 +8,7 @@ import { acknowledgeStopRequest } from "../../state/stopRequests";
 import { Button } from "../../ui/Button";
 import { StateMark } from "../../ui/StateMark";
 import { KnowledgeNote } from "./KnowledgeNote";
-import { useQueuedMessageActions } from "./useQueuedMessageActions";
+import { QueuedMessageActions } from "./QueuedMessageActions";
 import "../composerColumn.css";
 import "./queued.css";
 
@@ -26,7 +27,7 @@ interface TrayProps {
 function Tray({ items, directory, sessionID }: TrayProps) {
   useLocale();
   const isPaused = useSessionQueuePaused(directory, sessionID);
-  const { notice, render } = useQueuedMessageActions();
+  const [notice, setNotice] = useState("");
   const title = translate("composer.queueTitle");
   const count = translate("composer.queueCount", { n: items.length });
   return (
@@ -71,11 +72,11 @@ function Tray({ items, directory, sessionID }: TrayProps) {
             {item.state === "queued" && !isEntryDispatchable(item, isWindowAt) && (
               <span role="status">{translate("conversation.returnWorkspace")}</span>
             )}
-            {render(item)}
+            <QueuedMessageActions item={item} removeLabel={translate("composer.queueRemove")} onNotice={setNotice} />
           </li>
         ))}
       </ul>
-      {notice && <p role="status">{notice}</p>}
+      {notice && <p role="status">{translatePhrase(notice)}</p>}
     </section>
   );
 }

@@ -6,10 +6,11 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { groupPartsForDisplay } from "../../thread/models/displayItems";
 import {
-  orderWorkflowActivityEntries,
+  describeWorkflowCall,
   summarizeWorkflowActivityRows,
-  type WorkflowActivityRunGroup,
-} from "../../thread/models/outputs/workflowParts";
+  workflowCallName,
+} from "../../thread/models/outputs/workflowCalls";
+import { orderWorkflowActivityEntries, type WorkflowActivityRunGroup } from "../../thread/models/outputs/workflowRows";
 import { Button } from "../../ui/Button";
 import "./WorkflowActivity.css";
 
@@ -99,14 +100,14 @@ function WorkflowActivityBody({ group, groups = group ? [group] : [], ...parts }
           key={entry.key}
           className="workflow-activity-entry"
           data-testid="workflow-activity-entry"
-          data-kind={entry.presentation.kind}
+          data-kind={describeWorkflowCall(entry.part).kind}
           data-outcome={entry.outcome}
           data-workflow-run-id={runID}
           data-source-part-id={entry.part.id}
           data-source-message-id={entry.part.messageID}
         >
           <small className="muted" role={entry.outcome === "attention" ? "status" : undefined}>
-            {entry.label} · {translate(OUTCOME_KEYS[entry.outcome])}
+            {workflowCallName(entry.part)} · {translate(OUTCOME_KEYS[entry.outcome])}
           </small>
           {groupPartsForDisplay([entry.part], parts.directory).map((view) => (
             <AssistantPartView

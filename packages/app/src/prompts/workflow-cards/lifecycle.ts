@@ -1,7 +1,7 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import { isTerminalWorkflowStatus, type WorkflowRun, type WorkflowRunStatus } from "@ostrel/protocol/workflow";
 import type { TurnOwnership } from "../../session/turns/messageTurns";
-import type { WorkflowRunAssociation } from "../../thread/models/outputs/workflowParts";
+import type { WorkflowRunAssociation } from "../../thread/models/outputs/workflowOwners";
 import { latestSessionWorkflowRuns } from "../../thread/models/outputs/workflowRuns";
 import type { PartsByMessage } from "../../thread/models/records";
 import { compareText } from "../../util/text";

@@ -1,6 +1,6 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
-import { workflowRunOfToolPart } from "../../thread/models/outputs/workflowParts";
+import { workflowRunOfToolPart } from "../../thread/models/outputs/workflowOwners";
 import { toolFields } from "../../thread/models/records";
 import { findErrorMessage, readPublicErrorMetadata } from "../../util/engineErrors";
 

@@ -3,6 +3,7 @@ import type { EngineEvent, MessageInfo, MessagePart } from "@ostrel/protocol/eng
 import { asPlainRecord, type PlainRecord } from "@ostrel/protocol/records";
 import { hasOutputContent, sessionOutputPartSignature } from "../../thread/models/outputs/outputs";
 import { partsOf } from "../../thread/models/records";
+import { FILE_MUTATION_TOOL_NAMES } from "../../thread/models/toolDiffs";
 import { WORKFLOW_TOOL_NAMES } from "../../thread/models/toolFamilies";
 import { directorySessionKey } from "../../util/ids";
 import { perOwner } from "../../util/store";
@@ -74,7 +75,6 @@ interface SessionMemory extends Record<RevisionCounter, number> {
   readonly messages: Map<string, MessageMemory>;
 }
 
-const EDITING_TOOL_NAMES: ReadonlySet<string> = new Set(["edit", "write", "apply_patch"]);
 const OUTPUT_TEXT_CLASS = "text:output";
 const TAIL_CHARS = 512;
 const MAX_TOUCHED = 1000;
@@ -183,7 +183,7 @@ export function createSessionRevisionTracker(): SessionRevisionTracker {
     const memory = message.parts.get(part.id) ?? {};
     message.parts.set(part.id, memory);
     const fingerprint = partChangeFingerprint(part);
-    const isEdit = part.type === "tool" && EDITING_TOOL_NAMES.has(part.tool) && part.state.status === "completed";
+    const isEdit = part.type === "tool" && FILE_MUTATION_TOOL_NAMES.has(part.tool) && part.state.status === "completed";
     if (isEdit || fingerprint !== memory.fingerprint) {
       memory.fingerprint = fingerprint;
       raise(directory, sessionID, "structure");

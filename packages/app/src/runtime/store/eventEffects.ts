@@ -86,8 +86,16 @@ const EVENT_EFFECTS = {
 
 const effects: ReadonlyMap<string, readonly EventEffect[]> = new Map(Object.entries(EVENT_EFFECTS));
 
-export function eventTouches({ payload }: EngineEvent, effect: EventEffect): boolean {
-  return effects.get(payload.type)?.includes(effect) ?? false;
+type TypeTouching<Effect extends EventEffect> = {
+  [Type in EngineEventType]: Effect extends (typeof EVENT_EFFECTS)[Type][number] ? Type : never;
+}[EngineEventType];
+
+/** Behind it, a `switch` over the event's type is asked for every event that has the effect. */
+export function eventTouches<Effect extends EventEffect>(
+  event: EngineEvent,
+  effect: Effect,
+): event is EngineEvent & { payload: { type: TypeTouching<Effect> } } {
+  return effects.get(event.payload.type)?.includes(effect) ?? false;
 }
 
 const COUNTERS: readonly RevisionCounter[] = ["outputs", "thread", "structure", "questions"];

@@ -94,20 +94,8 @@ export function createStoreRecords(isSelected: (directory: string, sessionID: st
     forget(held, directory, sessionID);
     forget(diffs, directory, sessionID);
     questions.removeSession(directory, sessionID);
-    for (const records of [
-      instance.statuses,
-      instance.permissions,
-      instance.questions,
-      instance.todos,
-      instance.deleting,
-      instance.errors,
-      instance.hydrationErrors,
-      instance.activity,
-      instance.goals,
-      instance.autoModes,
-    ]) {
-      delete records[sessionID];
-    }
+    // Whatever is kept by session; nothing else has a session's id as its key.
+    for (const records of Object.values(instance)) if (isPlainRecord(records)) delete records[sessionID];
   }
 
   /** Its result is told only when it comes as an event, so its messages must be held by then. */

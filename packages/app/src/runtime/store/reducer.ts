@@ -1,4 +1,11 @@
-import type { EngineEvent, KnownEngineEvent, MessageInfo, MessagePart, Pty } from "@ostrel/protocol/engine";
+import type {
+  EngineEvent,
+  EngineEventType,
+  KnownEngineEvent,
+  MessageInfo,
+  MessagePart,
+  Pty,
+} from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { readPublicErrorMetadata, toErrorMessage } from "../../util/engineErrors";
 import { directorySessionKey } from "../../util/ids";
@@ -8,6 +15,16 @@ import { conversationUnchanged, idOf, mergeShell, putMessage, type StoreRecords 
 import { sortedArray } from "./sortedArray";
 
 const SHELL_OUTPUT_MAX_CHARS = 200_000;
+
+/** The store keeps nothing of these, or keeps it elsewhere: other modules listen to them. */
+type EventOfOthers = Extract<
+  EngineEventType,
+  | `${"server" | "provider" | "background_task" | "workflow"}.${string}`
+  | `session.${"archived" | "unarchived" | "visibility" | "idle" | "execution.updated" | "goal.paused"}`
+  | "message.part.delta"
+  | "permission.updated"
+  | "file.watcher.updated"
+>;
 
 export interface ReducerOptions {
   readonly records: StoreRecords;
@@ -231,8 +248,8 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
         options.refreshFileStatus(directory);
         return;
       default:
-        // Other modules listen to it, or it is newer than this page.
-        return;
+        // Or one that is newer than this page.
+        payload.type satisfies EventOfOthers;
     }
   }
 

@@ -6,6 +6,7 @@ import { isStreamingDeltaEvent } from "../../runtime/store/eventEffects";
 import { loadSettings } from "../../state/settings";
 import { useStoreValue } from "../../ui/hooks";
 import { createFrameCoalescer } from "../../util/frames";
+import { storedSessionKey } from "../../util/ids";
 import { onPageEvent } from "../../util/pageEvents";
 import { onStorageChange } from "../../util/storage";
 import { createStore, perOwner, type Store } from "../../util/store";
@@ -37,11 +38,14 @@ export interface NotificationCentre extends Store<NotificationCenterSnapshot> {
   start(): () => void;
   markRead(id: string): void;
   markAllRead(): void;
+  /** The session is gone: its entries lead nowhere. */
+  forget(directory: string, sessionID: string): void;
 }
 
 export function createNotificationCentre(runtime: EngineRuntime, now: () => number = Date.now): NotificationCentre {
   const stored = readStoredNotifications();
   const readIDs = new Set(stored.readIDs);
+  const deleted = new Set<string>();
   let notifications: readonly NotificationRecord[] = stored.notifications.filter(({ outcomeID }) => outcomeID);
   let enabled = loadSettings().notifications;
   let preferences = loadNotificationPreferences();
@@ -59,7 +63,8 @@ export function createNotificationCentre(runtime: EngineRuntime, now: () => numb
     if (!isSame || next.enabled !== current.enabled) store.set(next);
   }
 
-  const isWanted = ({ kind }: Pick<NotificationRecord, "kind">) => isNotificationKindEnabled(kind, preferences);
+  const isWanted = ({ kind, directory, sessionID }: Pick<NotificationRecord, "kind" | "directory" | "sessionID">) =>
+    isNotificationKindEnabled(kind, preferences) && !deleted.has(storedSessionKey(directory, sessionID));
 
   function write(): void {
     if (enabled) writeStoredNotifications({ notifications, readIDs: [...readIDs] }, isWanted);
@@ -162,10 +167,14 @@ export function createNotificationCentre(runtime: EngineRuntime, now: () => numb
       if (notifications.some(({ read }) => !read)) set(notifications.map((record) => ({ ...record, read: true })));
       else write();
     },
+    forget(directory, sessionID) {
+      deleted.add(storedSessionKey(directory, sessionID));
+      set(notifications);
+    },
   };
 }
 
-const getNotificationCentre: (runtime: EngineRuntime) => NotificationCentre = perOwner((runtime) =>
+export const getNotificationCentre: (runtime: EngineRuntime) => NotificationCentre = perOwner((runtime) =>
   createNotificationCentre(runtime),
 );
 

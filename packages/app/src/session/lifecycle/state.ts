@@ -59,7 +59,7 @@ export interface LifecycleInputs {
   readonly exists?: boolean;
   readonly error?: boolean;
   readonly queueFailed?: boolean;
-  readonly queuePaused?: boolean;
+  readonly paused?: boolean;
   readonly cancelled?: boolean;
   readonly hasActiveWork?: boolean;
   readonly completionConfirmed?: boolean;
@@ -89,7 +89,7 @@ export function decideSessionLifecycle(inputs: LifecycleInputs): SessionLifecycl
     [questionCount > 0, "waiting-question"],
     [permissionCount > 0, "waiting-permission"],
     [nonblockingQuestionCount > 0, "waiting-question"],
-    [inputs.queuePaused || goalStatus === "paused", "paused"],
+    [inputs.paused, "paused"],
     [workflow === "summarizing", "summarizing"],
     [workflow === "failed", "error"],
     [workflow === "cancelled", "cancelled"],
@@ -121,11 +121,16 @@ const DORMANT: DerivedSessionState = Object.freeze({
 });
 const ARCHIVED: DerivedSessionState = Object.freeze({ ...DORMANT, lifecycle: "archived" });
 
+/** Its queue or its goal waits until the user lets it go on. */
+function isPaused({ instance, session, queuePaused }: SessionContext): boolean {
+  return queuePaused || instance?.goals[session?.id ?? ""]?.status === "paused";
+}
+
 /** Nothing of it is loaded, and nothing goes on. Most conversations of a long list are so: they must cost little. */
 export function isDormant(context: SessionContext): boolean {
   const { instance, session, workflow } = context;
   if (!instance || !session || context.creating || context.queueCount > 0 || context.queueFailed) return false;
-  if (context.queuePaused || context.backgroundTasks.length > 0 || context.workflows.length > 0) return false;
+  if (isPaused(context) || context.backgroundTasks.length > 0 || context.workflows.length > 0) return false;
   if (workflow !== undefined && workflow !== "unknown") return false;
   const { id } = session;
   return (
@@ -142,7 +147,7 @@ export function isDormant(context: SessionContext): boolean {
 
 export function deriveSessionState(context: SessionContext): DerivedSessionState {
   if (isDormant(context)) return context.session?.time.archived === undefined ? DORMANT : ARCHIVED;
-  const { instance, session, workflow, queueCount, queuePaused, queueFailed } = context;
+  const { instance, session, workflow, queueCount, queueFailed } = context;
   const work = partitionSessionWork(context);
   const { tasks, runs, shells } = work;
   const sessionID = session?.id ?? "";
@@ -208,7 +213,7 @@ export function deriveSessionState(context: SessionContext): DerivedSessionState
     goalStatus,
     messageCount,
     queueCount,
-    queuePaused,
+    paused: isPaused(context),
     queueFailed,
   });
   return {
@@ -282,12 +287,12 @@ export function sessionWorkPhase(
   context: SessionContext,
   derived: DerivedSessionState = deriveSessionState(context),
 ): SessionWorkPhase {
-  const { instance, session, queuePaused, queueCount } = context;
+  const { instance } = context;
   if (derived.hasUnresolvedQuestion) return "waiting-question";
   if (familyOf(context).some((id) => (instance?.permissions[id]?.length ?? 0) > 0)) return "waiting-permission";
-  if (queuePaused || instance?.goals[session?.id ?? ""]?.status === "paused") return "paused";
+  if (isPaused(context)) return "paused";
   if (derived.hasActiveWork) return "working";
-  return queueCount > 0 ? "queued" : "idle";
+  return context.queueCount > 0 ? "queued" : "idle";
 }
 
 /** An outcome is shown until it has been read; then what else goes on. */

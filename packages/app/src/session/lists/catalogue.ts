@@ -317,6 +317,15 @@ export function getSessionCatalogLoader(runtime: EngineRuntime): SessionCatalogL
   return loader;
 }
 
+/** Reads the lists ahead of the view that shows them first. */
+export async function preloadSessionCatalog(runtime: EngineRuntime, directories: readonly string[]): Promise<void> {
+  const loader = getSessionCatalogLoader(runtime);
+  const release = loader.activate();
+  loader.setDirectories(directories);
+  await loader.ensureLoaded();
+  release();
+}
+
 /** Events may be missing from before the connection. */
 export function invalidateCatalogOnConnect(runtime: EngineRuntime, state: EngineStreamState): void {
   if (state === "connected") loaders.get(runtime)?.invalidate();

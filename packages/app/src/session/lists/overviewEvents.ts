@@ -1,7 +1,7 @@
 import type { EngineEvent, PermissionRequest, QuestionRecord, SessionStatus } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { sessionOfEvent } from "../../runtime/store/eventEffects";
+import { eventTouches, sessionOfEvent } from "../../runtime/store/eventEffects";
 
 /** What is known of a project whose conversations aren't loaded: who works, and who waits for the user. */
 export interface OverviewMetadata {
@@ -24,6 +24,7 @@ export function applyOverviewEvent(
   event: EngineEvent,
   observedAt: number,
 ): OverviewMetadata {
+  if (!eventTouches(event, "overview")) return metadata;
   const { type, properties = {} } = event.payload;
   const { sessionID, requestID } = properties;
   switch (type) {
@@ -64,16 +65,14 @@ export function applyOverviewEvent(
         questions: metadata.questions.filter(isOthers),
       };
     }
-    default:
-      return metadata;
   }
 }
 
 const IDLE: SessionStatus = Object.freeze({ type: "idle" });
-const STATUS_TYPES: ReadonlySet<unknown> = new Set(["idle", "busy", "retry"]);
+const STATUS_TYPES = { idle: true, busy: true, retry: true } satisfies Record<SessionStatus["type"], true>;
 
 export function isSessionStatus(value: unknown): value is SessionStatus {
-  return isPlainRecord(value) && STATUS_TYPES.has(value["type"]);
+  return isPlainRecord(value) && typeof value["type"] === "string" && Object.hasOwn(STATUS_TYPES, value["type"]);
 }
 
 export function isRequest<T extends PermissionRequest | QuestionRecord>(value: unknown): value is T {

@@ -1,6 +1,6 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { isInternalSyntheticTextPart } from "../../thread/models/attachments";
-import { workflowRunOfToolPart } from "../../thread/models/outputs/workflowParts";
+import { workflowRunOfToolPart } from "../../thread/models/outputs/workflowOwners";
 import { isCompactionSummaryMessage, isOwnPart, type PartsByMessage, partsOf } from "../../thread/models/records";
 import { backgroundTaskLaunchFromToolPart } from "../../thread/models/tasks/launches";
 import { backgroundTaskIdFromReminder } from "../../thread/models/tasks/reminders";

@@ -135,6 +135,22 @@ test("what an ended sign-in still learns is dropped, and a browser's one can go 
   expect(controller.getSnapshot().phase).toBe("done");
 });
 
+test("what a check has just read is good for the next step, and for no later one", async () => {
+  const { clock, controller, service } = testLogin({ status: "ready" });
+  for (const [waitMs, phase] of [
+    [0, "done"],
+    [1000, "failed"],
+  ] as const) {
+    service.status = "ready";
+    void controller.check();
+    await clock.advance(waitMs);
+    service.status = "expired";
+    void controller.recover();
+    await clock.advance(0);
+    expect(controller.getSnapshot().phase).toBe(phase);
+  }
+});
+
 test("signed in without a usable model is no success", async () => {
   const { clock, controller, model } = testLogin({ status: "ready" });
   INVENTORY.connected = [];

@@ -7,6 +7,8 @@ import { isRetryableExchangeError, loginPollDelay } from "./loginPolicy";
 import type { LoginFailure, LoginSnapshot, LoginStage } from "./loginState";
 
 export const LOGIN_DEADLINE_MS = 300_000;
+/** Who goes on right after a check doesn't read the status again. */
+const CHECK_LASTS_MS = 1_000;
 
 export interface LoginBinding {
   readonly api: LoginClient;
@@ -78,6 +80,7 @@ export function createLoginController(parts: LoginParts): LoginController {
   let counter = 0;
   let operation: Operation | undefined;
   let attempt: Attempt | undefined;
+  let checked: { readonly auth: AuthStatusSnapshot; readonly at: number } | undefined;
 
   const isCurrent = (run: Operation) => counter === run.id;
   const isLive = (run: Operation) => isCurrent(run) && !run.abort.signal.aborted;
@@ -152,12 +155,14 @@ export function createLoginController(parts: LoginParts): LoginController {
     if (isLive(current)) current.providerGeneration ??= parts.beginProviders();
   };
 
-  const confirm = async (current: Operation) => {
+  const confirm = async (current: Operation, known?: AuthStatusSnapshot) => {
     const { signal } = current.abort;
     publish({ phase: "confirming", failure: undefined });
-    const auth = await api.status(signal).catch((error: unknown) => {
-      throw new StageError("auth", error);
-    });
+    const auth =
+      known ??
+      (await api.status(signal).catch((error: unknown) => {
+        throw new StageError("auth", error);
+      }));
     if (!isLive(current)) return;
     parts.publishAuth(auth);
     if (!isLive(current)) return;
@@ -277,6 +282,7 @@ export function createLoginController(parts: LoginParts): LoginController {
         publish({ phase: "checking", failure: undefined });
         const auth = await api.status(current.abort.signal);
         if (!isLive(current)) return;
+        checked = auth.status === "ready" ? { auth, at: timers.now() } : undefined;
         const { verified } = store.getSnapshot();
         publish({
           phase: "idle",
@@ -287,8 +293,10 @@ export function createLoginController(parts: LoginParts): LoginController {
     },
     recover() {
       const unfinished = attempt && !attempt.ready ? attempt : undefined;
+      const known = checked && timers.now() - checked.at < CHECK_LASTS_MS ? checked.auth : undefined;
+      checked = undefined;
       return run(async (current) => {
-        if (!unfinished) return confirm(current);
+        if (!unfinished) return confirm(current, known);
         publish({ phase: "waiting", failure: undefined });
         await poll(current, unfinished);
       }, "providers");

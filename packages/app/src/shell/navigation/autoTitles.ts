@@ -1,31 +1,36 @@
 import { renameSession } from "../../session/actions/capabilityClient";
-import { autoTitleCandidate, isDefaultSessionTitle } from "../../session/titles/autoTitle";
+import { findSession } from "../../session/lists/metadataIndex";
+import { type AutoTitleCandidate, autoTitleCandidate, isDefaultSessionTitle } from "../../session/titles/autoTitle";
 import { findListedSession, type ShellContext } from "./shellContext";
 
 /** The engine may find a better title in this time. */
 const AUTO_TITLE_DELAY_MS = 1500;
 
-/** Names a conversation after its first prompt, once that is answered, unless somebody has named it. */
+/** Names each conversation after its first prompt, once that is answered, unless somebody has named it. */
 export function startAutoTitles(context: ShellContext): () => void {
-  const { directory, runtime, state, timers } = context;
+  const { directory, runtime, timers } = context;
   const tried = new Set<string>();
-  let waiting: { readonly key: string; readonly stop: () => void } | undefined;
+  const waiting = new Map<string, () => void>();
 
-  const candidate = () => {
-    const sessionID = state.getSnapshot().selectedSessionID ?? "";
+  function findCandidates(): ReadonlyMap<string, AutoTitleCandidate> {
+    const found = new Map<string, AutoTitleCandidate>();
     const instance = runtime.store.get().instances[directory];
-    const session = findListedSession(context, sessionID);
-    if (!instance || !session || !isDefaultSessionTitle(session.title)) return undefined;
-    return autoTitleCandidate({
-      session,
-      hydrated: instance.hydrated[sessionID],
-      status: instance.statuses[sessionID]?.type,
-      messages: instance.messages[sessionID],
-      parts: instance.parts,
-    });
-  };
+    for (const [sessionID, hydrated] of Object.entries(instance?.hydrated ?? {})) {
+      const session = findSession(instance, sessionID);
+      if (!instance || session?.directory !== directory || !isDefaultSessionTitle(session.title)) continue;
+      const candidate = autoTitleCandidate({
+        session,
+        hydrated,
+        status: instance.statuses[sessionID]?.type,
+        messages: instance.messages[sessionID],
+        parts: instance.parts,
+      });
+      if (candidate) found.set(JSON.stringify(candidate), candidate);
+    }
+    return found;
+  }
 
-  const rename = async (key: string, sessionID: string, title: string) => {
+  const rename = async (key: string, { sessionID, title }: AutoTitleCandidate) => {
     if (tried.has(key)) return;
     tried.add(key);
     try {
@@ -39,19 +44,23 @@ export function startAutoTitles(context: ShellContext): () => void {
   };
 
   const look = () => {
-    const next = candidate();
-    const key = next ? JSON.stringify([directory, next.sessionID, next.userMessageID, next.title]) : "";
-    if (waiting?.key === key) return;
-    waiting?.stop();
-    waiting = next && {
-      key,
-      stop: timers.after(AUTO_TITLE_DELAY_MS, () => void rename(key, next.sessionID, next.title)),
-    };
+    const found = findCandidates();
+    for (const [key, stop] of waiting) {
+      if (found.has(key)) continue;
+      stop();
+      waiting.delete(key);
+    }
+    for (const [key, candidate] of found) {
+      if (waiting.has(key)) continue;
+      waiting.set(
+        key,
+        timers.after(AUTO_TITLE_DELAY_MS, () => void rename(key, candidate)),
+      );
+    }
   };
 
   const stops = [context.changes.subscribe(look), context.onceSettled(look)];
   return () => {
-    for (const stop of stops) stop();
-    waiting?.stop();
+    for (const stop of [...stops, ...waiting.values()]) stop();
   };
 }

@@ -31,6 +31,11 @@ export function StartupOverlay({ children }: { readonly children: ReactNode }) {
   );
 }
 
+/** False while the application starts, behind its start-up screen. */
+export function useHasStarted(): boolean {
+  return useContext(StartupGateContext)?.hasCompleted() ?? true;
+}
+
 export interface StartupPlaceholderProps {
   readonly failed?: boolean;
   readonly reason?: string | undefined;

@@ -57,7 +57,7 @@ function hold(messages: MessageInfo[]): void {
 async function showCard(names: string[]): Promise<void> {
   root.render(
     <TestWindow runtime={runtime} directory={DIRECTORY}>
-      <TurnChangeSummary diffs={files(...names)} turnID="msg_u" />
+      <TurnChangeSummary diffs={files(...names)} sessionID="ses_1" turnID="msg_u" />
     </TestWindow>,
   );
   await expect.poll(() => find("turn-change-summary")).not.toBeNull();

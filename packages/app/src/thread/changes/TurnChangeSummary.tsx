@@ -7,13 +7,14 @@ import { useTurnUndo } from "./useTurnUndo";
 
 export interface TurnChangeSummaryProps {
   diffs: readonly TurnFileDiff[];
+  sessionID: string;
   /** The user message that began the turn. */
   turnID: string;
 }
 
 /** Stands under the answer of a turn that has changed files. */
-export function TurnChangeSummary({ diffs, turnID }: TurnChangeSummaryProps) {
-  const undo = useTurnUndo(turnID);
+export function TurnChangeSummary({ diffs, sessionID, turnID }: TurnChangeSummaryProps) {
+  const undo = useTurnUndo(sessionID, turnID);
   const { directory } = useRuntimeBoot();
   const summary = useMemo(
     () =>

@@ -2,7 +2,7 @@ import type { MessageInfo } from "@ostrel/protocol/engine";
 import { useCallback, useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
-import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
+import type { EngineState } from "../../runtime/store/engineStore";
 import { isInternalSyntheticTextPart } from "../models/attachments";
 import { parsePeerMessage } from "../models/peerMessages";
 import { type PartsByMessage, partsOf } from "../models/records";
@@ -12,17 +12,21 @@ import type { TurnUndo } from "./TurnChangeCard";
  * Taking a turn back also drops everything after it. So only a session's latest turn can be taken back from its card;
  * for an earlier one the user goes to its message, where that is said.
  */
-export function useTurnUndo(turnID: string): TurnUndo | undefined {
+export function useTurnUndo(sessionID: string, turnID: string): TurnUndo | undefined {
   const runtime = useRuntime();
   const { directory } = useRuntimeBoot();
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
-  const findSession = useCallback(
-    (state: EngineState) => findSessionOfLatestTurn(state.instances[directory], turnID),
-    [directory, turnID],
+  const isLatest = useRuntimeSelector(
+    useCallback(
+      ({ instances }: EngineState) => {
+        const { messages, parts = {} } = instances[directory] ?? {};
+        return isLatestTurn(messages?.[sessionID] ?? [], parts, turnID);
+      },
+      [directory, sessionID, turnID],
+    ),
   );
-  const sessionID = useRuntimeSelector(findSession);
-  if (sessionID === undefined) return undefined;
+  if (!isLatest) return undefined;
   const revert = async () => {
     setBusy(true);
     setError(undefined);
@@ -35,14 +39,6 @@ export function useTurnUndo(turnID: string): TurnUndo | undefined {
     }
   };
   return { busy, error, run: () => void (busy || revert()) };
-}
-
-function findSessionOfLatestTurn(instance: EngineInstance | undefined, turnID: string): string | undefined {
-  if (!instance) return undefined;
-  for (const [sessionID, messages = []] of Object.entries(instance.messages)) {
-    if (isLatestTurn(messages, instance.parts, turnID)) return sessionID;
-  }
-  return undefined;
 }
 
 /** From the end, since a later turn is found at once. */

@@ -18,6 +18,8 @@ const count = () => find("conversation-find-count")?.textContent;
 interface PageProps {
   prompt?: string;
   answer?: string;
+  /** So much of the answer has been drawn. */
+  drawn?: string;
   streaming?: boolean;
   onClose?: () => void;
   revealMessage?: (messageID: string) => Promise<void>;
@@ -27,7 +29,7 @@ interface PageProps {
 const revealNothing = async () => {};
 
 function Page(props: PageProps) {
-  const { prompt = "foo bar", answer = "foo and bar, then foo", streaming, isOpen = true } = props;
+  const { prompt = "foo bar", answer = "foo and bar, then foo", drawn, streaming, isOpen = true } = props;
   const messages: FindMessage[] = [
     { id: "m1", role: "user", text: prompt },
     { id: "m2", role: "assistant", text: answer },
@@ -41,7 +43,9 @@ function Page(props: PageProps) {
         <div className="thread-message" data-message-id="m2">
           <div data-testid="msg-assistant" data-streaming={streaming}>
             <span aria-hidden="true">foo</span>
-            {answer}
+            <div className="markdown-progressive" aria-busy={drawn !== undefined || undefined}>
+              {drawn ?? answer}
+            </div>
           </div>
         </div>
       </div>
@@ -119,6 +123,14 @@ test("new text is searched at once, and closing leaves the page as it was", asyn
   root.render(<Page answer="bar bar" isOpen={false} />);
   await expect.poll(marks).toEqual([]);
   expect(find("msg-assistant")?.lastChild?.textContent).toBe("bar bar");
+});
+
+test("a very long answer is marked again when all of it has been drawn", async () => {
+  root.render(<Page drawn="foo" />);
+  await search("foo");
+  await expect.poll(marks).toEqual(["[foo]", "foo"]);
+  root.render(<Page />);
+  await expect.poll(marks).toEqual(["[foo]", "foo", "foo"]);
 });
 
 test("a row that is still written stays unmarked, so that no text is doubled", async () => {

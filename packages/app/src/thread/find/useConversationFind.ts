@@ -75,7 +75,11 @@ export function useConversationFind(input: ConversationFindInput): ConversationF
     const transcript = findTranscript();
     if (!transcript) return;
     applyFindHighlights(transcript, query, matches, current);
-    return () => clearFindHighlights(transcript);
+    const stop = onceWhole(transcript, () => setReveals((count) => count + 1));
+    return () => {
+      stop();
+      clearFindHighlights(transcript);
+    };
   }, [messageFingerprint, query, matches, current, reveals]);
 
   return {
@@ -89,4 +93,18 @@ export function useConversationFind(input: ConversationFindInput): ConversationF
     current,
     step: (direction) => void goTo(nextFindIndex(current, direction, matches.length)),
   };
+}
+
+const BUSY_TEXT = ".markdown-progressive[aria-busy]";
+
+/** A very long text gets its middle over some frames. Only then its matches can be counted. */
+function onceWhole(transcript: Element, callback: () => void): () => void {
+  if (!transcript.querySelector(BUSY_TEXT)) return () => {};
+  const observer = new MutationObserver(() => {
+    if (transcript.querySelector(BUSY_TEXT)) return;
+    observer.disconnect();
+    callback();
+  });
+  observer.observe(transcript, { subtree: true, attributeFilter: ["aria-busy"] });
+  return () => observer.disconnect();
 }

@@ -37,7 +37,6 @@ interface FamilyTexts {
     | "conversation.docWriteTarget"
     | "conversation.docResearchTarget"
     | "conversation.docProcessTarget";
-  readonly progress: MessageKey;
   readonly completed: MessageKey;
 }
 
@@ -47,34 +46,29 @@ const FAMILIES: Readonly<Record<DocFamily, FamilyTexts>> = {
     tools: /write|edit|patch|create|save|render|export/i,
     action: "conversation.docWrite",
     target: "conversation.docWriteTarget",
-    progress: "conversation.docWriting",
     completed: "conversation.docWriteCompleted",
   },
   research: {
     tools: /web|search|fetch|browse/i,
     action: "conversation.docResearch",
     target: "conversation.docResearchTarget",
-    progress: "conversation.docResearching",
     completed: "conversation.docResearchCompleted",
   },
   read: {
     tools: /read|glob|grep|find|list|file/i,
     action: "conversation.docRead",
     target: "conversation.docReadTarget",
-    progress: "conversation.docReading",
     completed: "conversation.docReadCompleted",
   },
   organize: {
     tools: /task|batch|todo|skill|agent|reason|think|analysis/i,
     action: "conversation.docOrganize",
     target: "conversation.docProcessTarget",
-    progress: "conversation.docOrganizing",
     completed: "conversation.docOrganizeCompleted",
   },
   general: {
     action: "conversation.docProcess",
     target: "conversation.docProcessTarget",
-    progress: "conversation.docProcessing",
     completed: "conversation.docProcessCompleted",
   },
 };
@@ -124,17 +118,6 @@ const ACTION_KEYS = {
   unknown: "conversation.docActionUnknown",
   "waiting-approval": "conversation.docActionApproval",
 } as const satisfies Record<DocOperationStatus, MessageKey>;
-
-/** While the turn runs. @public */
-export function docProgressLabel(
-  operations: readonly DocToolOperation[],
-  { retrying }: { readonly retrying: boolean },
-): string | undefined {
-  if (operations.length === 0) return undefined;
-  if (retrying) return translate("conversation.docRetrying");
-  if (operations.some(hasFailed)) return translate("conversation.docPartialFailure");
-  return translate(FAMILIES[docToolFamily(operations.map(({ tool }) => tool))].progress);
-}
 
 /** Once the turn has ended. */
 export function summarizeDocOperations(

@@ -84,12 +84,15 @@ export function isTaskStatusTool(name: unknown): boolean {
   return normalizeToolName(name) === "task_status";
 }
 
+/** Reports may call the tool for patches either way. */
+export const EDIT_TOOL_NAMES: ReadonlySet<string> = new Set(["edit", "write", "patch", "apply_patch"]);
+
 export type ActivityFamily = "files" | "search" | "edits" | "terminal" | "web" | "other";
 
 const FAMILY_TOOLS: readonly (readonly [ActivityFamily, readonly string[]])[] = [
   ["files", ["read"]],
   ["search", ["glob", "grep", "search", "codesearch", "code_search"]],
-  ["edits", ["edit", "write", "patch", "apply_patch"]],
+  ["edits", [...EDIT_TOOL_NAMES]],
   ["terminal", ["bash", "shell", "terminal", "ssh_connect", "ssh_exec", "ssh_disconnect"]],
   ["web", ["websearch", "web_search", "webfetch", "web_fetch", ...BROWSER_TOOL_NAMES]],
 ];

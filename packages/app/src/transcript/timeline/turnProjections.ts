@@ -7,7 +7,10 @@ import {
   type ThreadPartItem,
   type ToolItem,
 } from "../../thread/models/displayItems";
+import { messagePartKey } from "../../thread/models/outputs/workflowCalls";
+import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowRows";
 import { latestUserMessageID, type PartsByMessage, partsOf, toolFields } from "../../thread/models/records";
+import { FILE_MUTATION_TOOL_NAMES } from "../../thread/models/toolDiffs";
 import { isBrowserTool, TODO_WRITE_TOOL_NAMES } from "../../thread/models/toolFamilies";
 import { plainMimeType } from "../../util/fileKinds";
 
@@ -187,7 +190,7 @@ export function collectTurnArtifacts(items: readonly ThreadPartItem[], directory
 function htmlArtifactsOf({ part, view }: ToolItem, directory: string | undefined): HtmlArtifact[] {
   if (view.kind !== "tool" || !view.isDiff) return [];
   const reported = (view.files ?? []).map(({ file }) => file);
-  const isMutation = part.tool === "write" || part.tool === "edit" || part.tool === "apply_patch";
+  const isMutation = FILE_MUTATION_TOOL_NAMES.has(part.tool);
   const files = directory && isMutation ? changedFilesOfToolPart(directory, part).map(({ path }) => path) : reported;
   const paths = new Set(
     files.map((file) => file.trim()).filter((file) => HTML_EXTENSIONS.has(referenceExtension(file))),
@@ -234,6 +237,15 @@ export function partIDsOfItem(item: ThreadPartItem): string[] {
   if (item.type === "explored") return item.parts.map((part) => part.id);
   if (item.type === "terminal-activity") return item.items.map(({ part }) => part.id);
   return [item.part.id];
+}
+
+/** They stand together below the row. */
+export function withoutWorkflowCalls(
+  views: readonly ThreadPartItem[],
+  activity: RowWorkflowActivity | undefined,
+): readonly ThreadPartItem[] {
+  if (!activity || activity.hiddenPartKeys.size === 0) return views;
+  return views.filter((view) => view.type !== "tool" || !activity.hiddenPartKeys.has(messagePartKey(view.part)));
 }
 
 export function buildActivityViews(

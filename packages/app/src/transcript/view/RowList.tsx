@@ -8,7 +8,7 @@ import { renderedOutcomeMarker } from "../../session/lifecycle/readReceipt";
 import { sessionDiffFingerprint } from "../../session/titles/threadFrame";
 import type { PlacedError } from "../../session/turns/placement";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
-import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowParts";
+import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowRows";
 import { isCompactionSummaryWithoutError, isFinalAnswerMessage, partsOf } from "../../thread/models/records";
 import { perOwner } from "../../util/store";
 import { ActivityRow } from "../rows/activity/ActivityRow";

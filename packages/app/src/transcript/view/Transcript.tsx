@@ -13,7 +13,7 @@ import {
   useCompletedGoals,
 } from "../../runtime/session-clients/completedGoals";
 import { useOutcomeReadReceipt } from "../../session/lifecycle/readReceipt";
-import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowParts";
+import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowRows";
 import { Button } from "../../ui/Button";
 import { HistoryNotices, HydrationLoadingPlaceholder } from "../history/HistoryStates";
 import { useFirstVisiblePaint } from "../history/useFirstVisiblePaint";
@@ -161,15 +161,17 @@ export function Transcript(props: TranscriptProps) {
                 {translate("subagent.empty")}
               </p>
             )}
-            <ResponseStatus
-              phase={statusLine.phase}
-              detail={statusLine.detail}
-              isTold={statusLine.isTold}
-              start={latestStart}
-              processVisible={running && model.activityTurnIDs.has(background.logicalActiveTurnID ?? "")}
-              backgroundState={statusLine.backgroundState}
-              backgroundDetail={statusLine.backgroundDetail}
-            />
+            {(rowCount > 0 || !statusLine.isFree) && (
+              <ResponseStatus
+                phase={statusLine.phase}
+                detail={statusLine.detail}
+                isTold={statusLine.isTold}
+                start={latestStart}
+                processVisible={running && model.activityTurnIDs.has(background.logicalActiveTurnID ?? "")}
+                backgroundState={statusLine.backgroundState}
+                backgroundDetail={statusLine.backgroundDetail}
+              />
+            )}
             {/* Below the status line: the last answer's buttons hang over the line that follows it. */}
             {workbench && cloudSlots && (
               <Suspense fallback={null}>

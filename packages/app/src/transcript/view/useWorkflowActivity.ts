@@ -1,9 +1,6 @@
 import { useState } from "react";
-import {
-  associateWorkflowRuns,
-  createWorkflowActivityGrouper,
-  type RowWorkflowActivity,
-} from "../../thread/models/outputs/workflowParts";
+import { associateWorkflowRuns } from "../../thread/models/outputs/workflowOwners";
+import { createWorkflowActivityGrouper, type RowWorkflowActivity } from "../../thread/models/outputs/workflowRows";
 import { useKeyed } from "./useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 

@@ -186,9 +186,10 @@ export function createAdaptiveWeatherForeground({ root, sample }: AdaptiveForegr
         : [];
     let from = 0;
     let unresolved = 0;
-    for (const { element, points, role } of targets) {
+    for (const { element, points, role, shade } of targets) {
       const to = from + points.length;
-      const behind = to <= colours.length ? colours.slice(from, to) : [];
+      const behind =
+        to <= colours.length ? colours.slice(from, to).map((colour) => colour.map((each) => each * (1 - shade))) : [];
       from = to;
       const choice = chooseAdaptiveForeground(behind, role, choices.get(element));
       if (!choice.meetsContrast) unresolved += 1;

@@ -10,6 +10,8 @@ export interface ForegroundTarget {
   readonly element: HTMLElement | SVGElement;
   readonly points: readonly ScenePoint[];
   readonly role: ForegroundRole;
+  /** By how much its card darkens what lies behind it, 0 to 1. */
+  readonly shade: number;
 }
 
 interface Area {
@@ -65,7 +67,9 @@ export function scanForegroundTargets(root: HTMLElement): ForegroundTarget[] {
     if (element.closest(OVERLAYS) || (isScratching && element.closest(WIDGETS))) continue;
     if (element.parentElement?.closest(LABEL)) continue;
     const points = pointsOf(element);
-    if (points.length > 0) targets.push({ element, points, role: roleOf(element) });
+    if (points.length === 0) continue;
+    const shade = Number(getComputedStyle(element).getPropertyValue("--scene-shade")) || 0;
+    targets.push({ element, points, role: roleOf(element), shade });
   }
   return targets;
 }

@@ -1,5 +1,6 @@
-import type { MessagePart } from "@ostrel/protocol/engine";
+import type { MessagePart, TextPart } from "@ostrel/protocol/engine";
 import { trimEndOf } from "../../../util/patterns";
+import { rememberForPart } from "./partMemory";
 
 /** A web page that an answer names. */
 export interface AnswerLink {
@@ -12,15 +13,21 @@ export function extractAnswerLinks(parts: Iterable<MessagePart>, limit = 6): Ans
   const links = new Map<string, AnswerLink>();
   for (const part of parts) {
     if (part.type !== "text") continue;
-    for (const [run] of part.text.matchAll(/https?:\/\/[^\s<>"']+/g)) {
+    for (const link of linksOfText(part, "")) {
       if (links.size >= limit) return [...links.values()];
-      // In running text an address ends where Chinese words or a code mark begin.
-      const url = trimEndOf(run.split(/[`，。；：！？、\p{Script=Han}]/u, 1)[0] ?? "", "),.;!?]}>");
-      if (URL.canParse(url) && !links.has(url)) links.set(url, { url, label: linkLabel(url) });
+      if (!links.has(link.url)) links.set(link.url, link);
     }
   }
   return [...links.values()];
 }
+
+const linksOfText = rememberForPart(({ text }: TextPart): readonly AnswerLink[] =>
+  [...text.matchAll(/https?:\/\/[^\s<>"']+/g)].flatMap(([run]) => {
+    // In running text an address ends where Chinese words or a code mark begin.
+    const url = trimEndOf(run.split(/[`，。；：！？、\p{Script=Han}]/u, 1)[0] ?? "", "),.;!?]}>");
+    return URL.canParse(url) ? { url, label: linkLabel(url) } : [];
+  }),
+);
 
 function linkLabel(url: string): string {
   const { hostname, pathname } = new URL(url);

@@ -45,6 +45,17 @@ test("a file is named once, by what says most about it", () => {
   );
 });
 
+test("a record that is changed in place gives what it says now", () => {
+  const input = outputsInput([textPart("已导出 /w/a.pdf"), toolPart("bash", { status: "running" }, { id: "b" })]);
+  const [answer = {}, call = {}] = input.parts["msg_a"] ?? [];
+  const pathsOf = () => buildSessionOutputs(input).artifacts.map(({ path }) => path);
+  expect(pathsOf()).toEqual(["a.pdf"]);
+  Object.assign(answer, { text: "已导出 /w/b.pdf，见 https://host.test/b" });
+  Object.assign(call, { state: toolPart("bash", { output: "已导出 /w/c.pdf" }).state });
+  expect(pathsOf()).toEqual(["b.pdf", "c.pdf"]);
+  expect(buildSessionOutputs(input).references).toHaveLength(1);
+});
+
 test("a check waits until its document is exported", () => {
   const check = toolPart("office", { metadata: { ...EXPORT, kind: "artifact-validation" } }, { id: "v" });
   expect(buildSessionOutputs(outputsInput([check])).artifactChecks).toHaveLength(1);

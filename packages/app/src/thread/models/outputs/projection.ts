@@ -1,4 +1,4 @@
-import type { MessageInfo, MessagePart, ShellRecord, ToolPart, TurnFileDiff } from "@ostrel/protocol/engine";
+import type { MessageInfo, MessagePart, ShellRecord, TextPart, ToolPart, TurnFileDiff } from "@ostrel/protocol/engine";
 import { translate } from "../../../i18n/translate";
 import { fileUrlToPath, pathToFileUrl, resolveFileLinkUrl } from "../../../util/fileLinks";
 import { isWindowsStylePath, workspaceRelativePath } from "../../../util/paths";
@@ -30,6 +30,7 @@ import { resolveFileReferenceInWorkspace } from "../references";
 import { FILE_MUTATION_TOOL_NAMES } from "../toolDiffs";
 import { SUBAGENT_TOOL_NAMES } from "../toolFamilies";
 import { type AnswerLink, extractAnswerLinks, normalizeLink } from "./answerLinks";
+import { rememberForPart } from "./partMemory";
 import { collectSessionSourceFiles, type SessionSourceFile } from "./sourceFiles";
 import {
   type SessionLiveness,
@@ -106,7 +107,8 @@ export function buildSessionOutputs(input: SessionOutputsInput): SessionOutputsP
     for (const part of partsOf(parts, message.id)) {
       if (!isOwnPart(part, message)) continue;
       answerParts.push(part);
-      if (part.type === "text") addDelivered(part.text, directory, artifacts);
+      if (part.type === "text")
+        for (const { path, ...facts } of filesOfAnswer(part, directory)) artifacts.add(path, facts);
       else if (part.type === "patch") for (const file of part.files) artifacts.add(file, { origin: "change" });
       else if (part.type !== "tool") continue;
       else if (SUBAGENT_TOOL_NAMES.has(part.tool)) {
@@ -114,7 +116,8 @@ export function buildSessionOutputs(input: SessionOutputsInput): SessionOutputsP
         subagentItems.push(subagentOutputItem(part, message, subagentItems.length + 1, input));
         keys.add(`tool:${part.id}`);
       } else {
-        const process = addToolFiles(part, message, directory, artifacts);
+        for (const { path, ...facts } of filesOfCall(part, directory)) artifacts.add(path, facts);
+        const process = processOfCall(part, message);
         if (process) processes.set(process.id, process);
       }
     }
@@ -201,37 +204,40 @@ function sortOfficeChecks(checks: readonly OfficeArtifactCheck[], artifacts: Art
   return { officePreviews, artifactChecks: [...pending.values()] };
 }
 
+type FoundFile = ArtifactFacts & { readonly path: string };
+
 /** Files that an answer hands over, by path or by link. */
-function addDelivered(text: string, directory: string, artifacts: ArtifactList): void {
-  for (const path of findDeliverablePathsInAnswer(directory, [text])) artifacts.add(path, { origin: "assistant" });
-  for (const target of findDeliveryLinks(text)) {
+const filesOfAnswer = rememberForPart(({ text }: TextPart, directory): readonly FoundFile[] => {
+  const origin = "assistant";
+  const linked = findDeliveryLinks(text).flatMap((target): FoundFile | [] => {
     const url = resolveFileLinkUrl(target);
     const localPath = url === undefined ? undefined : fileUrlToPath(url);
     const file = resolveFileReferenceInWorkspace(directory, localPath ?? target);
-    if (file) artifacts.add(file.absolutePath, { origin: "assistant" });
-    else if (localPath !== undefined) artifacts.add(localPath, { origin: "assistant", scope: "external" });
-  }
-}
+    if (file) return { path: file.absolutePath, origin };
+    return localPath === undefined ? [] : { path: localPath, origin, scope: "external" };
+  });
+  return [...findDeliverablePathsInAnswer(directory, [text]).map((path) => ({ path, origin }) as const), ...linked];
+});
 
-/** The files that a call has changed or printed. Gives its process when it went on in the background. */
-function addToolFiles(
-  part: ToolPart,
-  message: MessageInfo,
-  directory: string,
-  artifacts: ArtifactList,
-): HistoricalProcess | undefined {
+/** The files that a call has changed or printed. */
+const filesOfCall = rememberForPart((part: ToolPart, directory): readonly FoundFile[] => {
   const { status, metadata, output } = toolFields(part);
-  if (status === "completed" && FILE_MUTATION_TOOL_NAMES.has(part.tool)) {
-    for (const { path, additions, deletions } of changedFilesOfToolPart(directory, part)) {
-      artifacts.add(path, { origin: "change", ...lineCounts(additions, deletions) });
-    }
+  if (status !== "completed") return [];
+  if (FILE_MUTATION_TOOL_NAMES.has(part.tool)) {
+    return changedFilesOfToolPart(directory, part).map(({ path, additions, deletions }) => ({
+      path,
+      origin: "change",
+      ...lineCounts(additions, deletions),
+    }));
   }
-  if (part.tool !== "bash") return undefined;
-  if (status === "completed") {
-    const paths = findWorkspacePathsInText(directory, [output, metadata["output"]]);
-    for (const path of paths) artifacts.add(path, { origin: "tool" });
-  }
-  const shellId = firstFilledText(metadata["shellId"]);
+  if (part.tool !== "bash") return [];
+  return findWorkspacePathsInText(directory, [output, metadata["output"]]).map((path) => ({ path, origin: "tool" }));
+});
+
+/** Of a command that went on in the background. */
+function processOfCall(part: ToolPart, message: MessageInfo): HistoricalProcess | undefined {
+  const { metadata } = toolFields(part);
+  const shellId = part.tool === "bash" ? firstFilledText(metadata["shellId"]) : undefined;
   return metadata["background"] === true && shellId ? historicalProcess(shellId, part, message) : undefined;
 }
 

@@ -178,15 +178,6 @@ function resultExcerpt(resultKind: ResultExcerpt["resultKind"], text: string, wa
   return { resultKind, resultText: excerpt.text, resultTruncated: wasTruncated || excerpt.truncated };
 }
 
-/** @public */
-export function listProcessItems(
-  entries: readonly TranscriptEntry[],
-  approvalKeys: ReadonlySet<string> = NO_APPROVALS,
-  live = true,
-): ProcessItem[] {
-  return collectProcessItems(entries, approvalKeys, live).map(({ item }) => item);
-}
-
 // The answer
 
 export interface TranscriptDigest {

@@ -1,18 +1,7 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
 import { memo } from "react";
-import type { ActivityItem, TurnClock } from "../../../activity/model/items";
-import {
-  buildActivityItems,
-  type DisclosurePolicy,
-  routineScopeByMessage,
-  splitPublicNarration,
-} from "../../../activity/model/items";
-import {
-  formatProgressStatus,
-  latestActiveActionLabel,
-  type ProgressModel,
-  summarizeTurnActions,
-} from "../../../activity/model/wording";
+import type { ActivityItem, DisclosurePolicy, TurnClock } from "../../../activity/model/items";
+import { formatProgressStatus, latestActiveActionLabel, type ProgressModel } from "../../../activity/model/wording";
 import { ContinuousTurnActivity } from "../../../activity/rows/ContinuousTurnActivity";
 import { useLocale } from "../../../i18n/useLocale";
 import type { SpecTranscriptCard } from "../../../knowledge/spec/transcriptCards";
@@ -22,28 +11,20 @@ import { WorkflowRowCards } from "../../../prompts/workflow-cards/WorkflowRowCar
 import type { PlacedError } from "../../../session/turns/placement";
 import { TurnChangeSummary } from "../../../thread/changes/TurnChangeSummary";
 import { TranscriptErrorList } from "../../../thread/errors/TranscriptErrorList";
-import { groupTerminalActivity, separateInBandReasoning } from "../../../thread/models/displayItems";
-import type { RowWorkflowActivity } from "../../../thread/models/outputs/workflowParts";
-import { type PartsByMessage, partsOf } from "../../../thread/models/records";
+import type { RowWorkflowActivity } from "../../../thread/models/outputs/workflowRows";
+import type { PartsByMessage } from "../../../thread/models/records";
 import { isGenericProgressText, looksLikeToolActivityText } from "../../../thread/models/toolFamilies";
 import { lastMeaningfulLine } from "../../../util/text";
 import type { ActivityTurnRow } from "../../timeline/rows";
-import {
-  buildActivityViews,
-  collectTurnArtifacts,
-  type LiveTodoProjection,
-  PUBLIC_PROGRESS_PREFIX,
-  readToolImageArtifacts,
-  withoutLivePlan,
-} from "../../timeline/turnProjections";
+import { type LiveTodoProjection, PUBLIC_PROGRESS_PREFIX } from "../../timeline/turnProjections";
 import { MessageArtifacts } from "../base/artifacts";
 import { changedProp } from "../base/changedProp";
 import { HistoryPartialNotice } from "../base/HistoryPartialNotice";
 import { isStreamingPart, ProcessItem, ProcessItems, type ProcessScope, ViewContent } from "../base/ProcessItems";
 import { SpecCards } from "../base/SpecCards";
 import { countRowRender, type RowSurroundings } from "../base/surroundings";
-import { WorkflowCalls, withoutWorkflowCalls } from "../base/WorkflowCalls";
-import { describeTurn } from "./activityRowModel";
+import { WorkflowCalls } from "../base/WorkflowCalls";
+import { describeTurn, readTurnSteps } from "./activityRowModel";
 import { DocItem } from "./DocItems";
 
 export interface ActivityRowProps {
@@ -106,34 +87,16 @@ function ActivityTurn(props: ActivityRowProps) {
   useLocale();
   countRowRender(sessionID, row.id);
 
-  const processPartIDs = new Set(row.nodes.map((node) => node.part.id));
-  const parts: PartsByMessage = Object.fromEntries(
-    row.messages.map(({ id }) => [
-      id,
-      partsOf(props.partsByMessageID, id).filter((part) => processPartIDs.has(part.id)),
-    ]),
-  );
-  const { views: rawViews, sourceMessageIDByPartID } = buildActivityViews(row.messages, parts, directory, {
-    stableToolLayout: true,
-    publicNarration: props.compactPublicNarration ? summarizeTurnActions : undefined,
-  });
-  const allViews = separateInBandReasoning(rawViews);
-  const grouped =
-    mode === "code" ? allViews.flatMap((view) => groupTerminalActivity([view])) : groupTerminalActivity(allViews);
-  const views = withoutWorkflowCalls(withoutLivePlan(grouped, liveTodos), props.workflowActivity);
-  const { publicNarration, process } = splitPublicNarration(views, {
-    workAlreadyStarted: continuation || row.id.includes(":after-"),
-  });
-  const images = readToolImageArtifacts(process);
-  const shownImages = new Set(images.map((image) => image.sourcePartID));
-  const artifacts = collectTurnArtifacts(allViews, directory).filter((each) => !shownImages.has(each.sourcePartID));
-  const { items } = buildActivityItems(process, {
+  const steps = readTurnSteps(row, props.partsByMessageID, {
+    directory,
+    isCode: mode === "code",
+    continuation,
+    compactNarration: props.compactPublicNarration,
+    liveTodos,
+    workflowActivity: props.workflowActivity,
     waitingToolReferences,
-    stableToolLayout: true,
-    compactRoutineTools: mode === "code",
-    routineScopeByMessageID: routineScopeByMessage(row.messages),
   });
-
+  const { publicNarration, process, items, images, artifacts, sourceMessageIDByPartID } = steps;
   const activeLabel = latestActiveActionLabel(process);
   const turn = describeTurn(
     row,
@@ -284,7 +247,7 @@ function ActivityTurn(props: ActivityRowProps) {
           readOnly={readOnly}
         />
       ))}
-      {showsDiffs && <TurnChangeSummary diffs={props.turnDiffs} turnID={row.turnID} />}
+      {showsDiffs && <TurnChangeSummary diffs={props.turnDiffs} sessionID={sessionID} turnID={row.turnID} />}
     </article>
   );
 }

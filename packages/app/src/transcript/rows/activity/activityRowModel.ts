@@ -1,10 +1,27 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
-import { type ActivityStatus, settleActivityStatus } from "../../../activity/model/items";
+import {
+  type ActivityStatus,
+  buildActivityItems,
+  routineScopeByMessage,
+  settleActivityStatus,
+  splitPublicNarration,
+} from "../../../activity/model/items";
+import { summarizeTurnActions } from "../../../activity/model/wording";
 import type { MessageKey } from "../../../i18n/catalogue";
 import { translate, translateDynamic } from "../../../i18n/translate";
 import type { TurnBackgroundOutcome } from "../../../prompts/background/activity";
-import { isMessageAbortedError } from "../../../thread/models/records";
-import { finiteTime } from "../../timeline/rows";
+import { groupTerminalActivity, separateInBandReasoning } from "../../../thread/models/displayItems";
+import type { RowWorkflowActivity } from "../../../thread/models/outputs/workflowRows";
+import { isMessageAbortedError, type PartsByMessage, partsOf } from "../../../thread/models/records";
+import { type ActivityTurnRow, finiteTime } from "../../timeline/rows";
+import {
+  buildActivityViews,
+  collectTurnArtifacts,
+  type LiveTodoProjection,
+  readToolImageArtifacts,
+  withoutLivePlan,
+  withoutWorkflowCalls,
+} from "../../timeline/turnProjections";
 
 /** What is known of a turn beside its messages. */
 export interface TurnSituation {
@@ -80,5 +97,53 @@ export function describeTurn(
     status: status(),
     taskLabel: taskLabel(),
     needsAttention: isFailed || isKilled || isPaused || awaitsResult,
+  };
+}
+
+export interface TurnStepsOptions {
+  readonly directory: string;
+  /** The conversation is shown to somebody who writes code. */
+  readonly isCode: boolean;
+  /** Goes on with the row above. */
+  readonly continuation: boolean;
+  /** One sentence for each message that shows none of its own. */
+  readonly compactNarration: boolean;
+  readonly liveTodos: LiveTodoProjection | undefined;
+  readonly workflowActivity: RowWorkflowActivity | undefined;
+  readonly waitingToolReferences: ReadonlySet<string>;
+}
+
+/** What the row shows of a turn's work: what the agent says about it, its steps, and what came out of them. */
+export function readTurnSteps(row: ActivityTurnRow, partsByMessageID: PartsByMessage, options: TurnStepsOptions) {
+  const { directory, isCode, waitingToolReferences } = options;
+  const shownIDs = new Set(row.nodes.map((node) => node.part.id));
+  const parts: PartsByMessage = Object.fromEntries(
+    row.messages.map(({ id }) => [id, partsOf(partsByMessageID, id).filter((part) => shownIDs.has(part.id))]),
+  );
+  const { views: rawViews, sourceMessageIDByPartID } = buildActivityViews(row.messages, parts, directory, {
+    stableToolLayout: true,
+    publicNarration: options.compactNarration ? summarizeTurnActions : undefined,
+  });
+  const allViews = separateInBandReasoning(rawViews);
+  const grouped = isCode ? allViews.flatMap((view) => groupTerminalActivity([view])) : groupTerminalActivity(allViews);
+  const { publicNarration, process } = splitPublicNarration(
+    withoutWorkflowCalls(withoutLivePlan(grouped, options.liveTodos), options.workflowActivity),
+    { workAlreadyStarted: options.continuation || row.id.includes(":after-") },
+  );
+  const images = readToolImageArtifacts(process);
+  const shownImages = new Set(images.map((image) => image.sourcePartID));
+  const { items } = buildActivityItems(process, {
+    waitingToolReferences,
+    stableToolLayout: true,
+    compactRoutineTools: isCode,
+    routineScopeByMessageID: routineScopeByMessage(row.messages),
+  });
+  return {
+    publicNarration,
+    process,
+    items,
+    images,
+    artifacts: collectTurnArtifacts(allViews, directory).filter((each) => !shownImages.has(each.sourcePartID)),
+    sourceMessageIDByPartID,
   };
 }

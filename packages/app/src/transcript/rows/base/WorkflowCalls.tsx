@@ -1,6 +1,5 @@
 import { WorkflowActivityGroup } from "../../../prompts/workflow-activity/WorkflowActivityGroup";
-import type { ThreadPartItem } from "../../../thread/models/displayItems";
-import { messagePartKey, type RowWorkflowActivity } from "../../../thread/models/outputs/workflowParts";
+import type { RowWorkflowActivity } from "../../../thread/models/outputs/workflowRows";
 import type { RowSurroundings } from "./surroundings";
 
 /** Calls to workflows stand together below the row's own content. */
@@ -22,12 +21,4 @@ export function WorkflowCalls(props: {
       workspaceArtifacts={workspaceArtifacts}
     />
   );
-}
-
-export function withoutWorkflowCalls(
-  views: readonly ThreadPartItem[],
-  activity: RowWorkflowActivity | undefined,
-): readonly ThreadPartItem[] {
-  if (!activity || activity.hiddenPartKeys.size === 0) return views;
-  return views.filter((view) => view.type !== "tool" || !activity.hiddenPartKeys.has(messagePartKey(view.part)));
 }

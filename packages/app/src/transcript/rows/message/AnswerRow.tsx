@@ -16,12 +16,17 @@ import {
 import { isMessageAbortedError } from "../../../thread/models/records";
 import { lastMeaningfulLine } from "../../../util/text";
 import { finiteTime } from "../../timeline/rows";
-import { collectTurnArtifacts, partIDsOfItem, readToolImageArtifacts } from "../../timeline/turnProjections";
+import {
+  collectTurnArtifacts,
+  partIDsOfItem,
+  readToolImageArtifacts,
+  withoutWorkflowCalls,
+} from "../../timeline/turnProjections";
 import { MessageArtifacts } from "../base/artifacts";
 import { HistoryPartialNotice } from "../base/HistoryPartialNotice";
 import { isStreamingPart, ProcessItems, type ProcessScope, ViewContent } from "../base/ProcessItems";
 import { SpecCards } from "../base/SpecCards";
-import { WorkflowCalls, withoutWorkflowCalls } from "../base/WorkflowCalls";
+import { WorkflowCalls } from "../base/WorkflowCalls";
 import { AnswerActions } from "./AnswerActions";
 import type { MessageRowProps } from "./messageRowProps";
 
@@ -138,7 +143,9 @@ export function AnswerRow(props: MessageRowProps) {
         rowID={rowID}
         readOnly={readOnly}
       />
-      {showsDiffs && parentID !== undefined && <TurnChangeSummary diffs={props.turnDiffs} turnID={parentID} />}
+      {showsDiffs && parentID !== undefined && (
+        <TurnChangeSummary diffs={props.turnDiffs} sessionID={sessionID} turnID={parentID} />
+      )}
       {hasFooter && <AnswerFooter {...props} />}
     </article>
   );

@@ -6,7 +6,7 @@ import type { SpecTranscriptCard } from "../../../knowledge/spec/transcriptCards
 import type { CompletedGoalMarker } from "../../../runtime/session-clients/completedGoals";
 import type { PlacedError } from "../../../session/turns/placement";
 import type { CompactionNotice, CompactionPhase } from "../../../thread/models/compaction";
-import type { RowWorkflowActivity } from "../../../thread/models/outputs/workflowParts";
+import type { RowWorkflowActivity } from "../../../thread/models/outputs/workflowRows";
 import type { LiveTodoProjection } from "../../timeline/turnProjections";
 import { changedProp } from "../base/changedProp";
 import type { RowSurroundings } from "../base/surroundings";

@@ -1,13 +1,9 @@
 import { expect, test } from "vitest";
 import { speakEnglish } from "../../../../test/language";
 import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../../test/records";
-import {
-  associateWorkflowRuns,
-  createWorkflowActivityGrouper,
-  orderWorkflowActivityEntries,
-  summarizeWorkflowActivityRows,
-  workflowActivityEntry,
-} from "./workflowParts";
+import { describeWorkflowCall, summarizeWorkflowActivityRows, workflowActivityEntry } from "./workflowCalls";
+import { associateWorkflowRuns } from "./workflowOwners";
+import { createWorkflowActivityGrouper, orderWorkflowActivityEntries } from "./workflowRows";
 import { settleConfirmedWorkflowRuns } from "./workflowRuns";
 
 const entriesOf = (...states: object[]) =>
@@ -37,8 +33,8 @@ test("a result counts as read only when it is the one asked for", () => {
   );
   expect(summary).toBe("Read 1 result");
   expect(rows.map(({ title }) => title)).toEqual(["Read workflow result", "Read result · Survey"]);
-  const both = entriesOf({ input: { ...input, nodeID: "n1" } })[0];
-  expect(both?.presentation.title).toBe("Query workflow details");
+  const both = toolPart("workflow_status", { input: { ...input, nodeID: "n1" } });
+  expect(describeWorkflowCall(both).title).toBe("Query workflow details");
 });
 
 const run = { id: "r1", directory: "/w", sessionID: "ses_1", revision: 1, createdAt: 1, title: "Survey" };
