@@ -10,6 +10,7 @@ const PIECES = 2_000;
 const PIECES_PER_SECOND = 200;
 /** As long as one piece of the stand-in's. */
 const PIECE = "and ";
+const PIECE_LIMIT_MS = 1.3;
 const REST_MS = 1_500;
 /** Tool calls of one turn, far enough apart to be shown one by one. */
 const CALLS = 20;
@@ -93,7 +94,8 @@ async function stream(app: Application, page: Page, directory: string, messages:
   await page.waitForTimeout(REST_MS / 2);
 
   const protocol = await page.context().newCDPSession(page);
-  await protocol.send("Performance.enable");
+  // The time of the processor, whatever else the machine does meanwhile.
+  await protocol.send("Performance.enable", { timeDomain: "threadTicks" });
   const taskMs = async () => {
     const { metrics } = await protocol.send("Performance.getMetrics");
     return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
@@ -127,7 +129,7 @@ async function measureStreaming(app: Application, page: Page, directory: string)
   }
   const usual = (streams: Stream[], figure: keyof Stream) => median(streams.map((one) => one[figure]));
   return [
-    row("main thread for a streamed piece, 50 messages", usual(short, "pieceMs"), "ms"),
+    row("main thread for a streamed piece, 50 messages", usual(short, "pieceMs"), "ms", PIECE_LIMIT_MS),
     row(`main thread for a streamed piece, ${LONG_MESSAGES} messages`, usual(long, "pieceMs"), "ms"),
     row("streaming into the long one, times the short one", usual(long, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
     row("renders of the view for each frame", usual(long, "rendersPerFrame"), "", 1),

@@ -47,8 +47,7 @@ async function measure(page: Page, protocol: CDPSession, projects: readonly stri
   const shownMs = await page.evaluate(() => performance.now());
   await page.waitForTimeout(5 * REST_MS);
 
-  const canvas = await page.getByTestId("graph-canvas").boundingBox();
-  const ground = { x: (canvas?.x ?? 0) + 12, y: (canvas?.y ?? 0) + 12 };
+  const ground = await findGround(page);
   const panning = await longestTask(protocol, async () => {
     await page.mouse.move(ground.x, ground.y);
     await page.mouse.down();
@@ -79,6 +78,16 @@ async function measure(page: Page, protocol: CDPSession, projects: readonly stri
     row(`while dragging a planet, ${count} projects`, dragging, "ms", limit),
   ];
 }
+
+/** A place near the canvas' corner where no planet stands: elsewhere a drag would move that one. */
+const findGround = (page: Page) =>
+  page.getByTestId("graph-canvas").evaluate((canvas) => {
+    const { x, y } = canvas.getBoundingClientRect();
+    for (let step = 12; step < 400; step += 4) {
+      if (document.elementFromPoint(x + step, y + 12) === canvas) return { x: x + step, y: y + 12 };
+    }
+    throw new Error("The canvas is full");
+  });
 
 interface TraceEvent {
   readonly name: string;

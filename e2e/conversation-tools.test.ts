@@ -108,6 +108,26 @@ describe("what waits for an answer", { sequential: true }, () => {
     await cards().waitFor({ state: "detached" });
   });
 
+  test("commands that follow each other are allowed key by key, and a draft takes the keys from them", async () => {
+    const command = (name: string) => ({ tool: "bash", input: { command: `echo ${name}` }, ask: true });
+    const withKeys = (text: string) =>
+      page.locator("[data-testid=approval-card][data-has-keys]:not([data-unsettled])", { hasText: text });
+    await play("count", [command("one"), command("two"), command("three")]);
+    await cards().getByText("echo one").click();
+    await withKeys("echo one").waitFor();
+    await page.keyboard.press("Enter");
+    await withKeys("echo two").waitFor();
+    await page.keyboard.press("Enter");
+    await withKeys("echo three").waitFor();
+    await page.keyboard.type("a");
+    await withKeys("echo three").waitFor({ state: "detached" });
+    await page.keyboard.press("Backspace");
+    await page.keyboard.press("Enter");
+    await cards().getByRole("button", { name: "允许一次" }).click();
+    await cards().waitFor({ state: "detached" });
+    await page.getByTestId("composer-send").waitFor();
+  });
+
   test("a key that is held down allows one command, not the next ones too", async () => {
     const before = (await replies()).length;
     await play("tidy up again", [inBackground("One"), inBackground("Two"), inBackground("Three")]);

@@ -81,6 +81,16 @@ test("a first start leads to a project, and the next start brings all of it back
   expect(await page.locator('[role="tab"][data-dir]').count()).toBe(2);
 });
 
+test("a conversation on show is there again after a reload, though the lists can't be read at first", async () => {
+  const { app, page } = await start();
+  await addProject(app, page, user.project("tidewatch", { "README.md": "# Tidewatch\n" }));
+  await openProject(page, "tidewatch");
+  await ask(page, "read README.md", "That is");
+  await app.engine("POST", "/test/rules", { body: [{ route: "GET /session", status: 500, times: 3 }] });
+  await page.reload();
+  await page.getByTestId("transcript").getByText("That is").waitFor();
+});
+
 test("a first prompt that can't be sent comes back with the reason", async () => {
   const { app, page } = await start();
   await addProject(app, page, user.project("tidewatch", { "README.md": "# Tidewatch\n" }));

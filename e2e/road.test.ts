@@ -99,6 +99,20 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
   });
 
   test("a prompt shows at once, its tool call folds when the turn is over, and opens again", async () => {
+    // The composer goes from the middle to the end once, however long the new conversation takes.
+    await app.engine("POST", "/test/rules", {
+      body: { items: [{ route: "GET /session/*/auto-mode", delayMs: 500, times: 2 }] },
+    });
+    const places = await page.evaluateHandle(() => {
+      const seen: string[] = [];
+      const look = () => {
+        const place = document.querySelector("[data-testid=code-chat-welcome]") ? "middle" : "end";
+        if (seen.at(-1) !== place) seen.push(place);
+        if (seen.length < 4) requestAnimationFrame(look);
+      };
+      look();
+      return seen;
+    });
     // The turn stands still at a question, so that it can be seen while it runs.
     const read = { tool: "read", input: { filePath: "README.md" } };
     const ask = [{ header: "Go on", question: "Go on?", options: [{ label: "Yes", description: "" }] }];
@@ -106,6 +120,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await send("read README.md");
     await page.getByTestId("msg-user").filter({ hasText: "read README.md" }).waitFor();
     await page.getByTestId("unified-routine-activity-toggle").waitFor();
+    expect(await places.jsonValue()).toEqual(["middle", "end"]);
     expect(await page.getByTestId("turn-activity-toggle").count()).toBe(0);
     await page.getByTestId("question-panel").getByRole("button", { name: "Yes" }).click();
     await answer().filter({ hasText: "README.md" }).waitFor();
@@ -165,6 +180,16 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     expect(await answer().textContent()).toMatch(/Green.*Types.*Tests.*Harbour/s);
   });
 
+  test("once an edited prompt is sent, writing goes on in the composer", async () => {
+    await page.getByTestId("msg-user").last().hover();
+    await page.getByTestId("last-message-edit").click();
+    await page.keyboard.press("ControlOrMeta+a");
+    await page.keyboard.type("list");
+    await page.keyboard.press("ControlOrMeta+Enter");
+    await answer().filter({ hasText: "smooth.ts" }).waitFor();
+    await page.locator("[data-testid=composer-input]:focus").waitFor();
+  });
+
   test("the change is committed from the workbench", async () => {
     await page.getByTestId("turn-change-summary-review").last().click();
     await page.getByTestId("review-scope").click();
@@ -209,6 +234,8 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("session-item").filter({ hasText: "read README.md" }).last().click();
     await expect.poll(() => new URL(page.url()).hash).toBe(first);
     await expect.poll(position).toBe(read);
+    // Who has clicked there can write at once.
+    await page.locator("[data-testid=composer-input]:focus").waitFor();
   });
 
   test("a new conversation takes along who writes on there, and leaves alone who has gone elsewhere", async () => {

@@ -86,7 +86,7 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
     ...TEST_RUNTIME_PARTS,
     baseUrl: engine.baseUrl,
   });
-  void runtime.actions.hydrateInstance(DIRECTORY);
+  runtime.actions.hydrateInstance(DIRECTORY).catch(() => {}); // the test may end before it has
   // The engine has no workflows; as long as nobody asks for them, no session counts as finished.
   runtime.workflows.acquireWorkspace(DIRECTORY);
 

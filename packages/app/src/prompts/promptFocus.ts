@@ -16,15 +16,20 @@ function isFocusFree(): boolean {
 let offered: { readonly to: HTMLElement; readonly field: HTMLElement | null; readonly at: number } | undefined;
 
 function giveFocus(to: HTMLElement, field: HTMLElement | null = null): void {
-  (field ?? to).focus();
   offered = { to, field, at: performance.now() };
+  (field ?? to).focus();
 }
 
 export function focusOfferedAt(element: Element): number {
   return offered?.to === element ? offered.at : Number.NEGATIVE_INFINITY;
 }
 
-/** A click says that the user knows where the focus is. */
+/** The composer, while it only has the focus because a card has left: nobody has begun to write there. */
+export function isLentComposer(element: Element): boolean {
+  return offered?.to === element && element === findComposer() && !element.textContent?.trim();
+}
+
+/** A click or a letter says that the user knows where the focus is. */
 export function acceptFocus(): void {
   offered = undefined;
 }
@@ -36,8 +41,8 @@ export function refusesText(field: Element): boolean {
   return true;
 }
 
-/** Writing goes on in the composer, at the end of the draft. */
-function focusComposer(): void {
+/** Writing goes on in the composer, at the end of the draft, unless something else has the focus. */
+export function focusComposer(): void {
   const field = findComposer();
   if (!field || field.closest("[inert]") || !isFocusFree()) return;
   giveFocus(field);

@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect, useRef } from "react";
 import { isComposingKey, useLatest } from "../ui/layers";
 import { isShortcutOverlayOpen, isTextEntryElement } from "../ui/shortcuts";
 import { isInView, SETTLE_MS, watchPlace } from "./place";
-import { acceptFocus, focusOfferedAt, refusesText } from "./promptFocus";
+import { acceptFocus, focusOfferedAt, isLentComposer, refusesText } from "./promptFocus";
 import { endTyping, isTypingOutside, noteTyping } from "./typing";
 
 /**
@@ -61,12 +61,20 @@ function findPrompt(target: EventTarget | null): Prompt | undefined {
   return target instanceof Node ? [...prompts].find(({ frame }) => frame.contains(target)) : undefined;
 }
 
-/** The newest card of the conversation that the focus is in; the workbench may show another one than the main sheet. */
+const isField = (target: Element) =>
+  target instanceof HTMLElement && isTextEntryElement(target.tagName, target.isContentEditable);
+
+/**
+ * The newest card of the conversation that the focus is in; the workbench may show another one than the main sheet.
+ * There is none while the user is in a field of their own.
+ */
 function chooseOwner(): void {
-  const pane = document.activeElement?.closest(WORKBENCH) ?? null;
-  const prompt = [...prompts].findLast(
-    ({ frame, options }) => options.current.isNewest && frame.closest(WORKBENCH) === pane,
-  );
+  const target = document.activeElement ?? document.body;
+  const isElsewhere = isField(target) && !findPrompt(target) && !isLentComposer(target);
+  const pane = target.closest(WORKBENCH);
+  const prompt = isElsewhere
+    ? undefined
+    : [...prompts].findLast(({ frame, options }) => options.current.isNewest && frame.closest(WORKBENCH) === pane);
   if (prompt === owner) return;
   clearTimeout(marking);
   delete owner?.frame.dataset["hasKeys"];
@@ -86,7 +94,9 @@ function onKeyDown(event: KeyboardEvent): void {
   const { key: name, shiftKey: shift } = event;
   const target = event.target instanceof Element ? event.target : document.body;
   const own = findPrompt(target);
-  const isTyped = target instanceof HTMLElement && isTextEntryElement(target.tagName, target.isContentEditable);
+  const isInField = isField(target);
+  // One card after the other can be answered, though each gives the focus to the composer.
+  const isTyped = isInField && !(name.length > 1 && isLentComposer(target));
   const isAnswerKey = ANSWER_KEYS.test(name);
   if (isTyped && own && name !== "Tab" && refusesText(target)) {
     noteTyping(undefined);
@@ -94,6 +104,7 @@ function onKeyDown(event: KeyboardEvent): void {
     return;
   }
   if (isTyped) noteTyping(own?.frame);
+  if (isTyped && !own && name.length === 1) onFocusAccepted();
   if (event.repeat) {
     // What the first press has answered may have made room for another card, or for the composer.
     const isHeld = held?.name === name && held.field !== target;
@@ -109,7 +120,7 @@ function onKeyDown(event: KeyboardEvent): void {
     noteTyping(undefined);
     return;
   }
-  if (isTyped && !own && name.length > 1 && isRecent(focusOfferedAt(target))) {
+  if (isInField && !own && name.length > 1 && isRecent(focusOfferedAt(target))) {
     // The second press on a card that has just given the focus to the composer.
     take(event);
     return;
@@ -152,6 +163,11 @@ function onFocusChange({ type, target }: Event): void {
   chooseOwner();
 }
 
+function onFocusAccepted(): void {
+  acceptFocus();
+  chooseOwner();
+}
+
 function onWindowFocus(): void {
   windowFocusedAt = performance.now();
 }
@@ -166,7 +182,8 @@ export function watchKeyboard(): () => void {
     listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     window.addEventListener("keydown", onKeyDown, options);
-    window.addEventListener("pointerdown", acceptFocus, options);
+    window.addEventListener("pointerdown", onFocusAccepted, options);
+    window.addEventListener("drop", onFocusAccepted, options);
     window.addEventListener("focusin", onFocusChange, options);
     window.addEventListener("focusout", onFocusChange, options);
     window.addEventListener("focus", onWindowFocus, { signal: listening.signal });

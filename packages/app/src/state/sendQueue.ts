@@ -53,6 +53,8 @@ export interface SendQueueStore {
   enqueue(input: SendQueueInput): SendQueueEntry;
   markSending(id: string, now?: number): SendQueueEntry | undefined;
   arm(id: string, at?: number, parentID?: string): void;
+  /** Nothing of this attempt has gone out: the entry waits again. */
+  putBack(id: string, messageID: string): void;
   markFailed(id: string, error: unknown, messageID?: string): void;
   markDeliveryUnknown(id: string, messageID: string): void;
   markRecoveryChecked(id: string): void;
@@ -308,6 +310,10 @@ export function createSendQueueStore({
           ? { ...entry, releaseAfter: at, releaseAfterParentID: parentID }
           : entry,
       );
+    },
+
+    putBack(id, messageID) {
+      change(id, (entry) => (entry.messageID === messageID ? requeueEntry(entry) : entry));
     },
 
     markFailed(id, error, messageID) {

@@ -1,6 +1,6 @@
 /**
- * The themes: a row here, its colours in `ui/tokens.css` and its name in `i18n/catalogue/settings.ts`. Keep this file free of imports, the
- * script before the first paint uses it.
+ * The themes: a row here, its colours in `ui/tokens.css` and its name in `i18n/catalogue/settings.ts`. Keep this file
+ * free of imports, the script before the first paint uses it.
  */
 export const THEMES = [
   { name: "light", scheme: "light", label: "theme.light", key: "1" },

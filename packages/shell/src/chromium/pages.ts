@@ -90,6 +90,8 @@ export function createPage(options: PageOptions): DrivenPage {
   let mainSession: Session | null = null;
   /** Its context in the main frame */
   let ownContext: number | null = null;
+  /** Messages keep their order: the next one is sent when the one before has been. */
+  let sent: Promise<unknown> = Promise.resolve();
   const contexts = new Map<Session, Set<number>>();
   const stands = (target: Session, context: number) => alive && contexts.get(target)?.has(context) === true;
 
@@ -105,6 +107,7 @@ export function createPage(options: PageOptions): DrivenPage {
       own.add(context.id);
       if (target !== mainSession || context.auxData?.frameId !== navigation.mainFrame) return;
       ownContext = context.id;
+      sent = Promise.resolve();
       options.ready?.();
     });
     target.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
@@ -217,10 +220,17 @@ export function createPage(options: PageOptions): DrivenPage {
         executionContextId: context,
         awaitPromise: true,
       });
-    // In pieces, between which the page can work on. All are sent at once, so that messages keep their order.
+    // One piece after the other: between them the page works on, and answers when it is asked for a sign of life.
     const pieces = JSON.stringify(message).match(MESSAGE_PIECE) ?? [];
+    const last = pieces.pop() ?? "";
+    const sendAll = async () => {
+      for (const piece of pieces) await give(piece, false);
+      return { answer: give(last, true) };
+    };
+    const sending = sent.then(sendAll);
+    sent = sending.catch(() => {}); // heard below
     try {
-      await Promise.all(pieces.map((piece, index) => give(piece, index === pieces.length - 1)));
+      await (await sending).answer;
       return true;
     } catch {
       return false;

@@ -36,7 +36,13 @@ import {
   routineRowPresentation,
   routineViewStatus,
 } from "../model/routineRows";
-import { collectToolActivity, describeFinishedEdits, SEARCH_TOOLS, summarizeToolActivity } from "../model/wording";
+import {
+  collectToolActivity,
+  describeFinishedEdits,
+  describeToolAction,
+  SEARCH_TOOLS,
+  summarizeToolActivity,
+} from "../model/wording";
 import { ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
 import { ActivityHistoryViewport } from "../rows/ActivityHistoryViewport";
@@ -122,6 +128,14 @@ function failedCallTitle(views: readonly ThreadPartItem[], directory: string): s
   );
 }
 
+/** What no summary counts is named when it is alone: "Delegate Survey the coast". */
+function onlyCallTitle(views: readonly ThreadPartItem[]): string | undefined {
+  const [part, ...others] = flattenViewParts(views);
+  const call = views.find((view) => view.type === "tool");
+  if (!part || others.length > 0 || call?.type !== "tool" || resolveToolStatus(part) !== "completed") return undefined;
+  return redactKeyValueSecrets(describeToolAction(part.tool, part, call.view)) || undefined;
+}
+
 interface GroupModel {
   readonly status: ActivityStatus;
   readonly title: string;
@@ -161,6 +175,7 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
       (status === "waiting-approval" ? waitingTitle(views, props.waitingToolReferences) : thinkingLabel) ??
       failedCallTitle(views, props.directory) ??
       summarizeToolActivity(collectToolActivity(views, active)) ??
+      onlyCallTitle(views) ??
       fallback(),
     isTitleLive: liveTitle !== undefined || thinkingLabel !== undefined,
     count,

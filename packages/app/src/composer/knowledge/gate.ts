@@ -205,6 +205,15 @@ export class KnowledgeDeliveryUnknownError extends Error {
   }
 }
 
+/** The attempt was held back before anything went out. */
+export class SendHeldBackError extends Error {
+  override readonly name = "SendHeldBackError";
+
+  constructor() {
+    super("本次发送已取消，请重试");
+  }
+}
+
 export type DeliveryAnswer = "accepted" | "missing" | "unknown";
 
 export interface KnowledgeSend {
@@ -221,7 +230,7 @@ export interface KnowledgeSend {
 export async function sendWithKnowledge(options: KnowledgeSend): Promise<void> {
   const { selection, messageID, active, prepare, send, confirmDelivery } = options;
   const assertActive = () => {
-    if (!active()) throw new Error("本次发送已取消，请重试");
+    if (!active()) throw new SendHeldBackError();
   };
   if (!selection) {
     assertActive();

@@ -133,6 +133,22 @@ test("what is queued when the user stops a turn waits until it is resumed", asyn
   expect(await promptsOf(sessionID)).toEqual(["long work", "later"]);
 });
 
+test("a prompt that is held back just before it goes out keeps its place in the queue", async () => {
+  const { queue, send, openSession } = await openPage();
+  const sessionID = await openSession();
+  const stop = queue.subscribe(() => {
+    if (queue.getSnapshot()[0]?.state !== "sending") return;
+    stop();
+    queue.pauseSession(directory, sessionID);
+  });
+  send(sessionID, "in a moment");
+  await expect.poll(() => queue.isSessionPaused(directory, sessionID), PATIENCE).toBe(true);
+  await expect.poll(() => queue.getSnapshot()[0]?.state, PATIENCE).toBe("queued");
+  queue.resumeSession(directory, sessionID);
+  await isEmpty(queue);
+  expect(await promptsOf(sessionID)).toEqual(["in a moment"]);
+});
+
 test("a conversation that left the page's memory still gets its prompts", async () => {
   const { queue, send, openSession, runtime } = await openPage();
   const sessionID = await openSession();

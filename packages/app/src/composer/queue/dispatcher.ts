@@ -15,6 +15,7 @@ import { getRevertMessageID } from "../../thread/models/revertPoint";
 import { directorySessionKey } from "../../util/ids";
 import { onPageEvent } from "../../util/pageEvents";
 import { isHistoricalDraftBusy } from "../drafts/draftLock";
+import { SendHeldBackError } from "../knowledge/gate";
 import { confirmQueuedDelivery } from "./delivery";
 import {
   isArmedReleaseDue,
@@ -211,7 +212,9 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     try {
       await postQueuedPrompt(runtime, entry, request, { isCurrent: () => isCurrentAttempt(entry), timers });
     } catch (error) {
-      if (isDeliveryUnknown(error)) queue.markDeliveryUnknown(entry.id, messageID);
+      // The conversation was opened or stopped just now: the prompt goes out once it may.
+      if (error instanceof SendHeldBackError) queue.putBack(entry.id, messageID);
+      else if (isDeliveryUnknown(error)) queue.markDeliveryUnknown(entry.id, messageID);
       else queue.markFailed(entry.id, error, messageID);
     } finally {
       underWay.delete(messageID);

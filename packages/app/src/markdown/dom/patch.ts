@@ -1,5 +1,6 @@
 import { htmlEscape } from "@ostrel/protocol/text";
 import { startOfEndTags } from "../html/htmlTags";
+import { decodeHtmlEntities } from "../html/lexing";
 import { NOTHING_SETTLED, parseHtml, parseOpenEnd, type SettledHtml } from "./openEnd";
 import { preserveSelectionDuring } from "./selection";
 
@@ -67,11 +68,12 @@ function appendWords(before: string, html: string, roots: readonly Node[]): stri
   if (!html.startsWith(before.slice(0, end)) || !html.endsWith(endTags)) return undefined;
   const added = html.slice(end, html.length - endTags.length);
   const last = before.slice(before.lastIndexOf(">", end - 1) + 1, end);
-  if (last === "" || /[<>&]/.test(added)) return undefined;
+  if (last === "" || added.includes("<")) return undefined;
   const texts = roots.map(lastText);
   if (!texts.every((text) => text && htmlEscape(text.data.trimEnd()) === last)) return undefined;
-  for (const text of texts) text?.insertData(text.data.trimEnd().length, added);
-  return added;
+  const words = decodeHtmlEntities(added);
+  for (const text of texts) text?.insertData(text.data.trimEnd().length, words);
+  return words;
 }
 
 /** The last text that isn't blank, if nothing else stands behind it. */

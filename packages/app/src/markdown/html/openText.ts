@@ -48,8 +48,10 @@ export function continueOpenText(open: OpenText, source: string): OpenText | und
   const { isCode } = open;
   const added = source.slice(open.source.length);
   if (!(isCode ? CODE : WORDS).test(added) || !source.startsWith(open.source)) return undefined;
-  if (isCode ? open.html.length > MAX_CODE_CHARS || endsInMarksAlone(source) : isJoined(open.source, added))
-    return undefined;
+  const isUnclear = isCode
+    ? open.html.length > MAX_CODE_CHARS || endsInMarksAlone(source)
+    : isJoined(open.source, added);
+  if (isUnclear) return undefined;
   const rest = open.space + added;
   const [space = ""] = (isCode ? SPACE_AT_END.code : SPACE_AT_END.words).exec(rest) ?? [];
   const before = open.before + htmlEscape(rest.slice(0, rest.length - space.length));

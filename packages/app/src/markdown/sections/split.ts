@@ -21,7 +21,7 @@ import { extendsSnapshot, type SourceSnapshot, sourceSnapshot } from "./snapshot
 export const MARKDOWN_RICH_CHUNK_CHARS = 4096;
 const MIN_CHUNK_CHARS = 256;
 /** Blocks are gathered until a chunk has this length. */
-const FLUSH_CHARS = 1024;
+const FLUSH_CHARS = 384;
 
 export interface MarkdownSections {
   readonly chunks: readonly string[];

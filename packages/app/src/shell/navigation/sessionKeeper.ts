@@ -2,7 +2,7 @@ import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { fetchSessionIfPresent } from "../../session/actions/capabilityClient";
 import { readActiveSession, storeActiveSession } from "../../state/activeSession";
 import { rememberWorkspaceSession } from "../../state/viewMemory";
-
+import { createRetryTimer } from "../../util/retryTimer";
 import type { SessionNavigation } from "./sessionNavigation";
 import { findListedSession, findShownSession, type ShellContext } from "./shellContext";
 
@@ -17,6 +17,7 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
   const { pendingSelection } = page.memory;
   let check: { readonly sessionID: string; readonly stop: () => void } | undefined;
   let toldSession: string | null | undefined;
+  const listRetry = createRetryTimer(timers);
 
   const stopCheck = () => {
     check?.stop();
@@ -101,7 +102,13 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
       context.bridge?.setActiveSession?.(told).catch(() => {});
     }
 
-    if (!workspaceAvailable || runtime.store.get().instances[directory]?.hydration !== "ready") return;
+    const { hydration, hydrationError } = runtime.store.get().instances[directory] ?? {};
+    if (hydrationError !== undefined) {
+      // Until the list is there, the window shows a new conversation in place of the one it had open.
+      listRetry.plan(() => void runtime.actions.hydrateInstance(directory).catch(() => {}));
+    }
+    if (!workspaceAvailable || hydration !== "ready") return;
+    listRetry.reset();
     if (selected === null) restore();
     else if (listed) {
       stopCheck();
@@ -114,5 +121,6 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
   return () => {
     for (const stop of stops) stop();
     stopCheck();
+    listRetry.reset();
   };
 }

@@ -1,9 +1,10 @@
 import { Pencil } from "lucide-react";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { buildHistoricalDraft } from "../../composer/drafts/historicalDraft";
 import { HistoricalDraftError, historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
+import { focusComposer } from "../../prompts/promptFocus";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { Button } from "../../ui/Button";
 import { isComposingKey } from "../../ui/layers";
@@ -56,6 +57,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
   const [isSubmitting, setSubmitting] = useState(false);
   const runs = useRef(false);
   const canEdit = useCanEdit(place);
+  useLayoutEffect(() => () => queueMicrotask(focusComposer), []);
   const canSend = canEdit && !isSubmitting && text.trim() !== "";
   const close = () => {
     onError("");

@@ -6,9 +6,13 @@ import { assertParentModelUnchanged, checkDelegationSupport, reconcileRequestMod
 import type { MessageKey } from "../../i18n/catalogue";
 import { workObstacle } from "../../runtime/workspace/workObstacle";
 import { sendQueue } from "../../state/sendQueue";
+import { createStore } from "../../util/store";
 import { buildEditedRequest, type EditSnapshot, isSameMessage, saveDraftAndMutate } from "./resend";
 import { hideTasksOfTurn, isPromptLocked, type PromptPlace, revertPointOf } from "./takeBack";
 import { canSendTo, readEditMode } from "./useEditMode";
+
+/** The message that is being replaced: its conversation is taken back to it for a moment only. */
+export const replacedMessageID = createStore<string | undefined>(undefined);
 
 export interface ResendResult {
   /** "retained": the message is gone, and its new text waits above the composer. */
@@ -61,6 +65,11 @@ export async function resendPrompt(
     sendQueue.enqueue({ directory, sessionID, text: draft.text, request });
     return true;
   };
-  const state = await saveDraftAndMutate({ draft, validate, mutate, enqueue });
-  return { state, notice };
+  replacedMessageID.set(messageID);
+  try {
+    const state = await saveDraftAndMutate({ draft, validate, mutate, enqueue });
+    return { state, notice };
+  } finally {
+    replacedMessageID.set(undefined);
+  }
 }

@@ -1,16 +1,21 @@
-import { memo, type ReactNode, type Ref, Suspense, useImperativeHandle, useState } from "react";
+import { memo, type ReactNode, type Ref, Suspense, useImperativeHandle, useState, useSyncExternalStore } from "react";
 import { useSessionHasCloudTask } from "../../cloud/model/heldTasks";
 import { cloudSlots } from "../../cloud/slots";
 import { CLOUD_TASKS_ENABLED } from "../../cloud/switch";
 import type { ComposerProps } from "../../composer/Composer";
+import { outbox } from "../../composer/submission/outbox";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { BackgroundWorkInput } from "../../prompts/background/useThreadBackgroundWork";
 import { WorkflowDock } from "../../prompts/workflow-cards/WorkflowDock";
 import { EMPTY_LIST, useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
+import { useSessionQueuePaused } from "../../state/sendQueue";
 import { diffsForUserTurn } from "../../thread/models/changes";
+import { useStoreValue } from "../../ui/hooks";
 import { bumpPerformanceAuditCount } from "../../util/audit";
+import { directorySessionKey } from "../../util/ids";
+import { replacedMessageID } from "../edit/resendPrompt";
 import { useHistoryLoading } from "../history/useHistoryLoading";
 import { SessionOwnershipNotice } from "../ownership/SessionOwnershipNotice";
 import { useSessionOwnership } from "../ownership/useSessionOwnership";
@@ -160,15 +165,25 @@ function ThreadViewContent(props: ThreadViewContentProps) {
   useDiagnosis(runtime, directory, sessionID, model.outcome);
 
   const hasCloudTask = useSessionHasCloudTask(directory, sessionID, CLOUD_TASKS_ENABLED);
+  // Between its creation and the queue, the first prompt of a conversation is only there.
+  const isSending = useSyncExternalStore(outbox.subscribe, () =>
+    outbox.isBusy(directorySessionKey(directory, sessionID)),
+  );
   const isNew =
     workbench &&
     !hasCloudTask &&
     hydrated &&
+    !isSending &&
     // A conversation that was taken back to its first message isn't new: the user may undo that.
     model.messagesThroughRevert.length === 0 &&
     model.queuedItems.length === 0 &&
     pending.trailing.length === 0 &&
     !gaps.hasDeferred;
+  // With the next prompt on its way, nothing can be brought back any more.
+  const isQueuePaused = useSessionQueuePaused(directory, sessionID);
+  const isReplaced =
+    useStoreValue(replacedMessageID) === revertMessageID ||
+    (!isQueuePaused && model.queuedItems.some(({ state }) => state !== "failed"));
   const turnDiffs = useKeyed([model.structureKey, activeTurnID, revertMessageID], () =>
     !workbench || activeTurnID === undefined || revertMessageID !== undefined
       ? undefined
@@ -239,7 +254,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
         {workbench && (
           <div className="composer-stack">
             {isNew && <ComposerNotices model={model} mode={mode} />}
-            {revertMessageID !== undefined && (
+            {revertMessageID !== undefined && !isReplaced && (
               <RevertBanner directory={directory} sessionID={sessionID} onNotice={showNotice} />
             )}
             <WorkflowDock entries={model.background.workflowCardLifecycle.dock} />

@@ -1,5 +1,6 @@
 import { arrangeGalaxy } from "./arrangement";
 import { fitCameraToViewport, fitGalaxyCamera } from "./camera";
+import { gatherOnStage } from "./gathering";
 import type { GalaxyCamera, GalaxyLayout, GalaxyLayoutOptions, LabelMetrics, Size, UsageLedger } from "./model";
 import { settleGalaxyLayout } from "./settling";
 
@@ -26,7 +27,7 @@ export function runGalaxyArrange(request: GalaxyArrangeRequest): GalaxyArrangeRe
   const { layout, size, options, usage, now, fitLabels } = request;
   const { stage } = options;
   const arranged = arrangeGalaxy(layout, { ...options, spacing: 1, pairLayouts: undefined, draft: false }, usage, now);
-  const result = stage ? arranged : settleGalaxyLayout(arranged, "");
+  const result = stage ? gatherOnStage(arranged, stage) : settleGalaxyLayout(arranged, "");
   const labels = fitLabels ?? stage?.labels;
   const { camera, scale } = labels
     ? fitGalaxyCamera(result, size, labels, { stage })

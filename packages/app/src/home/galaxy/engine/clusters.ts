@@ -123,7 +123,7 @@ const CLUSTER_RX = [94, 96, 194, 214, 214] as const;
 const CLUSTER_MIN_RY = 68;
 const BELOW_PLANET = PLANET_LABEL_GAP + DEFAULT_LABEL_HEIGHT;
 
-function overviewClusterShape(seed: ClusterSeed, cap: number, planetRadius: number): ClusterShape {
+export function overviewClusterShape(seed: ClusterSeed, cap: number, planetRadius: number): ClusterShape {
   const visibleIds = seed.projectIds.slice(0, cap);
   const count = visibleIds.length;
   const collapsedCount = seed.projectIds.length - count;

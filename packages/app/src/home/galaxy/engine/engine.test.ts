@@ -11,6 +11,7 @@ import {
   zoomCameraAt,
 } from "./camera";
 import { buildGalaxyOverview, focusClusterShape, groupProjectsIntoClusters } from "./clusters";
+import { collapseOnStage, gatherOnStage } from "./gathering";
 import {
   clusterLabelShape,
   fnvToUnit,
@@ -171,6 +172,47 @@ describe("arrangement", () => {
     expect(performance.now() - started).toBeLessThan(4_000);
     expect(scale).toBe(MIN_FIT_SCALE);
     expect(overlaps(layout)).toEqual([]);
+  });
+
+  const stageOf = (width: number, height: number): GalaxyStage => ({
+    ...{ width, height, labels: new Map(), brand: { x: -94, y: -60, width: 188, height: 204 } },
+    target: { x: width / 2, y: height / 2 - 27 },
+    obstacles: [
+      { x: width - 300, y: -50, width: 280, height: 90 },
+      { x: 20, y: height - 54, width: 480, height: 40 },
+    ],
+  });
+  const drawn = (count: number, galaxy = EMPTY_PROJECT_GALAXY) => {
+    const many = Array.from({ length: count }, (_, index) => project(`/m/${index}`));
+    const overview = buildGalaxyOverview(many, galaxy, { aspectRatio: 1.4 });
+    return arrangeGalaxy(overview, { draft: true, aspectRatio: 1.4 }, undefined, NOW);
+  };
+
+  it.each([
+    [12, 748, 534],
+    [40, 748, 534],
+    [60, 888, 654],
+  ])("shows all of %i projects in a window of %i by %i", (count, width, height) => {
+    const small = stageOf(width, height);
+    const gathered = gatherOnStage(drawn(count), small);
+    expect(fitGalaxyToStage(gathered, small)?.scale).toBeGreaterThanOrEqual(MIN_FIT_SCALE);
+    expect(overlaps(gathered)).toEqual([]);
+  });
+
+  it("shows four planets of a large group only where the page has no room for all", () => {
+    const groups = ["a", "b", "c"].map((id) => ({ id, name: id }));
+    const assignments = Object.fromEntries(
+      Array.from({ length: 30 }, (_, index) => [`/m/${index}`, "abc"[index % 3] ?? ""]),
+    );
+    const layout = drawn(40, { version: 1, groups, assignments });
+    const counts = (width: number, height: number) => {
+      const stage = stageOf(width, height);
+      const shown = collapseOnStage(layout, stage);
+      expect(overlaps(shown)).toEqual([]);
+      return [shown.nodes.length, ...shown.clusters.filter(isGroupCluster).map((each) => each.collapsedCount)];
+    };
+    expect(counts(1600, 1000)).toEqual([40, 0, 0, 0]);
+    expect(counts(888, 600)).toEqual([22, 6, 6, 6]);
   });
 
   it("moves a focused planet out from under the panels", () => {

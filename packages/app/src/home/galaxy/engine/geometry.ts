@@ -1,6 +1,7 @@
 import { fnv1a32, mix32 } from "../../../util/hash";
 import {
   type ClusterBoundary,
+  COLLAPSED_CHIP_HEIGHT,
   DEFAULT_LABEL_HEIGHT,
   type GalaxyCluster,
   type GalaxyLayout,
@@ -131,11 +132,18 @@ export function moveCluster(cluster: GalaxyCluster, delta: Point): GalaxyCluster
   return { ...move(cluster, delta), entry: move(cluster.entry, delta) };
 }
 
-export function translateCluster(layout: GalaxyLayout, clusterId: string, delta: Point): GalaxyLayout {
+/** Moves clusters with all that is in them. */
+export function translateClusters(layout: GalaxyLayout, deltas: ReadonlyMap<string, Point>): GalaxyLayout {
   return {
     ...layout,
-    clusters: layout.clusters.map((cluster) => (cluster.id === clusterId ? moveCluster(cluster, delta) : cluster)),
-    nodes: layout.nodes.map((node) => (node.clusterId === clusterId ? move(node, delta) : node)),
+    clusters: layout.clusters.map((cluster) => {
+      const delta = deltas.get(cluster.id);
+      return delta ? moveCluster(cluster, delta) : cluster;
+    }),
+    nodes: layout.nodes.map((node) => {
+      const delta = deltas.get(node.clusterId);
+      return delta ? move(node, delta) : node;
+    }),
   };
 }
 
@@ -206,7 +214,22 @@ export const boxCorners = ({ x, y, rx, ry }: GalaxyShape): readonly Point[] => [
 ];
 
 const ELLIPSE_MARGIN = 8;
-const ENTRY_GAP = 18;
+const CHIP_GAP = 4;
+
+/** What a cluster's ellipse must hold: its planets with their names and, below them, the chip of those not drawn. */
+export function clusterContent(
+  { collapsedCount }: GalaxyCluster,
+  nodes: readonly GalaxyNode[],
+  heights?: LabelMetrics,
+): { readonly boxes: readonly GalaxyShape[]; readonly chip?: Point } {
+  const boxes = nodes.map((node) => nodeLabelBox(node, heights));
+  if (collapsedCount === 0 || boxes.length === 0) return { boxes };
+  const { left, right, bottom } = boundsOf(boxes);
+  // Its text grows with the names.
+  const ry = Math.max(COLLAPSED_CHIP_HEIGHT, ...nodes.map(({ id }) => heights?.get(id) ?? 0)) / 2;
+  const chip = { x: (left + right) / 2, y: bottom + CHIP_GAP + ry, rx: 70, ry, angle: 0, box: true };
+  return { boxes: [...boxes, chip], chip };
+}
 
 /** Gives a cluster the smallest upright ellipse that holds all its planets with their labels. */
 export function fitClusterBoundary(
@@ -215,7 +238,7 @@ export function fitClusterBoundary(
   keepPosition = false,
   heights?: LabelMetrics,
 ): GalaxyCluster {
-  const boxes = nodes.map((node) => nodeLabelBox(node, heights));
+  const { boxes, chip } = clusterContent(cluster, nodes, heights);
   const { left, right, top, bottom } =
     boxes.length > 0
       ? boundsOf(boxes)
@@ -236,7 +259,7 @@ export function fitClusterBoundary(
   const [node] = nodes;
   const isPlanet = !isGroupCluster(cluster) && nodes.length === 1 && node;
   const position = keepPosition ? cluster : isPlanet ? node : centre;
-  return withBoundary({ ...cluster, x: position.x, y: position.y }, centre, radii, 0);
+  return withBoundary({ ...cluster, x: position.x, y: position.y }, centre, radii, 0, chip);
 }
 
 export function withBoundary(
@@ -244,6 +267,7 @@ export function withBoundary(
   centre: Point,
   { rx, ry }: { readonly rx: number; readonly ry: number },
   tilt: number,
+  chip: Point = centre,
 ): GalaxyCluster {
   const boundary = { cx: centre.x - cluster.x, cy: centre.y - cluster.y, rx, ry, tilt };
   return {
@@ -251,6 +275,6 @@ export function withBoundary(
     boundary,
     rx: Math.abs(boundary.cx) + rx,
     ry: Math.abs(boundary.cy) + ry,
-    entry: { x: centre.x, y: centre.y + ry + ENTRY_GAP },
+    entry: { x: chip.x, y: chip.y },
   };
 }

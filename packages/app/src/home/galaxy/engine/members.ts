@@ -15,7 +15,7 @@ import {
 
 const DAY_MS = 86_400_000;
 /** The largest planet of any style, for which room is kept. */
-const RADIUS_RESERVE = 34;
+export const RADIUS_RESERVE = 34;
 const GOLDEN_ANGLE = Math.PI * (3 - Math.sqrt(5));
 const MIN_ROUNDNESS = 0.12;
 const RETRIES = 7;

@@ -7,7 +7,7 @@ import {
   nodesOf,
   shapeExtentAlong,
   shapesOverlap,
-  translateCluster,
+  translateClusters,
 } from "./geometry";
 import {
   GALAXY_MARGIN,
@@ -150,11 +150,12 @@ export function settleGalaxyLayout(
       (a, b) =>
         Number(holding.has(b.id)) - Number(holding.has(a.id)) || distance(a) - distance(b) || a.id.localeCompare(b.id),
     );
+  const deltas = new Map<string, Point>();
   for (const cluster of others) {
     const shape = clusterBodyShape(next, cluster, heights);
     const { x, y } = resolveOverlap(shape, placed);
     placed.push({ ...shape, x, y });
-    if (x !== shape.x || y !== shape.y) next = translateCluster(next, cluster.id, { x: x - shape.x, y: y - shape.y });
+    if (x !== shape.x || y !== shape.y) deltas.set(cluster.id, { x: x - shape.x, y: y - shape.y });
   }
-  return straightenEdges(next);
+  return straightenEdges(translateClusters(next, deltas));
 }

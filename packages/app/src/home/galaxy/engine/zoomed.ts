@@ -2,6 +2,7 @@ import {
   boundsOf,
   boxCorners,
   clusterBoundary,
+  clusterContent,
   clusterLabelShape,
   fitClusterBoundary,
   type GalaxyShape,
@@ -9,11 +10,11 @@ import {
   labelFactorAt,
   labelHeightsAt,
   labelMetricsDigest,
-  moveCluster,
   nodeLabelBox,
   nodesOf,
   separatingNormal,
   shapeExtentAlong,
+  translateClusters,
   withBoundary,
 } from "./geometry";
 import {
@@ -31,6 +32,8 @@ import { straightenEdges } from "./settling";
 const MAX_SWEEPS = 256;
 const GAP = 10;
 const MAX_APPROACH = 320;
+/** The room around the page's panels, on the screen: planets don't hang on them. */
+export const PANEL_MARGIN: Point = { x: 12, y: 30 };
 
 interface LabelConstraint {
   readonly upper: number;
@@ -94,7 +97,7 @@ function refitClusterBoundary(
   heights: LabelMetrics,
 ): GalaxyCluster {
   if (nodes.length === 0) return cluster;
-  const boxes = nodes.map((node) => nodeLabelBox(node, heights));
+  const { boxes, chip } = clusterContent(cluster, nodes, heights);
   const { left, right, top, bottom } = boundsOf(boxes);
   const centre = { x: (left + right) / 2, y: (top + bottom) / 2 };
   const corners = boxes.flatMap(boxCorners);
@@ -116,7 +119,7 @@ function refitClusterBoundary(
     if (area(low + third) <= area(high - third)) high -= third;
     else low += third;
   }
-  return withBoundary(cluster, centre, radiiAt((low + high) / 2), neutral.tilt);
+  return withBoundary(cluster, centre, radiiAt((low + high) / 2), neutral.tilt, chip);
 }
 
 /** Whether growing labels could bring two shapes together. Those further apart are kept so by what is between them. */
@@ -191,6 +194,14 @@ function separateLabels(layout: GalaxyLayout, basis: DisplayBasis, scale: number
   return basis.separated;
 }
 
+/** The axis along which two boxes are apart already: they may stay as they are. */
+function clearAxis(a: GalaxyShape, b: GalaxyShape): Point | undefined {
+  if (!a.box || !b.box) return undefined;
+  if (Math.abs(b.x - a.x) >= a.rx + b.rx + GAP) return { x: Math.sign(b.x - a.x), y: 0 };
+  if (Math.abs(b.y - a.y) >= a.ry + b.ry + GAP) return { x: 0, y: Math.sign(b.y - a.y) };
+  return undefined;
+}
+
 interface ClusterConstraint extends Point {
   readonly a: number;
   readonly b: number;
@@ -216,12 +227,19 @@ export function displayGalaxyAt(
   const firstObstacle = shapes.length;
   for (const { x, y, width, height } of obstacles) {
     const centre = { x: x + width / 2, y: y + height / 2 };
-    shapes.push({ ...centre, rx: width / 2 + 12 / scale, ry: height / 2 + 30 / scale, angle: 0, box: true });
+    shapes.push({
+      ...centre,
+      rx: width / 2 + PANEL_MARGIN.x / scale,
+      ry: height / 2 + PANEL_MARGIN.y / scale,
+      angle: 0,
+      box: true,
+    });
   }
 
-  const constrain = (a: number, b: number, { x, y }: Point): ClusterConstraint[] => {
+  const constrain = (a: number, b: number, normal: Point): ClusterConstraint[] => {
     const [shapeA, shapeB] = [shapes[a], shapes[b]];
     if (!shapeA || !shapeB) return [];
+    const { x, y } = clearAxis(shapeA, shapeB) ?? normal;
     const room = shapeExtentAlong(shapeA, x, y) + shapeExtentAlong(shapeB, x, y) + GAP;
     return [{ a, b, x, y, gap: room - ((shapeB.x - shapeA.x) * x + (shapeB.y - shapeA.y) * y) }];
   };
@@ -237,15 +255,10 @@ export function displayGalaxyAt(
   const offsets = pushApart(constraints, shapes.length, count);
   if (!offsets) return straightenEdges(inOrderOf(layout, base));
 
-  const offsetOf = new Map(base.clusters.map(({ id }, index) => [id, offsets[index] ?? { x: 0, y: 0 }]));
-  const moved: GalaxyLayout = {
-    ...base,
-    clusters: base.clusters.map((cluster) => moveCluster(cluster, offsetOf.get(cluster.id) ?? { x: 0, y: 0 })),
-    nodes: base.nodes.map((node) => {
-      const { x, y } = offsetOf.get(node.clusterId) ?? { x: 0, y: 0 };
-      return { ...node, x: node.x + x, y: node.y + y };
-    }),
-  };
+  const moved = translateClusters(
+    base,
+    new Map(base.clusters.map(({ id }, index) => [id, offsets[index] ?? { x: 0, y: 0 }])),
+  );
   return straightenEdges(inOrderOf(layout, moved));
 }
 

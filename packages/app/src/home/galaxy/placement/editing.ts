@@ -4,7 +4,7 @@ import {
   nodeLabelBox,
   nodesOf,
   shapesOverlap,
-  translateCluster,
+  translateClusters,
 } from "../engine/geometry";
 import type { GalaxyCluster, GalaxyLayout, GalaxyNode, Point } from "../engine/model";
 import { resolveOverlap, settleGalaxyLayout } from "../engine/settling";
@@ -89,7 +89,11 @@ export function planGroupMove(reference: string, delta: Point, checkpoint: Galax
   if (!isGalaxyPoint(delta) || !layout.clusters.some(({ id }) => id === clusterId)) {
     return placementFailure("shell.clusterMoveInvalid");
   }
-  return settled(anchorsFromCheckpoint(checkpoint), translateCluster(layout, clusterId, delta), clusterId);
+  return settled(
+    anchorsFromCheckpoint(checkpoint),
+    translateClusters(layout, new Map([[clusterId, delta]])),
+    clusterId,
+  );
 }
 
 /** Puts a planet among the members of a group, or makes a group of the members. */

@@ -5,6 +5,7 @@ import {
   pruneVacatedProjectGroups,
 } from "../../../state/projectGroups";
 import { loadSettings, resolveSettingsStorage, SETTINGS_STORAGE_KEY, saveSettings } from "../../../state/settings";
+import { sendPageEvent } from "../../../util/pageEvents";
 import { clusterBoundary } from "../engine/geometry";
 import type { GalaxyCluster, GalaxyLayout, Point } from "../engine/model";
 
@@ -24,6 +25,8 @@ export function readStoredGroups(): ProjectGalaxyDocument {
 export function writeStoredGroups(projectGalaxy: ProjectGalaxyDocument): void {
   const storage = resolveSettingsStorage();
   if (!saveSettings(storage, { ...loadSettings(storage), projectGalaxy })) throw new Error("星群未能保存，请重试");
+  // The settings tell it later. Until then the old groups would be drawn with the new places, and count as another edit.
+  sendPageEvent("ostrel:settings-changed");
 }
 
 export function assignProject(

@@ -12,45 +12,31 @@ import { type ProjectGalaxyDocument, pruneVacatedProjectGroups } from "../../../
 import { SETTINGS_STORAGE_KEY } from "../../../state/settings";
 import { useLatest } from "../../../ui/layers";
 import { onStorageChange } from "../../../util/storage";
-import {
-  type GalaxyCamera,
-  type GalaxyLayout,
-  type GalaxyLayoutOptions,
-  isGroupCluster,
-  type LabelMetrics,
-  type Point,
-  type Rect,
-  type UsageLedger,
+import type {
+  GalaxyCamera,
+  GalaxyLayout,
+  GalaxyLayoutOptions,
+  LabelMetrics,
+  Point,
+  Rect,
+  UsageLedger,
 } from "../engine/model";
-import type { GalaxyCheckpoint } from "./anchoring";
 import { startGalaxyArrange } from "./arrangeClient";
-import { planGroupPlacement } from "./editing";
 import {
-  assignProject,
-  galaxySignature,
-  insideClusterBoundary,
-  nearestPlanetAt,
-  pairIntoGroup,
-  readStoredGroups,
-  writeStoredGroups,
-} from "./groups";
-import { type PlacementResult, sceneStyle } from "./scenes";
+  describeDrop,
+  findElements,
+  findPress,
+  type GalaxyDrag,
+  type GalaxyDragFeedback,
+  type GalaxyViewState,
+  planDrop,
+} from "./dragging";
+import { galaxySignature, readStoredGroups, writeStoredGroups } from "./groups";
 import { GALAXY_LAYOUT_STORAGE_KEY, galaxyPlacements } from "./store";
+import { type GalaxyUndoEntry, messageOf, requireOk, useGalaxyHistory } from "./useGalaxyHistory";
 import type { GalaxyPlacementBinding } from "./useGalaxyPlacement";
 
 const DEAD_ZONE_PX = 6;
-const MAX_UNDO = 8;
-
-/** What the camera shows, in screen pixels of the viewport. */
-export interface GalaxyViewState {
-  /** Where the layout's corner stands in the viewport. */
-  readonly offsetX: number;
-  readonly offsetY: number;
-  readonly camera: GalaxyCamera;
-  readonly scale: number;
-  readonly fitScale: number;
-  readonly defaultCamera: GalaxyCamera;
-}
 
 export interface GalaxyInteractionOptions {
   readonly enabled: boolean;
@@ -75,85 +61,6 @@ export interface GalaxyInteractionOptions {
   readonly beforeDrag: () => void;
 }
 
-interface GalaxyDrag {
-  readonly pressed: HTMLButtonElement | null;
-  readonly pointerID: number;
-  /** The planet, or else the cluster. */
-  readonly source?: string | undefined;
-  readonly group?: string | undefined;
-  readonly root: HTMLElement;
-  readonly start: Point;
-  moved: boolean;
-  readonly membership: string;
-  readonly checkpoint: GalaxyCheckpoint;
-  readonly view: GalaxyViewState;
-  readonly viewport: DOMRect;
-  readonly elements: readonly { readonly element: HTMLElement | SVGElement; readonly translate: string }[];
-}
-
-export interface GalaxyDragFeedback {
-  /** A phrase, translated where it is shown. */
-  readonly text: string;
-  readonly x: number;
-  readonly y: number;
-  /** The planet with which a group would be made. */
-  readonly target?: string | undefined;
-  readonly groupID?: string | undefined;
-}
-
-interface GalaxyUndoEntry {
-  readonly checkpoint: GalaxyCheckpoint;
-  readonly before: ProjectGalaxyDocument;
-  readonly after: string;
-  readonly revision: number;
-  readonly kind: "drag" | "arrange";
-  readonly dissolvedFocus?: string | undefined;
-}
-
-/** The edit that a drop comes to: the groups afterwards, and the placement that goes with them. */
-interface Drop {
-  readonly groups: ProjectGalaxyDocument;
-  readonly act: () => PlacementResult;
-}
-
-/** Where the dragged planet is seen: it keeps its place under the pointer. */
-function planetAt({ checkpoint, view, start, source }: GalaxyDrag, point: Point): Point | undefined {
-  const node = checkpoint.layout.nodes.find(({ id }) => id === source);
-  return node && { x: node.x + (point.x - start.x) / view.scale, y: node.y + (point.y - start.y) / view.scale };
-}
-
-const groupAt = ({ clusters }: GalaxyLayout, point: Point) =>
-  clusters.find((cluster) => isGroupCluster(cluster) && insideClusterBoundary(cluster, point));
-
-const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;
-
-function requireOk(result: PlacementResult, fallback: string): void {
-  if (!result.ok) throw new Error(result.reason || fallback);
-}
-
-function findPress(target: Element): Pick<GalaxyDrag, "source" | "group"> | undefined {
-  const planet = target
-    .closest('[data-testid="graph-project-open"]')
-    ?.closest<HTMLElement>('[data-testid="galaxy-project"]');
-  const source = planet?.dataset["node"];
-  if (source) return { source };
-  const cluster = target.closest<HTMLElement | SVGElement>('[data-testid="galaxy-cluster-open"],[data-free-group]');
-  const group = cluster?.dataset["cluster"] ?? cluster?.dataset["freeGroup"];
-  return group ? { group } : undefined;
-}
-
-function findElements(root: HTMLElement, { source, group }: Pick<GalaxyDrag, "source" | "group">) {
-  const selector = ["galaxy-project", "galaxy-cluster", "galaxy-group-orbit"]
-    .map((id) => `[data-testid="${id}"]`)
-    .concat(".galaxy-group-hit-regions > ellipse")
-    .join(",");
-  return [...root.querySelectorAll<HTMLElement | SVGElement>(selector)]
-    .filter(({ dataset }) =>
-      source ? dataset["node"] === source : dataset["cluster"] === group || dataset["groupId"] === group,
-    )
-    .map((element) => ({ element, translate: element.style.translate }));
-}
-
 /** Dragging planets and clusters, arranging everything, and undoing both. */
 export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
   const latest = useLatest(options);
@@ -166,7 +73,13 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
   const stopArrange = useRef<() => void>(undefined);
   const [feedback, setFeedback] = useState<GalaxyDragFeedback>();
   const [error, setError] = useState("");
-  const [history, setHistory] = useState<readonly GalaxyUndoEntry[]>([]);
+
+  const history = useGalaxyHistory(options);
+  const { forget } = history;
+  const remember = (entry: GalaxyUndoEntry) => {
+    history.remember(entry);
+    setError("");
+  };
 
   const endArrange = useCallback(() => {
     stopArrange.current?.();
@@ -190,13 +103,6 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     },
     [endArrange],
   );
-
-  const remember = (entry: GalaxyUndoEntry) => {
-    setHistory((entries) =>
-      [...entries.filter(({ checkpoint }) => checkpoint.scene !== entry.checkpoint.scene), entry].slice(-MAX_UNDO),
-    );
-    setError("");
-  };
 
   const onPointerDownCapture = (event: ReactPointerEvent<HTMLElement>) => {
     const { placement, view, viewport, beforeDrag } = latest.current;
@@ -233,7 +139,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     const gesture = drag.current;
     const point = lastPoint.current;
     if (!gesture?.moved || !point) return;
-    const { view, start, source, root, checkpoint } = gesture;
+    const { view, start, root } = gesture;
     const dx = (point.x - start.x) / view.scale;
     const dy = (point.y - start.y) / view.scale;
     for (const { element } of gesture.elements) element.style.translate = `${dx}px ${dy}px`;
@@ -242,15 +148,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
       x: Math.max(8, Math.min(point.x - box.left + 16, box.width - 248)),
       y: Math.max(8, Math.min(point.y - box.top + 18, box.height - 84)),
     };
-    const at = planetAt(gesture, point);
-    if (source === undefined || !at) return setFeedback({ ...place, text: "移动星群" });
-    const target = nearestPlanetAt(checkpoint.layout, source, at, view.scale);
-    const group = groupAt(checkpoint.layout, at);
-    if (group) return setFeedback({ ...place, text: "", groupID: group.id, target });
-    if (target) return setFeedback({ ...place, text: "松开建立星群", target });
-    const home = checkpoint.layout.nodes.find(({ id }) => id === source)?.clusterId;
-    const isLeaving = checkpoint.layout.clusters.some((cluster) => cluster.id === home && isGroupCluster(cluster));
-    setFeedback({ ...place, text: isLeaving ? "松开移出星群" : "移动星球" });
+    setFeedback({ ...place, ...describeDrop(gesture, point) });
   };
 
   const onPointerMoveCapture = (event: ReactPointerEvent<HTMLElement>) => {
@@ -267,39 +165,6 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     frame.current ||= requestAnimationFrame(showFeedback);
   };
 
-  /** Nothing when the drop changes nothing. */
-  const planDrop = (gesture: GalaxyDrag, point: Point, groups: ProjectGalaxyDocument): Drop | undefined => {
-    const { placement, projectIDs } = latest.current;
-    const { checkpoint, view, start, source, group } = gesture;
-    if (source === undefined) {
-      const delta = { x: (point.x - start.x) / view.scale, y: (point.y - start.y) / view.scale };
-      return group === undefined ? undefined : { groups, act: () => placement.moveGroup(group, delta, checkpoint) };
-    }
-    const at = planetAt(gesture, point);
-    if (!at || Math.hypot(point.x - start.x, point.y - start.y) < 1) return undefined;
-    const target = nearestPlanetAt(checkpoint.layout, source, at, view.scale);
-    const cluster = groupAt(checkpoint.layout, at);
-    if (cluster) {
-      if (target && cluster.projectIds.includes(source)) return undefined;
-      const next = assignProject(groups, source, cluster.manual ? cluster.id.replace(/^group:/, "") : undefined);
-      if (placement.previewStar(source, at, checkpoint, cluster.id).ok) {
-        return { groups: next, act: () => placement.moveStar(source, at, checkpoint, cluster.id) };
-      }
-      const members = [...new Set([...cluster.projectIds, source])];
-      const plan = planGroupPlacement(cluster.id, source, at, checkpoint, members);
-      if (!plan.ok) throw new Error(plan.reason || "无法完成归组");
-      return { groups: next, act: () => placement.place(cluster.id, source, at, checkpoint, members) };
-    }
-    const paired = target && pairIntoGroup(groups, projectIDs, source, target);
-    if (paired) {
-      const id = paired.assignments[source];
-      const members = Object.keys(paired.assignments).filter((project) => paired.assignments[project] === id);
-      return { groups: paired, act: () => placement.place(`group:${id}`, source, at, checkpoint, members) };
-    }
-    const freed = assignProject(groups, source, undefined);
-    return { groups: freed, act: () => placement.moveStar(source, at, checkpoint, null) };
-  };
-
   const drop = (gesture: GalaxyDrag, point: Point) => {
     const { checkpoint, viewport } = gesture;
     const isOutside =
@@ -311,7 +176,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     if (checkpoint.scene !== latest.current.scene || isOutside || isCovered) return;
     const before = readStoredGroups();
     if (galaxySignature(before) !== gesture.membership) throw new Error("星群已在其他位置更新，请重新拖动");
-    const planned = planDrop(gesture, point, before);
+    const planned = planDrop(gesture, point, before, latest.current);
     if (!planned) return;
     const groups = pruneVacatedProjectGroups(before, planned.groups);
     const after = galaxySignature(groups);
@@ -427,33 +292,10 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     }
   };
 
-  const candidate = history.findLast(
-    ({ checkpoint, dissolvedFocus, after }) =>
-      checkpoint.scene === scene ||
-      (dissolvedFocus !== undefined &&
-        options.focusClusterID === undefined &&
-        sceneStyle(checkpoint.scene) === sceneStyle(scene) &&
-        after === signature),
-  );
-  const canUndo = candidate?.after === signature && candidate.revision === galaxyPlacements.getTopologyRevision();
-
   const undo = () => {
     endArrange();
-    if (!candidate || !canUndo) return;
-    const { checkpoint, before, after, revision, dissolvedFocus } = candidate;
     try {
-      const current = readStoredGroups();
-      const isCurrent = galaxySignature(current) === after && revision === galaxyPlacements.getTopologyRevision();
-      if (!isCurrent) throw new Error("星群已更新，无法撤销旧操作");
-      writeStoredGroups(before);
-      const acrossFocus = dissolvedFocus !== undefined && checkpoint.scene !== scene;
-      const result = latest.current.placement.restore(checkpoint, acrossFocus, revision);
-      if (!result.ok) writeStoredGroups(current);
-      requireOk(result, "撤销未能保存");
-      if (acrossFocus) latest.current.restoreFocus(dissolvedFocus);
-      latest.current.setCamera(checkpoint.camera);
-      setHistory([]);
-      setError("");
+      if (history.undo()) setError("");
     } catch (failure) {
       setError(messageOf(failure, "撤销未能保存"));
     }
@@ -469,7 +311,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: other projects make old places meaningless
   useEffect(() => {
     cancel(true);
-    setHistory([]);
+    forget();
     setError("");
   }, [topology]);
   useEffect(() => {
@@ -500,20 +342,20 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     const stopStorage = onStorageChange((key) => {
       if (key !== null && key !== GALAXY_LAYOUT_STORAGE_KEY && key !== SETTINGS_STORAGE_KEY) return;
       stop();
-      setHistory([]);
+      forget();
     });
     return () => {
       listeners.abort();
       stopStorage();
       cancel();
     };
-  }, [cancel]);
+  }, [cancel, forget]);
 
   return {
     feedback,
     error,
-    canUndo,
-    undoLabel: translatePhrase(candidate?.kind === "arrange" ? "撤销整理" : "撤销拖动"),
+    canUndo: history.canUndo,
+    undoLabel: translatePhrase(history.kind === "arrange" ? "撤销整理" : "撤销拖动"),
     dragging: feedback !== undefined,
     isDragging: () => drag.current !== undefined,
     cancel,

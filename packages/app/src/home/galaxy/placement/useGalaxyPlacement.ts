@@ -1,7 +1,8 @@
 import { useMemo } from "react";
 import { fnv1a32 } from "../../../util/hash";
 import type { GalaxyArrangeResult } from "../engine/arrange";
-import type { CameraFit, GalaxyCamera, GalaxyLayout, Point, Size } from "../engine/model";
+import { gatherOnStage } from "../engine/gathering";
+import type { CameraFit, GalaxyCamera, GalaxyLayout, GalaxyStage, Point, Size } from "../engine/model";
 import { settleGalaxyLayout } from "../engine/settling";
 import { anchorsFromCheckpoint, applyAnchors, captureLayout, type GalaxyCheckpoint } from "./anchoring";
 import { type GalaxyPlan, planGroupMove, planGroupPlacement, planStarMove } from "./editing";
@@ -50,19 +51,23 @@ export function useGalaxyPlacement(
   layout: GalaxyLayout,
   scene: string,
   { width, height }: Size,
+  stage: GalaxyStage | undefined,
   enabled: boolean,
 ): GalaxyPlacementBinding {
   const revision = usePlacementRevision();
   const anchors = enabled ? galaxyPlacements.readAnchors(scene) : undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision may hold other places for the same record
-  const placed = useMemo(
+  const kept = useMemo(
     () =>
       anchors ? settleGalaxyLayout(applyAnchors(layout, anchors, { useMembership: false }), "", anchors.nodes) : layout,
     [layout, anchors, revision],
   );
+  const own = anchors && !anchors.refit && anchors.sight === sightOf(kept, { width, height }) ? anchors : undefined;
+  const isOwn = own !== undefined;
+  // Who put something out of sight in this very window wants it there.
+  const placed = useMemo(() => (isOwn || !stage ? kept : gatherOnStage(kept, stage)), [isOwn, kept, stage]);
   return useMemo((): GalaxyPlacementBinding => {
     const size = { width, height };
-    const own = anchors && !anchors.refit && anchors.sight === sightOf(placed, size) ? anchors : undefined;
     const isCurrent = (checkpoint: GalaxyCheckpoint) => enabled && checkpoint.scene === scene;
     const commit = (checkpoint: GalaxyCheckpoint, plan: () => GalaxyPlan): PlacementResult => {
       if (!isCurrent(checkpoint)) return placementFailure("shell.sceneChanged");
@@ -120,5 +125,5 @@ export function useGalaxyPlacement(
         return galaxyPlacements.save(checkpoint.scene, checkpoint.anchors, checkpoint.topology);
       },
     };
-  }, [anchors, enabled, scene, placed, width, height]);
+  }, [anchors, own, enabled, scene, placed, width, height]);
 }

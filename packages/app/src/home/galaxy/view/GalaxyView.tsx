@@ -24,8 +24,9 @@ import { watchMediaQuery } from "../../../util/visibility";
 import { clusterExtents } from "../engine/geometry";
 import type { GalaxyCamera, Point, Size } from "../engine/model";
 import { useGalaxyAppearance } from "../placement/appearance";
+import type { GalaxyViewState } from "../placement/dragging";
 import { followGalaxyPlacements, restoreGalaxyStyle } from "../placement/store";
-import { type GalaxyInteraction, type GalaxyViewState, useGalaxyInteraction } from "../placement/useGalaxyInteraction";
+import { type GalaxyInteraction, useGalaxyInteraction } from "../placement/useGalaxyInteraction";
 import { GalaxyFooter } from "./GalaxyFooter";
 import { GalaxyManager } from "./GalaxyManager";
 import { GalaxyToasts } from "./GalaxyToasts";
@@ -224,9 +225,9 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
     return counts;
   }, [conceptsOn, concepts]);
   const belowHub = useMemo(() => {
-    const { clusters, hub } = placement.layout;
+    const { clusters, hub } = displayed;
     return new Set(clusters.filter((cluster) => clusterExtents(cluster).y >= hub.y).map(({ id }) => id));
-  }, [placement.layout]);
+  }, [displayed]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const isModified = event.ctrlKey || event.metaKey || event.altKey;

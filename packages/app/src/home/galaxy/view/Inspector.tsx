@@ -10,9 +10,9 @@ export interface GalaxyInspectorProps {
   readonly project: GalaxyProject;
   readonly cluster: GalaxyCluster | undefined;
   readonly usage: ProjectUsage | undefined;
-  /** Projects whose directory holds this one, or lies in it. */
   /** On the right, where the project itself stands at the lower left. */
   readonly isAside: boolean;
+  /** Projects whose directory holds this one, or lies in it. */
   readonly relatives: readonly GalaxyProject[];
 }
 

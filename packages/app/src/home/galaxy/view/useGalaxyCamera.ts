@@ -11,7 +11,7 @@ import { flushSync } from "react-dom";
 import { useLatest } from "../../../ui/layers";
 import { createFrameBatcher, maxGalaxyZoom, revealShift, wheelZoomFactor, zoomCameraAt } from "../engine/camera";
 import { type CameraFit, GALAXY_READABLE_SCALE, type GalaxyCamera, type Rect, type Size } from "../engine/model";
-import type { GalaxyViewState } from "../placement/useGalaxyInteraction";
+import type { GalaxyViewState } from "../placement/dragging";
 
 export const MIN_GALAXY_ZOOM = 0.55;
 const PAN_START_PX = 6;

@@ -4,6 +4,7 @@ import type { ProjectGalaxyDocument } from "../../../state/projectGroups";
 import { arrangeGalaxy } from "../engine/arrangement";
 import { buildGalaxyOverview, groupProjectsIntoClusters } from "../engine/clusters";
 import {
+  GALAXY_HUB_RADIUS,
   type GalaxyLayout,
   type GalaxyLayoutOptions,
   isGroupCluster,
@@ -19,6 +20,15 @@ import {
   usePaletteLedger,
 } from "../placement/appearance";
 import { galaxyPlacements, usePlacementRevision } from "../placement/store";
+
+const NOTHING: GalaxyLayout = {
+  width: 0,
+  height: 0,
+  hub: { x: 0, y: 0, r: GALAXY_HUB_RADIUS },
+  clusters: [],
+  nodes: [],
+  edges: [],
+};
 
 export interface GalaxyLayoutInput {
   readonly projects: readonly LayoutProject[];
@@ -55,6 +65,8 @@ export function useGalaxyLayout(input: GalaxyLayoutInput) {
 
   const aspectRatio = aspect.width > 0 && aspect.height > 0 ? aspect.width / aspect.height : undefined;
   const layout = useMemo((): GalaxyLayout => {
+    // Whatever is laid out before the page was measured would be laid out again at once.
+    if (aspectRatio === undefined) return NOTHING;
     const starter = { id: "@starter", label: translate("home.galaxy.starter") };
     const overview = buildGalaxyOverview(isEmpty ? [starter] : resolved, galaxy, {
       focusClusterId,

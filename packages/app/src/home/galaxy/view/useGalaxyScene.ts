@@ -3,7 +3,8 @@ import type { ProjectGalaxyDocument } from "../../../state/projectGroups";
 import { type ProjectUsage, readProjectUsage } from "../../../state/projectUsage";
 import { useLatest } from "../../../ui/layers";
 import { localPageStorage } from "../../../util/storage";
-import { fitBesidePanels, fitGalaxyCamera } from "../engine/camera";
+import { fitBesidePanels, fitGalaxyCamera, fitGalaxyToStage } from "../engine/camera";
+import { collapseOnStage } from "../engine/gathering";
 import type { GalaxyLayout, GalaxyStyle } from "../engine/model";
 import { displayGalaxyAt } from "../engine/zoomed";
 import type { GalaxyAppearance } from "../placement/appearance";
@@ -44,13 +45,15 @@ export interface GalaxySceneOptions {
 }
 
 /**
- * From projects to the picture. Three layouts follow each other, each made from the one before:
+ * From projects to the picture. Four layouts follow each other, each made from the one before:
  *
  * 1. The draft (`useGalaxyLayout`) is the engine's own. It changes with projects, groups, appearance and the proportions
  *    of the window, not with what the side rail leaves of it. Of the overview it starts from, only clusters and the list
  *    of lines count; all places are new.
- * 2. The placed one (`useGalaxyPlacement`) has everything where the user put it. It changes with each edit.
- * 3. The displayed one is that as it is read at the view's scale: labels keep their size, so neighbours move apart, and
+ * 2. The placed one (`useGalaxyPlacement`) has everything where the user put it. It changes with each edit. What was never
+ *    placed in this window is gathered on its page, as far as there is room.
+ * 3. The collapsed one: where there is no room for all, large groups show four planets. Edits are made to the placed one.
+ * 4. The displayed one is that as it is read at the view's scale: labels keep their size, so neighbours move apart, and
  *    nothing stands below the page's panels. The lines are drawn for this one.
  *
  * While the view moves or something is dragged, nothing is laid out and no line is routed: only transforms change. The
@@ -80,11 +83,13 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
     usageTime: usage.now,
   });
   const scene = homeSceneKey(focusClusterId, style);
-  const placement = useGalaxyPlacement(draft.layout, scene, size, !isEmpty);
+  const placement = useGalaxyPlacement(draft.layout, scene, size, stage, !isEmpty);
   const { layout: placed } = placement;
+  const collapsed = useMemo(() => (stage ? collapseOnStage(placed, stage) : placed), [placed, stage]);
   const fit = useMemo(
-    () => (stage ? fitGalaxyCamera(placed, size, labels, { stage }) : fitBesidePanels(placed, size, labels, obstacles)),
-    [placed, size, labels, stage, obstacles],
+    () =>
+      stage ? fitGalaxyCamera(collapsed, size, labels, { stage }) : fitBesidePanels(collapsed, size, labels, obstacles),
+    [collapsed, size, labels, stage, obstacles],
   );
   const camera = useGalaxyCamera({
     viewportRef,
@@ -97,20 +102,22 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
 
   const { restScale, sentTo } = camera;
   const { x, y } = sentTo.camera;
-  const last = useRef<{ readonly placed: GalaxyLayout; readonly displayed: GalaxyLayout }>(undefined);
+  const last = useRef<{ readonly collapsed: GalaxyLayout; readonly displayed: GalaxyLayout }>(undefined);
   const displayed = useMemo(() => {
-    const covered = (stage?.obstacles ?? []).map((rect) => ({
+    // Without room for all, those below the panels would be pushed onto others. They are reached by panning.
+    const panels = stage && fitGalaxyToStage(collapsed, stage) ? stage.obstacles : [];
+    const covered = panels.map((rect) => ({
       x: (rect.x - size.width / 2) / sentTo.scale + x,
       y: (rect.y - size.height / 2) / sentTo.scale + y,
       width: rect.width / sentTo.scale,
       height: rect.height / sentTo.scale,
     }));
-    const next = displayGalaxyAt(placed, restScale, labels, stage?.brand, covered);
-    const known = last.current?.placed === placed ? last.current.displayed : undefined;
+    const next = displayGalaxyAt(collapsed, restScale, labels, stage?.brand, covered);
+    const known = last.current?.collapsed === collapsed ? last.current.displayed : undefined;
     const same = known && isSamePicture(known, next) ? known : next;
-    last.current = { placed, displayed: same };
+    last.current = { collapsed, displayed: same };
     return same;
-  }, [placed, restScale, sentTo.scale, x, y, labels, stage, size]);
+  }, [collapsed, restScale, sentTo.scale, x, y, labels, stage, size]);
   const edges = useMemo(
     () => galaxyStylePresentation(style).edges(displayed, { scale: restScale }),
     [displayed, restScale, style],
