@@ -234,8 +234,6 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("session-item").filter({ hasText: "read README.md" }).last().click();
     await expect.poll(() => new URL(page.url()).hash).toBe(first);
     await expect.poll(position).toBe(read);
-    // Who has clicked there can write at once.
-    await page.locator("[data-testid=composer-input]:focus").waitFor();
   });
 
   test("a new conversation takes along who writes on there, and leaves alone who has gone elsewhere", async () => {

@@ -40,11 +40,10 @@ function OwnedComposer(props: ComposerProps) {
   }, [core, directory, sessionID]);
 
   // The user can write at once, unless the focus has a reason to be elsewhere: who walks through a list of conversations
-  // by keys keeps their place there. Before the next key comes: somebody may be typing while their new conversation takes over.
+  // keeps their place there. Before the next key comes: somebody may be typing while their new conversation takes over.
   useLayoutEffect(() => {
     const focused = document.activeElement;
-    const pressed = core.sessionID === "" ? "button:not([role])" : "button:not([role], :focus-visible)";
-    const isFree = focused === document.body || focused?.matches(pressed);
+    const isFree = focused === document.body || (core.sessionID === "" && focused?.matches("button:not([role])"));
     const editor = isFree ? core.editor() : undefined;
     const end = core.getSnapshot().text.length;
     editor?.focus();
