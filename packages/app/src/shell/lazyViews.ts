@@ -77,7 +77,6 @@ export function preloadConversation(): void {
  */
 export async function preloadFirstViews(hash: string): Promise<void> {
   const isHome = (routeViewOf(hash) ?? "home") === "home";
-  await Promise.all([preloadAll(LoginGate), isHome ? preloadAll(HomeView) : preloadConversationViews()]);
   // Nearly every way from the home view leads to a conversation.
-  if (isHome) void preloadConversationViews();
+  await Promise.all([preloadAll(LoginGate), isHome && preloadAll(HomeView), preloadConversationViews()]);
 }

@@ -50,7 +50,7 @@ export function createLoginBinding(
           return coordinator.refreshProviders(directory, { load: () => client.providers(signal) });
         }),
     },
-    publishAuth: () => check(),
+    publishAuth: (_auth, signal) => check(signal),
     beginProviders() {
       check();
       const generation = coordinator.beginLogin(directory);

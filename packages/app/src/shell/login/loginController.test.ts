@@ -1,7 +1,9 @@
 import type { AuthStatusSnapshot } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { testClock } from "../../../test/clock";
+import { DIRECTORY, testRuntime } from "../../../test/runtime";
 import { type LoginClient, type LoginExchange, LoginHttpError } from "../../runtime/account/loginClient";
+import { createLoginBinding } from "./loginBinding";
 import { createLoginController, LOGIN_DEADLINE_MS } from "./loginController";
 import { loginModelOf } from "./loginModel";
 
@@ -149,6 +151,22 @@ test("what a check has just read is good for the next step, and for no later one
     await clock.advance(0);
     expect(controller.getSnapshot().phase).toBe(phase);
   }
+});
+
+test("who goes on in the very moment in which a check tells its outcome gets through", async () => {
+  const { runtime } = testRuntime([
+    { get: "/auth/status", reply: { status: "ready" } },
+    { get: "/provider", reply: INVENTORY },
+  ]);
+  const binding = createLoginBinding(runtime, DIRECTORY);
+  const controller = createLoginController({ ...binding, initialAuth: null, openBrowser: () => {} });
+  const stop = controller.subscribe(() => {
+    if (controller.getSnapshot().phase !== "idle") return;
+    stop();
+    void controller.recover();
+  });
+  await controller.check();
+  await expect.poll(() => controller.getSnapshot().phase).toBe("done");
 });
 
 test("signed in without a usable model is no success", async () => {

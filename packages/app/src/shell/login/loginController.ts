@@ -13,7 +13,7 @@ const CHECK_LASTS_MS = 1_000;
 export interface LoginBinding {
   readonly api: LoginClient;
   /** Throws when the account was changed elsewhere. */
-  publishAuth(status: AuthStatusSnapshot): void;
+  publishAuth(status: AuthStatusSnapshot, signal: AbortSignal): void;
   beginProviders(): number;
   commitProviders(generation: number): boolean;
 }
@@ -164,7 +164,7 @@ export function createLoginController(parts: LoginParts): LoginController {
         throw new StageError("auth", error);
       }));
     if (!isLive(current)) return;
-    parts.publishAuth(auth);
+    parts.publishAuth(auth, signal);
     if (!isLive(current)) return;
     if (NO_SIGN_IN.has(auth.status)) {
       attempt = undefined;
