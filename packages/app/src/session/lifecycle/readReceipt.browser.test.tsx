@@ -1,6 +1,7 @@
 import { useRef } from "react";
 import { createRoot } from "react-dom/client";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { testStorage } from "../../../test/storage";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../../test/thread";
 import { getAttentionStore, startAttentionFeed } from "./attention";
 import { useSessionRevisions } from "./hooks";
@@ -28,7 +29,8 @@ function Conversation({ isStale }: { readonly isStale: boolean }) {
 }
 
 test("an outcome is read when the end of its answer can be seen as it is now", async () => {
-  localStorage.clear();
+  // Other tests run beside this one and clear the storage that they all share.
+  vi.stubGlobal("localStorage", testStorage());
   const world = createThreadWorld({ entries: [asked, answer], busy: true });
   const { runtime } = world;
   await runtime.actions.hydrateInstance(DIRECTORY);
@@ -40,6 +42,7 @@ test("an outcome is read when the end of its answer can be seen as it is now", a
   document.body.append(place);
   const root = createRoot(place);
   onTestFinished(() => {
+    vi.unstubAllGlobals();
     root.unmount();
     place.remove();
     stopFeed();
