@@ -86,6 +86,19 @@ function streaming(before: readonly MessageEntry[] = longConversation(60)) {
   return { entries: [...before, question, answer], part, answer, question };
 }
 
+/** A busy browser drops the wheel over a page that it hasn't drawn yet: it turns until the page hears of it. */
+async function turnWheel(transcript: HTMLElement, y: number): Promise<void> {
+  let isHeard = false;
+  transcript.addEventListener("wheel", () => (isHeard = true), { once: true, passive: true });
+  await expect
+    .poll(async () => {
+      if (!isHeard) await userEvent.wheel(transcript, { delta: { y } });
+      await frames(4);
+      return isHeard;
+    })
+    .toBe(true);
+}
+
 test("opens at the end and stays there while words stream in, without a frame beside it", async () => {
   const { entries, part } = streaming();
   const view = await openThread({ entries, busy: true });
@@ -104,7 +117,7 @@ test("one turn of the wheel lets go, and what the reader sees stays in place", a
   const { entries, part } = streaming();
   const view = await openThread({ entries, busy: true });
   const { transcript } = view;
-  await userEvent.wheel(transcript, { delta: { y: -240 } });
+  await turnWheel(transcript, -240);
   // A busy browser takes its time until it scrolls.
   await expect.poll(() => distance(transcript)).toBeGreaterThan(100);
   await frames(10);
