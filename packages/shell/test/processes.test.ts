@@ -80,16 +80,18 @@ async function startApplication(name: string, dataOf = name) {
   await expect.poll(() => site.requests.some(({ path }) => path === `/${name}`), STARTING).toBe(true);
   const below = processesBelow(pidOf(host));
   const browsers = [...below].filter(([, command]) => /--user-data-dir/.test(command) && !/--type=/.test(command));
+  const findBrowser = (which: "application" | "guests") => {
+    const found = browsers.find(([, command]) => command.includes("--app=") === (which === "application"));
+    if (!found) throw new Error("There is no such browser");
+    return found;
+  };
   return {
     host,
     ended,
     below,
     output: () => output,
-    killBrowser(which: "application" | "guests") {
-      const [pid] = browsers.find(([, command]) => command.includes("--app=") === (which === "application")) ?? [];
-      if (!pid) throw new Error("There is no such browser");
-      process.kill(pid, "SIGKILL");
-    },
+    profile: /--user-data-dir=(\S+)/.exec(findBrowser("application")[1])?.[1],
+    killBrowser: (which: "application" | "guests") => process.kill(findBrowser(which)[0], "SIGKILL"),
     leavesNothing: () => expect.poll(() => [...below.keys()].filter((pid) => !isGone(pid)), STARTING).toEqual([]),
   };
 }
@@ -109,8 +111,9 @@ onLinux("a killed host leaves no process, and no port was open", async () => {
 onLinux("a second run works beside the first one, and the first keeps its profile", async () => {
   const first = await startApplication("first");
   const second = await startApplication("second", "first");
-  const profiles = [first, second].map(({ below }) => /--user-data-dir=(\S+)/.exec([...below.values()].join())?.[1]);
-  expect(profiles).toEqual(["browser", "browser-2"].map((name) => join(shared.folder, "first", name)));
+  expect([first.profile, second.profile]).toEqual(
+    ["browser", "browser-2"].map((name) => join(shared.folder, "first", name)),
+  );
   for (const { host, ended, leavesNothing } of [first, second]) {
     host.kill("SIGTERM");
     expect(await ended).toBe(0);
