@@ -14,18 +14,16 @@ import type {
   PromptRequest,
   ProviderInventory,
   Pty,
-  PublicErrorMetadata,
   QuestionRecord,
-  SessionGoal,
   SessionInfo,
   SessionStatus,
   ShellRecord,
   Skill,
-  TodoItem,
   TurnFileDiff,
 } from "@ostrel/protocol/engine";
 import { emptyRecord } from "@ostrel/protocol/records";
 import type { ObservableState } from "./observableState";
+import { createSessionNotes, type SessionNotes } from "./sessionNotes";
 
 export interface EngineState {
   /** By workspace directory, spelled as the page spells it. Made on first use and never removed. */
@@ -38,7 +36,7 @@ type BySession<T> = Record<string, T | undefined>;
  * What the page holds of one workspace. It is changed in place, so the identity of a list or record says nothing:
  * see `ObservableState`.
  */
-export interface EngineInstance {
+export interface EngineInstance extends SessionNotes {
   /** Whether the list of sessions has been loaded. */
   hydration: "none" | "loading" | "ready";
   hydrationError?: string;
@@ -57,19 +55,15 @@ export interface EngineInstance {
   permissions: BySession<PermissionRequest[]>;
   /** The open ones whose answer isn't under way. */
   questions: BySession<QuestionRecord[]>;
-  errors: BySession<SessionError>;
   /** Why the messages of a session couldn't be loaded. */
   hydrationErrors: BySession<{ message: string; time: number; cause: unknown }>;
-  todos: BySession<TodoItem[]>;
   ptys: Pty[];
   sessionDiff: BySession<TurnFileDiff[]>;
-  activity: BySession<string>;
   shells: ShellRecord[];
   /** By shell: the end of its output. */
   shellOutput: Record<string, string | undefined>;
   /** The latest shell that ended. */
   shellNotice?: ShellNotice;
-  goals: BySession<SessionGoal | null>;
   autoModes: BySession<AutoModeState>;
   fileStatus: FileStatusEntry[];
   agents: Agent[];
@@ -80,12 +74,6 @@ export interface EngineInstance {
   config?: Fields;
   vcs?: { branch?: string };
   project?: ProjectInfo;
-}
-
-export interface SessionError {
-  message: string;
-  time: number;
-  publicError?: PublicErrorMetadata;
 }
 
 export interface ShellNotice {
@@ -179,6 +167,7 @@ export function createEngineState(): EngineState {
 /** Its records have no prototype, since ids from outside are their keys. */
 export function createEngineInstance(): EngineInstance {
   return {
+    ...createSessionNotes(),
     hydration: "none",
     sessions: [],
     statuses: emptyRecord(),
@@ -188,15 +177,11 @@ export function createEngineInstance(): EngineInstance {
     deleting: emptyRecord(),
     permissions: emptyRecord(),
     questions: emptyRecord(),
-    errors: emptyRecord(),
     hydrationErrors: emptyRecord(),
-    todos: emptyRecord(),
     ptys: [],
     sessionDiff: emptyRecord(),
-    activity: emptyRecord(),
     shells: [],
     shellOutput: emptyRecord(),
-    goals: emptyRecord(),
     autoModes: emptyRecord(),
     fileStatus: [],
     agents: [],

@@ -1,10 +1,12 @@
-import type { EngineEvent, EngineEventType } from "@ostrel/protocol/engine";
+import type { EngineEvent, EngineEventType, KnownEngineEvent } from "@ostrel/protocol/engine";
 import { asPlainRecord, isNonBlankText } from "@ostrel/protocol/records";
 
 /** What an event touches beside the store itself. Ask each question of a new event. */
 type EventEffect =
   /** Does it only let a text grow? Then lists, states and notices have nothing to do with it. */
   | "streaming"
+  /** Does it say something of its session that the page keeps? `sessionNotes.ts` takes it. */
+  | "notes"
   /** Does it change messages? Only sessions whose messages the page holds take it. */
   | "messages"
   /** Which of its session's counters rise? Views key on them. Events of messages and of the record count by themselves. */
@@ -38,15 +40,15 @@ const EVENT_EFFECTS = {
   "session.visibility": ["listing"],
   "session.status": ["thread", "summary", "overview", "turn", "references"],
   "session.idle": ["summary", "overview", "turn"],
-  "session.error": ["thread", "summary", "turn"],
-  "session.progress": ["streaming", "thread"],
-  "session.stalled": ["streaming", "thread"],
+  "session.error": ["notes", "thread", "summary", "turn"],
+  "session.progress": ["notes", "streaming", "thread"],
+  "session.stalled": ["notes", "streaming", "thread"],
   "session.diff": ["thread", "outputs"],
   "session.execution.updated": [],
-  "session.goal.updated": ["goal"],
-  "session.goal.continued": ["goal"],
-  "session.goal.judging": ["goal"],
-  "session.goal.judged": ["goal"],
+  "session.goal.updated": ["notes", "goal"],
+  "session.goal.continued": ["notes", "goal"],
+  "session.goal.judging": ["notes", "goal"],
+  "session.goal.judged": ["notes", "goal"],
   "session.goal.paused": ["goal"],
   "message.updated": ["messages", "summary", "turn", "references"],
   "message.part.updated": ["messages"],
@@ -60,8 +62,8 @@ const EVENT_EFFECTS = {
   "question.updated": ["questions", "summary", "overview"],
   "question.replied": ["questions", "thread", "summary", "overview"],
   "question.rejected": ["questions", "thread", "summary", "overview"],
-  "todo.updated": ["thread", "structure"],
-  "session.todo": ["thread", "structure"],
+  "todo.updated": ["notes", "thread", "structure"],
+  "session.todo": ["notes", "thread", "structure"],
   "shell.started": ["outputs", "summary"],
   "shell.output": ["streaming"],
   "shell.exited": ["outputs", "summary"],
@@ -89,6 +91,8 @@ const effects: ReadonlyMap<string, readonly EventEffect[]> = new Map(Object.entr
 type TypeTouching<Effect extends EventEffect> = {
   [Type in EngineEventType]: Effect extends (typeof EVENT_EFFECTS)[Type][number] ? Type : never;
 }[EngineEventType];
+
+export type EventTouching<Effect extends EventEffect> = KnownEngineEvent<TypeTouching<Effect>>;
 
 /** Behind it, a `switch` over the event's type is asked for every event that has the effect. */
 export function eventTouches<Effect extends EventEffect>(

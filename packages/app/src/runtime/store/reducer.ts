@@ -7,11 +7,11 @@ import type {
   Pty,
 } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { readPublicErrorMetadata, toErrorMessage } from "../../util/engineErrors";
 import { directorySessionKey } from "../../util/ids";
 import type { EngineInstance } from "./engineStore";
 import { sessionOfEvent } from "./eventEffects";
 import { conversationUnchanged, idOf, mergeShell, putMessage, type StoreRecords } from "./records";
+import { isSessionNote, takeNote } from "./sessionNotes";
 import { sortedArray } from "./sortedArray";
 
 const SHELL_OUTPUT_MAX_CHARS = 200_000;
@@ -46,6 +46,10 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
 
   function reduce(directory: string, instance: EngineInstance, payload: KnownEngineEvent): void {
     const change = (mutate: () => void) => box.update(mutate);
+    if (isSessionNote(payload)) {
+      change(() => takeNote(instance, payload, now()));
+      return;
+    }
     switch (payload.type) {
       case "session.created":
       case "session.updated":
@@ -79,30 +83,6 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
         change(() => {
           instance.sessionDiff[sessionID] = diff ?? Reflect.get(payload.properties, "files") ?? [];
           records.noteDiff(directory, instance, sessionID);
-        });
-        return;
-      }
-      case "session.error": {
-        const { error } = payload.properties;
-        const sessionID = sessionOfEvent({ payload });
-        if (sessionID === undefined) return;
-        const publicError = readPublicErrorMetadata(error);
-        change(() => {
-          instance.errors[sessionID] = {
-            message: toErrorMessage(error),
-            time: now(),
-            ...(publicError && { publicError }),
-          };
-        });
-        return;
-      }
-      case "session.progress":
-      case "session.stalled": {
-        const { sessionID, label, phase } = payload.properties;
-        const waitedMs = payload.type === "session.stalled" ? payload.properties.waitedMs : undefined;
-        const waited = typeof waitedMs === "number" ? ` (waiting ${Math.round(waitedMs / 1000)}s)` : "";
-        change(() => {
-          instance.activity[sessionID] = (label ?? phase ?? "") + waited;
         });
         return;
       }
@@ -170,14 +150,6 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
         questions.publish(directory);
         return;
       }
-      case "todo.updated":
-      case "session.todo": {
-        const { sessionID, todos } = payload.properties;
-        change(() => {
-          instance.todos[sessionID] = todos ?? Reflect.get(payload.properties, "todo") ?? [];
-        });
-        return;
-      }
       case "shell.started":
         change(() => mergeShell(instance.shells, payload.properties.info));
         return;
@@ -207,17 +179,6 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
             description: shell.description ?? shell.command,
             occurredAt: now(),
           };
-        });
-        return;
-      }
-      case "session.goal.updated":
-      case "session.goal.continued":
-      case "session.goal.judging":
-      case "session.goal.judged": {
-        const { sessionID, goal } = payload.properties;
-        if (!sessionID) return;
-        change(() => {
-          instance.goals[sessionID] = goal;
         });
         return;
       }

@@ -1,5 +1,6 @@
 import type { MessageInfo, SessionInfo } from "@ostrel/protocol/engine";
-import type { EngineInstance, SessionError } from "../../runtime/store/engineStore";
+import type { EngineInstance } from "../../runtime/store/engineStore";
+import type { SessionError } from "../../runtime/store/sessionNotes";
 import {
   isCompactionSummaryMessage,
   isMessageAbortedError,

@@ -14,7 +14,7 @@ import {
   user,
 } from "../../../test/sessionRecords";
 import { testStorage } from "../../../test/storage";
-import type { SessionError } from "../../runtime/store/engineStore";
+import type { SessionError } from "../../runtime/store/sessionNotes";
 import type { SessionErrorEntry } from "../../thread/models/records";
 import { currentFailureID } from "./currentFailure";
 import type { SessionErrorReport } from "./errors";
