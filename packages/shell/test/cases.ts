@@ -198,7 +198,14 @@ export const cases: Cases = {
     await until(() => wishes.length === 2);
     await page.run("form.submit()");
     await until(() => wishes.length === 3);
-    assert.deepEqual(wishes, ["https://one.example/a?b=c", "https://two.example/", "https://three.example/?"]);
+    await page.run("link.href = 'mailto:four@example.com'; link.click()");
+    await until(() => wishes.length === 4);
+    assert.deepEqual(wishes, [
+      "https://one.example/a?b=c",
+      "https://two.example/",
+      "https://three.example/?",
+      "mailto:four@example.com",
+    ]);
     assert.deepEqual(tools.shell.windows.all(), windows);
     assert.equal(await page.run("document.title"), "Page");
   },

@@ -193,6 +193,9 @@ export function createWindows(parts: WindowParts): DrivenWindows {
         return; // the window is closing
       }
       size = { width: Math.round(width * page.zoom), height: Math.round(height * page.zoom) };
+      // The browser frames every window: where none is wanted, the page was measured for the whole size.
+      const missing = options.height - size.height;
+      if (options.frame === "none" && missing > 0) change({ height: (bounds.height ?? options.height) + missing });
       tellState();
     }
 

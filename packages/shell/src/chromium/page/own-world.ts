@@ -7,7 +7,7 @@ import { createGuestViews, drawSelects } from "./guest-view";
 import { createLink } from "./link";
 import { createPageMenus } from "./menu";
 import { createPageShortcuts } from "./shortcuts";
-import { afterPage, holdUnrequested, selectedText, watchPage } from "./watch";
+import { holdLinks, holdUnrequested, selectedText, watchPage, whenUser } from "./watch";
 
 declare global {
   // Only in this world: the binding to the host, and what the host calls and reads.
@@ -125,12 +125,8 @@ globalThis.shellPlace = menus.place;
 globalThis.shellSelection = () => selectedText();
 watchPage(say);
 if (!shellSettings.application) drawSelects();
-if (window === top && shellSettings.application) {
+if (shellSettings.application && window === top) {
   holdUnrequested(say);
-  addEventListener(
-    "keydown",
-    (event) => event instanceof KeyboardEvent && afterPage(event, () => shortcuts.take(event)),
-    true,
-  );
-}
+  whenUser("keydown", (event) => event instanceof KeyboardEvent && shortcuts.take(event));
+} else if (shellSettings.application) holdLinks();
 if (window === top) globalThis.shellBridgeHost = host;

@@ -13,10 +13,8 @@ const THEME: Readonly<Record<keyof ThemeReport, string>> = {
 export function watchPage(say: Say): void {
   for (const type of ["focus", "blur"])
     addEventListener(type, (event) => event.target === window && say("focus"), true);
-  addEventListener("contextmenu", (event) => afterPage(event, () => reportMenu(event, say)), true);
-  for (const type of ["click", "auxclick"]) {
-    addEventListener(type, (event) => afterPage(event, () => reportLink(event, say)), true);
-  }
+  whenUser("contextmenu", (event) => reportMenu(event, say));
+  for (const type of ["click", "auxclick"]) whenUser(type, (event) => reportLink(event, say));
   if (window !== top) return;
   const reportSize = () => say("resize", innerWidth, innerHeight);
   addEventListener("resize", reportSize);
@@ -42,9 +40,13 @@ export function watchPage(say: Say): void {
   reportTheme();
 }
 
+/** For what the user does, and no script: runs once the page's own listeners have had the event. */
+export function whenUser(type: string, run: (event: Event) => void): void {
+  addEventListener(type, (event) => event.isTrusted && afterPage(event, () => run(event)), true);
+}
+
 /** Runs once the page's own listeners have had the event, unless they have taken it. */
-export function afterPage(event: Event, run: () => void): void {
-  if (!event.isTrusted) return;
+function afterPage(event: Event, run: () => void): void {
   // Added now, during the capture phase, it stands behind all listeners that the page has on the window.
   addEventListener(event.type, (again) => again === event && !event.defaultPrevented && run(), { once: true });
 }
@@ -60,6 +62,22 @@ export function holdUnrequested(say: Say): void {
     event.preventDefault();
     say("navigate", url);
   });
+  // A window that a script's click opens would hand such an address to another program.
+  addEventListener("click", (event) => !event.isTrusted && afterPage(event, () => reportLink(event, say)), true);
+}
+
+/**
+ * For an inner frame of the application, whose foreign document leads nowhere. By itself Chromium would put an error in
+ * its place for a mail link, and fetch a download that is clicked with a key held down.
+ */
+export function holdLinks(): void {
+  for (const type of ["click", "auxclick"]) {
+    whenUser(type, (event) => {
+      const link = linkOf(event);
+      const address = link instanceof SVGAElement ? link.href.baseVal : link?.getAttribute("href");
+      if (address && !/^\s*(#|javascript:)/i.test(address)) event.preventDefault();
+    });
+  }
 }
 
 function linkOf(event: Event): HTMLAnchorElement | SVGAElement | HTMLAreaElement | undefined {
