@@ -11,7 +11,7 @@ export interface WorkspacePreviewRequest {
 }
 
 export interface RoutineRowPresentation {
-  /** For screen readers only: a row without another sign is done. */
+  /** For screen readers only: a row without another sign is done, and a call that waits has a card that says so. */
   readonly lead?: string | undefined;
   readonly prefix: string;
   readonly target?: string | undefined;
@@ -55,5 +55,6 @@ export function actionStatusText(status: string, action: string): string {
 
 export function actionWords(status: string, action: string): { readonly lead?: string; readonly prefix: string } {
   const [before, after] = wordsAround(status, action);
-  return status === "completed" ? { lead: before, prefix: action + after } : { prefix: before + action + after };
+  const isToldElsewhere = status === "completed" || status === "waiting-approval";
+  return isToldElsewhere ? { lead: before, prefix: action + after } : { prefix: before + action + after };
 }

@@ -9,6 +9,7 @@ import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
 import { describeToolInterruption } from "../../thread/models/toolStatus";
 import { redactToolInput } from "../../thread/models/toolView";
+import { stripAnsi } from "../../util/text";
 import { type ActivityStatus, isLiveActivityStatus } from "../model/items";
 import {
   backgroundOutputReadTitle,
@@ -98,7 +99,7 @@ export function ToolOutputDetails({ output }: { readonly output?: ToolOutputCove
 }
 
 function toolOutputText(output: unknown): string {
-  if (typeof output === "string") return redactKeyValueSecrets(output);
+  if (typeof output === "string") return redactKeyValueSecrets(stripAnsi(output));
   return output === undefined || output === null ? "" : JSON.stringify(redactToolInput(output), null, 2);
 }
 

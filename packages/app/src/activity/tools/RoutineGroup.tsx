@@ -42,6 +42,7 @@ import {
   describeToolAction,
   SEARCH_TOOLS,
   summarizeToolActivity,
+  toolTitle,
 } from "../model/wording";
 import { ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
@@ -106,16 +107,19 @@ function countCalls(views: readonly ThreadPartItem[]): number {
 }
 
 /**
- * What was done before the call that waits, first of all the edits: the prompt itself says that it waits. Questions wait
- * like permissions do, but for something else.
+ * What was done before the call that waits, first of all the edits; else the call. The prompt itself says that it waits,
+ * but for a question it doesn't stand in the conversation.
  */
-function waitingTitle(views: readonly ThreadPartItem[], waiting: ReadonlySet<string> | undefined): string {
+function waitingTitle({ views, directory, waitingToolReferences }: RoutineActivityGroupProps): string {
   const done = collectToolActivity(views).filter(({ status }) => status === "completed");
   const before = describeFinishedEdits(views) || summarizeToolActivity(done);
   if (before) return before;
-  const calls = flattenViewParts(views).filter((part) => isWaitingToolPart(part, waiting));
-  const isQuestion = calls.every(({ tool }) => normalizeToolName(tool) === "question");
-  return translate(isQuestion ? "conversation.response.question" : "conversation.waitingApproval");
+  const calls = flattenViewParts(views).filter((part) => isWaitingToolPart(part, waitingToolReferences));
+  const call = calls.find(({ tool }) => normalizeToolName(tool) !== "question");
+  if (!call) return translate("conversation.response.question");
+  if (normalizeToolName(call.tool) === "plan_exit") return toolTitle(call.tool);
+  const { prefix, target } = routineRowPresentation(call, "completed", directory);
+  return routinePresentationText({ prefix, target });
 }
 
 /** A single call that went wrong is named; several are counted. */
@@ -172,7 +176,7 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
     status,
     title:
       liveTitle ??
-      (status === "waiting-approval" ? waitingTitle(views, props.waitingToolReferences) : thinkingLabel) ??
+      (status === "waiting-approval" ? waitingTitle(props) : thinkingLabel) ??
       failedCallTitle(views, props.directory) ??
       summarizeToolActivity(collectToolActivity(views, active)) ??
       onlyCallTitle(views) ??

@@ -18,13 +18,7 @@ import { stripAnsi } from "../../util/text";
 import { routinePresentationText } from "../model/actionWords";
 import { type BackgroundShellMarker, backgroundShellMarker, openTaskInTasksPane } from "../model/backgroundShells";
 import { commandRowPresentation, isUnsuccessfulExit } from "../model/commandRow";
-import {
-  type ActivityStatus,
-  activityStatusLabel,
-  isLiveActivityStatus,
-  isWaitingToolPart,
-  settleLiveStatus,
-} from "../model/items";
+import { type ActivityStatus, isLiveActivityStatus, isWaitingToolPart, settleLiveStatus } from "../model/items";
 import {
   combinedOutputCoverage,
   hasOutputSummary,
@@ -99,7 +93,6 @@ export function TerminalCommandRow({ item, active = true, sourceMessageID, waiti
       leadingIcon={<SquareTerminal className="i" />}
       statusSlot={
         <>
-          {isWaiting && <span className="terminal-command-status">{activityStatusLabel(status)}</span>}
           <span className="terminal-details-open">{translate("conversation.tool.details")}</span>
           <span className="terminal-details-close">{translate("conversation.tool.collapseDetails")}</span>
         </>
@@ -137,7 +130,7 @@ function liveOutput(part: ToolPart): string | undefined {
   const output = status === "running" ? textField(metadata, "output") : undefined;
   if (!output?.trim()) return undefined;
   const tail = output.slice(-LIVE_OUTPUT_CHARS);
-  return (tail.length < output.length ? "…\n" : "") + stripAnsi(tail);
+  return (tail.length < output.length ? "…\n" : "") + tail;
 }
 
 function TerminalCommandDetail(props: {
@@ -148,7 +141,7 @@ function TerminalCommandDetail(props: {
   const { item, status } = props;
   const { part, view } = item;
   const text = (view.kind === "tool" && (view.error || view.output)) || liveOutput(part) || "";
-  const result = useMemo(() => redactKeyValueSecrets(text), [text]);
+  const result = useMemo(() => redactKeyValueSecrets(stripAnsi(text)), [text]);
   const interruption = describeToolInterruption(part);
   return (
     <ActivityPayload error={status === "error" && !isUnsuccessfulExit(part)}>

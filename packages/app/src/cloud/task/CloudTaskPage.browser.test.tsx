@@ -140,6 +140,7 @@ test("the record is followed at its end, and stays still for who reads or opens 
   const cloud = cloudWith({});
   await showWithCloud(cloud, TASK_PAGE);
   await expect.poll(cloud.openStreams).toHaveLength(1);
+  await expect.element(id("cloud-conversation-scroll")).toBeInTheDocument();
   const scroller = id("cloud-conversation-scroll").element();
   const below = () => Math.round(scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop);
   const arrive = async (entry: CloudTraceEntry, text: string) => {
@@ -167,7 +168,7 @@ test("the record is followed at its end, and stays still for who reads or opens 
   expect(Math.abs(topOfLine() - place)).toBeLessThan(1);
 });
 
-test("a result comes into view, and stays there while its files are read", async () => {
+test("a result comes into view and stays there while its files are read, until the task goes on", async () => {
   const cloud = cloudWith({ hasDiff: true });
   let answer = (_: unknown) => {};
   cloud.replies["diff"] = () =>
@@ -186,10 +187,16 @@ test("a result comes into view, and stays there while its files are read", async
   const top = () =>
     Math.round(id("cloud-task-result").element().getBoundingClientRect().top - scroller.getBoundingClientRect().top);
   await expect.poll(top).toBe(12);
+  await expect.poll(() => cloud.asked("diff")).toHaveLength(1);
   const files = Array.from({ length: 20 }, (_, at) => `diff --git a/f${at}.ts b/f${at}.ts\n@@ -0,0 +1 @@\n+x\n`);
   answer({ diff: files.join("") });
   await expect.element(id("cloud-result-files")).toHaveTextContent("f19.ts");
   expect(top()).toBe(12);
+
+  await id("cloud-task-steer").click();
+  await userEvent.keyboard("Go on{Enter}");
+  const below = () => Math.round(scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop);
+  await expect.poll(below).toBe(0);
 });
 
 test("a long chapter shows its end first, and a cut output is fetched whole", async () => {

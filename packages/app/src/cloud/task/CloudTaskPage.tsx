@@ -60,7 +60,10 @@ function TaskDetail(props: { readonly directory: string; readonly taskID: string
           }
         >
           <CloudTaskPlan task={task} />
-          <CloudTaskStory task={task} trace={entries} loading={loading} onFull={readFull} />
+          {/* Without entries it says that they come soon. */}
+          {(entries.length > 0 || !streamStopped) && (
+            <CloudTaskStory task={task} trace={entries} loading={loading} onFull={readFull} />
+          )}
           {failure}
         </CloudTaskActions>
       ) : (

@@ -62,12 +62,15 @@ function findScrollAnchor(container: HTMLElement, { kind, id }: ScrollAnchor): H
     : container.querySelector(`[data-chapter-id="${quoted}"] > .disclosure-toggle`);
 }
 
+/** "outcome": the keeper has left the end for what the agent waits for, and goes back there when the task goes on. */
+type Place = "end" | "outcome" | "reading";
+
 /**
  * Decides where a growing record stands: at its end while the task runs and the user hasn't scrolled away, else with
  * what the user reads at the same place.
  */
 export function createScrollKeeper(container: HTMLElement, isAtRest: () => boolean) {
-  let isFollowing = false;
+  let place: Place = "reading";
   let isInitialised = false;
   /** The position that the keeper itself has set last. */
   let ownTarget: number | undefined;
@@ -78,7 +81,7 @@ export function createScrollKeeper(container: HTMLElement, isAtRest: () => boole
 
   const remaining = () => container.scrollHeight - container.clientHeight - container.scrollTop;
   const capture = () => {
-    anchors = isFollowing ? [] : captureScrollAnchors(container);
+    anchors = place === "end" ? [] : captureScrollAnchors(container);
   };
 
   function scrollTo(position: number): void {
@@ -91,31 +94,33 @@ export function createScrollKeeper(container: HTMLElement, isAtRest: () => boole
   function reconcile(): void {
     if (!isInitialised) {
       isInitialised = true;
-      isFollowing = !isAtRest() && remaining() <= FOLLOW_BOTTOM_PX;
-      capture();
-    } else if (isSuppressed) {
-      capture();
-    } else if (isFollowing) {
-      const outcome = isAtRest() ? container.querySelector(OUTCOMES) : null;
-      if (!isAtRest()) scrollTo(container.scrollHeight);
-      else if (outcome) {
-        isFollowing = false;
-        const { top } = container.getBoundingClientRect();
-        scrollTo(container.scrollTop + outcome.getBoundingClientRect().top - top - OUTCOME_GAP_PX);
-      }
-      capture();
-    } else {
-      restore();
-      capture();
+      if (!isAtRest() && remaining() <= FOLLOW_BOTTOM_PX) place = "end";
+    } else if (!isSuppressed) {
+      if (place === "outcome" && !isAtRest()) place = "end";
+      if (place === "end") follow();
+      else restore();
     }
+    capture();
+  }
+
+  function follow(): void {
+    if (!isAtRest()) {
+      scrollTo(container.scrollHeight);
+      return;
+    }
+    const outcome = container.querySelector(OUTCOMES);
+    if (!outcome) return;
+    place = "outcome";
+    const { top } = container.getBoundingClientRect();
+    scrollTo(container.scrollTop + outcome.getBoundingClientRect().top - top - OUTCOME_GAP_PX);
   }
 
   function restore(): void {
     const { top } = container.getBoundingClientRect();
     for (const anchor of anchors) {
-      const place = findScrollAnchor(container, anchor)?.getBoundingClientRect();
-      if (!place || place.height === 0) continue;
-      const moved = place.top - top - anchor.offset;
+      const box = findScrollAnchor(container, anchor)?.getBoundingClientRect();
+      if (!box || box.height === 0) continue;
+      const moved = box.top - top - anchor.offset;
       if (Math.abs(moved) >= 0.5) scrollTo(container.scrollTop + moved);
       return;
     }
@@ -139,7 +144,7 @@ export function createScrollKeeper(container: HTMLElement, isAtRest: () => boole
     wheel(event: WheelEvent) {
       hasIntent = true;
       if (event.deltaY >= 0 || container.scrollHeight - container.clientHeight <= 2) return;
-      isFollowing = false;
+      place = "reading";
       capture();
     },
     touchmove() {
@@ -164,12 +169,12 @@ export function createScrollKeeper(container: HTMLElement, isAtRest: () => boole
       ownTarget = undefined;
       if (isOwn) return;
       if (remaining() <= FOLLOW_BOTTOM_PX) {
-        isFollowing = true;
+        place = "end";
         hasIntent = false;
         anchors = [];
-      } else if (hasIntent || isAtRest() || !isFollowing) {
+      } else if (hasIntent || isAtRest() || place !== "end") {
         // Also a move of the focus scrolls; old anchors would pull the view back.
-        isFollowing = false;
+        place = "reading";
         capture();
       }
     },

@@ -46,7 +46,7 @@ export function FileHunks({ path, hunks, additions, deletions, newLineCount }: F
 
 function DiffLoading({ text }: { readonly text: string }) {
   return (
-    <p className="diff-state" role="status" aria-live="polite">
+    <p className="diff-state diff-expected late" role="status" aria-live="polite">
       <Spinner /> {text}
     </p>
   );

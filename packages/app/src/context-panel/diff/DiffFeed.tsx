@@ -11,6 +11,7 @@ import {
   useRef,
   useState,
 } from "react";
+import type { FileChangeEntry } from "../../thread/models/fileChanges";
 import {
   computeFeedWindow,
   FEED_SECTION_HEIGHT_ESTIMATE,
@@ -135,8 +136,19 @@ function keepEqual(last: FeedWindow, next: FeedWindow): FeedWindow {
   return last.start === next.start && last.end === next.end ? last : next;
 }
 
+/** Unchanged lines around a change, and those that tell how many are left out. */
+const LINES_AROUND_CHANGE = 8;
+
+function expectedLines({ additions = 0, deletions = 0, status }: Omit<FileChangeEntry, "path">): number | undefined {
+  const changed = additions + deletions;
+  if (changed === 0) return undefined;
+  return status === "added" || status === "deleted" ? changed : changed + LINES_AROUND_CHANGE;
+}
+
 export interface DeferredDiffSectionProps {
   readonly path: string;
+  /** What is known of its changes before they are here. */
+  readonly change?: Omit<FileChangeEntry, "path"> | undefined;
   readonly active: boolean;
   readonly sectionRef: (path: string, element: HTMLElement | null) => void;
   readonly header: ReactNode;
@@ -148,7 +160,7 @@ export interface DeferredDiffSectionProps {
 
 /** One file. Its body waits until it comes near the shown part. */
 export function DeferredDiffSection(props: DeferredDiffSectionProps) {
-  const { path, active, sectionRef, header, deferBody = true, visibleOnly = false, children } = props;
+  const { path, change, active, sectionRef, header, deferBody = true, visibleOnly = false, children } = props;
   const element = useRef<HTMLElement>(null);
   const isPaneActive = use(ReviewActiveContext);
   const waits = deferBody && typeof IntersectionObserver !== "undefined";
@@ -185,9 +197,15 @@ export function DeferredDiffSection(props: DeferredDiffSectionProps) {
     [isBodyActive, children],
   );
   return (
-    <section ref={element} className="diff-section" data-review-file-path={path} data-active={active || undefined}>
+    <section
+      ref={element}
+      className="diff-section"
+      data-review-file-path={path}
+      data-active={active || undefined}
+      style={{ "--expected-lines": change && expectedLines(change) }}
+    >
       {header}
-      {hasBeenNear ? body : <div className="diff-section-waiting" aria-hidden="true" />}
+      {hasBeenNear ? body : <div className="diff-expected" aria-hidden="true" />}
     </section>
   );
 }

@@ -30,6 +30,15 @@ interface RenderedDocument {
   readonly release: () => void;
 }
 
+/** The renderer puts whole terms where only a number may stand: i=1 below a sum would stand upright, sign over sign. */
+function layOutFormulas(container: HTMLElement): void {
+  for (const sign of container.querySelectorAll("math :is(mn, mo):has(> *)")) {
+    const term = document.createElementNS(sign.namespaceURI, "mrow");
+    term.append(...sign.childNodes);
+    sign.replaceWith(term);
+  }
+}
+
 /** Pages as the document's own program last laid them out. */
 async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedDocument> {
   const [{ renderAsync }, simple] = await Promise.all([import("docx-preview"), simplifyWord(bytes)]);
@@ -40,6 +49,7 @@ async function renderDocument(bytes: Uint8Array<ArrayBuffer>): Promise<RenderedD
     experimental: false,
     renderAltChunks: false,
   });
+  layOutFormulas(container);
   const files = new Set(container.innerHTML.match(/\bblob:[^"')&\s]+/g));
   const pages = document.createDocumentFragment();
   pages.append(...container.childNodes);

@@ -82,7 +82,7 @@ test("kinds of values are never mixed", () => {
   expect(compareCellValues(5, "<>", "5")).toBe(true);
   expect(compareCellValues(5, "<", "6")).toBe(false);
   expect(cellDisplayText({ error: "#DIV/0!" }, undefined, "")).toBe("#DIV/0!");
-  expect(cellDisplayText(true, undefined, "")).toBe("TRUE");
+  expect([undefined, ";;;"].map((format) => cellDisplayText(true, format, ""))).toEqual(["TRUE", ""]);
   expect(cellDisplayText(1.5, "# ?/?", "1.5")).toBe("1.5");
 });
 

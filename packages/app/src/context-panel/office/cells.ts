@@ -13,7 +13,7 @@ const MAX_EVALUATION_DEPTH = 6;
 export function cellDisplayText(value: CellValue, numberFormat: unknown, ownText: string): string {
   if (value === undefined) return "";
   if (value instanceof Date) return formatDateWithPattern(value, numberFormat);
-  if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
+  if (typeof value === "boolean") return formatText(value ? "TRUE" : "FALSE", numberFormat);
   if (typeof value === "number") return formatNumberWithPattern(value, numberFormat) ?? (ownText || String(value));
   return typeof value === "string" ? formatText(value, numberFormat) : value.error;
 }

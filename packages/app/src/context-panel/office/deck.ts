@@ -1,6 +1,6 @@
 import type { PptxFiles, PptxViewer } from "@aiden0z/pptx-renderer";
 import { commonSign } from "./signs";
-import { attribute, parseXml } from "./xml";
+import { all, attribute, child, make, parseXml, prefixedAttribute } from "./xml";
 
 /** Opens a deck on its first slide. Whoever made it doesn't learn that somebody reads it. */
 export async function openDeck(
@@ -17,7 +17,7 @@ export async function openDeck(
   signal.throwIfAborted();
   dropForeignMedia(files);
   for (const contents of [files.slides, files.slideLayouts, files.slideMasters]) {
-    for (const [path, text] of contents) contents.set(path, withCommonBullets(text));
+    for (const [path, text] of contents) contents.set(path, withPlainFormulas(withCommonBullets(text)));
   }
   const viewer = new Viewer(container, {
     fitMode: "contain",
@@ -40,6 +40,41 @@ function withCommonBullets(slide: string): string {
     const sign = commonSign(font, letter.charCodeAt(0));
     return sign === undefined ? whole : `${before}${sign}"`;
   });
+}
+
+const WITHOUT_FALLBACK = /<\/(?:\w+:)?Choice>\s*<\/(?:\w+:)?AlternateContent>/;
+
+/** The renderer leaves out a text with formulas, unless the deck has a picture of it. So they become plain letters. */
+function withPlainFormulas(slide: string): string {
+  if (!WITHOUT_FALLBACK.test(slide)) return slide;
+  const root = parseXml(slide);
+  for (const alternatives of all(root, "AlternateContent")) {
+    if (child(alternatives, "Fallback")) continue;
+    for (const formula of all(alternatives, "m")) {
+      const paragraph = formula.parentElement;
+      if (paragraph?.localName === "p") formula.replaceWith(...lettersOf(formula, paragraph));
+    }
+    alternatives.replaceWith(...(child(alternatives, "Choice")?.children ?? []));
+  }
+  return new XMLSerializer().serializeToString(root);
+}
+
+function lettersOf(formula: Element, paragraph: Element): readonly Element[] {
+  return [...formula.getElementsByTagName("*")].flatMap((part) => {
+    const letters = readLetters(part);
+    if (letters === undefined) return [];
+    const look = make(paragraph, "rPr");
+    if (part.closest("sup")) look.setAttribute("baseline", "30000");
+    else if (part.closest("sub")) look.setAttribute("baseline", "-25000");
+    return make(paragraph, "r", look, make(paragraph, "t", letters));
+  });
+}
+
+/** Some parts of a formula are drawn: the sign of a sum, the line of a fraction. */
+function readLetters(part: Element): string | undefined {
+  if (part.localName === "t") return part.textContent ?? "";
+  if (part.localName === "den") return "/";
+  return part.localName === "naryPr" ? (prefixedAttribute(child(part, "chr"), "val")?.value ?? "∫") : undefined;
 }
 
 /** The renderer would fetch linked pictures and films at once. Links that the reader must click stay. */

@@ -1,27 +1,35 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
 import { format, getFormatInfo } from "numfmt";
+import { type NumeralReading, type Numerals, toNumerals } from "./numerals";
 
 /** Number and date formats of spreadsheets. */
 
 const SERIAL_EPOCH_MS = Date.UTC(1899, 11, 30);
 const DAY_MS = 86_400_000;
+/** The calendar of spreadsheets ends with the year 9999. */
+const SERIAL_END = 2_958_466;
 
 /** The day number that a spreadsheet keeps for a date. Its calendar has no time zone: dates are read as if in UTC. */
 export function serialOfDate(date: Date): number {
   return (date.getTime() - SERIAL_EPOCH_MS) / DAY_MS;
 }
 
-export function dateOfSerial(serial: number): Date {
-  return new Date(Math.round(SERIAL_EPOCH_MS + serial * DAY_MS));
+function isInCalendar(serial: number): boolean {
+  return Math.abs(serial) < SERIAL_END;
 }
 
-/** Quoted and escaped text, space and filling, brackets, and the two halves of a day. */
-const NOTABLE_PIECES = /"[^"]*"?|\\.|!(.)|[_*].?|\[([^\]]*)\]?|上午\/下午|a\/p/gi;
+export function dateOfSerial(serial: number): Date | undefined {
+  return isInCalendar(serial) ? new Date(Math.round(SERIAL_EPOCH_MS + serial * DAY_MS)) : undefined;
+}
+
+/** Quoted and escaped text, space and filling, brackets, the two halves of a day, and exponents. */
+const NOTABLE_PIECES = /"[^"]*"?|\\.|!(.)|[_*].?|\[([^\]]*)\]?|上午\/下午|a\/p|e(?=[+-][0#?])/gi;
 const KNOWN_BRACKET = /^(?:[<>=]|(?:h+|m+|s+)$)/i;
 
 interface Code {
   readonly text: string;
   readonly type: string;
+  readonly numerals: Numerals | undefined;
 }
 
 const codes = new LimitedMap<string, Code>(500);
@@ -31,6 +39,7 @@ function readCode(code: string): Code {
   const known = codes.get(code);
   if (known) return known;
   let language = "";
+  let numerals: Numerals | undefined;
   const read = (piece: string, escaped?: string, bracket?: string): string => {
     if (escaped !== undefined) return `\\${escaped}`;
     if (bracket !== undefined) {
@@ -38,9 +47,11 @@ function readCode(code: string): Code {
       const [, currency, country] = /^\$([^-]*)(-.+)?/.exec(bracket) ?? [];
       if (country) language = `[$${country}]`;
       if (currency) return `"${currency}"`;
+      const [, chinese] = /^DBNum([12])$/i.exec(bracket) ?? [];
+      if (chinese) numerals = chinese === "1" ? 1 : 2;
       return KNOWN_BRACKET.test(bracket) ? piece : "";
     }
-    if (/^a\/p$/i.test(piece)) return "A/P";
+    if (/^(?:a\/p|e)$/i.test(piece)) return piece.toUpperCase();
     if (piece !== "上午/下午") return /^[_*]/.test(piece) ? "" : piece;
     language = "[$-804]";
     return "AM/PM";
@@ -48,7 +59,7 @@ function readCode(code: string): Code {
   const plain = code.replace(NOTABLE_PIECES, read).trim();
   const { type } = getFormatInfo(plain);
   // A country gives dates the names of its months and days.
-  const result = { text: isDateType(type) ? language + plain : plain, type };
+  const result = { text: isDateType(type) ? language + plain : plain, type, numerals };
   codes.set(code, result);
   return result;
 }
@@ -70,14 +81,24 @@ function isGeneral(code: unknown): boolean {
   return typeof code !== "string" || /^\s*(?:general)?\s*$/i.test(code);
 }
 
+function numeralReading(type: string): NumeralReading {
+  if (isDateType(type)) return "date";
+  return type === "general" ? "amount" : "digits";
+}
+
 /** What the spreadsheet program shows. */
 export function formatStored(value: number | string, code: string | undefined): string {
   if (typeof value === "number" && value < 0 && code !== undefined && isElapsedFormat(code)) {
     return `-${formatStored(-value, code)}`;
   }
+  // A day that the calendar doesn't have is a number that somebody took for a date: 20261231.
+  const isNoDate = typeof value === "number" && !isInCalendar(value) && code !== undefined && isDateFormat(code);
   try {
-    const text = format(isGeneral(code) ? "General" : readCode(code ?? "").text, value, { locale: "en" });
-    return typeof value === "number" ? text.trim() : text;
+    if (isGeneral(code) || isNoDate) return format("General", value, { locale: "en" });
+    const { text: plainCode, type, numerals } = readCode(code ?? "");
+    const text = format(plainCode, value, { locale: "en" });
+    if (typeof value === "string") return text;
+    return numerals ? toNumerals(text.trim(), numerals, numeralReading(type)) : text.trim();
   } catch {
     return String(value);
   }

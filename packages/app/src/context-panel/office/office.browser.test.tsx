@@ -133,9 +133,11 @@ test("a Word file keeps all its words, whatever they are wrapped in", async () =
   await expect
     .poll(() => paper()?.querySelector("section")?.textContent)
     .toBe("zerostartonetwothreefourfivesixse\u2011veneight✓(nine)tenlast");
+  // Signs side by side, not one above the other.
+  expect(paper()?.querySelectorAll("math :is(mn, mo) > *")).toHaveLength(0);
 });
 
-test("a deck fetches nothing from elsewhere, but keeps its links", async () => {
+test("a deck fetches nothing from elsewhere, but keeps its links and formulas", async () => {
   const foreign = `${location.origin}/foreign-`;
   const spaces = `xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="${OFFICE}" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"`;
   const frame = '<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></a:xfrm></p:spPr>';
@@ -144,11 +146,14 @@ test("a deck fetches nothing from elsewhere, but keeps its links", async () => {
   const run = '<a:r><a:rPr><a:hlinkClick r:id="web"/></a:rPr><a:t>link</a:t></a:r>';
   const bullet = '<a:pPr><a:buFont typeface="Wingdings"/><a:buChar char="Ø"/></a:pPr>';
   const text = `<p:sp><p:nvSpPr><p:cNvPr id="2" name=""/></p:nvSpPr>${frame}<p:txBody><a:p>${bullet}${run}</a:p></p:txBody></p:sp>`;
+  const formula = "<m:oMath><m:r><m:t>mc</m:t></m:r><m:sup><m:r><m:t>2</m:t></m:r></m:sup></m:oMath>";
+  const energy = `<p:sp><p:nvSpPr><p:cNvPr id="3" name=""/></p:nvSpPr>${frame}<p:txBody><a:p><a:r><a:t>E=</a:t></a:r><a14:m>${formula}</a14:m></a:p></p:txBody></p:sp>`;
+  const choice = `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" xmlns:a14="a14" xmlns:m="m"><mc:Choice Requires="a14">${energy}</mc:Choice></mc:AlternateContent>`;
   show("hostile.pptx", {
     "[Content_Types].xml": "<Types/>",
     "ppt/presentation.xml": `<p:presentation ${spaces}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst><p:sldSz cx="9144000" cy="6858000"/></p:presentation>`,
     "ppt/_rels/presentation.xml.rels": relations({ r1: ["slide", "slides/slide1.xml"] }),
-    "ppt/slides/slide1.xml": `<p:sld ${spaces}><p:cSld><p:spTree>${picture("image")}${picture("disguised")}${text}</p:spTree></p:cSld></p:sld>`,
+    "ppt/slides/slide1.xml": `<p:sld ${spaces}><p:cSld><p:spTree>${picture("image")}${picture("disguised")}${text}${choice}</p:spTree></p:cSld></p:sld>`,
     "ppt/slides/_rels/slide1.xml.rels": relations({
       image: ["image", `${foreign}image`],
       disguised: ["hyperlink", `${foreign}disguised`],
@@ -158,6 +163,7 @@ test("a deck fetches nothing from elsewhere, but keeps its links", async () => {
   const link = () => find<HTMLAnchorElement>(".pptx-stage a")?.href;
   await expect.poll(link, { timeout: 40_000 }).toBe("https://example.com/");
   expect(find(".pptx-stage")?.textContent).toContain("➢");
+  expect(find(".pptx-stage")?.textContent).toContain("E=mc2");
   expect([...place.querySelectorAll("img")].map(({ src }) => src).filter((src) => src.startsWith(foreign))).toEqual([]);
 });
 
@@ -232,6 +238,16 @@ test("numbers and dates read as in the spreadsheet program", async () => {
     ["1.5", '[Red]0.0" km/h"', "1.5 km/h"],
     ["-1.75", "[h]:mm", "-42:00"],
     ["123456789012", "yyyy/m/d", "1.23457E+11"],
+    ["20261231", "yyyy/m/d", "20261231"],
+    ["0.47", "# ??/??", "8/17"],
+    ["0.94", "# ?/?", "1"],
+    ["1234567", "#,##.#", "1,234,567."],
+    ["0", "####.####E+#", "0000.E+0"],
+    ["3.14159", "#,##0.00e+00", "3.14E+00"],
+    ["100012323.5", "[DBNum1][$-804]General", "一亿〇一万二千三百二十三.五"],
+    ["230005", '[DBNum2][$-804]General"元整"', "贰拾叁万零伍元整"],
+    ["2024", "[DBNum1]0", "二〇二四"],
+    ["45580", '[DBNum1][$-804]yyyy"年"m"月"d"日";@', "二〇二四年十月十五日"],
     ["5", "0.0_ ;[Red]!-0.0", "5.0"],
     ["5", "no format at all", "5"],
   ];

@@ -1,6 +1,6 @@
 import { strFromU8, strToU8, unzip, zipSync } from "fflate";
 import { commonSign } from "./signs";
-import { all, attribute, child, numberOf, parseXml, prefixedAttribute } from "./xml";
+import { all, attribute, child, make, numberOf, parseXml, prefixedAttribute } from "./xml";
 
 /**
  * The renderer passes over what it doesn't know, with all its words, and some things end it. So a document is put into
@@ -25,13 +25,6 @@ const HIGHLIGHTS: ReadonlyMap<string, string> = new Map([
 /** In twentieths of a point, as the document's own lengths. */
 const FRAME_MARGIN = "180";
 const EMU_PER_TWIP = 635;
-
-function make(like: Element, name: string, ...content: readonly (Node | string)[]): Element {
-  const prefix = like.prefix ? `${like.prefix}:` : "";
-  const element = like.ownerDocument.createElementNS(like.namespaceURI, prefix + name);
-  element.append(...content);
-  return element;
-}
 
 /** What stands in the place of an element; nothing when it stays. */
 function plainForm(element: Element): readonly Node[] | undefined {

@@ -202,8 +202,7 @@ function readCell(
     const number = Number(stored);
     if (stored.trim() === "" || Number.isNaN(number)) return stored;
     if (numberFormat === undefined || !isDateFormat(numberFormat)) return number;
-    const date = dateOfSerial(isFrom1904 && !isElapsedFormat(numberFormat) ? number + DAYS_TO_1904 : number);
-    return Number.isNaN(date.getTime()) ? number : date;
+    return dateOfSerial(isFrom1904 && !isElapsedFormat(numberFormat) ? number + DAYS_TO_1904 : number) ?? number;
   };
   const value = readValue();
   const text = typeof value === "number" ? formatStored(value, numberFormat) : "";

@@ -43,3 +43,11 @@ export function hasMark(parent: Element | undefined, name: string): boolean {
   const value = attribute(mark, "val");
   return mark !== undefined && value !== "0" && value !== "false" && value !== "none";
 }
+
+/** An element of the same family as another. */
+export function make(like: Element, name: string, ...content: readonly (Node | string)[]): Element {
+  const prefix = like.prefix ? `${like.prefix}:` : "";
+  const element = like.ownerDocument.createElementNS(like.namespaceURI, prefix + name);
+  element.append(...content);
+  return element;
+}

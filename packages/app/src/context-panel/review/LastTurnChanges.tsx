@@ -99,6 +99,7 @@ function TurnChangeSection(props: TurnChangeSectionProps) {
   return (
     <DeferredDiffSection
       path={path}
+      change={file}
       active={active}
       sectionRef={sectionRef}
       header={<ChangedFileHeader file={file} active={active} onWorkspacePreview={onWorkspacePreview} />}

@@ -73,12 +73,14 @@ export function ToolCallChangesView(props: ToolCallChangesViewProps) {
               <Empty title={translate("wb.review.noMatches")} />
             ) : (
               <VirtualDiffFeed>
-                {review.filtered.map(({ path, status, additions = 0, deletions = 0 }) => {
+                {review.filtered.map((change) => {
+                  const { path, status, additions = 0, deletions = 0 } = change;
                   const recorded = record.files[files.findIndex((file) => file.path === path)];
                   return (
                     <DeferredDiffSection
                       key={path}
                       path={path}
+                      change={change}
                       active={path === review.activePath}
                       sectionRef={review.sectionRef}
                       header={

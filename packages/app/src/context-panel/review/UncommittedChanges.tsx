@@ -190,6 +190,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
               <DeferredDiffSection
                 key={`${reviewDirectory}\0${file.path}`}
                 path={file.path}
+                change={file}
                 active={file.path === review.activePath}
                 sectionRef={review.sectionRef}
                 visibleOnly

@@ -6,6 +6,7 @@ import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { DiffCounts } from "../../ui/DiffCounts";
 import type { FileChangeEntry, FileChangeSummary } from "../models/fileChanges";
+import "../../ui/List.css";
 import "./TurnChangeCard.css";
 
 export interface TurnUndo {
@@ -104,7 +105,7 @@ function FileRow({ file, turnID }: { file: FileChangeEntry; turnID: string }) {
   const { path, additions = 0, deletions = 0 } = file;
   const nameAt = path.lastIndexOf("/") + 1;
   return (
-    <li className="turn-change-file">
+    <li className="file-row turn-change-file">
       <button
         type="button"
         className="turn-change-path ostrel-path-hover"

@@ -17,7 +17,7 @@ export interface WorkspaceChangeSummary {
   readonly countsUnavailable?: true;
 }
 
-/** Branch and uncommitted changes of the window's workspace; nothing outside git. */
+/** Branch and uncommitted changes of the window's workspace; nothing outside git, and before git has answered. */
 export function useWorkspaceChangeSummary(): WorkspaceChangeSummary | null {
   const { directory } = useRuntimeBoot();
   const select = useCallback((state: EngineState) => summaryOfWorkspace(state, directory), [directory]);
@@ -30,7 +30,7 @@ const summaryOfStatus = perOwner((files: readonly FileStatusEntry[]) => summariz
 function summaryOfWorkspace(state: EngineState, directory: string): WorkspaceChangeSummary | undefined {
   const instance = state.instances[directory];
   const branch = instance?.vcs?.branch?.trim();
-  if (!instance || branch === undefined) return undefined;
+  if (!instance?.fileStatus || branch === undefined) return undefined;
   const { files: _files, ...counts } = summaryOfStatus(instance.fileStatus);
   return { workspace: pathBaseName(directory), branch, detached: branch === "", ...counts };
 }

@@ -1,8 +1,10 @@
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../test/records";
 import { ConversationFindBar } from "./ConversationFindBar";
-import { applyFindHighlights, clearFindHighlights } from "./findHighlights";
+import { keepFindHighlights } from "./findHighlights";
+import { conversationFindRows } from "./findRows";
 import type { FindMessage } from "./findText";
 
 let host: HTMLElement;
@@ -97,9 +99,9 @@ test("a match that runs through several elements is marked in each", () => {
     <p data-testid="msg-assistant">bar foo <i>bar</i> end</p></div>`;
   const before = host.innerHTML;
   const match = { messageID: "m", start: 0, end: 0 };
-  applyFindHighlights(host, "foo bar", [match, match], 1);
+  const clear = keepFindHighlights(host, "foo bar", [match, match], 1);
   expect(marks()).toEqual(["fo", "o b", "bar", "[foo ]", "[bar]"]);
-  clearFindHighlights(host);
+  clear();
   expect(host.innerHTML).toBe(before);
 });
 
@@ -109,7 +111,7 @@ test("toolbars and formulas aren't searched, and a match in closed code opens it
     <pre>foo</pre><button class="code-block-expand">foo</button></figure></div></div>`;
   const expand = vi.fn();
   host.querySelector("button")?.addEventListener("click", expand);
-  applyFindHighlights(host, "foo", [{ messageID: "m", start: 0, end: 3 }], 0);
+  keepFindHighlights(host, "foo", [{ messageID: "m", start: 0, end: 3 }], 0);
   expect([...host.querySelectorAll("mark")].map((mark) => mark.parentElement?.localName)).toEqual(["pre"]);
   expect(expand).toHaveBeenCalledOnce();
 });
@@ -131,6 +133,30 @@ test("a very long answer is marked again when all of it has been drawn", async (
   await expect.poll(marks).toEqual(["[foo]", "foo"]);
   root.render(<Page />);
   await expect.poll(marks).toEqual(["[foo]", "foo", "foo"]);
+});
+
+test("a match keeps its mark when the row is drawn anew", async () => {
+  root.render(<Page />);
+  await search("then");
+  await expect.poll(marks).toEqual(["[then]"]);
+  const answer = find("msg-assistant");
+  answer?.replaceChildren(Object.assign(document.createElement("a"), { textContent: "and then some" }));
+  await expect.poll(marks).toEqual(["[then]"]);
+  answer?.replaceChildren();
+  await expect.poll(marks).toEqual([]);
+});
+
+test("the answer to a report on background work is searched too", () => {
+  const report = "orvane-background-task-reminder:\nbackground task tool_1 (done)";
+  const parts = {
+    ...partsIn("msg_0", toolPart("task", { metadata: { taskId: "tool_1", background: true, status: "running" } })),
+    ...partsIn("msg_1", textPart(report, { synthetic: true })),
+    ...partsIn("msg_2", textPart("All **gauges** read")),
+  };
+  const answer = { ...answerMessage("msg_2", 3), parentID: "msg_1" };
+  const messages = [answerMessage("msg_0", 1), userMessage("msg_1", 2), answer];
+  const rows = conversationFindRows(messages, parts, [], () => "<p>All <b>gauges</b> read</p>");
+  expect(rows).toEqual([{ id: "msg_2", role: "assistant", text: "All gauges read" }]);
 });
 
 test("a row that is still written stays unmarked, so that no text is doubled", async () => {

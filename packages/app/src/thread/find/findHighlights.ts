@@ -16,6 +16,7 @@ const HIGHLIGHT = 'mark[data-conversation-find-highlight="true"]';
 const PEER_MESSAGE = '[data-testid="peer-message"]';
 /** Toolbars aren't text, and the index leaves formulas out. */
 const NOT_SEARCHED = `${HIGHLIGHT}, [aria-hidden="true"], [hidden], .code-block-bar, .code-block-expand, .katex`;
+const BUSY_TEXT = ".markdown-progressive[aria-busy]";
 const STREAMING = '[data-streaming="true"], [data-live-activity-row="true"]';
 
 function listMatching(root: Element, selector: string): Element[] {
@@ -81,7 +82,7 @@ interface LentText {
 
 const lentTexts = new WeakMap<Element, LentText>();
 
-export function clearFindHighlights(root: Element): void {
+function clearFindHighlights(root: Element): void {
   for (const letter of listMatching(root, "[data-find-expanded]")) letter.removeAttribute("data-find-expanded");
   for (const lent of new Set([...root.querySelectorAll(HIGHLIGHT)].map((mark) => lentTexts.get(mark)))) {
     if (!lent) continue;
@@ -97,13 +98,34 @@ interface MarkedPiece {
   readonly index: number;
 }
 
-/** Matches that the page doesn't show stay without a mark; the count still names them. */
-export function applyFindHighlights(
+/**
+ * Marks matches until the returned function is called, also in rows that are drawn later or anew: files turn into
+ * links, and a very long text gets its middle over some frames. Matches that the page doesn't show stay without a mark;
+ * the count still names them.
+ */
+export function keepFindHighlights(
   root: Element,
   query: string,
   matches: readonly FindMatch[],
   currentIndex: number,
-): void {
+): () => void {
+  let isShown = false;
+  const draw = () => {
+    markMatches(root, query, matches, currentIndex);
+    // Only of a whole text it is certain which match is which.
+    if (!isShown) isShown = showCurrentMatch(root) && !root.querySelector(BUSY_TEXT);
+    observer.takeRecords();
+  };
+  const observer = new MutationObserver(draw);
+  observer.observe(root, { childList: true, characterData: true, subtree: true });
+  draw();
+  return () => {
+    observer.disconnect();
+    clearFindHighlights(root);
+  };
+}
+
+function markMatches(root: Element, query: string, matches: readonly FindMatch[], currentIndex: number): void {
   clearFindHighlights(root);
   if (query.trim() === "") return;
   const byMessage = new Map<string, number[]>();
@@ -119,10 +141,14 @@ export function applyFindHighlights(
     listMatching(element, PEER_MESSAGE)[0]?.setAttribute("data-find-expanded", "true");
     markMessage(element, query, indices, currentIndex);
   }
+}
+
+function showCurrentMatch(root: Element): boolean {
   const current = root.querySelector('[data-conversation-find-current="true"]');
   // Scrolled to in closed code, the match would push the code's beginning out of reach.
   current?.closest(".code-block[data-collapsed]")?.querySelector<HTMLElement>(".code-block-expand")?.click();
   current?.scrollIntoView({ block: "center", inline: "nearest" });
+  return current !== null;
 }
 
 function markMessage(element: Element, query: string, indices: readonly number[], currentIndex: number): void {

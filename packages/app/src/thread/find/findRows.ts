@@ -11,8 +11,6 @@ import {
   type PartsByMessage,
   partsOf,
 } from "../models/records";
-import { backgroundTaskLaunchFromToolPart } from "../models/tasks/launches";
-import { collectTaskReminderMessages } from "../models/tasks/reminders";
 
 /** The text of a message as the find bar searches it. */
 export interface FindRow {
@@ -31,24 +29,16 @@ export function conversationFindRows(
   cached: readonly FindRow[],
   render: RenderMarkdown,
 ): FindRow[] {
-  const launches = messages.flatMap(({ id }) => partsOf(parts, id).flatMap((part) => taskLaunchedBy(part) ?? []));
-  const { hiddenMessageIDs } = collectTaskReminderMessages(messages, parts, new Set(launches));
   const known = new Map(cached.map((row) => [row.id, row]));
-  return messages
-    .filter(({ id }) => !hiddenMessageIDs.has(id))
-    .flatMap((message) => {
-      const { id, role } = message;
-      const row = known.get(id);
-      if (row) return row;
-      if (isCompactionSummaryMessage(message) || isCompactionRequestMessage(message, parts)) return [];
-      const ownParts = partsOf(parts, id);
-      const text = role === "user" ? promptText(ownParts) : answerText(ownParts, render);
-      return text.trim() === "" ? [] : { id, role, text };
-    });
-}
-
-function taskLaunchedBy(part: MessagePart): string | undefined {
-  return backgroundTaskLaunchFromToolPart(part)?.taskId;
+  return messages.flatMap((message) => {
+    const { id, role } = message;
+    const row = known.get(id);
+    if (row) return row;
+    if (isCompactionSummaryMessage(message) || isCompactionRequestMessage(message, parts)) return [];
+    const ownParts = partsOf(parts, id);
+    const text = role === "user" ? promptText(ownParts) : answerText(ownParts, render);
+    return text.trim() === "" ? [] : { id, role, text };
+  });
 }
 
 function promptText(parts: readonly MessagePart[]): string {

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { applyFindHighlights, clearFindHighlights } from "./findHighlights";
+import { keepFindHighlights } from "./findHighlights";
 import { type FindMatch, type FindMessage, findConversationMatches, nextFindIndex } from "./findText";
 
 export interface ConversationFindInput {
@@ -73,13 +73,7 @@ export function useConversationFind(input: ConversationFindInput): ConversationF
   // biome-ignore lint/correctness/useExhaustiveDependencies: a reveal or new text asks for new marks
   useLayoutEffect(() => {
     const transcript = findTranscript();
-    if (!transcript) return;
-    applyFindHighlights(transcript, query, matches, current);
-    const stop = onceWhole(transcript, () => setReveals((count) => count + 1));
-    return () => {
-      stop();
-      clearFindHighlights(transcript);
-    };
+    return transcript ? keepFindHighlights(transcript, query, matches, current) : undefined;
   }, [messageFingerprint, query, matches, current, reveals]);
 
   return {
@@ -93,18 +87,4 @@ export function useConversationFind(input: ConversationFindInput): ConversationF
     current,
     step: (direction) => void goTo(nextFindIndex(current, direction, matches.length)),
   };
-}
-
-const BUSY_TEXT = ".markdown-progressive[aria-busy]";
-
-/** A very long text gets its middle over some frames. Only then its matches can be counted. */
-function onceWhole(transcript: Element, callback: () => void): () => void {
-  if (!transcript.querySelector(BUSY_TEXT)) return () => {};
-  const observer = new MutationObserver(() => {
-    if (transcript.querySelector(BUSY_TEXT)) return;
-    observer.disconnect();
-    callback();
-  });
-  observer.observe(transcript, { subtree: true, attributeFilter: ["aria-busy"] });
-  return () => observer.disconnect();
 }

@@ -17,7 +17,7 @@ test("words stay as written, everything else folds away", () => {
   const parts = [
     textPart("<thinking>\nplan\n</thinking>\n**Done** <b>"),
     textPart("hidden", { synthetic: true }),
-    toolPart("read", { title: "a_b.ts", output: "1 < 2" }),
+    toolPart("read", { title: "a_b.ts", output: "\u001b[32m1 < 2\u001b[0m" }),
   ];
   expect(exported(answer(...parts))).toBe(`# T
 

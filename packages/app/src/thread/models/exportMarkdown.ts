@@ -1,6 +1,7 @@
 import type { FilePart, MessageInfo, MessagePart, PatchPart, ToolPart } from "@ostrel/protocol/engine";
 import { asPlainRecord, isNonBlankText, type PlainRecord } from "@ostrel/protocol/records";
 import { htmlEscape } from "@ostrel/protocol/text";
+import { stripAnsi } from "../../util/text";
 import {
   cleanPeerNoticeText,
   formatPeerMessageText,
@@ -170,12 +171,13 @@ function toolBlock(part: ToolPart, options: ExportOptions): string {
   const metadata = asPlainRecord(state["metadata"]) ?? {};
   const label = clipLabel(part.tool || "tool");
   const status = clipLabel(textField(state, "status") ?? "");
-  const output = [state["output"], metadata["output"], state["error"]].find((each) => typeof each === "string") ?? "";
+  const result = [state["output"], metadata["output"], state["error"]].find((each) => typeof each === "string");
+  const output = stripAnsi(String(result ?? ""));
   const subtitle = toolSubtitle(state, input);
   const body =
     part.tool === "send_message"
-      ? letterLines({ input, metadata, status, output: String(output) }, options)
-      : [...(status ? fact("Status", status) : []), ...preformatted(String(output), options)];
+      ? letterLines({ input, metadata, status, output }, options)
+      : [...(status ? fact("Status", status) : []), ...preformatted(output, options)];
   const addressee = part.tool === "send_message" ? (textField(input, "to") ?? "").trim() : "";
   const title = subtitle || (addressee && `to ${clipLabel(addressee)}`);
   return details(htmlEscape(title ? `${label} — ${title}` : label), ...body, "");

@@ -45,6 +45,18 @@ test("a file is named once, by what says most about it", () => {
   );
 });
 
+test("what was undone is no output any more", () => {
+  const changed = (id: string, file: string) => userMessage(id, 1, { summary: { diffs: [{ file }] } });
+  const messages = [changed("msg_1", "kept.md"), changed("msg_2", "undone.md")];
+  const { project } = createSessionOutputsMemo();
+  const pathsAt = (revertMessageID?: string) =>
+    project(
+      outputsInput([], { messages, sessionDiff: [{ file: "undone.md" }], revertMessageID, revision: 1 }),
+    ).summary.artifacts.map(({ path }) => path);
+  expect(pathsAt()).toEqual(["undone.md", "kept.md"]);
+  expect(pathsAt("msg_2")).toEqual(["kept.md"]);
+});
+
 test("a record that is changed in place gives what it says now", () => {
   const input = outputsInput([textPart("已导出 /w/a.pdf"), toolPart("bash", { status: "running" }, { id: "b" })]);
   const [answer = {}, call = {}] = input.parts["msg_a"] ?? [];

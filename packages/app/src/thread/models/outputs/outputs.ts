@@ -73,8 +73,10 @@ function memoFingerprint(input: SessionOutputsInput): string {
   return `revision:${input.revision}:liveness:${JSON.stringify(livenessOf(input))}`;
 }
 
-function livenessOf({ activeSessionIDs, activeTurnParentID, backgroundTaskVersion }: SessionOutputsInput): unknown[] {
-  return [activeSessionIDs ? [...activeSessionIDs].sort() : null, activeTurnParentID, backgroundTaskVersion];
+function livenessOf(input: SessionOutputsInput): unknown[] {
+  const { activeSessionIDs, activeTurnParentID, backgroundTaskVersion, revertMessageID } = input;
+  const active = activeSessionIDs ? [...activeSessionIDs].sort() : null;
+  return [active, activeTurnParentID, backgroundTaskVersion, revertMessageID];
 }
 
 /** Changes whenever the projection may. */

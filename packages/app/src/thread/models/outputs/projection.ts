@@ -44,6 +44,8 @@ export interface SessionOutputsInput extends SessionLiveness {
   readonly messages: readonly MessageInfo[];
   readonly parts: PartsByMessage;
   readonly sessionDiff: readonly TurnFileDiff[];
+  /** The session was taken back to this message: what it had changed is undone. */
+  readonly revertMessageID?: string | undefined;
   readonly shells: readonly ShellRecord[];
   /** Any value that changes when the records behind `backgroundTask` do. */
   readonly backgroundTaskVersion?: unknown;
@@ -89,13 +91,14 @@ interface HistoricalProcess {
 const MAX_SUBAGENT_ITEMS = 12;
 
 export function buildSessionOutputs(input: SessionOutputsInput): SessionOutputsProjection {
-  const { directory, sessionID, messages, parts } = input;
+  const { directory, sessionID, messages, parts, revertMessageID } = input;
   const own = messages.filter((message) => message.sessionID === sessionID && !isCompactionSummaryMessage(message));
   const answers = own.filter(({ role }) => role === "assistant");
   const keys = new Set<string>();
   const artifacts = createArtifactList(directory, keys);
 
-  for (const diff of [...input.sessionDiff, ...own.flatMap(reportedDiffs)]) {
+  const sessionDiff = revertMessageID ? [] : input.sessionDiff;
+  for (const diff of [...sessionDiff, ...own.filter(({ id }) => id !== revertMessageID).flatMap(reportedDiffs)]) {
     artifacts.add(diff.file, { origin: "change", ...lineCounts(diff.additions, diff.deletions) });
   }
   const checks = collectOfficeArtifactChecks({ sessionID, messages, parts, workspaceDirectory: directory });

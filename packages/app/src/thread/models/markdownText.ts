@@ -1,0 +1,24 @@
+import { lexer, type Token } from "marked";
+
+/** The words of a Markdown text without its marks, for places that show plain text only. */
+export function markdownText(source: string): string {
+  return lexer(source).map(textOfToken).filter(Boolean).join("\n");
+}
+
+type MarkdownToken = Pick<Token, "type"> & {
+  readonly text?: string;
+  readonly tokens?: readonly MarkdownToken[] | undefined;
+  readonly items?: readonly MarkdownToken[];
+  readonly header?: readonly MarkdownCell[];
+  readonly rows?: readonly (readonly MarkdownCell[])[];
+};
+type MarkdownCell = { readonly tokens?: readonly MarkdownToken[] | undefined };
+
+function textOfToken(token: MarkdownToken): string {
+  const { type, tokens, items = [], header = [], rows = [], text = "" } = token;
+  const textOf = (cell: MarkdownCell) => (cell.tokens ?? []).map(textOfToken).join("");
+  if (type === "html" || type === "image") return "";
+  if (type === "list") return items.map(textOfToken).join("\n");
+  if (type === "table") return [header, ...rows].map((row) => row.map(textOf).join(" · ")).join("\n");
+  return tokens ? textOf(token) : text;
+}
