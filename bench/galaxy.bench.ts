@@ -10,6 +10,8 @@ const FRAMES = 40;
 const FRAME_MS = 16;
 const OPEN_MS = 3_000;
 const REST_MS = 600;
+/** Whatever else the machine does makes a task longer, never shorter. Each round begins with a new page. */
+const ROUNDS = 3;
 
 export async function run(): Promise<BenchRow[]> {
   const user = newUser();
@@ -24,7 +26,32 @@ export async function run(): Promise<BenchRow[]> {
     await page.setViewportSize({ width: 1440, height: 900 });
     const protocol = await page.context().newCDPSession(page);
     const rows: BenchRow[] = [];
-    for (const count of COUNTS) rows.push(...(await measure(page, protocol, projects.slice(0, count))));
+    for (const count of COUNTS) {
+      const rounds: Figures[] = [];
+      for (let round = 0; round < ROUNDS; round += 1) {
+        rounds.push(await measure(page, protocol, projects.slice(0, count)));
+      }
+      const best = (read: (figures: Figures) => LongestTask) =>
+        rounds.map(read).reduce((least, next) => (next.ms < least.ms ? next : least));
+      const limit = count <= 60 ? FRAME_MS : undefined;
+      const task = (title: string, { ms, parts }: LongestTask) =>
+        row(`longest task while ${title}, ${count} projects (${parts})`, ms, "ms", limit);
+      rows.push(
+        row(`until ${count} projects are shown`, Math.min(...rounds.map(({ shownMs }) => shownMs)), "ms", OPEN_MS),
+        task(
+          "panning",
+          best(({ panning }) => panning),
+        ),
+        task(
+          "pointing from planet to planet",
+          best(({ pointing }) => pointing),
+        ),
+        task(
+          "dragging a planet",
+          best(({ dragging }) => dragging),
+        ),
+      );
+    }
     return rows;
   } finally {
     await app.stop();
@@ -32,7 +59,14 @@ export async function run(): Promise<BenchRow[]> {
   }
 }
 
-async function measure(page: Page, protocol: CDPSession, projects: readonly string[]): Promise<BenchRow[]> {
+interface Figures {
+  readonly shownMs: number;
+  readonly panning: LongestTask;
+  readonly pointing: LongestTask;
+  readonly dragging: LongestTask;
+}
+
+async function measure(page: Page, protocol: CDPSession, projects: readonly string[]): Promise<Figures> {
   const count = projects.length;
   await page.evaluate((list) => {
     localStorage.removeItem("ostrel.galaxy-layout.v1");
@@ -70,13 +104,7 @@ async function measure(page: Page, protocol: CDPSession, projects: readonly stri
   );
   await page.keyboard.press("Escape");
   await page.mouse.up();
-  const limit = count <= 60 ? FRAME_MS : undefined;
-  return [
-    row(`until ${count} projects are shown`, shownMs, "ms", OPEN_MS),
-    row(`longest task while panning, ${count} projects`, panning, "ms", limit),
-    row(`while pointing from planet to planet, ${count} projects`, pointing, "ms", limit),
-    row(`while dragging a planet, ${count} projects`, dragging, "ms", limit),
-  ];
+  return { shownMs, panning, pointing, dragging };
 }
 
 /** A place near the canvas' corner where no planet stands: elsewhere a drag would move that one. */
@@ -93,13 +121,34 @@ interface TraceEvent {
   readonly name: string;
   readonly pid: number;
   readonly tid: number;
-  /** In microseconds of the processor. */
+  /** In microseconds: when it began, how long it took, and how long of that it had the processor. */
+  readonly ts: number;
+  readonly dur?: number;
   readonly tdur?: number;
   readonly args?: { readonly name?: string };
 }
 
+/** By the browser's name of the event. None of them lies within another. */
+const PARTS: Readonly<Record<string, string>> = {
+  UpdateLayoutTree: "style",
+  Layout: "layout",
+  PrePaint: "paint",
+  Paint: "paint",
+  Layerize: "layers",
+  Commit: "layers",
+  HitTest: "hit test",
+  MinorGC: "garbage",
+  MajorGC: "garbage",
+};
+
+interface LongestTask {
+  readonly ms: number;
+  /** What took most of it. The rest is mostly script. */
+  readonly parts: string;
+}
+
 /** The processor's time for the longest task of the page's main thread, whatever else the machine does meanwhile. */
-async function longestTask(protocol: CDPSession, act: () => Promise<unknown>): Promise<number> {
+async function longestTask(protocol: CDPSession, act: () => Promise<unknown>): Promise<LongestTask> {
   const events: TraceEvent[] = [];
   const collect = ({ value }: { value: object[] }) => events.push(...(value as TraceEvent[]));
   protocol.on("Tracing.dataCollected", collect);
@@ -116,6 +165,18 @@ async function longestTask(protocol: CDPSession, act: () => Promise<unknown>): P
       .filter(({ name, args }) => name === "thread_name" && args?.name === "CrRendererMain")
       .map(({ pid, tid }) => `${pid}:${tid}`),
   );
-  const tasks = events.filter(({ name, pid, tid }) => name === "RunTask" && main.has(`${pid}:${tid}`));
-  return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
+  const own = events.filter(({ pid, tid }) => main.has(`${pid}:${tid}`));
+  const [longest] = own.filter(({ name }) => name === "RunTask").sort((a, b) => (b.tdur ?? 0) - (a.tdur ?? 0));
+  if (!longest) throw new Error("The page did nothing");
+  const end = longest.ts + (longest.dur ?? 0);
+  const parts = new Map<string, number>();
+  for (const { name, ts, tdur = 0 } of own) {
+    const part = PARTS[name];
+    if (part && ts >= longest.ts && ts < end) parts.set(part, (parts.get(part) ?? 0) + tdur / 1000);
+  }
+  const largest = [...parts].sort(([, a], [, b]) => b - a).slice(0, 3);
+  return {
+    ms: (longest.tdur ?? 0) / 1000,
+    parts: largest.map(([part, ms]) => `${part} ${ms.toFixed(1)}`).join(", "),
+  };
 }

@@ -10,14 +10,18 @@ const PAGES: Readonly<Record<string, string>> = {
   "/": `<title>Tide tables</title><body style="background:#00f"><a href="/harbour" style="position:fixed;inset:0">Next</a>`,
   "/harbour": `<title>Harbour</title><body style="background:#0f0"><input style="position:fixed;inset:0 0 80%;width:100%">`,
 };
-const server = createServer((request, response) =>
-  response.writeHead(200, { "content-type": "text/html" }).end(PAGES[request.url ?? ""] ?? ""),
-);
+const requested = new Set<string | undefined>();
+const server = createServer(({ url }, response) => {
+  requested.add(url);
+  response.writeHead(200, { "content-type": "text/html" }).end(PAGES[url ?? ""] ?? "");
+});
 
 /** It wants a window at once, and says so when the user has clicked its link. */
-const REPORT = `<a id="link" target="_blank" href="https://example.invalid/?report">More</a>
+const report = (address: string) => `<a href="mailto:report@example.com">Write</a>
+  <a download href="${address}report">Save</a>
+  <a id="link" target="_blank" href="https://example.invalid/?report">More</a>
   <script>
-    onclick = ({ isTrusted }) => { if (isTrusted) document.title = link.textContent = "Clicked"; };
+    onclick = ({ isTrusted, target }) => { if (isTrusted && target === link) document.title = link.textContent = "Clicked"; };
     window.open("https://example.invalid/?" + document.body.textContent);
     link.click();
   </script>`;
@@ -39,7 +43,7 @@ beforeAll(async () => {
   user = newUser();
   chmodSync(user.folder, 0o755); // root's guests run as somebody else
   desktop = fakeDesktop(user.folder);
-  const project = user.project("tidewatch", { "README.md": "# Tidewatch\n", "report.html": REPORT });
+  const project = user.project("tidewatch", { "README.md": "# Tidewatch\n", "report.html": report(site) });
   app = await user.start(desktop.env);
   page = await openFirstProject(app, project);
 });
@@ -124,12 +128,15 @@ test("the agent opens a page beside the conversation, and the user goes on from 
 test("a previewed document opens nothing outside, neither by itself nor by a click", async () => {
   await sendPrompt(page, "read report.html");
   await page.getByTestId("msg-assistant").last().locator("[data-workspace-path]", { hasText: "report.html" }).click();
-  const report = page.frameLocator("iframe[name=ostrel-html-preview]");
-  await report.getByText("More").click();
-  await report.getByText("Clicked").waitFor();
+  const preview = page.frameLocator("iframe[name=ostrel-html-preview]");
+  await preview.getByText("Write").click();
+  await preview.getByText("Save").click({ button: "middle" });
+  await preview.getByText("More").click();
+  await preview.getByText("Clicked").waitFor();
   // What the application itself opens comes last.
   await page.evaluate(() => window.open("https://example.invalid/own"));
   await expect.poll(desktop.opened).toEqual(["https://example.invalid/own"]);
+  expect(requested).not.toContain("/report");
 });
 
 test("the application's own page reads no file of the disk", async () => {

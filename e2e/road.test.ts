@@ -20,7 +20,7 @@ const send = (text: string) => sendPrompt(page, text);
 
 /**
  * Watches the conversation from frame to frame: how often it went back, how often the sample answer was gone again
- * after it had shown, and how far from its end the view is at last.
+ * after it had shown, how far the page reaches out of the window, and how far from its end the view is at last.
  */
 async function watchScrolling(window: Page) {
   const seen = await window.evaluateHandle(() => {
@@ -45,7 +45,13 @@ async function watchScrolling(window: Page) {
     seen.evaluate((record) => {
       record.on = false;
       const { view, jumpsBack, flashes } = record;
-      return { jumpsBack, flashes, fromEnd: view.scrollHeight - view.scrollTop - view.clientHeight };
+      const { scrollHeight: pageHeight, clientHeight: windowHeight } = document.documentElement;
+      return {
+        jumpsBack,
+        flashes,
+        outsideWindow: pageHeight - windowHeight,
+        fromEnd: view.scrollHeight - view.scrollTop - view.clientHeight,
+      };
     });
 }
 
@@ -141,7 +147,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("composer-send").waitFor();
     await answer().getByRole("link", { name: "link", exact: true }).waitFor();
     const { fromEnd, ...disturbances } = await stopWatching();
-    expect(disturbances).toEqual({ jumpsBack: 0, flashes: 0 });
+    expect(disturbances).toEqual({ jumpsBack: 0, flashes: 0, outsideWindow: 0 });
     expect(fromEnd).toBeLessThan(4);
   });
 

@@ -100,6 +100,7 @@ export function testWindow(options: TestWindowOptions = {}) {
       async createSession(workspace: string) {
         const session = sessionRecord(workspace, `ses_new${++created}`);
         instanceOf(workspace).sessions.push(session);
+        change();
         return session;
       },
       deleteSession: (workspace: string, id: string) =>

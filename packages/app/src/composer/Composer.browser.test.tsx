@@ -7,6 +7,7 @@ import type { EngineAnswer } from "../../test/engine";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../test/thread";
 import { setLocale } from "../i18n/translate";
 import { getModelInventoryCoordinator } from "../runtime/account/modelInventory";
+import { isWindowAt, setCurrentWorkspace } from "../runtime/workspace/currentWorkspace";
 import { openTable } from "../state/pageDatabase";
 import { sendQueue } from "../state/sendQueue";
 import { updateSettings } from "../state/settings";
@@ -217,6 +218,16 @@ test("a new conversation gets the level and the choices made for it, and all tha
 
 test("one press is enough while models, files or the connection are on their way", async () => {
   const { show } = await open({}, [{ get: "/session/*/auto-mode", reply: MANUAL, delayMs: 2_500 }], "pending");
+  const noProject = { version: 1, sessionID: SESSION, mode: "off", generation: 0, binding: null };
+  // The host answers only for the project that the window shows.
+  const knowledge = async () =>
+    isWindowAt(DIRECTORY) ? { ok: true, value: noProject } : { ok: false, code: "invalid_request", message: "Changed" };
+  vi.stubGlobal("ostrel", { knowledge });
+  setCurrentWorkspace(DIRECTORY, false);
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    setCurrentWorkspace("/", false);
+  });
   const picture = new DataTransfer();
   picture.items.add(new File(["picture"], "a.png", { type: "image/png" }));
   field()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData: picture, bubbles: true, cancelable: true }));
@@ -224,6 +235,7 @@ test("one press is enough while models, files or the connection are on their way
   expect([queued(), text()]).toEqual([[], ""]);
   expect(find("composer-submitting")).not.toBeNull();
   // It goes on when the user doesn't wait for it.
+  setCurrentWorkspace("/elsewhere", false);
   show({ sessionID: "ses_other" });
   await expect.poll(queued).toEqual([[SESSION, "look"]]);
   expect(sendQueue.getSnapshot()[0]?.request.parts).toMatchObject([{ filename: "a.png" }, { text: "look" }]);

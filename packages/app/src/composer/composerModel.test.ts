@@ -90,7 +90,7 @@ describe("the send button", () => {
     expect(label("go", { busy: true })).toBe("composer-queue");
     expect(label("/spec", { busy: true })).toBe("composer-send");
     expect(label("", { busy: true, isSubmitting: true })).toBe("composer-submitting");
-    expect(label("next", { isSubmitting: true })).toBe("composer-send");
+    expect(label("next", { isSubmitting: true })).toBe("composer-queue");
   });
 });
 

@@ -172,8 +172,8 @@ export interface SendLabel {
 }
 
 /** The send goes behind the work that is under way. */
-function joinsQueue({ busy, hasQueuedWork, kind, goalDraft }: ComposerFacts): boolean {
-  return (busy || hasQueuedWork) && !kind.isCommandLike && !goalDraft;
+function joinsQueue({ busy, hasQueuedWork, isSubmitting, kind, goalDraft }: ComposerFacts): boolean {
+  return (busy || hasQueuedWork || isSubmitting) && !kind.isCommandLike && !goalDraft;
 }
 
 /** The button tells of what was sent, until there is something new to send. */

@@ -68,7 +68,8 @@ function offerFocus(frame: HTMLElement, isAnswering: boolean): void {
   const isDraftEmpty = !composer?.textContent?.trim();
   const secret = frame.querySelector<HTMLElement>("input[type='password']");
   const isSecretNext = secret !== null && isDraftEmpty && document.activeElement === composer;
-  if (!isFocusFree() && !isSecretNext) return;
+  const isPageTurned = isAnswering && document.activeElement === frame;
+  if (!isFocusFree() && !isSecretNext && !isPageTurned) return;
   if (isAnswering) {
     // The next page of the same question: where there is nothing to choose from, one writes.
     const hasChoices = frame.querySelector(".choices") !== null;

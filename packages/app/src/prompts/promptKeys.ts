@@ -66,11 +66,12 @@ const isField = (target: Element) =>
 
 /**
  * The newest card of the conversation that the focus is in; the workbench may show another one than the main sheet.
- * There is none while the user is in a field of their own.
+ * There is none while a field or a control outside the cards has the focus, and with it the keys.
  */
 function chooseOwner(): void {
   const target = document.activeElement ?? document.body;
-  const isElsewhere = isField(target) && !findPrompt(target) && !isLentComposer(target);
+  const hasOwnKeys = isField(target) ? !isLentComposer(target) : isInside(target, CONTROLS);
+  const isElsewhere = hasOwnKeys && !findPrompt(target);
   const pane = target.closest(WORKBENCH);
   const prompt = isElsewhere
     ? undefined
@@ -103,8 +104,7 @@ function onKeyDown(event: KeyboardEvent): void {
     take(event);
     return;
   }
-  if (isTyped) noteTyping(own?.frame);
-  if (isTyped && !own && name.length === 1) onFocusAccepted();
+  if (isTyped) noteTyping(own?.frame, event.isComposing);
   if (event.repeat) {
     // What the first press has answered may have made room for another card, or for the composer.
     const isHeld = held?.name === name && held.field !== target;
@@ -126,7 +126,7 @@ function onKeyDown(event: KeyboardEvent): void {
     return;
   }
   const key = { name, shift, isTyped };
-  const isTaken = own ? answerInside(own, target, key) : answerFromOutside(target, key);
+  const isTaken = own ? answerInside(own, target, key) : answerFromOutside(key);
   if (own || isTaken) held = { name, field: isTyped ? target : undefined };
   if (!isTaken) return;
   endTyping();
@@ -145,9 +145,8 @@ function answerInside({ frame, options, changedAt }: Prompt, target: Element, ke
   return options.current.onKey(key);
 }
 
-function answerFromOutside(target: Element, key: PromptKey): boolean {
-  if (!owner || key.name === " " || key.isTyped) return false;
-  if (isInside(target, CONTROLS) || isShortcutOverlayOpen()) return false;
+function answerFromOutside(key: PromptKey): boolean {
+  if (!owner || key.name === " " || key.isTyped || isShortcutOverlayOpen()) return false;
   if (key.name === "Escape" && document.querySelector(CLOSED_BY_ESCAPE)) return false;
   const { frame, options, changedAt } = owner;
   const isReady = frame.dataset["hasKeys"] !== undefined && !isEarly(changedAt);
@@ -161,6 +160,12 @@ const isEarly = (since: number) => isRecent(Math.max(since, windowFocusedAt));
 function onFocusChange({ type, target }: Event): void {
   if (type === "focusin" && target instanceof Element && isInside(target, PROMPTS)) endTyping();
   chooseOwner();
+}
+
+/** However the words come: an input method or a dictation tells no letters before. */
+function onInput(event: InputEvent | CompositionEvent): void {
+  noteTyping(findPrompt(event.target)?.frame, "isComposing" in event && event.isComposing);
+  onFocusAccepted();
 }
 
 function onFocusAccepted(): void {
@@ -182,6 +187,8 @@ export function watchKeyboard(): () => void {
     listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     window.addEventListener("keydown", onKeyDown, options);
+    window.addEventListener("beforeinput", onInput, options);
+    window.addEventListener("compositionend", onInput, options);
     window.addEventListener("pointerdown", onFocusAccepted, options);
     window.addEventListener("drop", onFocusAccepted, options);
     window.addEventListener("focusin", onFocusChange, options);

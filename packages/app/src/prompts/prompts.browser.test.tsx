@@ -1,7 +1,7 @@
 import type { PermissionRequest, QuestionRecord } from "@ostrel/protocol/engine";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import "../ui/tokens.css";
 import "../ui/base.css";
 import type { EngineAnswer } from "../../test/engine";
@@ -36,6 +36,7 @@ beforeEach(() => {
 
 const all = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)];
 const cards = () => all("[data-permission-id]").map((card) => card.dataset["permissionId"]);
+const composer = () => all("[data-testid='composer-input']")[0];
 const button = (name: string) => page.getByRole("button", { name });
 
 /** The conversation's requests above a field to write in and a button that means something else. */
@@ -58,7 +59,7 @@ async function open(answers: readonly EngineAnswer[]) {
         <>
           {isShown && <PendingPromptList sessionID={SESSION} directory={DIRECTORY} dockQuestions />}
           <QuestionDock directory={DIRECTORY} sessionID={SESSION}>
-            <textarea aria-label="Composer" />
+            <div contentEditable data-testid="composer-input" />
           </QuestionDock>
           <button type="button">Elsewhere</button>
         </>,
@@ -90,6 +91,7 @@ test("a key answers the newest permission only, and only when it is meant for it
   await userEvent.keyboard("{Control>}{Enter}{/Control}");
   expect(sent("/permission")).toEqual([]);
 
+  await expect.poll(keyOwner).toEqual(["per_4"]);
   await userEvent.keyboard("{Enter}");
   await expect.poll(keyOwner).toEqual(["per_3"]);
   await userEvent.keyboard("{Shift>}{Enter}{/Shift}");
@@ -101,6 +103,25 @@ test("a key answers the newest permission only, and only when it is meant for it
     ["/permission/per_3/reply", { reply: "always" }],
     ["/permission/per_2/reply", { reply: "reject" }],
   ]);
+});
+
+test("after an answer the next card has the keys, until the user writes, by whatever means", async () => {
+  const { sent } = await open([
+    { get: "/permission", reply: [permission("per_1"), permission("per_2")] },
+    { post: REPLY, reply: true },
+  ]);
+  await expect.poll(keyOwner).toEqual(["per_2"]);
+  all("[data-has-keys]")[0]?.focus();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => document.activeElement === composer()).toBe(true);
+  await expect.poll(keyOwner).toEqual(["per_1"]);
+  await cdp().send("Input.imeSetComposition", { text: "hao", selectionStart: 3, selectionEnd: 3 });
+  await cdp().send("Input.insertText", { text: "好" });
+  expect(composer()?.textContent).toBe("好");
+  await userEvent.keyboard("{Backspace}");
+  expect(keyOwner()).toEqual([]);
+  await userEvent.keyboard("{Enter}");
+  expect(sent("/permission")).toHaveLength(1);
 });
 
 test("a rejection that doesn't arrive keeps its note, also when the card has scrolled away", async () => {
@@ -131,11 +152,11 @@ test("a question takes the composer's place and closes when it is answered elsew
   const { send, sent } = await open([{ get: "/question", reply: [question("que_1")] }]);
   const dock = () => document.querySelector("[data-testid='question-dock']");
   await expect.poll(() => dock()?.textContent).toContain("Which colour?");
-  expect(document.querySelector("textarea")?.checkVisibility({ visibilityProperty: true })).toBe(false);
+  expect(composer()?.checkVisibility({ visibilityProperty: true })).toBe(false);
 
   send("question.replied", { sessionID: SESSION, requestID: "que_1" });
   await expect.poll(dock).toBeNull();
-  expect(document.querySelector("textarea")?.checkVisibility({ visibilityProperty: true })).toBe(true);
+  expect(composer()?.checkVisibility({ visibilityProperty: true })).toBe(true);
   expect(sent("/question")).toEqual([]);
 });
 
@@ -157,4 +178,17 @@ test("a double click answers one question, not the next one too", async () => {
   await expect.element(page.getByText("Which size?")).toBeVisible();
   expect(all(".choice[aria-pressed='true']")).toEqual([]);
   expect(sent("/question")).toEqual([]);
+});
+
+test.each([
+  ["a click", () => button("Blue").click()],
+  ["its number", () => userEvent.keyboard("1")],
+])("after %s the next question takes the words, where there is nothing to choose from", async (_, choose) => {
+  const name = { header: "Name", question: "Which name?", options: [] };
+  await open([{ get: "/question", reply: [question("que_1", { questions: [COLOUR, name] })] }]);
+  await expect.poll(() => document.querySelector(".question-panel:focus:not([data-unsettled])")).not.toBeNull();
+  await choose();
+  await expect.element(page.getByText("Which name?")).toBeVisible();
+  await userEvent.keyboard("Tide");
+  await expect.element(page.getByRole("textbox", { name: "Custom answer" })).toHaveValue("Tide");
 });

@@ -5,17 +5,19 @@ import { createStore } from "../util/store";
  * as happens when the field vanishes in mid-sentence.
  */
 
-const TYPING_MS = 1000;
+const TYPING_MS = 1_000;
+/** To find the right word among those that an input method offers. */
+const COMPOSING_MS = 10_000;
 
 export const typing = createStore(false);
 let card: Element | undefined;
 let end: ReturnType<typeof setTimeout> | undefined;
 
 /** `place` is the card that is written in, if it is one. */
-export function noteTyping(place: Element | undefined): void {
+export function noteTyping(place: Element | undefined, isComposing = false): void {
   card = place;
   clearTimeout(end);
-  end = setTimeout(endTyping, TYPING_MS);
+  end = setTimeout(endTyping, isComposing ? COMPOSING_MS : TYPING_MS);
   typing.set(true);
 }
 

@@ -1,8 +1,11 @@
 import { Suspense, useCallback, useDeferredValue, useMemo } from "react";
 import type { HomeApprovals } from "../home/HomeView";
+import { useRuntimeSelector } from "../runtime/provider/hooks";
 import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
+import { findSession } from "../session/lists/metadataIndex";
 import type { NotificationRecord } from "../session/notices/notificationRecords";
 import { notificationSummaryText } from "../session/notices/summaryText";
+import { listedTitle } from "../session/titles/autoTitle";
 import { homeProjectViewOf, loadSettings } from "../state/settings";
 import { useStoreValue } from "../ui/hooks";
 import type { LayoutProps } from "./layoutProps";
@@ -12,13 +15,23 @@ import { HomeRail } from "./rails/HomeRail";
 import { ShellNotices } from "./ShellNotices";
 import { StartupPlaceholder, useHasStarted } from "./start/StartupOverlay";
 
-/** The requests for a permission, told by the first of them. */
-function approvalsOf(notifications: readonly NotificationRecord[]): HomeApprovals | null {
+/** The requests for a permission; the conversation with the first of them names them. */
+function useApprovals(notifications: readonly NotificationRecord[]): HomeApprovals | null {
   const approvals = notifications.filter(({ kind }) => kind === "approval");
   const [first] = approvals;
-  if (!first) return null;
-  const { directory, sessionID } = first;
-  return { count: approvals.length, title: notificationSummaryText(first), dir: directory, sessionID };
+  const { directory: dir = "", sessionID = "" } = first ?? {};
+  const name = useRuntimeSelector(
+    useCallback(
+      ({ instances }) => {
+        const session = findSession(instances[dir], sessionID);
+        return session && listedTitle(session);
+      },
+      [dir, sessionID],
+    ),
+  );
+  const count = approvals.length;
+  const title = name || (first && notificationSummaryText(first));
+  return useMemo(() => (title === undefined ? null : { count, title, dir, sessionID }), [count, title, dir, sessionID]);
 }
 
 /** All projects: the home view with its navigation. */
@@ -53,7 +66,7 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
     (directory: string, sessionID: string) => void entries.openRecent(directory, sessionID),
     [entries],
   );
-  const approvals = useMemo(() => approvalsOf(centre.notifications), [centre.notifications]);
+  const approvals = useApprovals(centre.notifications);
   // At the start the way back to the last conversation comes first: the projects take a while to arrange.
   const showsPage = useDeferredValue(true, useHasStarted());
   return (

@@ -114,6 +114,7 @@ export function Select({ value, onChange, label, options, className, ...rest }: 
     <select
       {...rest}
       className={["select", "field", className].filter(Boolean).join(" ")}
+      data-with-icon={Boolean(chosen?.icon)}
       value={value}
       aria-label={label}
       onKeyDown={(event) => {

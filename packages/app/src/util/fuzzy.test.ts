@@ -31,3 +31,8 @@ test("the start of a word comes before its middle, and equal matches keep their 
   expect(find("ui button")).toEqual([paths[3]]);
   expect(fuzzyFilter("review", ["code-review", "review"], (name) => [name])).toEqual(["review", "code-review"]);
 });
+
+test("a Chinese word counts alike wherever it stands", () => {
+  const titles = ["修复港口水位计的读数漂移", "水位监测", "读数"];
+  expect(fuzzyFilter("水位", titles, (title) => [title])).toEqual(titles.slice(0, 2));
+});

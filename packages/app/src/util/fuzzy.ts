@@ -1,9 +1,12 @@
+/** These scripts set no blanks: any of their signs may begin a word. */
+const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u;
+
 /** How well a word fits a text, lower being better; nothing when it doesn't. */
 function distanceOf(word: string, text: string): number | undefined {
   if (text === word) return 0;
   const starts = Array.from(text.matchAll(/(?<![\p{L}\p{N}])[\p{L}\p{N}]/gu), ({ index }) => index);
   if (starts.some((start) => text.startsWith(word, start))) return 1;
-  if (text.includes(word)) return 2;
+  if (text.includes(word)) return UNSPACED.test(word) ? 1 : 2;
   const spans = starts.flatMap((start) => abbreviationSpan(word, text, start) ?? []);
   return spans.length > 0 ? 3 + Math.min(...spans) / word.length : undefined;
 }

@@ -98,7 +98,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     );
   };
 
-  /** The entry has arrived: the one behind it waits for the reply. */
+  /** The entry's turn has begun: the one behind it waits for the reply. */
   const settle = (entry: SendQueueEntry) => {
     const { directory, sessionID, messageID, sentAt = entry.createdAt } = entry;
     const [, next] = queue.entriesOf(directory, sessionID);
@@ -148,14 +148,26 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     return { instance, status: instance.statuses[sessionID]?.type ?? "idle", isHeld };
   };
 
+  /** Whether the reply to a message has come, or none will: the session has been idle for a while. */
+  const isAnswered = (entry: SendQueueEntry, view: SessionView, timestamp: number, parentID: string | undefined) => {
+    const { instance, status } = view;
+    const messages = instance.messages[entry.sessionID] ?? [];
+    const idleSince = noteIdle(entry, status);
+    if (isArmedReleaseDue({ messages, timestamp, parentID, status, idleSince, now: timers.now() })) return true;
+    if (idleSince !== undefined) waitUntil(entry, idleSince + QUEUE_RELEASE_GRACE_MS);
+    return false;
+  };
+
   const watchSending = (entry: SendQueueEntry, view: SessionView) => {
     const { sentAt = entry.createdAt, messageID = "" } = entry;
     const error = errorSince(view.instance, entry.sessionID, sentAt);
     const hasFailed = error !== undefined && error.publicError?.recovery !== "continuing";
     // The messages of a conversation that isn't in memory are unknown: then the error proves nothing.
     const outcome = sendingEntryOutcome({ persisted: isPersisted(entry, view), failed: hasFailed && view.isHeld });
-    if (outcome === "complete") settle(entry);
-    else if (outcome === "fail") queue.markFailed(entry.id, error?.message, entry.messageID);
+    if (outcome === "complete") {
+      // The engine has the message a moment before it is busy: in between the conversation would look idle.
+      if (view.status !== "idle" || hasFailed || isAnswered(entry, view, sentAt, messageID)) settle(entry);
+    } else if (outcome === "fail") queue.markFailed(entry.id, error?.message, entry.messageID);
     else if (!underWay.has(messageID)) askForProof(entry, view.isHeld ? PROOF_DELAY_MS : FIRST_CHECK_DELAY_MS);
   };
 
@@ -181,21 +193,12 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     queue.isSessionPaused(directory, sessionID);
 
   /** Whether a queued prompt's turn has come. */
-  const isReleased = (entry: SendQueueEntry, { instance, status }: SessionView): boolean => {
-    const messages = instance.messages[entry.sessionID] ?? [];
-    const { releaseAfter, releaseAfterParentID: parentID } = entry;
-    if (releaseAfter !== undefined) {
-      const since = noteIdle(entry, status);
-      const now = timers.now();
-      if (isArmedReleaseDue({ messages, timestamp: releaseAfter, parentID, status, idleSince: since, now })) {
-        return true;
-      }
-      if (since !== undefined) waitUntil(entry, since + QUEUE_RELEASE_GRACE_MS);
-      return false;
-    }
-    if (status === "idle") return true;
+  const isReleased = (entry: SendQueueEntry, view: SessionView): boolean => {
+    const { releaseAfter, releaseAfterParentID } = entry;
+    if (releaseAfter !== undefined) return isAnswered(entry, view, releaseAfter, releaseAfterParentID);
+    if (view.status === "idle") return true;
     forget(entry.id);
-    const latest = latestUserMessageID(messages);
+    const latest = latestUserMessageID(view.instance.messages[entry.sessionID] ?? []);
     if (latest) queue.arm(entry.id, timers.now(), latest);
     return false;
   };
@@ -246,6 +249,8 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
 
   const runPass = () => {
     if (switchController?.getSnapshot().committing) return;
+    // Read ahead, so that the first prompt doesn't have to wait for them.
+    for (const directory of Object.keys(store.get().instances)) if (isWindowAt(directory)) statuses.isKnown(directory);
     const entries = queue.getSnapshot();
     const known = new Set(entries.map(({ id }) => id));
     idleWatch.keepOnly(known);

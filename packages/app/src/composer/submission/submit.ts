@@ -128,7 +128,7 @@ async function runLocal(core: ComposerCore, submission: Submission): Promise<voi
 function sendPrompt(parts: SubmissionParts, submission: Submission): void {
   const { core } = parts;
   const { directory, sessionID, outboxKey } = core;
-  const { text, attachments, intake, mentions, refinement, goalDraft, selection } = submission;
+  const { text, kind, attachments, intake, mentions, refinement, goalDraft, selection } = submission;
   const selectionKey = knowledgeSelectionKey(sessionID);
   const setPending = (isPending: boolean) =>
     selection && knowledgeSelectionStore.setPending(directory, selectionKey, isPending);
@@ -140,6 +140,10 @@ function sendPrompt(parts: SubmissionParts, submission: Submission): void {
     ),
   );
   const forget = unsentPrompts.keep(directory, sessionID, text, files);
+  // Only a window that shows the project may ask for its knowledge, and the user may leave before the prompt can go.
+  const bound =
+    sessionID === "" || selection || kind.engineCommand ? undefined : settleKnowledge(core, submission, sessionID);
+  bound?.catch(() => {}); // the delivery tells of it
   setPending(true);
   outbox.send(outboxKey, core, {
     text,
@@ -148,7 +152,7 @@ function sendPrompt(parts: SubmissionParts, submission: Submission): void {
     attachments: files,
     async deliver(line) {
       try {
-        await deliver(parts, submission, line, files);
+        await deliver(parts, submission, line, files, bound);
       } catch (error) {
         if (goalDraft) writeGoalDraftFlag(directory, line.sessionID, true);
         throw error;
@@ -166,6 +170,7 @@ async function deliver(
   submission: Submission,
   line: OutboxLine,
   files: Promise<readonly ComposerAttachment[]>,
+  bound: ReturnType<typeof settleKnowledge> | undefined,
 ): Promise<void> {
   const { core } = parts;
   const { directory } = core;
@@ -182,7 +187,7 @@ async function deliver(
   if (selection) knowledgeSelectionStore.transfer(directory, knowledgeSelectionKey(core.sessionID), target, selection);
   acknowledgeSettledStop(core, target);
   if (kind.engineCommand) await runEngineCommand(core, submission, target);
-  else await enqueuePrompt(core, submission, line, await files);
+  else await enqueuePrompt(core, submission, line, await files, bound);
   if (isFirst) resetNewConversationPrefs(core, submission);
   core.history.append(text);
 }
@@ -192,13 +197,14 @@ async function enqueuePrompt(
   submission: Submission,
   line: OutboxLine,
   attachments: readonly ComposerAttachment[],
+  bound: ReturnType<typeof settleKnowledge> | undefined,
 ): Promise<void> {
   const { directory, sessionID } = core;
   const { text, goalDraft } = submission;
   const target = line.sessionID;
   const request = buildPromptRequest(core, submission, attachments);
   if (goalDraft) await setGoal(core, text, target);
-  const knowledge = await settleKnowledge(core, submission, target);
+  const knowledge = await (bound ?? settleKnowledge(core, submission, target));
   sendQueue.enqueue({ directory, sessionID: target, text, request, ...(knowledge && { knowledge }) });
   // What the user has stopped since they sent this waits for them.
   if (line.isStopped) sendQueue.pauseSession(directory, target);

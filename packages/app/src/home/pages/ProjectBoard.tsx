@@ -37,7 +37,7 @@ interface ProjectNoteCardProps {
 /** A paper note, fastened and tilted the same way at all times. */
 const ProjectNoteCard = memo(function ProjectNoteCard(props: ProjectNoteCardProps) {
   const { summary, pinned, onOpen, onContextMenu } = props;
-  const { directory, busy } = summary;
+  const { directory, busy, tabState } = summary;
   useLocale();
   useEffect(() => bumpPerformanceAuditCount("workspaceProjectCardCommits", directory));
   const name = pathBaseName(directory);
@@ -51,7 +51,7 @@ const ProjectNoteCard = memo(function ProjectNoteCard(props: ProjectNoteCardProp
       data-dir={directory}
       data-tip={directory}
       data-pinned={pinned || undefined}
-      style={{ rotate: `${tilt}deg`, "--agent-hue": hueForLabel(name) }}
+      style={{ "--tilt": `${tilt}deg`, "--agent-hue": hueForLabel(name) }}
       onClick={() => onOpen(directory)}
       onContextMenu={(event) => {
         event.preventDefault();
@@ -65,7 +65,11 @@ const ProjectNoteCard = memo(function ProjectNoteCard(props: ProjectNoteCardProp
         <bdi dir="ltr">{directory}</bdi>
       </span>
       <span className="project-note-state">
-        {busy > 0 && <StateMark state="running" label={translate("home.busy", { n: busy })} />}
+        {tabState === "attention" ? (
+          <StateMark state="waiting" label={translate("ws.planet.waiting")} />
+        ) : (
+          busy > 0 && <StateMark state="running" label={translate("home.busy", { n: busy })} />
+        )}
         {statusLine(summary)}
       </span>
     </button>

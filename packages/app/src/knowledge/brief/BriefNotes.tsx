@@ -10,9 +10,9 @@ const WEAK_CONFIDENCE = 0.6;
 
 /** A slip of paper, always askew in the same way for the same seed. */
 function Note({ seed, sway, style, ...rest }: ComponentProps<"li"> & { readonly seed: string; readonly sway: number }) {
-  const rotate = `${((seededFraction(seed) - 0.5) * sway).toFixed(2)}deg`;
+  const tilt = `${((seededFraction(seed) - 0.5) * sway).toFixed(2)}deg`;
   // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard needs a way to its tooltip
-  return <li {...rest} className="brief-note" tabIndex={0} style={{ ...style, rotate }} />;
+  return <li {...rest} className="brief-note" tabIndex={0} style={{ ...style, "--tilt": tilt }} />;
 }
 
 export function RequirementNote(props: { readonly item: SpecRequirementItem; readonly issue: SpecIssue | undefined }) {

@@ -44,7 +44,7 @@ const SOURCE_LIGHT: Palette = {
   keyword: "#db3542",
   declaration: "#8730df",
   string: "#14821e",
-  identifier: "#bb5d00",
+  identifier: "#ba5c00",
   literal: "#2072c9",
 };
 

@@ -130,7 +130,9 @@ function RowContent({ row }: { readonly row: PaletteRow }) {
   return (
     <>
       <Icon className="i" />
-      <span className="grow cut">{title || id}</span>
+      <span className="grow cut" dir="auto">
+        {title || id}
+      </span>
       <RowOrigin project={workspace} time={formatRailRelativeTime(updatedAt, Date.now())} />
     </>
   );

@@ -80,9 +80,12 @@ export function SessionRenameDialog({ directory, session, returnFocus, onCancel,
       }
     >
       <form id="session-rename-form" onSubmit={submit}>
-        <p className="rename-current cut muted">{start || session.id}</p>
+        <p className="rename-current cut muted" dir="auto">
+          {start || session.id}
+        </p>
         <TextField
           ref={input}
+          dir="auto"
           label={translate("session.renameInput")}
           disabled={busy}
           error={error}

@@ -177,7 +177,9 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
                 onPointerMove={() => position !== active && activate(position)}
                 onClick={() => choose(row)}
               >
-                <span className="grow cut">{listedTitle(session)}</span>
+                <span className="grow cut" dir="auto">
+                  {listedTitle(session)}
+                </span>
                 <RowOrigin project={projectName} directory={directory} time={ageOf(row)} />
               </button>
             );

@@ -42,7 +42,7 @@ export function useSessionOutputs(directory: string, sessionID: string) {
     const instance = store.get().instances[directory];
     const messages = visibleMessagesAtRevert(instance?.messages[sessionID] ?? [], live?.revert, retracted);
     const parts = instance?.parts ?? {};
-    return { messages, parts, sessionDiff: live?.revert ? [] : (instance?.sessionDiff[sessionID] ?? []) };
+    return { messages, parts, sessionDiff: instance?.sessionDiff[sessionID] ?? [], revertMessageID: live?.revert };
   }, [revision]);
   const taskIDs = useMemo(
     () => collectSubagentReferences({ sessionID, ...content }).backgroundTaskIDs,

@@ -95,31 +95,33 @@ export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
           </div>
         </>
       )}
-      <div ref={listRef} className="scroll" data-testid="session-list">
-        {recentCatalog ? (
-          <RecentSessionList
-            catalog={recentCatalog}
-            directory={directory}
-            activeSessionId={props.activeSessionId}
-            filters={filters}
-            actions={props.recentActions}
-            onSelect={props.onSelectRecent}
-          />
-        ) : (
-          <WorkspaceSessionList
-            key={props.mode}
-            directory={directory}
-            activeSessionId={props.activeSessionId}
-            filters={filters}
-            creatingSession={creatingSession}
-            onSelectSession={props.onSelectSession}
-            onCreateSession={props.onCreateSession}
-            onRenameSession={props.onRenameSession}
-            onOpenSessionWindow={props.onOpenSessionWindow}
-            onForkSession={props.onForkSession}
-            onDeleteSession={props.onDeleteSession}
-          />
-        )}
+      <div className="session-frame">
+        <div ref={listRef} className="scroll" data-testid="session-list">
+          {recentCatalog ? (
+            <RecentSessionList
+              catalog={recentCatalog}
+              directory={directory}
+              activeSessionId={props.activeSessionId}
+              filters={filters}
+              actions={props.recentActions}
+              onSelect={props.onSelectRecent}
+            />
+          ) : (
+            <WorkspaceSessionList
+              key={props.mode}
+              directory={directory}
+              activeSessionId={props.activeSessionId}
+              filters={filters}
+              creatingSession={creatingSession}
+              onSelectSession={props.onSelectSession}
+              onCreateSession={props.onCreateSession}
+              onRenameSession={props.onRenameSession}
+              onOpenSessionWindow={props.onOpenSessionWindow}
+              onForkSession={props.onForkSession}
+              onDeleteSession={props.onDeleteSession}
+            />
+          )}
+        </div>
       </div>
       {hasQuota && <ModelQuotaWidget variant="sidebar" />}
     </div>

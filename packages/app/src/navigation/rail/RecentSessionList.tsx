@@ -131,6 +131,11 @@ export function RecentSessionList(props: RecentSessionListProps) {
   const { loading, loaded, directories, awaited, errors } = catalog;
   const retry = () => void getSessionCatalogLoader(runtime).ensureLoaded(errors, true);
   const hidden = groups.length - pages * PROJECTS_PAGE;
+  // Without a filter each project says for itself that it has no conversations.
+  const isEmpty =
+    section.length === 0 &&
+    groups.every((group) => group.rows.length === 0) &&
+    (groups.length === 0 || filters.date !== "all");
   return (
     <>
       {loading && rows.length === 0 && (
@@ -177,7 +182,7 @@ export function RecentSessionList(props: RecentSessionListProps) {
           {translate("sessions.remainingProjects", { n: hidden })}
         </button>
       )}
-      {!loading && rows.length === 0 && <SessionLine>{translate("session.searchLoadedEmpty")}</SessionLine>}
+      {!loading && isEmpty && <SessionLine>{translate("session.searchLoadedEmpty")}</SessionLine>}
       <FailureLine>{failure.text}</FailureLine>
     </>
   );

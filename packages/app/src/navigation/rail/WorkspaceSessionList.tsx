@@ -5,6 +5,7 @@ import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime, useRuntimeSelector, useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import { useUnreadSessionKeys } from "../../session/lifecycle/attention";
+import { isHistoryUnknown } from "../../session/lifecycle/latestTurn";
 import { deriveSessionState, type SessionWorkPhase, sessionWorkPhase } from "../../session/lifecycle/state";
 import { getSessionWorkSnapshot, useSessionWorkVersion } from "../../session/lifecycle/work";
 import { rootSessionListSignature } from "../../session/lists/activity";
@@ -61,7 +62,9 @@ function readState(runtime: EngineRuntime, directory: string, sessionID: string)
   const work = getSessionWorkSnapshot(runtime, directory, sessionID);
   const context = { instance, session: findSession(instance, sessionID), directory, ...work };
   const derived = deriveSessionState(context);
-  return { lifecycle: derived.lifecycle, phase: sessionWorkPhase(context, derived) };
+  // Without its messages an old conversation looks like a new one.
+  const isOld = derived.lifecycle === "new" && isHistoryUnknown(instance, sessionID);
+  return { lifecycle: isOld ? "idle" : derived.lifecycle, phase: sessionWorkPhase(context, derived) };
 }
 
 /** The conversations of one workspace that the filter lets through, with their states. */

@@ -16,7 +16,8 @@ import { type MarkState, StateMark } from "../../ui/StateMark";
 import { SessionActionsMenu } from "./SessionActionsMenu";
 import "./SessionItem.css";
 
-export type ListedLifecycle = SessionLifecycleState | "unknown";
+/** "idle": nothing goes on, and how the last turn ended isn't known here. "unknown": not even that is known. */
+export type ListedLifecycle = SessionLifecycleState | "idle" | "unknown";
 
 /** What can be done with a row. Keep the object the same: then a row is drawn only when it shows something new. */
 export interface SessionItemActions {
@@ -63,7 +64,7 @@ const MARKS: Readonly<Partial<Record<DisplayedState, MarkState>>> = {
 
 /** The state as a list shows it: an outcome that has been read gives way to what goes on beside it. */
 export function listedState(lifecycle: ListedLifecycle, unread: boolean, fallback?: SessionWorkPhase): DisplayedState {
-  return lifecycle === "unknown" ? lifecycle : displayedLifecycle(lifecycle, unread, fallback);
+  return lifecycle === "idle" || lifecycle === "unknown" ? lifecycle : displayedLifecycle(lifecycle, unread, fallback);
 }
 
 function sessionMark(state: DisplayedState, unread: boolean): MarkState {
@@ -106,7 +107,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         onClick={() => actions.select(session)}
       >
         <StateMark state={sessionMark(state, unreadCompletion)} title={status} />
-        <span className="sitem-t cut" title={title}>
+        <span className="sitem-t cut" dir="auto" title={title}>
           <span className="sitem-title-text">{title}</span>
         </span>
         {shownProject !== undefined && (

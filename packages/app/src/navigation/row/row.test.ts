@@ -34,4 +34,5 @@ test("only a title that is cut off moves, and it comes back", () => {
     "translateX(-56px)",
     "translateX(0px)",
   ]);
+  expect(sessionTitleScrollPlan(100, 156, "rtl")?.keyframes[2]?.transform).toBe("translateX(56px)");
 });

@@ -12,23 +12,22 @@ export interface TitleScrollPlan {
 }
 
 /** How a title that is wider than its box moves to its end and back; nothing when it fits. */
-export function sessionTitleScrollPlan(visibleWidth: number, textWidth: number): TitleScrollPlan | undefined {
+export function sessionTitleScrollPlan(
+  visibleWidth: number,
+  textWidth: number,
+  direction: "ltr" | "rtl" = "ltr",
+): TitleScrollPlan | undefined {
   if (!Number.isFinite(visibleWidth) || !Number.isFinite(textWidth)) return undefined;
   if (visibleWidth <= 0 || textWidth - visibleWidth <= 1) return undefined;
   const distance = Math.ceil(textWidth - visibleWidth);
   const travel = Math.max(MIN_TRAVEL_MS, (distance / PIXELS_PER_SECOND) * 1000);
   const duration = 2 * travel + 2 * HOLD_MS;
-  const at = (time: number, shift: number) => ({ offset: time / duration, transform: `translateX(${-shift}px)` });
+  const end = direction === "rtl" ? distance : -distance;
+  const at = (time: number, shift: number) => ({ offset: time / duration, transform: `translateX(${shift}px)` });
   return {
     distance,
     duration,
-    keyframes: [
-      at(0, 0),
-      at(HOLD_MS, 0),
-      at(HOLD_MS + travel, distance),
-      at(2 * HOLD_MS + travel, distance),
-      at(duration, 0),
-    ],
+    keyframes: [at(0, 0), at(HOLD_MS, 0), at(HOLD_MS + travel, end), at(2 * HOLD_MS + travel, end), at(duration, 0)],
   };
 }
 
@@ -67,7 +66,8 @@ export function bindSessionTitleScroll(container: HTMLElement): () => void {
     const text = box.querySelector<HTMLElement>(".sitem-title-text");
     const row = box.closest("button");
     if (!text || !container.contains(box) || box.clientWidth === 0 || row?.disabled) return release();
-    const plan = sessionTitleScrollPlan(box.clientWidth, text.getBoundingClientRect().width);
+    const direction = getComputedStyle(box).direction === "rtl" ? "rtl" : "ltr";
+    const plan = sessionTitleScrollPlan(box.clientWidth, text.getBoundingClientRect().width, direction);
     if (!plan || reducedMotion.getSnapshot() || document.hidden || !text.animate) return stopMarquee();
     const id = `${plan.distance}:${text.textContent}`;
     if (marquee?.id === id) return;

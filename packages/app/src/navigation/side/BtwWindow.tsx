@@ -60,7 +60,7 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
     >
       <header {...frame.titleHandlers}>
         <h2 id={titleId}>{translate("btw.title")}</h2>
-        <span className="cut grow muted" data-tip={sessionTitle}>
+        <span className="cut grow muted" dir="auto" data-tip={sessionTitle}>
           {sessionTitle}
         </span>
         <Button
@@ -95,6 +95,7 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
       <div className="btw-field">
         <TextArea
           ref={inputRef}
+          dir="auto"
           label={translate("btw.inputLabel")}
           placeholder={translate("btw.placeholder")}
           rows={2}

@@ -23,7 +23,9 @@ export function SideAnswers({ questions, directory, visible, onAskAgain }: SideA
       )}
       {entries.map(({ id, question, answer }) => (
         <article key={id}>
-          <p className="btw-question">{question}</p>
+          <p className="btw-question" dir="auto">
+            {question}
+          </p>
           <Markdown text={answer} workspaceDirectory={directory} />
           <div className="btw-actions">
             <CopyButton
@@ -48,7 +50,9 @@ export function SideAnswers({ questions, directory, visible, onAskAgain }: SideA
       ))}
       {pending !== undefined && (
         <article>
-          <p className="btw-question">{pending}</p>
+          <p className="btw-question" dir="auto">
+            {pending}
+          </p>
           <p className="btw-pending muted">
             <BrandMark size={16} busy paused={!visible} />
             {translate("btw.asking")}

@@ -42,7 +42,9 @@ export function Branches({ directory, sessionID, parentID, disabled, onOpen }: B
       <span className="muted">{translate("timeline.branches")}</span>
       {branches.map(({ id, name }) => (
         <Button key={id} size="s" disabled={disabled} onClick={() => onOpen(id)}>
-          <span className="cut">{name}</span>
+          <span className="cut" dir="auto">
+            {name}
+          </span>
         </Button>
       ))}
       {!children && <span className="muted">{translate("timeline.childrenLoading")}</span>}

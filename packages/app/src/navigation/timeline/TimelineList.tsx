@@ -34,7 +34,9 @@ export function TimelineList({ entries, rows, forking, emptyText, onChoose }: Ti
               onKeyDown={(event) => rows.onRowKeyDown(event, index)}
               onClick={() => onChoose(messageID)}
             >
-              <span className="cut">{preview || translate("timeline.emptyMessage")}</span>
+              <span className="cut" dir="auto">
+                {preview || translate("timeline.emptyMessage")}
+              </span>
               <span className="muted">
                 {forking.isOn && <b>{translate(isSelected ? "fork.selected" : "fork.select")}</b>}
                 <MessageTime timestamp={created} />

@@ -1,5 +1,5 @@
 import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
-import { lexer, type Token } from "marked";
+import { markdownText } from "../../thread/models/markdownText";
 import { isOwnPart, isVisibleTextPart, type PartsByMessage, partsOf } from "../../thread/models/records";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
 
@@ -89,27 +89,8 @@ export function buildBackgroundProgressExcerpt(
     isVisibleTextPart(part) && partIDs.includes(part.id) && isOwnPart(part, message) ? [part.text] : [],
   );
   const source = texts.join("\n").slice(0, BACKGROUND_PROGRESS_SOURCE_LIMIT);
-  const plain = lexer(source).map(markdownTokenText).filter(Boolean).join("\n");
-  const text = redactKeyValueSecrets(plain).trim();
+  const text = redactKeyValueSecrets(markdownText(source)).trim();
   if (text === "") return undefined;
   const isLong = text.length > BACKGROUND_PROGRESS_EXCERPT_LIMIT;
   return { ...place, text: isLong ? `${text.slice(0, BACKGROUND_PROGRESS_EXCERPT_LIMIT)}…` : text };
-}
-
-type MarkdownToken = Pick<Token, "type"> & {
-  readonly text?: string;
-  readonly tokens?: readonly MarkdownToken[] | undefined;
-  readonly items?: readonly MarkdownToken[];
-  readonly header?: readonly MarkdownCell[];
-  readonly rows?: readonly (readonly MarkdownCell[])[];
-};
-type MarkdownCell = { readonly tokens?: readonly MarkdownToken[] | undefined };
-
-function markdownTokenText(token: MarkdownToken): string {
-  const { type, tokens, items = [], header = [], rows = [], text = "" } = token;
-  const textOf = (cell: MarkdownCell) => (cell.tokens ?? []).map(markdownTokenText).join("");
-  if (type === "html" || type === "image") return "";
-  if (type === "list") return items.map(markdownTokenText).join("\n");
-  if (type === "table") return [header, ...rows].map((row) => row.map(textOf).join(" · ")).join("\n");
-  return tokens ? textOf(token) : text;
 }

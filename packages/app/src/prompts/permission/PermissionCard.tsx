@@ -87,15 +87,15 @@ export function PermissionCard(props: PermissionCardProps) {
       <PermissionSubject {...props} />
       <div className="actions" data-permission-native-control="true">
         <Button tone="primary" disabled={pending} onClick={() => void reply("once")}>
-          {translate("approval.allowOnce")} {latest && <kbd>⏎</kbd>}
+          <span>{translate("approval.allowOnce")}</span> {latest && <kbd>⏎</kbd>}
         </Button>
         {offersAlways && (
           <Button disabled={pending} onClick={() => void reply("always")}>
-            {translate("approval.allowAlways")} {latest && <kbd>⇧⏎</kbd>}
+            <span>{translate("approval.allowAlways")}</span> {latest && <kbd>⇧⏎</kbd>}
           </Button>
         )}
         <Button disabled={pending} onClick={() => void reply("reject")}>
-          {translate("approval.reject")} {latest && <kbd>esc</kbd>}
+          <span>{translate("approval.reject")}</span> {latest && <kbd>esc</kbd>}
         </Button>
         <Button
           ref={noteButton}

@@ -172,13 +172,13 @@ function OrdinaryCard({ request, latest, source, mode, directory, card }: Ordina
       {needsActions && (
         <div className="actions">
           <Button tone="primary" disabled={busy || !card.canSubmit} onClick={() => void card.submit()}>
-            {translate("composer.send")} {latest && <kbd>⏎</kbd>}
+            <span>{translate("composer.send")}</span> {latest && <kbd>⏎</kbd>}
           </Button>
           <Button data-approval-native-control="true" disabled={busy} onClick={() => void card.stop()}>
             {translate("composer.stop")}
           </Button>
           <Button tone="quiet" disabled={busy} onClick={() => void card.reject()}>
-            {translate("approval.reject")} {latest && <kbd>esc</kbd>}
+            <span>{translate("approval.reject")}</span> {latest && <kbd>esc</kbd>}
           </Button>
         </div>
       )}

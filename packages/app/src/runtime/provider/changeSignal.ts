@@ -1,7 +1,13 @@
-import { createFrameCoalescer } from "../../util/frames";
+import { createFrameCoalescer, type FrameCoalescer } from "../../util/frames";
 import { perOwner } from "../../util/store";
 import type { EngineRuntime } from "../core/engineRuntime";
 import { requireRevisionTracker } from "../revision/revisionTracker";
+
+/**
+ * While an answer streams, each frame brings a change. The eye is content with thirty a second, and the frames between
+ * belong to scrolling and typing.
+ */
+const REST_MS = 25;
 
 /** Advances at most once for each display frame, when the store or the revision counters have changed. */
 export interface RuntimeChangeSignal {
@@ -17,10 +23,17 @@ function createRuntimeChangeSignal(runtime: EngineRuntime): RuntimeChangeSignal 
   let count = 0;
   let seenVersion = runtime.store.version;
   let hasNewRevisions = false;
+  let advancedAt = Number.NEGATIVE_INFINITY;
   let stop: (() => void) | undefined;
 
-  function flush(): void {
+  function flush(frames: FrameCoalescer): void {
     if (runtime.store.version === seenVersion && !hasNewRevisions) return;
+    const now = performance.now();
+    if (now - advancedAt < REST_MS) {
+      frames.request();
+      return;
+    }
+    advancedAt = now;
     seenVersion = runtime.store.version;
     hasNewRevisions = false;
     count += 1;
@@ -29,7 +42,7 @@ function createRuntimeChangeSignal(runtime: EngineRuntime): RuntimeChangeSignal 
   }
 
   function start(): () => void {
-    const frames = createFrameCoalescer(flush);
+    const frames = createFrameCoalescer(() => flush(frames));
     const stopStore = runtime.store.subscribe(frames.request);
     const stopRevisions = requireRevisionTracker(runtime).subscribe(() => {
       hasNewRevisions = true;

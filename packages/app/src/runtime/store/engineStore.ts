@@ -65,7 +65,8 @@ export interface EngineInstance extends SessionNotes {
   /** The latest shell that ended. */
   shellNotice?: ShellNotice;
   autoModes: BySession<AutoModeState>;
-  fileStatus: FileStatusEntry[];
+  /** Missing until git has answered. */
+  fileStatus?: FileStatusEntry[];
   agents: Agent[];
   commands: EngineCommand[];
   skills: Skill[];
@@ -183,7 +184,6 @@ export function createEngineInstance(): EngineInstance {
     shells: [],
     shellOutput: emptyRecord(),
     autoModes: emptyRecord(),
-    fileStatus: [],
     agents: [],
     commands: [],
     skills: [],

@@ -127,7 +127,8 @@ export async function refreshWorkspaceFileStatus(
     store.get().instances[directory] !== instance ||
     !current() ||
     workspaceVcsFingerprint(runtime, directory) !== fingerprint;
-  if (isOutdated || fileStatusFingerprint(files) === fileStatusFingerprint(instance.fileStatus)) return false;
+  const shown = instance.fileStatus;
+  if (isOutdated || (shown && fileStatusFingerprint(files) === fileStatusFingerprint(shown))) return false;
   store.update(() => {
     instance.fileStatus = files;
   }, conversationUnchanged(directory));

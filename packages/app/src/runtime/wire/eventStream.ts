@@ -7,6 +7,7 @@ import type { EngineTransport } from "./transport";
 const SSE_RETRY_BASE_MS = 250;
 const SSE_RETRY_MAX_MS = 30_000;
 const SLICE_BYTES = 64 * 1024;
+const PIECE_BYTES = 512;
 const MAX_STRETCH_MS = 8;
 const BYTES_PER_MB = 1024 * 1024;
 
@@ -56,7 +57,7 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
       if (done || signal.aborted) return;
       onData();
       for (let at = 0; at < value.length; at += SLICE_BYTES) {
-        splitter.push(decoder.decode(value.subarray(at, at + SLICE_BYTES), { stream: true }), handleFrame);
+        splitter.push(decodePieces(decoder, value.subarray(at, at + SLICE_BYTES)), handleFrame);
         await pause();
       }
     }
@@ -92,6 +93,18 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
   // Nothing is reported before the caller has the stream.
   void Promise.resolve().then(follow);
   return { close: () => controller.abort(new DOMException("Event stream closed", "AbortError")) };
+}
+
+/**
+ * Longer decoded texts are kept outside the script's heap. Under a flood the browser lets go of hundreds of them at once,
+ * and the window stands still for up to a tenth of a second. Joined from short ones, the text is the heap's own.
+ */
+function decodePieces(decoder: TextDecoder, bytes: Uint8Array): string {
+  let text = "";
+  for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
+    text += decoder.decode(bytes.subarray(at, at + PIECE_BYTES), { stream: true });
+  }
+  return text;
 }
 
 /**

@@ -9,6 +9,7 @@ import { finalReplyOfLatestTurn, latestUserMessages } from "../lifecycle/latestT
 import { type DerivedSessionState, deriveSessionState, isDormant } from "../lifecycle/state";
 import type { SessionContext, SessionWorkSnapshot } from "../lifecycle/workPartition";
 import { findSession } from "../lists/metadataIndex";
+import { noticeReply } from "../notices/notificationText";
 import { noticeTitle } from "../titles/autoTitle";
 
 /** How one session's latest turn stands, as far as it tells whether it has finished. */
@@ -157,9 +158,6 @@ function isOwnTaskDelivery(instance: EngineInstance, sessionID: string, prompt: 
 }
 
 function visibleReplyText({ parts }: EngineInstance, { id }: MessageInfo): string {
-  return partsOf(parts, id)
-    .filter(isVisibleTextPart)
-    .map(({ text }) => text)
-    .join("\n")
-    .trim();
+  const texts = partsOf(parts, id).filter(isVisibleTextPart);
+  return noticeReply(texts.map(({ text }) => text).join("\n"));
 }

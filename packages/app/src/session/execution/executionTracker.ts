@@ -6,6 +6,7 @@ import type { EngineState } from "../../runtime/store/engineStore";
 import { sessionOfEvent } from "../../runtime/store/eventEffects";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import type { KeyValueStorage } from "../../util/storage";
+import { noticeReply } from "../notices/notificationText";
 import {
   type Admission,
   createExecutionLedger,
@@ -30,7 +31,6 @@ import { createSentRequests } from "./sentRequests";
 
 const REFRESH_MS = 5_000;
 const MAX_READS = 4;
-const REPLY_MAX_CHARS = 2000;
 
 export interface ExecutionTrackerOptions {
   readonly transport: EngineTransport;
@@ -390,5 +390,5 @@ export function extractExecutionFinalReply(
       return undefined;
   }
   const text = (instance?.parts[message.id] ?? []).findLast((part) => part.type === "text" && part.text.trim() !== "");
-  return text?.type === "text" ? text.text.slice(0, REPLY_MAX_CHARS).trim() : undefined;
+  return text?.type === "text" ? noticeReply(text.text) : undefined;
 }

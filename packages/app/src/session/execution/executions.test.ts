@@ -72,7 +72,7 @@ function setUp(answers: readonly EngineAnswer[] = [], storage?: TestStorage) {
     engine: [...answers, { get: "/session/execution/capabilities", reply: CAPABILITIES }],
   });
   const instance = testInstance({ messages: { [SESSION]: [user("u1", 1), reply("a1", "u1", 2)] } });
-  instance.parts = { a1: [text("a1", " All done ")] };
+  instance.parts = { a1: [text("a1", " **All** done ")] };
   const state = stateOf(instance);
   const applied: string[] = [];
   const tracker = createExecutionTracker(

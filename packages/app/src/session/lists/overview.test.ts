@@ -61,6 +61,36 @@ test("other projects are looked at in turn, and what happens meanwhile wins", as
   expect(engine.requests).toHaveLength(asked);
 });
 
+test("a list that is built anew goes on with what the last one knew, unless that is old", async () => {
+  const { runtime, page } = testRuntime([{ get: "/session/status", reply: { [SESSION]: busy } }]);
+  const { clock } = page;
+  /** What a list knows when something happens before it has read anything. */
+  const knownAtStart = () => {
+    let snapshots: OverviewSnapshots = new Map();
+    const stop = startOverviewPoller(
+      runtime,
+      ["/a", "/b"],
+      (next) => {
+        snapshots = next;
+      },
+      clock,
+    );
+    notifyOverviewListeners(runtime, event("session.status", { sessionID: "ses_other", status: busy }, "/a"));
+    return { known: [...snapshots.keys()].sort(), stop };
+  };
+  const first = knownAtStart();
+  await clock.advance(5);
+  first.stop();
+  const second = knownAtStart();
+  second.stop();
+  expect([first.known, second.known]).toEqual([[], ["/a", "/b"]]);
+
+  await clock.advance(30_000);
+  const late = knownAtStart();
+  late.stop();
+  expect(late.known).toEqual([]);
+});
+
 const done = {
   messages: { [SESSION]: [user("u1", 1), reply("a1", "u1", 2)] },
   parts: partsByMessage(text("u1", "Hi"), text("a1", "Hello")),

@@ -23,6 +23,15 @@ const MAX_SETTLED = 500;
 
 export type OverviewSnapshots = ReadonlyMap<string, OverviewMetadata>;
 
+/** The lists are built anew with each change of the project: they go on with what the last ones knew. */
+const lastKnown = new WeakMap<EngineRuntime, OverviewSnapshots>();
+
+function knownOverview(runtime: EngineRuntime, directories: readonly string[], now: number): OverviewSnapshots {
+  const known = lastKnown.get(runtime) ?? [];
+  const isFresh = ({ observedAt }: OverviewMetadata) => now - observedAt < EXPIRY_MS;
+  return new Map([...known].filter(([directory, metadata]) => directories.includes(directory) && isFresh(metadata)));
+}
+
 /** Keeps the overview of these projects fresh; returns the function that ends it. */
 export function startOverviewPoller(
   runtime: EngineRuntime,
@@ -35,7 +44,7 @@ export function startOverviewPoller(
   const expiries = new Map<string, () => void>();
   /** Events of a project that is being read just now: its answer may be older. */
   const buffers = new Map<string, { readonly event: EngineEvent; readonly at: number }[]>();
-  let snapshots: OverviewSnapshots = new Map();
+  let snapshots = knownOverview(runtime, directories, timers.now());
   let stopCycle = () => {};
 
   function commit(directory: string, next: OverviewMetadata | undefined, deleted: readonly string[] = []): void {
@@ -45,6 +54,7 @@ export function startOverviewPoller(
     if (next) changed.set(directory, { ...next, settledAt: mergeSettled(previous, next, deleted, timers.now()) });
     else changed.delete(directory);
     snapshots = changed;
+    lastKnown.set(runtime, snapshots);
     onChange(snapshots);
   }
 
@@ -155,11 +165,13 @@ export function useSessionOverviewSnapshots(
 ): OverviewSnapshots {
   const key = JSON.stringify(directories);
   const subject = useMemo(() => ({ runtime, key, revision }), [runtime, key, revision]);
+  const known = useMemo(() => knownOverview(subject.runtime, JSON.parse(subject.key), Date.now()), [subject]);
   const [latest, setLatest] = useState<{ readonly subject: object; readonly snapshots: OverviewSnapshots }>();
   useEffect(() => {
     if (!enabled) return;
     const polled: string[] = JSON.parse(subject.key);
     return startOverviewPoller(subject.runtime, polled, (snapshots) => setLatest({ subject, snapshots }));
   }, [subject, enabled]);
-  return enabled && latest?.subject === subject ? latest.snapshots : NO_SNAPSHOTS;
+  if (!enabled) return NO_SNAPSHOTS;
+  return latest?.subject === subject ? latest.snapshots : known;
 }

@@ -206,8 +206,10 @@ function NotificationEntry({ notification, isUnread, onSelect, onMarkRead }: Ent
         <NotificationKindIcon kind={kind} />
         <span className="kind">{label} </span>
         {time !== "" && <time aria-hidden="true">{time}</time>}
-        <span className="text">{text}</span>
-        <span className="place cut" aria-hidden="true">
+        <span className="text" dir="auto">
+          {text}
+        </span>
+        <span className="place cut" dir="auto" aria-hidden="true">
           {sanitizeNotificationText(places.filter(Boolean).join(" · "))}
         </span>
       </button>

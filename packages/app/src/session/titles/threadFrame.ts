@@ -25,7 +25,7 @@ export function threadStateFingerprint({
   const messages = instance.messages[sessionID] ?? [];
   const notice = instance.shellNotice;
   const noticeSessionID = notice?.sessionID || instance.shells.find(({ id }) => id === notice?.shellID)?.sessionID;
-  const files = instance.fileStatus
+  const files = (instance.fileStatus ?? [])
     .map(({ path, status, added, removed }) => [path, status, added, removed] as const)
     .sort((a, b) => compareIds(a[0], b[0]));
   return JSON.stringify([

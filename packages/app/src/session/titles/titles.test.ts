@@ -18,6 +18,8 @@ test.each([
   ["\n# Fix the login page\nand more", "Fix the login page"],
   ["1、修复登录页面。然后部署", "修复登录页面。"],
   ["Hi! there", "Hi! there"],
+  ["**Fix** the `__init__.py` of 把**标题**改成", "Fix the __init__.py of 把标题改成"],
+  ["2**3**4, ** and ` `", "2**3**4, ** and ` `"],
   ["a".repeat(60), `${"a".repeat(47)}…`],
   ["😀".repeat(48), "😀".repeat(48)],
   [" \n ", undefined],
@@ -60,8 +62,8 @@ test("the frame key moves with what stands around the messages", () => {
   const instance = testInstance({ messages: { [SESSION]: [user("u1", 1), reply("a1", "u1", 2), user("u2", 3)] } });
   const read = () => threadStateFingerprint({ state: stateOf(instance), directory: DIRECTORY, sessionID: SESSION });
   const changes: (() => void)[] = [
-    () => instance.fileStatus.push({ path: "a", status: "added", added: 1, removed: 0 }),
-    () => Object.assign(instance.fileStatus[0] ?? {}, { added: 2 }),
+    () => Object.assign(instance, { fileStatus: [{ path: "a", status: "added", added: 1, removed: 0 }] }),
+    () => Object.assign(instance.fileStatus?.[0] ?? {}, { added: 2 }),
     () =>
       Object.assign(instance, {
         shellNotice: { shellID: "s", sessionID: SESSION, description: "", status: "exited", occurredAt: 1 },

@@ -154,6 +154,16 @@ test("a new conversation starts empty, here and elsewhere, and its first prompt 
   expect(window.shown.session).toBe(created);
 });
 
+test("in a workspace without conversations the first one that begins opens nothing by itself", async () => {
+  const window = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: { "/a": [] } });
+  await window.settle();
+  const start = window.mounted.navigation.startConversation();
+  await start.create();
+  await window.settle();
+  expect(window.shown.session).toBe(null);
+  expect(start.isStillThere()).toBe(true);
+});
+
 test("a conversation that was created late doesn't take the user away from where they have gone", async () => {
   const ways: readonly ((window: TestWindow) => unknown)[] = [
     ({ mounted }) => mounted.navigation.navigateToSession("/a", "ses_a1"),

@@ -72,6 +72,8 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
       findListedSession(context, remembered) ??
       sessions.findLast((session) => !session.parentID && !session.time.archived);
     if (next) navigation.selectSession(next.id);
+    // A conversation that begins later, here or in another window, mustn't take the place of what is written now.
+    else page.memory.markSwitch(directory, mode);
   };
 
   const rememberShown = (sessionID: string) => {

@@ -102,7 +102,8 @@ export function saveDraftAndMutate(options: SaveDraftAndMutateOptions): Promise<
     } catch {
       return "retained";
     }
-    await discard();
+    // The queue keeps the text from here on, and waits for nothing but the lock.
+    void discard();
     return "queued";
   });
 }

@@ -8,7 +8,7 @@ import "./HistoryStates.css";
 
 export function HydrationLoadingPlaceholder() {
   return (
-    <div className="hydration-loading" role="status" aria-live="polite" data-testid="session-hydration-loading">
+    <div className="hydration-loading late" role="status" aria-live="polite" data-testid="session-hydration-loading">
       <BrandMark size={48} busy />
       <span className="sr">{translate("thread.loading")}</span>
     </div>

@@ -273,7 +273,8 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
       sessionID,
       messages: conversation.messagesThroughRevert,
       parts: instance.parts,
-      sessionDiff: revertMessageID ? EMPTY_LIST : (instance.sessionDiff[sessionID] ?? EMPTY_LIST),
+      sessionDiff: instance.sessionDiff[sessionID] ?? EMPTY_LIST,
+      revertMessageID,
       shells: instance.shells,
       revision: outputsRevision,
     });

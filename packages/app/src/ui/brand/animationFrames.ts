@@ -3,8 +3,17 @@ export type FrameCallback = (frameTime: number) => void;
 const callbacks = new Set<FrameCallback>();
 let pending: number | undefined;
 
+/** Half of a fast display's frames: the marks turn for as long as the agent works, often all day. */
+const REST_MS = 25;
+let shownAt = Number.NEGATIVE_INFINITY;
+
 function runFrame(frameTime: number): void {
   pending = undefined;
+  if (frameTime - shownAt < REST_MS) {
+    requestFrame();
+    return;
+  }
+  shownAt = frameTime;
   for (const callback of [...callbacks]) {
     if (!callbacks.has(callback)) continue;
     try {

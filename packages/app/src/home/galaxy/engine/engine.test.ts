@@ -11,7 +11,7 @@ import {
   zoomCameraAt,
 } from "./camera";
 import { buildGalaxyOverview, focusClusterShape, groupProjectsIntoClusters } from "./clusters";
-import { collapseOnStage, gatherOnStage } from "./gathering";
+import { foldGroups, gatherOnStage } from "./gathering";
 import {
   clusterLabelShape,
   fnvToUnit,
@@ -207,8 +207,9 @@ describe("arrangement", () => {
     const layout = drawn(40, { version: 1, groups, assignments });
     const counts = (width: number, height: number) => {
       const stage = stageOf(width, height);
-      const shown = collapseOnStage(layout, stage);
+      const shown = foldGroups(gatherOnStage(layout, stage));
       expect(overlaps(shown)).toEqual([]);
+      expect(fitGalaxyToStage(shown, stage)?.scale).toBeGreaterThanOrEqual(MIN_FIT_SCALE);
       return [shown.nodes.length, ...shown.clusters.filter(isGroupCluster).map((each) => each.collapsedCount)];
     };
     expect(counts(1600, 1000)).toEqual([40, 0, 0, 0]);

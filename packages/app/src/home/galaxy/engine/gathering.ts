@@ -11,11 +11,13 @@ import {
 } from "./geometry";
 import { RADIUS_RESERVE } from "./members";
 import {
+  GALAXY_MARGIN,
   GALAXY_READABLE_SCALE,
   type GalaxyCluster,
   type GalaxyLayout,
   type GalaxyNode,
   type GalaxyStage,
+  HUB_AREA,
   isGroupCluster,
   type LabelMetrics,
   MIN_FIT_SCALE,
@@ -69,43 +71,74 @@ const gatherAt = (layout: GalaxyLayout, stage: GalaxyStage, scale: number, way: 
 const gatherSmallest = (layout: GalaxyLayout, stage: GalaxyStage): GalaxyLayout | undefined =>
   gatherAt(layout, stage, MIN_FIT_SCALE, "apart") ?? gatherAt(layout, stage, MIN_FIT_SCALE, "together");
 
-/**
- * The layout with nothing out of sight or below the page's panels when it is seen whole, and as large as can be read if
- * there is room. What stands well stays, all else goes to the nearest free place; where that leaves too many gaps, all
- * move together. Where the page has no room for everything even so, nothing is moved: the rest is reached by panning.
- */
-export function gatherOnStage(layout: GalaxyLayout, stage: GalaxyStage): GalaxyLayout {
+function gatherWhole(layout: GalaxyLayout, stage: GalaxyStage): GalaxyLayout | undefined {
   const fit = fitGalaxyToStage(layout, stage);
   for (let scale = GALAXY_READABLE_SCALE; scale > (fit?.scale ?? MIN_FIT_SCALE); scale *= SHRINK) {
     const gathered = gatherAt(layout, stage, scale, "apart");
     if (gathered) return gathered;
   }
-  return fit ? layout : (gatherSmallest(layout, stage) ?? layout);
+  return fit ? layout : gatherSmallest(layout, stage);
 }
 
 const MAX_SHOWN = 4;
+const isLarge = ({ projectIds }: GalaxyCluster) => projectIds.length > MAX_SHOWN;
 
 /**
- * Where the page has no room for everything, large groups show four of their planets and a chip that stands for the others.
- * They keep their places, so that what is edited stays where it was dropped.
+ * The layout with nothing out of sight or below the page's panels when it is seen whole, and as large as can be read if
+ * there is room. What stands well stays, all else goes to the nearest free place; where that leaves too many gaps, all
+ * move together. Without room for that, places are found for folded groups. Where even those have none, they only
+ * come as close as they can: the rest is reached by panning.
  */
-export function collapseOnStage(layout: GalaxyLayout, stage: GalaxyStage): GalaxyLayout {
-  const large = layout.clusters.filter(({ projectIds }) => projectIds.length > MAX_SHOWN);
-  if (large.length === 0 || fitGalaxyToStage(layout, stage) || gatherSmallest(layout, stage)) return layout;
-  const collapsed = large.map((cluster) => collapse(cluster, nodesOf(layout, cluster.id)));
-  const clusters = new Map(collapsed.map(({ cluster }) => [cluster.id, cluster]));
+export function gatherOnStage(layout: GalaxyLayout, stage: GalaxyStage): GalaxyLayout {
+  const whole = gatherWhole(layout, stage);
+  if (whole || !layout.clusters.some(isLarge)) return whole ?? layout;
+  const folded = foldGroups({ ...layout, isFolded: true });
+  const gathered = gatherWhole(folded, stage) ?? drawTogether(folded);
+  const deltas = folded.clusters.flatMap(({ id, x, y }) => {
+    const to = gathered.clusters.find((cluster) => cluster.id === id);
+    return to ? [[id, { x: to.x - x, y: to.y - y }] as const] : [];
+  });
+  return { ...translateClusters(layout, new Map(deltas)), isFolded: true };
+}
+
+/** Everything as near to the hub as it can stand without touching anything else. */
+function drawTogether(layout: GalaxyLayout): GalaxyLayout {
+  const { hub, clusters } = layout;
+  const deltasAt = (share: number) =>
+    new Map(clusters.map(({ id, x, y }) => [id, { x: (share - 1) * (x - hub.x), y: (share - 1) * (y - hub.y) }]));
+  for (let share = 0.2; share < 1; share += 0.05) {
+    const near = translateClusters(layout, deltasAt(share));
+    const boxes: readonly Box[] = [
+      { x: hub.x, y: hub.y, ...HUB_AREA },
+      ...near.clusters.map((cluster) => ({
+        ...clusterExtents(cluster),
+        ...(isGroupCluster(cluster) && { ry: cluster.ry + GALAXY_MARGIN }),
+      })),
+    ];
+    const isFree = boxes.every((box, index) => boxes.slice(0, index).every((other) => isClear(box, other, 0)));
+    if (isFree) return near;
+  }
+  return layout;
+}
+
+/** In a folded layout, large groups show four of their planets and a chip that stands for the others. */
+export function foldGroups(layout: GalaxyLayout): GalaxyLayout {
+  if (!layout.isFolded) return layout;
+  const folded = layout.clusters.filter(isLarge).map((cluster) => fold(cluster, nodesOf(layout, cluster.id)));
+  const clusters = new Map(folded.map(({ cluster }) => [cluster.id, cluster]));
   return {
     ...layout,
     clusters: layout.clusters.map((cluster) => clusters.get(cluster.id) ?? cluster),
     nodes: [
       ...layout.nodes.filter(({ clusterId }) => !clusters.has(clusterId)),
-      ...collapsed.flatMap(({ nodes }) => nodes),
+      ...folded.flatMap(({ nodes }) => nodes),
     ],
   };
 }
 
-function collapse(cluster: GalaxyCluster, members: readonly GalaxyNode[]) {
-  const { x, y } = clusterExtents(cluster);
+function fold(cluster: GalaxyCluster, members: readonly GalaxyNode[]) {
+  // Not about the middle of its ellipse, which moves with each planet that comes or goes.
+  const { x, y } = cluster;
   const { visibleIds, positions, collapsedCount } = overviewClusterShape(cluster, MAX_SHOWN, RADIUS_RESERVE);
   const nodes = members.flatMap((node) => {
     const place = positions[visibleIds.indexOf(node.id)];

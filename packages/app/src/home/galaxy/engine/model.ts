@@ -80,6 +80,8 @@ export interface GalaxyLayout extends Size {
   readonly clusters: readonly GalaxyCluster[];
   readonly nodes: readonly GalaxyNode[];
   readonly edges: readonly GalaxyEdge[];
+  /** The page has no room for all planets: places are those of large groups that show only some. Whole, they may overlap. */
+  readonly isFolded?: boolean | undefined;
 }
 
 /** By project: the height of its label at the base font size. */

@@ -1,5 +1,12 @@
-import { clusterBoundary, fitClusterBoundary, nodesOf } from "../engine/geometry";
-import type { GalaxyCamera, GalaxyCluster, GalaxyLayout, GalaxyNode, Point } from "../engine/model";
+import { clusterBoundary, fitClusterBoundary, nodesOf, translateClusters } from "../engine/geometry";
+import {
+  type GalaxyCamera,
+  type GalaxyCluster,
+  type GalaxyLayout,
+  type GalaxyNode,
+  isGroupCluster,
+  type Point,
+} from "../engine/model";
 import type { ClusterPlace, GalaxyAnchors, GalaxyTopology } from "./scenes";
 
 /** A scene as it was when an edit began: what the edit starts from, and what undoing returns to. */
@@ -120,6 +127,32 @@ export function applyAnchors(
       return fitClusterBoundary(whole, members, centre !== undefined || cluster.id === focusClusterId);
     }),
   };
+}
+
+/**
+ * Gives single planets that the record doesn't know the layout's free places: where one of them was laid out, a known one
+ * may stand by now.
+ */
+export function seatNewcomers(layout: GalaxyLayout, { hub, centers }: GalaxyAnchors): GalaxyLayout {
+  const singles = layout.clusters.filter((cluster) => !isGroupCluster(cluster));
+  const newcomers = singles.filter(({ id }) => !centers.has(id));
+  const free = new Map(singles.map(({ id, x, y }) => [id, { x, y }]));
+  for (const { id } of singles) {
+    const known = centers.get(id);
+    if (!known) continue;
+    const at = move(known, { x: layout.hub.x - hub.x, y: layout.hub.y - hub.y });
+    const distance = (place: Point) => Math.hypot(place.x - at.x, place.y - at.y);
+    const [nearest] = [...free].reduce((best, next) => (distance(next[1]) < distance(best[1]) ? next : best));
+    free.delete(nearest);
+  }
+  const displaced = newcomers.filter(({ id }) => !free.has(id));
+  for (const { id } of newcomers) free.delete(id);
+  const places = [...free.values()];
+  const deltas = displaced.flatMap((cluster, index) => {
+    const place = places[index];
+    return place ? [[cluster.id, { x: place.x - cluster.x, y: place.y - cluster.y }] as const] : [];
+  });
+  return translateClusters(layout, new Map(deltas));
 }
 
 /** A point that was taken on the layout as shown, on the layout as stored. */

@@ -90,6 +90,7 @@ function readScene(scene: string, record: unknown): GalaxyAnchors | undefined {
     fitScale,
     ...(record["refit"] === true && { refit: true }),
     ...(typeof sight === "string" && { sight }),
+    ...(record["isFolded"] === true && { isFolded: true }),
     centers: readEntries(record["centers"], readPoint),
     shapes: readEntries(record["shapes"], normalizeClusterShape),
     nodes: readEntries(record["nodes"], (value) => {

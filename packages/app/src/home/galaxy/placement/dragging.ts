@@ -37,8 +37,6 @@ export interface GalaxyDrag {
 export interface GalaxyDragFeedback {
   /** A phrase, translated where it is shown. */
   readonly text: string;
-  readonly x: number;
-  readonly y: number;
   /** The planet with which a group would be made. */
   readonly target?: string | undefined;
   readonly groupID?: string | undefined;
@@ -83,7 +81,7 @@ export function findElements(root: HTMLElement, { source, group }: Pick<GalaxyDr
 }
 
 /** What letting go here would do, for the label at the pointer. */
-export function describeDrop(gesture: GalaxyDrag, point: Point): Omit<GalaxyDragFeedback, "x" | "y"> {
+export function describeDrop(gesture: GalaxyDrag, point: Point): GalaxyDragFeedback {
   const { checkpoint, view, source } = gesture;
   const at = planetAt(gesture, point);
   if (source === undefined || !at) return { text: "移动星群" };

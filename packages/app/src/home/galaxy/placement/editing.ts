@@ -28,7 +28,8 @@ const GAP = 10;
 const SEARCH_STEPS = 192;
 
 function settled(anchors: GalaxyAnchors, layout: GalaxyLayout, anchorClusterId: string): GalaxyPlan {
-  const next = settleGalaxyLayout(layout, anchorClusterId);
+  // Folded groups take less room than they seem to: nobody has to make way for the rest of them.
+  const next = layout.isFolded ? layout : settleGalaxyLayout(layout, anchorClusterId);
   return { ok: true, layout: next, anchors: captureLayout(anchors, next) };
 }
 

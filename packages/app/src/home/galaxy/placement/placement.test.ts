@@ -3,7 +3,7 @@ import { testStorage } from "../../../../test/storage";
 import { EMPTY_PROJECT_GALAXY } from "../../../state/projectGroups";
 import { buildGalaxyOverview } from "../engine/clusters";
 import type { GalaxyLayout } from "../engine/model";
-import { applyAnchors, type GalaxyCheckpoint } from "./anchoring";
+import { anchorsFromCheckpoint, applyAnchors, type GalaxyCheckpoint, seatNewcomers } from "./anchoring";
 import { balancePaletteLedger } from "./appearance";
 import { planStarMove } from "./editing";
 import { homeSceneKey } from "./scenes";
@@ -41,6 +41,16 @@ test("a planet that was moved stands there again after a start, and the others w
   // A new project doesn't move them.
   const grown = applyAnchors(layoutOf([...PROJECTS, { id: "/w/d", label: "d" }]), anchors, { useMembership: false });
   expect(placeOf(grown, "/w/b")).toEqual(placeOf(restored, "/w/b"));
+});
+
+test("a new planet takes a free place, not the one where a known planet stands by now", () => {
+  const layout = layoutOf([...PROJECTS, { id: "/w/d", label: "d" }]);
+  const [, b = { x: 0, y: 0 }, , d = { x: 0, y: 0 }] = layout.clusters;
+  // Somebody has moved b to where d would be laid out.
+  const known = layout.clusters.filter(({ id }) => id !== "auto:/w/d").map(({ id, x, y }) => [id, { x, y }] as const);
+  const record = { ...anchorsFromCheckpoint(checkpointOf(layout)), centers: new Map([...known, ["auto:/w/b", d]]) };
+  const seated = seatNewcomers(layout, record).clusters.find(({ id }) => id === "auto:/w/d");
+  expect([seated?.x, seated?.y]).toEqual([b.x, b.y]);
 });
 
 test("what can't be stored is refused, and nothing changes", () => {

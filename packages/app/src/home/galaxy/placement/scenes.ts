@@ -28,6 +28,8 @@ export interface GalaxyAnchors {
   readonly refit?: boolean;
   /** What the camera showed, and in how large a window; it holds as long as that is the same. */
   readonly sight?: string | undefined;
+  /** Its places are those of folded groups. They hold as long as the camera does. */
+  readonly isFolded?: boolean | undefined;
   readonly centers: ReadonlyMap<string, Point>;
   readonly shapes: ReadonlyMap<string, ClusterPlace>;
   readonly nodes: ReadonlyMap<string, NodePlace>;

@@ -12,6 +12,7 @@ import { type ProjectGalaxyDocument, pruneVacatedProjectGroups } from "../../../
 import { SETTINGS_STORAGE_KEY } from "../../../state/settings";
 import { useLatest } from "../../../ui/layers";
 import { onStorageChange } from "../../../util/storage";
+import { createStore } from "../../../util/store";
 import type {
   GalaxyCamera,
   GalaxyLayout,
@@ -50,7 +51,8 @@ export interface GalaxyInteractionOptions {
   readonly projectIDs: readonly string[];
   readonly view: () => GalaxyViewState;
   readonly viewport: () => HTMLElement | null;
-  readonly setCamera: (camera: GalaxyCamera) => void;
+  /** Without one the scene shows its own. */
+  readonly setCamera: (camera: GalaxyCamera | undefined) => void;
   readonly focusClusterID: string | undefined;
   readonly restoreFocus: (clusterID: string) => void;
   readonly fitLabels: LabelMetrics;
@@ -72,6 +74,8 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
   const swallowsClick = useRef(false);
   const stopArrange = useRef<() => void>(undefined);
   const [feedback, setFeedback] = useState<GalaxyDragFeedback>();
+  /** Apart from the feedback, which stays the same for most of the way: the page isn't drawn anew for each step. */
+  const [hintPlace] = useState(() => createStore<Point>({ x: 0, y: 0 }));
   const [error, setError] = useState("");
 
   const history = useGalaxyHistory(options);
@@ -144,11 +148,14 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     const dy = (point.y - start.y) / view.scale;
     for (const { element } of gesture.elements) element.style.translate = `${dx}px ${dy}px`;
     const box = root.getBoundingClientRect();
-    const place = {
+    hintPlace.set({
       x: Math.max(8, Math.min(point.x - box.left + 16, box.width - 248)),
       y: Math.max(8, Math.min(point.y - box.top + 18, box.height - 84)),
-    };
-    setFeedback({ ...place, ...describeDrop(gesture, point) });
+    });
+    const next = describeDrop(gesture, point);
+    const isSame = (last: GalaxyDragFeedback) =>
+      last.text === next.text && last.target === next.target && last.groupID === next.groupID;
+    setFeedback((last) => (last && isSame(last) ? last : next));
   };
 
   const onPointerMoveCapture = (event: ReactPointerEvent<HTMLElement>) => {
@@ -281,7 +288,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
           if (!isSame()) return;
           if ("error" in reply) throw new Error(reply.error);
           requireOk(latest.current.placement.commitArrange(checkpoint, revision, reply.result), "布局未能保存");
-          latest.current.setCamera(reply.result.camera);
+          latest.current.setCamera(undefined);
           remember({ checkpoint, before, after, revision: galaxyPlacements.getTopologyRevision(), kind: "arrange" });
         } catch (failure) {
           setError(messageOf(failure, "整理未完成"));
@@ -353,6 +360,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
 
   return {
     feedback,
+    hintPlace,
     error,
     canUndo: history.canUndo,
     undoLabel: translatePhrase(history.kind === "arrange" ? "撤销整理" : "撤销拖动"),

@@ -1,10 +1,11 @@
 import { useMemo } from "react";
 import { fnv1a32 } from "../../../util/hash";
 import type { GalaxyArrangeResult } from "../engine/arrange";
+import { fitGalaxyToStage } from "../engine/camera";
 import { gatherOnStage } from "../engine/gathering";
 import type { CameraFit, GalaxyCamera, GalaxyLayout, GalaxyStage, Point, Size } from "../engine/model";
 import { settleGalaxyLayout } from "../engine/settling";
-import { anchorsFromCheckpoint, applyAnchors, captureLayout, type GalaxyCheckpoint } from "./anchoring";
+import { anchorsFromCheckpoint, applyAnchors, captureLayout, type GalaxyCheckpoint, seatNewcomers } from "./anchoring";
 import { type GalaxyPlan, planGroupMove, planGroupPlacement, planStarMove } from "./editing";
 import { isGalaxyPoint, type PlacementResult, placementFailure, sceneStyle } from "./scenes";
 import { galaxyPlacements, usePlacementRevision } from "./store";
@@ -37,6 +38,8 @@ export interface GalaxyPlacementBinding {
   /** Only while nothing was stored since the revision. */
   commitArrange(checkpoint: GalaxyCheckpoint, revision: number, result: GalaxyArrangeResult): PlacementResult;
   saveView(view: GalaxyView): PlacementResult;
+  /** What was never stored keeps the place that it has now, whatever is opened or added from here on. */
+  keepPlaces(): void;
   /** Another scene may be restored when its cluster has gone with the edit. */
   restore(checkpoint: GalaxyCheckpoint, acrossFocus: boolean, revision: number): PlacementResult;
 }
@@ -57,23 +60,28 @@ export function useGalaxyPlacement(
   const revision = usePlacementRevision();
   const anchors = enabled ? galaxyPlacements.readAnchors(scene) : undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision may hold other places for the same record
-  const kept = useMemo(
-    () =>
-      anchors ? settleGalaxyLayout(applyAnchors(layout, anchors, { useMembership: false }), "", anchors.nodes) : layout,
+  const known = useMemo(
+    () => (anchors ? applyAnchors(seatNewcomers(layout, anchors), anchors, { useMembership: false }) : layout),
     [layout, anchors, revision],
   );
-  const own = anchors && !anchors.refit && anchors.sight === sightOf(kept, { width, height }) ? anchors : undefined;
+  const own = anchors && !anchors.refit && anchors.sight === sightOf(known, { width, height }) ? anchors : undefined;
   const isOwn = own !== undefined;
+  const isFolded = own?.isFolded === true;
+  const kept = useMemo(() => {
+    if (isFolded) return { ...known, isFolded };
+    return anchors ? settleGalaxyLayout(known, "", anchors.nodes) : known;
+  }, [known, anchors, isFolded]);
   // Who put something out of sight in this very window wants it there.
   const placed = useMemo(() => (isOwn || !stage ? kept : gatherOnStage(kept, stage)), [isOwn, kept, stage]);
   return useMemo((): GalaxyPlacementBinding => {
     const size = { width, height };
+    const shownIn = (shown: GalaxyLayout) => ({ sight: sightOf(shown, size), isFolded: shown.isFolded });
     const isCurrent = (checkpoint: GalaxyCheckpoint) => enabled && checkpoint.scene === scene;
     const commit = (checkpoint: GalaxyCheckpoint, plan: () => GalaxyPlan): PlacementResult => {
       if (!isCurrent(checkpoint)) return placementFailure("shell.sceneChanged");
       const result = plan();
       if (!result.ok) return result;
-      return galaxyPlacements.commitScene({ ...result.anchors, sight: sightOf(result.layout, size) }, result.layout);
+      return galaxyPlacements.commitScene({ ...result.anchors, ...shownIn(result.layout) }, result.layout);
     };
     return {
       layout: placed,
@@ -105,7 +113,9 @@ export function useGalaxyPlacement(
           galaxyPlacements.readAnchors(scene) === checkpoint.anchors;
         if (!isCurrent(checkpoint) || !isUnchanged) return placementFailure("shell.sceneChanged");
         const record = captureLayout(anchorsFromCheckpoint(checkpoint), arranged);
-        const shown = { defaultCamera: camera, fitScale, sight: sightOf(arranged, size) };
+        // Without room for all of it, it is gathered on the page like any other.
+        const hasRoom = !stage || fitGalaxyToStage(arranged, stage) !== undefined;
+        const shown = hasRoom ? { defaultCamera: camera, fitScale, ...shownIn(arranged) } : { refit: true };
         return galaxyPlacements.commitScene({ ...record, ...shown }, arranged);
       },
       saveView({ camera, fitScale }) {
@@ -115,7 +125,21 @@ export function useGalaxyPlacement(
         if (!enabled) return { ok: true };
         const topology = galaxyPlacements.readTopology();
         const record = anchorsFromCheckpoint({ scene, anchors, layout: placed, camera, fitScale, topology });
-        return galaxyPlacements.save(scene, { ...record, sight: sightOf(placed, size) });
+        return galaxyPlacements.save(scene, { ...record, ...shownIn(placed) });
+      },
+      keepPlaces() {
+        const isKept = kept.nodes.every(({ id, clusterId }) => anchors?.nodes.get(id)?.clusterId === clusterId);
+        if (!enabled || isKept) return;
+        const record = anchorsFromCheckpoint({
+          scene,
+          anchors,
+          layout: kept,
+          camera: { x: kept.hub.x, y: kept.hub.y, zoom: 1 },
+          fitScale: 1,
+          topology: galaxyPlacements.readTopology(),
+        });
+        // Without room in the store they are laid out anew the next time.
+        galaxyPlacements.save(scene, { ...record, refit: true });
       },
       restore(checkpoint, acrossFocus, startRevision) {
         if (galaxyPlacements.getTopologyRevision() !== startRevision) return placementFailure("shell.undoChanged");
@@ -125,5 +149,5 @@ export function useGalaxyPlacement(
         return galaxyPlacements.save(checkpoint.scene, checkpoint.anchors, checkpoint.topology);
       },
     };
-  }, [anchors, own, enabled, scene, placed, width, height]);
+  }, [anchors, own, enabled, scene, kept, placed, stage, width, height]);
 }

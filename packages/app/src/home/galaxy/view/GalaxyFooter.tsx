@@ -5,7 +5,7 @@ import { Button } from "../../../ui/Button";
 import { Menu, MenuItem, MenuLine } from "../../../ui/Menu";
 import type { GalaxyAppearance } from "../placement/appearance";
 import type { GalaxyInteraction } from "../placement/useGalaxyInteraction";
-import { type GalaxyCameraControl, MIN_GALAXY_ZOOM } from "./useGalaxyCamera";
+import { type GalaxyCameraControl, MIN_GALAXY_ZOOM, useMovingView } from "./useGalaxyCamera";
 
 export interface GalaxyFooterProps {
   readonly camera: GalaxyCameraControl;
@@ -26,15 +26,15 @@ export interface GalaxyFooterProps {
   readonly onToggleConcepts?: (() => void) | undefined;
 }
 
+const control = {
+  "data-home-scene-role": "interactive",
+  "data-home-scene-surface": "control",
+  tone: "quiet",
+} as const;
+
 /** Zoom, layout and shared knowledge. */
 export function GalaxyFooter(props: GalaxyFooterProps) {
   const { camera, interaction, isManaging } = props;
-  const { zoom } = camera.state.camera;
-  const control = {
-    "data-home-scene-role": "interactive",
-    "data-home-scene-surface": "control",
-    tone: "quiet",
-  } as const;
   return (
     <footer className="galaxy-footer">
       <fieldset
@@ -42,35 +42,7 @@ export function GalaxyFooter(props: GalaxyFooterProps) {
         aria-label={translate("home.galaxy.eyebrow")}
         data-home-scene-surface="control"
       >
-        <Button
-          {...control}
-          icon
-          data-testid="graph-zoom-out"
-          aria-label={translate("home.galaxy.zoomOut")}
-          tip={translate("home.galaxy.zoomOut")}
-          disabled={zoom <= MIN_GALAXY_ZOOM}
-          onClick={() => camera.zoomBy(1 / 1.2)}
-        >
-          <Minus className="i" />
-        </Button>
-        <output
-          aria-label={translate("home.galaxy.zoomLevel")}
-          data-home-scene-role="secondary"
-          data-home-scene-surface="label"
-        >
-          {Math.round(zoom * 100)}%
-        </output>
-        <Button
-          {...control}
-          icon
-          data-testid="graph-zoom-in"
-          aria-label={translate("home.galaxy.zoomIn")}
-          tip={translate("home.galaxy.zoomIn")}
-          disabled={zoom >= camera.maxZoom}
-          onClick={() => camera.zoomBy(1.2)}
-        >
-          <Plus className="i" />
-        </Button>
+        <ZoomControls camera={camera} />
         <Button
           {...control}
           icon
@@ -117,6 +89,43 @@ export function GalaxyFooter(props: GalaxyFooterProps) {
         {translate(props.isFocused ? "home.galaxy.focusHint" : "home.galaxy.panHint")}
       </span>
     </footer>
+  );
+}
+
+function ZoomControls({ camera }: Pick<GalaxyFooterProps, "camera">) {
+  const zoom = useMovingView(camera, (view) => view.camera.zoom);
+  return (
+    <>
+      <Button
+        {...control}
+        icon
+        data-testid="graph-zoom-out"
+        aria-label={translate("home.galaxy.zoomOut")}
+        tip={translate("home.galaxy.zoomOut")}
+        disabled={zoom <= MIN_GALAXY_ZOOM}
+        onClick={() => camera.zoomBy(1 / 1.2)}
+      >
+        <Minus className="i" />
+      </Button>
+      <output
+        aria-label={translate("home.galaxy.zoomLevel")}
+        data-home-scene-role="secondary"
+        data-home-scene-surface="label"
+      >
+        {Math.round(zoom * 100)}%
+      </output>
+      <Button
+        {...control}
+        icon
+        data-testid="graph-zoom-in"
+        aria-label={translate("home.galaxy.zoomIn")}
+        tip={translate("home.galaxy.zoomIn")}
+        disabled={zoom >= camera.maxZoom}
+        onClick={() => camera.zoomBy(1.2)}
+      >
+        <Plus className="i" />
+      </Button>
+    </>
   );
 }
 

@@ -10,13 +10,9 @@ import {
   type Point,
 } from "../engine/model";
 import { GroupHitRegions } from "./Glyphs";
+import { type GalaxyLightStore, useLight } from "./pointing";
 import type { GalaxyStylePresentation } from "./presentation";
-
-export interface GalaxyRelation {
-  readonly a: string;
-  readonly b: string;
-  readonly kind: "directory" | "knowledge";
-}
+import { type GalaxyConcept, type GalaxyProject, relativesOf } from "./projects";
 
 interface Round extends Point {
   readonly r: number;
@@ -42,21 +38,19 @@ export interface GalaxyLinesProps {
   readonly edges: readonly GalaxyEdge[];
   readonly Groups: GalaxyStylePresentation["Groups"];
   readonly haloFamilies: ReadonlyMap<string, number>;
-  readonly relations: readonly GalaxyRelation[];
-  readonly conceptProjects: readonly string[];
-  readonly activeCluster: string | undefined;
+  readonly projects: ReadonlyMap<string, GalaxyProject>;
+  readonly concept: GalaxyConcept | undefined;
+  readonly light: GalaxyLightStore;
 }
 
 /** The lines from the hub, those between related projects, and the groups' grounds. */
 export const GalaxyLines = memo(function GalaxyLines(props: GalaxyLinesProps) {
-  const { layout, edges, Groups, haloFamilies, relations, conceptProjects, activeCluster } = props;
+  const { layout, edges, Groups, haloFamilies, concept, light } = props;
   useLocale();
   const glow = `galaxy-glow-${useId().replace(/[^\w-]/g, "")}`;
   const { hub, clusters, nodes } = layout;
-  const emphasised = new Set(nodes.filter(({ id }) => conceptProjects.includes(id)).map(({ clusterId }) => clusterId));
-  if (activeCluster) emphasised.add(activeCluster);
+  const shared = new Set(nodes.filter(({ id }) => concept?.projectIds.includes(id)).map(({ clusterId }) => clusterId));
   const groups = new Set(clusters.filter(isGroupCluster).map(({ id }) => id));
-  const nodeOf = (id: string) => nodes.find((node) => node.id === id);
   return (
     <svg className="galaxy-lines" width={layout.width} height={layout.height} aria-hidden="true">
       <defs>
@@ -65,71 +59,111 @@ export const GalaxyLines = memo(function GalaxyLines(props: GalaxyLinesProps) {
           <stop offset=".5" stopColor="var(--accent)" stopOpacity=".025" />
           <stop offset="1" stopColor="var(--accent)" stopOpacity="0" />
         </radialGradient>
-        {edges.map(({ id, clusterId, start, end }, index) => {
-          const isActive = emphasised.has(clusterId);
-          const ends = { x1: start.x, y1: start.y, x2: end.x, y2: end.y };
-          return (
-            <linearGradient key={id} id={`${glow}-spoke-${index}`} gradientUnits="userSpaceOnUse" {...ends}>
-              <stop className="galaxy-spoke-stop" stopOpacity=".04" />
-              <stop
-                className="galaxy-spoke-stop"
-                data-active={isActive || undefined}
-                offset=".42"
-                stopOpacity={isActive ? 0.52 : 0.3}
-              />
-              <stop className="galaxy-spoke-stop" offset="1" stopOpacity={groups.has(clusterId) ? 0 : 0.17} />
-            </linearGradient>
-          );
-        })}
       </defs>
       {Groups && <Groups layout={layout} paletteIndices={haloFamilies} />}
       <GroupHitRegions layout={layout} />
       {isHubShown(layout) && (
         <ellipse cx={hub.x} cy={hub.y - 24} rx={hub.r + 54} ry={hub.r + 40} fill={`url(#${glow})`} />
       )}
-      {edges.map(({ id, clusterId, d, end }, index) => {
-        const isActive = emphasised.has(clusterId);
-        const emphasis = isActive ? "on" : "off";
-        return (
-          <g key={id}>
-            <path
-              className="galaxy-scene-line-underlay"
-              data-line="spoke"
-              data-emphasis={isActive ? "on" : undefined}
-              d={d}
-            />
-            <path
-              className="galaxy-spoke"
-              data-testid="galaxy-spoke"
-              data-cluster={clusterId}
-              data-grouped={groups.has(clusterId) || undefined}
-              data-emphasis={emphasised.size > 0 ? emphasis : undefined}
-              data-home-scene-role="relation"
-              d={d}
-              stroke={`url(#${glow}-spoke-${index})`}
-            />
-            {!groups.has(clusterId) && (
-              <circle className="galaxy-spoke-end" cx={end.x} cy={end.y} r="1.7" data-active={isActive || undefined} />
-            )}
-          </g>
-        );
-      })}
-      {relations.map(({ a, b, kind }) => {
-        const [from, to] = [nodeOf(a), nodeOf(b)];
-        if (!from || !to) return null;
-        const isDirect = kind === "directory" && !isHubShown(layout);
-        const d = relationCurvePath(from, to, isDirect ? undefined : hub);
-        return (
-          <g key={`${kind}:${b}`}>
-            <path className="galaxy-scene-line-underlay" data-line="relation" data-kind={kind} d={d} />
-            <path className="galaxy-relation" data-kind={kind} data-home-scene-role="relation" d={d}>
-              <title>
-                {translate(kind === "directory" ? "home.galaxy.directoryRelation" : "home.galaxy.knowledgeRelation")}
-              </title>
-            </path>
-          </g>
-        );
-      })}
+      {edges.map((edge) => (
+        <Spoke
+          key={edge.id}
+          edge={edge}
+          isGrouped={groups.has(edge.clusterId)}
+          isShared={shared.has(edge.clusterId)}
+          hasShared={shared.size > 0}
+          light={light}
+        />
+      ))}
+      <Relations {...props} />
     </svg>
+  );
+});
+
+interface Relation {
+  readonly a: string;
+  readonly b: string;
+  readonly kind: "directory" | "knowledge";
+}
+
+/** From the project that is pointed at to its relatives, and between those that share the selected concept. */
+function Relations({ layout, projects, concept, light }: GalaxyLinesProps) {
+  const active = useLight(light, ({ project }) => project);
+  const { hub, nodes } = layout;
+  const nodeOf = (id: string) => nodes.find((node) => node.id === id);
+  const project = active === undefined ? undefined : projects.get(active);
+  const relatives = project ? relativesOf(projects, project) : [];
+  const [first = "", ...others] = concept?.projectIds.filter((id) => projects.has(id) && nodeOf(id)) ?? [];
+  const relations: readonly Relation[] = [
+    ...relatives.map(({ id }) => ({ a: active ?? "", b: id, kind: "directory" as const })),
+    ...others.map((id) => ({ a: first, b: id, kind: "knowledge" as const })),
+  ];
+  return relations.map(({ a, b, kind }) => {
+    const [from, to] = [nodeOf(a), nodeOf(b)];
+    if (!from || !to) return null;
+    const isDirect = kind === "directory" && !isHubShown(layout);
+    const d = relationCurvePath(from, to, isDirect ? undefined : hub);
+    return (
+      <g key={`${kind}:${b}`}>
+        <path className="galaxy-scene-line-underlay" data-line="relation" data-kind={kind} d={d} />
+        <path className="galaxy-relation" data-kind={kind} data-home-scene-role="relation" d={d}>
+          <title>
+            {translate(kind === "directory" ? "home.galaxy.directoryRelation" : "home.galaxy.knowledgeRelation")}
+          </title>
+        </path>
+      </g>
+    );
+  });
+}
+
+interface SpokeProps {
+  readonly edge: GalaxyEdge;
+  /** It leads to a group, not to a single planet. */
+  readonly isGrouped: boolean;
+  /** Somebody in its cluster knows of the selected concept. */
+  readonly isShared: boolean;
+  readonly hasShared: boolean;
+  readonly light: GalaxyLightStore;
+}
+
+/** A line from the hub to a cluster. */
+const Spoke = memo(function Spoke({ edge, isGrouped, isShared, hasShared, light }: SpokeProps) {
+  const { clusterId, d, start, end } = edge;
+  const gradient = `galaxy-spoke-${useId().replace(/[^\w-]/g, "")}`;
+  const isActive = useLight(light, ({ cluster }) => cluster === clusterId) || isShared;
+  const isAnyActive = useLight(light, ({ cluster }) => cluster !== undefined) || hasShared;
+  const emphasis = isActive ? "on" : "off";
+  return (
+    <g>
+      <linearGradient id={gradient} gradientUnits="userSpaceOnUse" x1={start.x} y1={start.y} x2={end.x} y2={end.y}>
+        <stop className="galaxy-spoke-stop" stopOpacity=".04" />
+        <stop
+          className="galaxy-spoke-stop"
+          data-active={isActive || undefined}
+          offset=".42"
+          stopOpacity={isActive ? 0.52 : 0.3}
+        />
+        <stop className="galaxy-spoke-stop" offset="1" stopOpacity={isGrouped ? 0 : 0.17} />
+      </linearGradient>
+      <path
+        className="galaxy-scene-line-underlay"
+        data-line="spoke"
+        data-emphasis={isActive ? "on" : undefined}
+        d={d}
+      />
+      <path
+        className="galaxy-spoke"
+        data-testid="galaxy-spoke"
+        data-cluster={clusterId}
+        data-grouped={isGrouped || undefined}
+        data-emphasis={isAnyActive ? emphasis : undefined}
+        data-home-scene-role="relation"
+        d={d}
+        stroke={`url(#${gradient})`}
+      />
+      {!isGrouped && (
+        <circle className="galaxy-spoke-end" cx={end.x} cy={end.y} r="1.7" data-active={isActive || undefined} />
+      )}
+    </g>
   );
 });

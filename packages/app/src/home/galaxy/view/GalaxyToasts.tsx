@@ -3,6 +3,9 @@ import { useEffect, useState } from "react";
 import { type MessageDescriptor, resolveMessage, translate, translatePhrase } from "../../../i18n/translate";
 import type { useProjectGroups } from "../../../state/projectGroupStore";
 import { Button } from "../../../ui/Button";
+import { useStoreValue } from "../../../ui/hooks";
+import type { Store } from "../../../util/store";
+import type { Point } from "../engine/model";
 import type { GalaxyInteraction } from "../placement/useGalaxyInteraction";
 
 const TOAST_MS = 10_000;
@@ -23,6 +26,20 @@ interface GalaxyToastsProps {
   readonly groups: ReturnType<typeof useProjectGroups>;
 }
 
+/** Says at the pointer what letting go would do. */
+function DragHint({ text, place }: { readonly text: string; readonly place: Store<Point> }) {
+  const { x, y } = useStoreValue(place);
+  return (
+    <div
+      className="galaxy-drag-ghost galaxy-drag-hint"
+      data-testid="galaxy-drag-ghost"
+      style={{ translate: `${x}px ${y}px` }}
+    >
+      {text}
+    </div>
+  );
+}
+
 /** The hint at the pointer while something is dragged, and what came of it. */
 export function GalaxyToasts({ interaction, message, groups }: GalaxyToastsProps) {
   const { feedback, error } = interaction;
@@ -31,13 +48,7 @@ export function GalaxyToasts({ interaction, message, groups }: GalaxyToastsProps
   return (
     <>
       {feedback && !feedback.groupID && (
-        <div
-          className="galaxy-drag-ghost galaxy-drag-hint"
-          data-testid="galaxy-drag-ghost"
-          style={{ left: feedback.x, top: feedback.y }}
-        >
-          {translatePhrase(feedback.text)}
-        </div>
+        <DragHint text={translatePhrase(feedback.text)} place={interaction.hintPlace} />
       )}
       <div className="galaxy-toasts">
         {!feedback && error && (

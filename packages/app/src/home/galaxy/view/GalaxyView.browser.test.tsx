@@ -5,6 +5,8 @@ import "../../../ui/tokens.css";
 import "../../../ui/base.css";
 import { setLocale } from "../../../i18n/translate";
 import { useProjectGroups } from "../../../state/projectGroupStore";
+import { recordProjectActivation } from "../../../state/projectUsage";
+import { loadSettings } from "../../../state/settings";
 import { galaxyPlacements } from "../placement/store";
 import { GalaxyView } from "./GalaxyView";
 import type { GalaxyProject } from "./projects";
@@ -110,9 +112,44 @@ test("a dragged planet stays where it was dropped, and wasn't opened by that", a
   expect(onOpenProject).toHaveBeenCalledWith("/w/harbor-map");
 });
 
+test("a group made by dragging can be undone: both planets are free again, where they stood", async () => {
+  await show(PROJECTS);
+  const places = () => PROJECTS.map(({ label }) => middleOf(planet(label)));
+  const groups = () => [...host.querySelectorAll(".galaxy-cluster-name")].map(({ textContent }) => textContent);
+  const before = places();
+  const [from, to] = [planet("harbor-map"), planet("field-notes")];
+  await userEvent.dragAndDrop(from, to, { sourcePosition: { x: 30, y: 16 }, targetPosition: { x: 32, y: 18 } });
+  await expect.poll(groups).toEqual(["新星群02"]);
+  expect(Object.keys(loadSettings().projectGalaxy?.assignments ?? {}).sort()).toEqual([
+    "/w/field-notes",
+    "/w/harbor-map",
+  ]);
+
+  find('[data-testid="galaxy-layout-settings"]').click();
+  await userEvent.click(page.getByTestId("galaxy-placement-undo"));
+  await expect.poll(groups).toEqual([]);
+  expect(loadSettings().projectGalaxy?.groups).toEqual([]);
+  await expect.poll(places).toEqual(before);
+});
+
+test("opening a project moves no planet, though the last opened ones are laid out first", async () => {
+  const hourAgo = Date.now() - 3_600_000;
+  for (const label of ["harbor-map", "tidewatch"]) recordProjectActivation(localStorage, `/w/${label}`, hourAgo);
+  await show(PROJECTS);
+  const places = () => PROJECTS.map(({ label }) => middleOf(planet(label)).clientX);
+  const before = places();
+  root.render(null);
+  await expect.poll(() => host.childElementCount).toBe(0);
+  recordProjectActivation(localStorage, "/w/field-notes");
+  await show(PROJECTS);
+  places().forEach((x, index) => {
+    expect(Math.abs(x - (before[index] ?? 0))).toBeLessThan(30);
+  });
+});
+
 test("the view moves and zooms with the keys alone, and goes back to all", async () => {
   await show(PROJECTS);
-  const world = () => find(".galaxy-world").style.transform;
+  const world = () => find(".galaxy-world").style.cssText;
   const before = world();
   find('[data-testid="graph-canvas"]').focus();
   await userEvent.keyboard("+{ArrowLeft}");

@@ -1,4 +1,3 @@
-import { ArrowLeft, Orbit, Plus } from "lucide-react";
 import {
   type KeyboardEvent,
   type MouseEvent,
@@ -10,34 +9,30 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
-import { type MessageDescriptor, makeMessageDescriptor, translate } from "../../../i18n/translate";
+import { type MessageDescriptor, translate } from "../../../i18n/translate";
 import { useLocale } from "../../../i18n/useLocale";
 import type { useProjectGroups } from "../../../state/projectGroupStore";
-import { loadSettings, onSettingsChange } from "../../../state/settings";
-import { Button } from "../../../ui/Button";
-import { BrandMark } from "../../../ui/brand/BrandMark";
-import { Wordmark } from "../../../ui/brand/Wordmark";
 import { useStoreValue } from "../../../ui/hooks";
 import { useLatest } from "../../../ui/layers";
-import { sendPageEvent } from "../../../util/pageEvents";
 import { watchMediaQuery } from "../../../util/visibility";
 import { clusterExtents } from "../engine/geometry";
-import type { GalaxyCamera, Point, Size } from "../engine/model";
 import { useGalaxyAppearance } from "../placement/appearance";
-import type { GalaxyViewState } from "../placement/dragging";
-import { followGalaxyPlacements, restoreGalaxyStyle } from "../placement/store";
+import { followGalaxyPlacements } from "../placement/store";
 import { type GalaxyInteraction, useGalaxyInteraction } from "../placement/useGalaxyInteraction";
 import { GalaxyFooter } from "./GalaxyFooter";
+import { GalaxyHeading } from "./GalaxyHeading";
 import { GalaxyManager } from "./GalaxyManager";
 import { GalaxyToasts } from "./GalaxyToasts";
 import "./GalaxyView.css";
 import { GalaxyInspector } from "./Inspector";
 import { KnowledgePanel } from "./KnowledgePanel";
+import { Hub, MovingWorld, StarterHint } from "./MovingParts";
+import { createGalaxyLight, createGalaxyPointing } from "./pointing";
 import { galaxyStylePresentation } from "./presentation";
 import { type GalaxyConcept, type GalaxyProject, isProjectRunning } from "./projects";
 import { useEntrance } from "./useEntrance";
 import { useGalaxyScene } from "./useGalaxyScene";
-import { useHighlight } from "./useHighlight";
+import { readGalaxyStyle, useSceneChanges } from "./useSceneChanges";
 import { WorldLayer } from "./WorldLayer";
 
 const reducedMotion = watchMediaQuery("(prefers-reduced-motion: reduce)");
@@ -60,8 +55,6 @@ export interface GalaxyViewProps {
   readonly usageRevision?: number;
 }
 
-const readStyle = () => loadSettings().galaxyStyle ?? "custom";
-
 /** The window is in the background: what moves by itself rests. */
 function useSuspended(): boolean {
   return useSyncExternalStore(subscribeWindow, () => document.hidden || !document.hasFocus());
@@ -83,13 +76,12 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
   const viewportRef = useRef<HTMLElement>(null);
   const settingsRef = useRef<HTMLButtonElement>(null);
   const knowledgeRef = useRef<HTMLButtonElement>(null);
-  const [style, setStyle] = useState(readStyle);
+  const [style, setStyle] = useState(readGalaxyStyle);
   const [message, setMessage] = useState<string | MessageDescriptor>("");
   const [focusClusterId, setFocusClusterId] = useState<string>();
   const [manager, setManager] = useState<{ readonly groupId?: string }>();
   const [selectedConcept, setSelectedConcept] = useState<string>();
   const [conceptFilter, setConceptFilter] = useState<string>();
-  const overviewCamera = useRef<GalaxyCamera>(undefined);
   const isSuspended = useSuspended();
   const isReduced = useStoreValue(reducedMotion);
   const isEmpty = projects.length === 0;
@@ -111,12 +103,11 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
     isDragging: () => interactionRef.current?.isDragging() === true,
     onMoveStart: () => stopEntranceRef.current(),
   });
-  const { camera, displayed, measured, placement, saveView, arrangeOptions } = shown;
-  const { state } = camera;
+  const { camera, displayed, measured, placement, arrangeOptions } = shown;
   const { viewport: size } = measured;
   const concept = conceptsOn ? concepts.find(({ key }) => key === selectedConcept) : undefined;
-  const highlight = useHighlight({ projects, layout: displayed, concept, hasPanMoved: camera.hasPanMoved });
-  const { activeProject, hover, clear: clearHover, clearKeyboard } = highlight;
+  const [pointing] = useState(() => createGalaxyPointing(() => !camera.hasPanMoved()));
+  const light = useMemo(() => createGalaxyLight(pointing, displayed), [pointing, displayed]);
   const interaction = useGalaxyInteraction({
     enabled: !isEmpty && !manager,
     scene: shown.scene,
@@ -125,7 +116,7 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
     placement,
     galaxy,
     projectIDs: projects.map(({ id }) => id),
-    view: () => camera.latestState.current,
+    view: camera.view,
     viewport: () => viewportRef.current,
     setCamera: camera.setCamera,
     focusClusterID: focusClusterId,
@@ -136,85 +127,48 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
     beforeDrag() {
       stopEntranceRef.current();
       camera.settle();
-      clearKeyboard();
+      pointing.clearKeyboard();
     },
   });
   interactionRef.current = interaction;
-  const isStill = isReduced || isSuspended || size.width === 0 || interaction.dragging || camera.isPanning;
+  const isStill = isReduced || isSuspended || size.width === 0 || interaction.dragging || camera.hasPanMoved();
   stopEntranceRef.current = useEntrance(rootRef, placement.layout, !isStill);
 
   useEffect(() => followGalaxyPlacements(), []);
 
-  // One cluster alone, and back
-
-  const focusSoon = (find: () => HTMLElement | null | undefined) => {
-    camera.suppressReveal.current = true;
-    requestAnimationFrame(() => {
-      find()?.focus({ preventScroll: true });
-      camera.suppressReveal.current = false;
-    });
-  };
-  const openCluster = (id: string) => {
-    const saved = saveView();
-    if (!saved.ok) return setMessage(saved.reason || "视角未能保存");
-    overviewCamera.current = camera.override;
-    setFocusClusterId(id);
-    camera.setCamera(undefined);
-    clearHover();
-    focusSoon(() => rootRef.current?.querySelector<HTMLElement>('[data-testid="galaxy-overview"]'));
-  };
-  const returnToOverview = () => {
-    const saved = saveView();
-    if (!saved.ok) return setMessage(saved.reason || "视角未能保存");
-    const left = focusClusterId;
-    setFocusClusterId(undefined);
-    camera.setCamera(overviewCamera.current);
-    clearHover();
-    if (manager || left === undefined) return;
-    const selector = `[data-testid="galaxy-cluster-open"][data-cluster="${CSS.escape(left)}"]`;
-    focusSoon(() => rootRef.current?.querySelector<HTMLElement>(selector) ?? viewportRef.current);
-  };
-  const focused = focusClusterId === undefined ? undefined : displayed.clusters.find(({ id }) => id === focusClusterId);
-  const latestReturn = useLatest(returnToOverview);
-  const isFocusLost = focusClusterId !== undefined && !focused;
+  const arrange = () => interaction.arrange(arrangeOptions, shown.usage.ledger, shown.usage.now);
+  const latestArrange = useLatest(arrange);
+  /** Planets keep their places, so another order of them takes a new arrangement. */
+  const wantsOrder = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once the option holds
   useEffect(() => {
-    if (isFocusLost) latestReturn.current();
-  }, [isFocusLost, latestReturn]);
+    if (wantsOrder.current) latestArrange.current();
+    wantsOrder.current = false;
+  }, [appearance.centerByOpened, latestArrange]);
 
-  // Another style is another scene
-
-  const switchStyle = useLatest(() => {
-    const next = readStyle();
-    if (next === style) return;
-    interaction.cancel(true);
-    camera.endPan();
-    stopEntranceRef.current();
-    const saved = saveView();
-    if (saved.ok) {
-      setMessage("");
-    } else {
-      const reason = saved.reason || translate("shell.viewSaveFailed");
-      const isRestored = restoreGalaxyStyle(next, style).ok;
-      setMessage(makeMessageDescriptor(isRestored ? "shell.viewNotSwitched" : "shell.viewRestoreFailed", { reason }));
-      if (isRestored) return sendPageEvent("ostrel:settings-changed");
-    }
-    overviewCamera.current = undefined;
-    camera.setCamera(undefined);
-    clearHover();
-    setStyle(readStyle());
+  const { focused, openCluster, returnToOverview } = useSceneChanges({
+    rootRef,
+    viewportRef,
+    shown,
+    style,
+    setStyle,
+    focusClusterId,
+    setFocusClusterId,
+    isManaging: manager !== undefined,
+    setMessage,
+    clearHover: pointing.clear,
+    stopAll() {
+      interaction.cancel(true);
+      camera.endPan();
+      stopEntranceRef.current();
+    },
   });
-  useEffect(() => {
-    switchStyle.current();
-    return onSettingsChange(() => switchStyle.current());
-  }, [switchStyle]);
 
   useEffect(() => {
     if (conceptsOn) return;
     setSelectedConcept(undefined);
     setConceptFilter(undefined);
   }, [conceptsOn]);
-
-  // What is lit up
 
   const projectMap = useMemo(() => new Map(projects.map((project) => [project.id, project])), [projects]);
   const conceptCounts = useMemo(() => {
@@ -260,15 +214,13 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
       setSelectedConcept(undefined);
     },
   });
-  const actions = useMemo(() => ({ ...callbacks, hover, reveal: camera.reveal }), [callbacks, hover, camera.reveal]);
+  const actions = useMemo(() => ({ ...callbacks, reveal: camera.reveal }), [callbacks, camera.reveal]);
   const presentation = galaxyStylePresentation(style);
   const runningCount = projects.filter(
     (project) => (project.activityCounts?.running ?? project.busy) > 0 || isProjectRunning(project),
   ).length;
   const { hub } = displayed;
   const starter = isEmpty && focusClusterId === undefined ? displayed.nodes[0] : undefined;
-  const hubAction = translate(isEmpty ? "home.galaxy.start" : "home.navRecent");
-  const eyebrow = `${translate("home.galaxy.eyebrow")}: ${projects.length}`;
   const closeKnowledge = () => {
     knowledgeRef.current?.focus({ preventScroll: true });
     props.onToggleConcepts?.();
@@ -284,58 +236,19 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
       data-suspended={isSuspended || undefined}
       data-knowledge={conceptsOn}
     >
-      <header className="galaxy-heading">
-        {focusClusterId === undefined ? (
-          <span
-            className="eyebrow"
-            role="img"
-            aria-label={eyebrow}
-            title={eyebrow}
-            data-home-scene-role="secondary"
-            data-home-scene-surface="label"
-          >
-            <Orbit className="i" />
-            {translate("home.galaxy.eyebrow")}
-            <span className="num">{String(projects.length).padStart(2, "0")}</span>
-          </span>
-        ) : (
-          <Button
-            data-testid="galaxy-overview"
-            data-home-scene-role="interactive"
-            data-home-scene-surface="label"
-            onClick={returnToOverview}
-          >
-            <ArrowLeft className="i" />
-            {translate("home.galaxy.overview")}
-          </Button>
-        )}
-        {focused && (
-          <span className="galaxy-focus-name" data-home-scene-role="secondary" data-home-scene-surface="label">
-            <strong className="cut">{focused.label}</strong>
-            <small data-testid="galaxy-classification">
-              {translate(focused.manual ? "home.galaxy.manualGroup" : "home.galaxy.directoryGroup")} ·{" "}
-              {translate("home.galaxy.membersCount", { n: focused.projectIds.length })}
-            </small>
-          </span>
-        )}
-        {!isEmpty && (
-          <Button
-            data-testid="galaxy-add-project"
-            data-home-scene-role="interactive"
-            data-home-scene-surface="control"
-            onClick={props.onAddWorkspace}
-          >
-            <Plus className="i" />
-            {translate("home.addProject")}
-          </Button>
-        )}
+      <GalaxyHeading
+        projectCount={projects.length}
+        isFocused={focusClusterId !== undefined}
+        focused={focused}
+        onReturn={returnToOverview}
+        onAddWorkspace={props.onAddWorkspace}
+      >
         {props.headerAction}
-      </header>
+      </GalaxyHeading>
       <section
         ref={viewportRef}
         className="galaxy-viewport"
         data-testid="graph-canvas"
-        data-panning={camera.isPanning || undefined}
         data-home-scene-role="focus"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: arrow keys move the view
         tabIndex={0}
@@ -343,7 +256,7 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
         {...interaction.handlers}
         {...camera.panHandlers}
         onPointerMove={(event) => {
-          if (!camera.isPanActive()) clearKeyboard();
+          if (!camera.isPanActive()) pointing.clearKeyboard();
           camera.panHandlers.onPointerMove(event);
         }}
         onLostPointerCapture={(event) => {
@@ -357,16 +270,7 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
         }}
         onKeyDown={onKeyDown}
       >
-        <div
-          className="galaxy-world"
-          data-testid="galaxy-world"
-          style={{
-            width: displayed.width,
-            height: displayed.height,
-            transform: `translate(${state.offsetX}px, ${state.offsetY}px) scale(${state.scale})`,
-            visibility: size.width === 0 ? "hidden" : undefined,
-          }}
-        >
+        <MovingWorld camera={camera} layout={displayed} isHidden={size.width === 0}>
           <WorldLayer
             layout={displayed}
             edges={shown.edges}
@@ -376,69 +280,38 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
             presentation={presentation}
             planetFamilies={shown.planetFamilies}
             haloFamilies={shown.haloFamilies}
-            relations={highlight.relations}
-            activeProject={activeProject?.id}
-            activeCluster={highlight.activeCluster}
-            conceptProjects={highlight.conceptProjects}
+            pointing={pointing}
+            light={light}
+            concept={concept}
             conceptCounts={conceptCounts}
             pairTarget={interaction.feedback?.target}
             dropGroup={interaction.feedback?.groupID}
             paused={isSuspended}
             actions={actions}
           />
-        </div>
+        </MovingWorld>
       </section>
       {focusClusterId === undefined && (
-        <button
-          type="button"
-          className="hub"
-          data-testid="hub-scratch-open"
-          data-home-scene-role="focus"
-          style={{
-            left: measured.offset.left + state.offsetX + hub.x * state.scale,
-            top: measured.offset.top + state.offsetY + hub.y * state.scale,
-            visibility: size.width === 0 ? "hidden" : undefined,
-          }}
-          onClick={isEmpty ? props.onAddWorkspace : props.onHubAction}
-          onFocus={({ target }) => target.matches(":focus-visible") && camera.reveal(hub.x, hub.y, 230, 300)}
-        >
-          <BrandMark size={96} busy={runningCount > 0} paused={isSuspended} />
-          <span data-home-scene-role="primary" data-home-scene-surface="label">
-            <Wordmark />
-          </span>
-          <span className="muted" data-home-scene-role="secondary" data-home-scene-surface="label">
-            {translate("home.galaxy.hubSubtitle")}
-          </span>
-          <small data-home-scene-role="interactive" data-home-scene-surface="label">
-            {isEmpty && <Plus className="i i-s" />}
-            {hubAction}
-          </small>
-        </button>
+        <Hub
+          camera={camera}
+          hub={hub}
+          offset={measured.offset}
+          isEmpty={isEmpty}
+          isHidden={size.width === 0}
+          isBusy={runningCount > 0}
+          isPaused={isSuspended}
+          onOpen={isEmpty ? props.onAddWorkspace : props.onHubAction}
+        />
       )}
-      {starter && (
-        <div
-          className="galaxy-empty-hint"
-          data-below={Math.abs(starter.x - hub.x) > Math.abs(starter.y - hub.y) || undefined}
-          style={{
-            left: `max(150px, ${measured.offset.left + state.offsetX + starter.x * state.scale}px)`,
-            top: measured.offset.top + state.offsetY + starter.y * state.scale,
-          }}
-        >
-          <strong data-home-scene-role="primary" data-home-scene-surface="label">
-            {translate("home.galaxy.empty")}
-          </strong>
-          <p data-home-scene-role="secondary" data-home-scene-surface="label">
-            {translate("home.galaxy.starterHint")}
-          </p>
-        </div>
-      )}
-      {activeProject && !interaction.dragging && !conceptsOn && (
+      {starter && <StarterHint camera={camera} hub={hub} offset={measured.offset} starter={starter} />}
+      {!interaction.dragging && !conceptsOn && (
         <GalaxyInspector
-          project={activeProject}
-          cluster={displayed.clusters.find(({ id }) => id === highlight.activeNode?.clusterId)}
-          usage={shown.usage.ledger.get(activeProject.id)}
-          isAside={isBelowInspector(highlight.activeNode, state, size)}
-          relatives={highlight.relatives}
+          light={light}
+          projects={projectMap}
+          layout={displayed}
+          usage={shown.usage.ledger}
+          camera={camera}
+          viewport={size}
         />
       )}
       {conceptsOn && (
@@ -469,10 +342,11 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
         settingsRef={settingsRef}
         knowledgeRef={knowledgeRef}
         onCenter={shown.showAll}
-        onArrange={() => interaction.arrange(arrangeOptions, shown.usage.ledger, shown.usage.now)}
+        onArrange={arrange}
         onToggleAppearance={(option) => {
           const isStored = updateAppearance({ [option]: !appearance[option] });
           setMessage(isStored ? "" : "布局偏好未能保存");
+          wantsOrder.current = isStored && option === "centerByOpened";
         }}
         onManage={() => setManager({})}
         onToggleConcepts={props.onToggleConcepts}
@@ -497,17 +371,6 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
     </section>
   );
 });
-
-/** The box at the lower left in which a project is described, with some room for its planet. */
-const INSPECTOR = { width: 360, height: 340 };
-
-function isBelowInspector(node: Point | undefined, { offsetX, offsetY, scale }: GalaxyViewState, size: Size): boolean {
-  return (
-    node !== undefined &&
-    offsetX + node.x * scale < INSPECTOR.width &&
-    offsetY + node.y * scale > size.height - INSPECTOR.height
-  );
-}
 
 /** The same functions at each render, which call the newest ones. */
 function useStableCallbacks<T extends Record<string, (...args: never[]) => void>>(callbacks: T): T {

@@ -31,7 +31,11 @@ const SIGNALS: Readonly<Record<Exclude<PlanetState, "idle">, string>> = {
   error: "#ff4d4f",
 };
 
-const BACK_RING = { cx: 50, cy: 50, rx: 50, ry: 14, transform: "rotate(-28 50 50)" };
+// An ellipse of 50 by 14, turned by 28 degrees. Drawn turned, and without `opacity`: each transform and each group opacity
+// is a surface of its own to the browser, and with some hundred planets it sorts those for longer than a frame lasts.
+const FRONT_RING = "M 5.853 73.474 A 50 14 -28 0 0 94.147 26.526";
+const WHOLE_RING = `${FRONT_RING} A 50 14 -28 0 0 5.853 73.474`;
+const RING_BOX = "rotate(-28 50 50) translate(0 50) scale(100 14)";
 const ORBIT_ARC = "M 60.094 12.329 A 39 39 0 0 1 89 50";
 
 export interface PlanetGlyphProps {
@@ -92,21 +96,23 @@ export function PlanetGlyph({ projectID, busy, paused = false, state: given, fam
             <stop offset=".48" stopColor={colour(light + 2 * dark)} />
             <stop offset="1" stopColor={colour(light - 16 + 4 * dark, saturation - 6)} />
           </radialGradient>
-          <linearGradient id={`${id}-ring`} x1="0" y1="0" x2="1" y2="1">
+          <linearGradient
+            id={`${id}-ring`}
+            gradientUnits="userSpaceOnUse"
+            gradientTransform={RING_BOX}
+            x1="0"
+            y1="0"
+            x2="1"
+            y2="1"
+          >
             <stop stopColor={colour(84 - 8 * dark, saturation - 10)} />
             <stop offset=".5" stopColor={colour(94 - 9 * dark, saturation - 15)} />
             <stop offset="1" stopColor={colour(48 + 18 * dark)} />
           </linearGradient>
         </defs>
-        <ellipse {...BACK_RING} fill="none" stroke={colour(72 - 5 * dark)} strokeWidth="1.5" opacity=".75" />
+        <path d={WHOLE_RING} fill="none" stroke={colour(72 - 5 * dark)} strokeWidth="1.5" strokeOpacity=".75" />
         <circle className="galaxy-planet-core" cx="50" cy="50" r="32" fill={`url(#${id}-body)`} />
-        <path
-          d="M 0 50 A 50 14 0 0 0 100 50"
-          transform="rotate(-28 50 50)"
-          fill="none"
-          stroke={`url(#${id}-ring)`}
-          strokeWidth="1.65"
-        />
+        <path d={FRONT_RING} fill="none" stroke={`url(#${id}-ring)`} strokeWidth="1.65" />
       </svg>
       {state !== "idle" && <Comet id={`${id}-signal`} colour={SIGNALS[state]} />}
     </span>
@@ -132,7 +138,7 @@ function Comet({ id, colour }: { readonly id: string; readonly colour: string })
       </defs>
       <path className="galaxy-glyph-comet-glow" d={ORBIT_ARC} stroke={`url(#${id})`} />
       <path className="galaxy-glyph-orbit-trail" d={ORBIT_ARC} stroke={`url(#${id})`} />
-      <circle cx="89" cy="50" r="4.8" fill={colour} opacity=".35" />
+      <circle cx="89" cy="50" r="4.8" fill={colour} fillOpacity=".35" />
       <circle className="galaxy-comet" data-testid="galaxy-comet" cx="89" cy="50" r="3" fill={colour} />
     </svg>
   );

@@ -1,19 +1,24 @@
 import { Orbit } from "lucide-react";
+import { useDeferredValue } from "react";
 import { joinList } from "../../../i18n/format";
 import { getLocale, translate } from "../../../i18n/translate";
 import type { ProjectUsage } from "../../../state/projectUsage";
-import type { GalaxyCluster } from "../engine/model";
-import type { GalaxyProject } from "./projects";
+import type { GalaxyLayout, Size } from "../engine/model";
+import { type GalaxyLightStore, useLight } from "./pointing";
+import { type GalaxyProject, relativesOf } from "./projects";
+import { type GalaxyCameraControl, useMovingView } from "./useGalaxyCamera";
 import "./Inspector.css";
 
+/** The box at the lower left in which a project is described, with some room for its planet. */
+const ROOM = { width: 360, height: 340 };
+
 export interface GalaxyInspectorProps {
-  readonly project: GalaxyProject;
-  readonly cluster: GalaxyCluster | undefined;
-  readonly usage: ProjectUsage | undefined;
-  /** On the right, where the project itself stands at the lower left. */
-  readonly isAside: boolean;
-  /** Projects whose directory holds this one, or lies in it. */
-  readonly relatives: readonly GalaxyProject[];
+  readonly light: GalaxyLightStore;
+  readonly projects: ReadonlyMap<string, GalaxyProject>;
+  readonly layout: GalaxyLayout;
+  readonly usage: ReadonlyMap<string, ProjectUsage>;
+  readonly camera: GalaxyCameraControl;
+  readonly viewport: Size;
 }
 
 function sessionsText({ sessionState, sessions, activityCounts, busy }: GalaxyProject): string {
@@ -24,9 +29,25 @@ function sessionsText({ sessionState, sessions, activityCounts, busy }: GalaxyPr
   return activityCounts || busy === 0 ? count : `${count} · ${translate("home.galaxy.running", { n: busy })}`;
 }
 
-/** All about the project under the pointer. */
-export function GalaxyInspector({ project, cluster, usage, relatives, isAside }: GalaxyInspectorProps) {
+/** All about the project that is pointed at. It goes to the right where the project itself stands at the lower left. */
+export function GalaxyInspector(props: GalaxyInspectorProps) {
+  const { projects, layout, viewport } = props;
+  // After the planet has lit up: the pointer on its way over many planets isn't held up by words that nobody reads.
+  const id = useDeferredValue(useLight(props.light, (light) => light.project));
+  const project = id === undefined ? undefined : projects.get(id);
+  const node = layout.nodes.find((each) => each.id === id);
+  const isAside = useMovingView(
+    props.camera,
+    ({ offsetX, offsetY, scale }) =>
+      node !== undefined &&
+      offsetX + node.x * scale < ROOM.width &&
+      offsetY + node.y * scale > viewport.height - ROOM.height,
+  );
+  if (!project) return null;
   const { activityCounts, last } = project;
+  const cluster = layout.clusters.find(({ id }) => id === node?.clusterId);
+  const usage = props.usage.get(project.id);
+  const relatives = relativesOf(projects, project);
   const lastOpened = usage && new Date(usage.last);
   return (
     <aside className="galaxy-inspector" data-testid="graph-inspector" data-aside={isAside || undefined} aria-live="off">

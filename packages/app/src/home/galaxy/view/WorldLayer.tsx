@@ -12,21 +12,14 @@ import {
   isGroupCluster,
   isHubShown,
 } from "../engine/model";
-import { GalaxyLines, type GalaxyRelation } from "./GalaxyLines";
+import { GalaxyLines } from "./GalaxyLines";
+import { type GalaxyLightStore, type GalaxyPointing, useLight } from "./pointing";
 import type { GalaxyStylePresentation } from "./presentation";
-import { type GalaxyProject, isProjectRunning } from "./projects";
+import { type GalaxyConcept, type GalaxyProject, isProjectRunning } from "./projects";
 import "./WorldLayer.css";
-
-/** What the pointer and the keyboard point at. */
-export interface GalaxyHover {
-  /** With `byKeyboard` it also holds while the pointer is elsewhere. */
-  project(id: string | undefined, byKeyboard: boolean): void;
-  cluster(id: string | undefined, byKeyboard: boolean): void;
-}
 
 /** The same object at each render. */
 export interface WorldActions {
-  readonly hover: GalaxyHover;
   /** Brings a box around a layout point into view. */
   readonly reveal: (x: number, y: number, width: number, height: number) => void;
   readonly openProject: (id: string) => void;
@@ -48,10 +41,10 @@ export interface WorldLayerProps {
   readonly presentation: GalaxyStylePresentation;
   readonly planetFamilies: ReadonlyMap<string, number>;
   readonly haloFamilies: ReadonlyMap<string, number>;
-  readonly relations: readonly GalaxyRelation[];
-  readonly activeProject: string | undefined;
-  readonly activeCluster: string | undefined;
-  readonly conceptProjects: readonly string[];
+  readonly pointing: GalaxyPointing;
+  readonly light: GalaxyLightStore;
+  /** The one whose projects are lit up. */
+  readonly concept: GalaxyConcept | undefined;
   readonly conceptCounts: ReadonlyMap<string, number>;
   /** The planet and the cluster that would take what is dragged. */
   readonly pairTarget: string | undefined;
@@ -66,7 +59,7 @@ const twoDigits = (count: number) => String(count).padStart(2, "0");
 
 /** Everything that stands in the galaxy, in layout units. Each part is drawn anew only when it looks different. */
 export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
-  const { layout, scale, projects, activeCluster, conceptProjects, actions } = props;
+  const { layout, scale, projects, concept, pointing, light, actions } = props;
   useLocale();
   const titleSize = `calc(var(--ui-font-size) * ${Math.max(13, 11.5 / scale) / 14})`;
   const labelScale = Math.max(14, 12 / scale) / 14;
@@ -78,9 +71,9 @@ export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
         edges={props.edges}
         Groups={props.presentation.Groups}
         haloFamilies={props.haloFamilies}
-        relations={props.relations}
-        conceptProjects={conceptProjects}
-        activeCluster={activeCluster}
+        projects={projects}
+        concept={concept}
+        light={light}
       />
       {layout.clusters.map((cluster) => (
         <ClusterRegion
@@ -88,9 +81,10 @@ export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
           cluster={cluster}
           hasTitle={isGroupCluster(cluster) && hasHub}
           isBelow={props.belowHub.has(cluster.id)}
-          isActive={cluster.id === activeCluster}
           isDropTarget={cluster.id === props.dropGroup}
           titleSize={titleSize}
+          pointing={pointing}
+          light={light}
           actions={actions}
         />
       ))}
@@ -109,10 +103,11 @@ export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
               Glyph={props.presentation.Glyph}
               family={props.planetFamilies.get(node.id)}
               conceptCount={props.conceptCounts.get(node.id) ?? 0}
-              isActive={node.id === props.activeProject || conceptProjects.includes(node.id)}
-              isClusterActive={node.clusterId === activeCluster}
+              isShared={concept?.projectIds.includes(node.id) === true}
               isPairTarget={node.id === props.pairTarget}
               isPaused={props.paused}
+              pointing={pointing}
+              light={light}
               actions={actions}
             />
           )
@@ -132,7 +127,7 @@ export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
             style={{ left: entry.x, top: entry.y, fontSize: titleSize }}
             aria-label={translate("home.galaxy.more", { n: collapsedCount })}
             onClick={() => actions.openCluster(id)}
-            {...clusterHover(actions, id, () => actions.reveal(entry.x, entry.y, 140, 30))}
+            {...clusterHover(pointing, id, () => actions.reveal(entry.x, entry.y, 140, 30))}
           >
             +{collapsedCount} {translate("home.galaxy.moreProjects")}
           </button>
@@ -141,14 +136,14 @@ export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
   );
 });
 
-function clusterHover({ hover }: WorldActions, id: string, reveal: () => void) {
+function clusterHover(pointing: GalaxyPointing, id: string, reveal: () => void) {
   return {
-    onPointerEnter: () => hover.cluster(id, false),
-    onPointerLeave: () => hover.cluster(undefined, false),
-    onBlur: () => hover.cluster(undefined, true),
+    onPointerEnter: () => pointing.cluster(id, false),
+    onPointerLeave: () => pointing.cluster(undefined, false),
+    onBlur: () => pointing.cluster(undefined, true),
     onFocus: (event: FocusEvent) => {
       if (!isKeyboardFocus(event)) return;
-      hover.cluster(id, true);
+      pointing.cluster(id, true);
       reveal();
     },
   };
@@ -158,24 +153,26 @@ interface ClusterRegionProps {
   readonly cluster: GalaxyCluster;
   readonly hasTitle: boolean;
   readonly isBelow: boolean;
-  readonly isActive: boolean;
   readonly isDropTarget: boolean;
   readonly titleSize: string;
+  readonly pointing: GalaxyPointing;
+  readonly light: GalaxyLightStore;
   readonly actions: WorldActions;
 }
 
 const ClusterRegion = memo(function ClusterRegion(props: ClusterRegionProps) {
-  const { cluster, isBelow, titleSize, actions } = props;
+  const { cluster, isBelow, titleSize, pointing, actions } = props;
   useLocale();
   const { id, label, manual, projectIds } = cluster;
   const { x, y, rx, ry } = clusterExtents(cluster);
+  const isActive = useLight(props.light, (light) => light.cluster === id);
   return (
     <div
       className="galaxy-cluster-region"
       data-testid="galaxy-cluster"
       data-cluster={id}
       data-manual={manual}
-      data-active={props.isActive}
+      data-active={isActive}
       data-drop-target={props.isDropTarget || undefined}
       data-agent-hue=""
       style={{ left: x - rx, top: y - ry, width: 2 * rx, height: 2 * ry, "--agent-hue": hueForLabel(label) }}
@@ -192,7 +189,7 @@ const ClusterRegion = memo(function ClusterRegion(props: ClusterRegionProps) {
           style={{ fontSize: titleSize }}
           title={`${translate("home.galaxy.openCluster", { name: label })} · ${translate(manual ? "home.galaxy.manualGroup" : "home.galaxy.directoryGroup")}`}
           onClick={() => actions.openCluster(id)}
-          {...clusterHover(actions, id, () => actions.reveal(x, isBelow ? y + ry + 18 : y - ry - 18, 220, 32))}
+          {...clusterHover(pointing, id, () => actions.reveal(x, isBelow ? y + ry + 18 : y - ry - 18, 220, 32))}
         >
           <ClusterSignGlyph />
           <span data-home-scene-role="interactive">{label}</span>
@@ -209,7 +206,7 @@ const ClusterRegion = memo(function ClusterRegion(props: ClusterRegionProps) {
           data-home-scene-role="focus"
           style={{ fontSize: titleSize }}
           onClick={() => actions.manageGroup(id)}
-          {...clusterHover(actions, id, () => actions.reveal(cluster.x, cluster.y, 140, 80))}
+          {...clusterHover(pointing, id, () => actions.reveal(cluster.x, cluster.y, 140, 80))}
         >
           <Plus size={20} />
           <span data-home-scene-role="secondary" data-home-scene-surface="label">
@@ -283,17 +280,20 @@ interface PlanetProps extends GalaxyNode {
   readonly Glyph: GalaxyStylePresentation["Glyph"];
   readonly family: number | undefined;
   readonly conceptCount: number;
-  readonly isActive: boolean;
-  readonly isClusterActive: boolean;
+  /** It knows of the concept that is selected. */
+  readonly isShared: boolean;
   readonly isPairTarget: boolean;
   readonly isPaused: boolean;
+  readonly pointing: GalaxyPointing;
+  readonly light: GalaxyLightStore;
   readonly actions: WorldActions;
 }
 
 const Planet = memo(function Planet(props: PlanetProps) {
-  const { id, clusterId, project, conceptCount, Glyph, actions } = props;
-  const { hover } = actions;
+  const { id, clusterId, project, conceptCount, Glyph, pointing, actions } = props;
   useLocale();
+  const isActive = useLight(props.light, (light) => light.project === id);
+  const isClusterActive = useLight(props.light, (light) => light.cluster === clusterId);
   const labelStyle = { "--project-label-scale": props.labelScale };
 
   const onKeyDown = (event: KeyboardEvent<HTMLButtonElement>) => {
@@ -315,19 +315,19 @@ const Planet = memo(function Planet(props: PlanetProps) {
       data-busy={isProjectRunning(project) || undefined}
       data-activity-state={project.activityState ?? (project.busy > 0 ? "running" : "idle")}
       data-pair-target={props.isPairTarget || undefined}
-      data-active={props.isActive || undefined}
-      data-cluster-active={props.isClusterActive || undefined}
+      data-active={isActive || props.isShared || undefined}
+      data-cluster-active={isClusterActive || undefined}
       data-agent-hue=""
       style={{ ...placeOf(props), "--agent-hue": project.hue }}
-      onPointerEnter={() => hover.project(id, false)}
-      onPointerLeave={() => hover.project(undefined, false)}
+      onPointerEnter={() => pointing.project(id, false)}
+      onPointerLeave={() => pointing.project(undefined, false)}
       onFocus={(event) => {
         if (!isKeyboardFocus(event)) return;
-        hover.project(id, true);
+        pointing.project(id, true);
         revealPlanet(actions, props);
       }}
       onBlur={(event) => {
-        if (!event.currentTarget.contains(event.relatedTarget)) hover.project(undefined, true);
+        if (!event.currentTarget.contains(event.relatedTarget)) pointing.project(undefined, true);
       }}
     >
       <button

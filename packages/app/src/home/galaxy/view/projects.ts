@@ -34,3 +34,10 @@ export interface GalaxyConcept {
 
 export const isProjectRunning = ({ activityState, busy }: GalaxyProject): boolean =>
   activityState ? activityState === "running" : busy > 0;
+
+/** The projects whose directory holds this one, or lies in it. */
+export const relativesOf = (
+  projects: ReadonlyMap<string, GalaxyProject>,
+  project: GalaxyProject,
+): readonly GalaxyProject[] =>
+  [...projects.values()].filter(({ id, parentId }) => id === project.parentId || parentId === project.id);

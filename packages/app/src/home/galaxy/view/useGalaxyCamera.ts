@@ -6,9 +6,11 @@ import {
   useMemo,
   useRef,
   useState,
+  useSyncExternalStore,
 } from "react";
 import { flushSync } from "react-dom";
 import { useLatest } from "../../../ui/layers";
+import { createStore } from "../../../util/store";
 import { createFrameBatcher, maxGalaxyZoom, revealShift, wheelZoomFactor, zoomCameraAt } from "../engine/camera";
 import { type CameraFit, GALAXY_READABLE_SCALE, type GalaxyCamera, type Rect, type Size } from "../engine/model";
 import type { GalaxyViewState } from "../placement/dragging";
@@ -27,6 +29,7 @@ interface CameraPan {
   readonly camera: GalaxyCamera;
   readonly scale: number;
   readonly element: HTMLElement;
+  readonly captureCheck: ReturnType<typeof setInterval>;
   moved: boolean;
 }
 
@@ -61,26 +64,25 @@ function viewThrough(camera: GalaxyCamera, { camera: defaultCamera, scale: fitSc
 }
 
 /**
- * The camera of the galaxy and all ways to move it by hand. `state` follows each movement. What costs more than a new
- * transform follows `restScale`, the scale at which the view last stood still, and `sentTo`, the view to which it went last
- * without a movement by hand.
+ * The camera of the galaxy and all ways to move it by hand. Only what calls `useMovingView` follows each movement. What
+ * costs more than a new transform follows `restScale`, the scale at which the view last stood still, and `sentTo`, the view
+ * to which it went last without a movement by hand.
  */
 export function useGalaxyCamera(options: GalaxyCameraOptions) {
   const { viewportRef, size, fitted } = options;
   const latest = useLatest(options);
-  const [override, setOverride] = useState<GalaxyCamera>();
+  /** Nothing while the scene's own camera is shown. */
+  const [moved] = useState(() => createStore<GalaxyCamera | undefined>(undefined));
   const [sent, setSent] = useState<GalaxyCamera>();
   const [restZoom, setRestZoom] = useState<number>();
-  const [isPanning, setPanning] = useState(false);
   const restTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** Perhaps not shown yet. */
   const requested = useRef<GalaxyCamera>(undefined);
   const pan = useRef<CameraPan>(undefined);
   const suppressReveal = useRef(false);
 
-  const state: GalaxyViewState = viewThrough(override ?? fitted.camera, fitted, size);
-  const latestState = useLatest(state);
-  const current = useCallback(() => requested.current ?? latestState.current.defaultCamera, [latestState]);
+  const view = (): GalaxyViewState => viewThrough(moved.getSnapshot() ?? fitted.camera, fitted, size);
+  const current = useCallback(() => requested.current ?? latest.current.fitted.camera, [latest]);
 
   const restSoon = useCallback(() => {
     clearTimeout(restTimer.current);
@@ -90,20 +92,20 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   }, []);
   const batcher = useMemo(() => {
     const flush = (next: GalaxyCamera) => {
-      flushSync(() => setOverride(next));
+      moved.set(next);
       restSoon();
     };
     return createFrameBatcher<GalaxyCamera>({ ...frames, flush });
-  }, [restSoon]);
+  }, [moved, restSoon]);
   /** One step of a movement. */
   const moveCamera = useCallback(
     (next: GalaxyCamera) => {
       batcher.cancel();
       requested.current = next;
-      setOverride(next);
+      moved.set(next);
       restSoon();
     },
-    [batcher, restSoon],
+    [moved, batcher, restSoon],
   );
   /** Goes there at once. Nothing returns to the scene's own camera. */
   const setCamera = useCallback(
@@ -111,11 +113,11 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
       batcher.cancel();
       clearTimeout(restTimer.current);
       requested.current = next;
-      setOverride(next);
+      moved.set(next);
       setSent(next);
       setRestZoom(next?.zoom);
     },
-    [batcher],
+    [moved, batcher],
   );
   /** Ends a movement now, so that what is shown is what can be taken hold of. */
   const settle = useCallback(() => {
@@ -128,7 +130,8 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     ({ x, y }: PanSample) => {
       const active = pan.current;
       if (!active) return;
-      setPanning(true);
+      // Not by a new rendering: it would hold up the first step.
+      active.element.dataset["panning"] = "true";
       moveCamera({
         ...active.camera,
         x: active.camera.x - (x - active.x) / active.scale,
@@ -137,10 +140,7 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     },
     [moveCamera],
   );
-  const samples = useMemo(
-    () => createFrameBatcher<PanSample>({ ...frames, flush: (sample) => flushSync(() => applySample(sample)) }),
-    [applySample],
-  );
+  const samples = useMemo(() => createFrameBatcher<PanSample>({ ...frames, flush: applySample }), [applySample]);
 
   const endPan = useCallback(() => {
     samples.cancel();
@@ -148,7 +148,8 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     if (!active) return;
     pan.current = undefined;
     if (active.element.hasPointerCapture(active.pointerId)) active.element.releasePointerCapture(active.pointerId);
-    setPanning(false);
+    delete active.element.dataset["panning"];
+    clearInterval(active.captureCheck);
     restSoon();
   }, [samples, restSoon]);
 
@@ -164,9 +165,9 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   const zoomBy = useCallback(
     (factor: number) => {
       latest.current.onMoveStart();
-      moveCamera(zoomCameraAt(current(), latestState.current.fitScale, { x: 0, y: 0 }, factor));
+      moveCamera(zoomCameraAt(current(), latest.current.fitted.scale, { x: 0, y: 0 }, factor));
     },
-    [latest, latestState, current, moveCamera],
+    [latest, current, moveCamera],
   );
 
   useEffect(() => {
@@ -187,7 +188,7 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
       };
       const from = current();
       const factor = wheelZoomFactor(event.deltaY, event.deltaMode, now.height);
-      const next = zoomCameraAt(from, latestState.current.fitScale, point, factor);
+      const next = zoomCameraAt(from, latest.current.fitted.scale, point, factor);
       if (next === from) return;
       requested.current = next;
       batcher.push(next);
@@ -196,17 +197,7 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     const view = viewport.parentElement ?? viewport;
     view.addEventListener("wheel", onWheel, { passive: false });
     return () => view.removeEventListener("wheel", onWheel);
-  }, [viewportRef, latest, latestState, current, batcher]);
-
-  useEffect(() => {
-    if (!isPanning) return;
-    // Some ways to lose the pointer tell nobody.
-    const check = setInterval(() => {
-      const active = pan.current;
-      if (active && !active.element.hasPointerCapture(active.pointerId)) endPan();
-    }, CAPTURE_CHECK_MS);
-    return () => clearInterval(check);
-  }, [isPanning, endPan]);
+  }, [viewportRef, latest, current, batcher]);
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
@@ -235,8 +226,12 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
         y: event.clientY,
         moved: false,
         camera: from,
-        scale: latestState.current.fitScale * from.zoom,
+        scale: fitted.scale * from.zoom,
         element,
+        // Some ways to lose the pointer tell nobody.
+        captureCheck: setInterval(() => {
+          if (!element.hasPointerCapture(event.pointerId)) endPan();
+        }, CAPTURE_CHECK_MS),
       };
     },
     onPointerMove(event: ReactPointerEvent<HTMLElement>) {
@@ -276,12 +271,11 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   /** Moves the view so that a box around a layout point can be seen and read. */
   const reveal = useCallback(
     (x: number, y: number, width: number, height: number) => {
-      const { size: now, obstacles } = latest.current;
+      const { size: now, obstacles, fitted: fit } = latest.current;
       if (suppressReveal.current || now.width === 0) return;
       const from = current();
-      const { fitScale: fit } = latestState.current;
-      const zoom = Math.max(from.zoom, GALAXY_READABLE_SCALE / fit);
-      const at = fit * zoom;
+      const zoom = Math.max(from.zoom, GALAXY_READABLE_SCALE / fit.scale);
+      const at = fit.scale * zoom;
       const box = {
         x: (x - width / 2 - from.x) * at + now.width / 2,
         y: (y - height / 2 - from.y) * at + now.height / 2,
@@ -292,12 +286,12 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
       if (shift.x === 0 && shift.y === 0 && zoom === from.zoom) return;
       moveCamera({ zoom, x: from.x - shift.x / at, y: from.y - shift.y / at });
     },
-    [latest, latestState, current, moveCamera],
+    [latest, current, moveCamera],
   );
 
   /** The keys of the viewport itself. Answers whether the key was taken. */
   const moveByKey = (key: string): boolean => {
-    const step = KEY_STEP_PX / (latestState.current.fitScale * current().zoom);
+    const step = KEY_STEP_PX / (fitted.scale * current().zoom);
     const steps: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
       ArrowLeft: [-step, 0],
       ArrowRight: [step, 0],
@@ -315,20 +309,20 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   };
 
   return {
-    state,
+    view,
+    onMove: moved.subscribe,
+    /** The camera that the user or an edit has set; nothing while the scene's own is shown. */
+    override: moved.getSnapshot,
     restScale: fitted.scale * (restZoom ?? fitted.camera.zoom),
     sentTo: viewThrough(sent ?? fitted.camera, fitted, size),
-    override,
     maxZoom: maxGalaxyZoom(fitted.scale),
-    isPanning,
     isPanActive: () => pan.current !== undefined,
     hasPanMoved: () => pan.current?.moved === true,
     panHandlers,
     endPan,
     settle,
     setCamera,
-    latestCamera: () => requested.current ?? latestState.current.camera,
-    latestState,
+    latestCamera: current,
     zoomBy,
     moveByKey,
     reveal,
@@ -337,3 +331,11 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
 }
 
 export type GalaxyCameraControl = ReturnType<typeof useGalaxyCamera>;
+
+/** A value that follows the view while it moves: nothing else is drawn anew then. */
+export function useMovingView<T extends string | number | boolean>(
+  { onMove, view }: Pick<GalaxyCameraControl, "onMove" | "view">,
+  read: (view: GalaxyViewState) => T,
+): T {
+  return useSyncExternalStore(onMove, () => read(view()));
+}

@@ -4,11 +4,11 @@ import { type ProjectUsage, readProjectUsage } from "../../../state/projectUsage
 import { useLatest } from "../../../ui/layers";
 import { localPageStorage } from "../../../util/storage";
 import { fitBesidePanels, fitGalaxyCamera, fitGalaxyToStage } from "../engine/camera";
-import { collapseOnStage } from "../engine/gathering";
+import { foldGroups } from "../engine/gathering";
 import type { GalaxyLayout, GalaxyStyle } from "../engine/model";
 import { displayGalaxyAt } from "../engine/zoomed";
 import type { GalaxyAppearance } from "../placement/appearance";
-import { homeSceneKey } from "../placement/scenes";
+import { homeSceneKey, type PlacementResult } from "../placement/scenes";
 import { sightOf, useGalaxyPlacement } from "../placement/useGalaxyPlacement";
 import { galaxyStylePresentation } from "./presentation";
 import type { GalaxyProject } from "./projects";
@@ -50,9 +50,11 @@ export interface GalaxySceneOptions {
  * 1. The draft (`useGalaxyLayout`) is the engine's own. It changes with projects, groups, appearance and the proportions
  *    of the window, not with what the side rail leaves of it. Of the overview it starts from, only clusters and the list
  *    of lines count; all places are new.
- * 2. The placed one (`useGalaxyPlacement`) has everything where the user put it. It changes with each edit. What was never
- *    placed in this window is gathered on its page, as far as there is room.
- * 3. The collapsed one: where there is no room for all, large groups show four planets. Edits are made to the placed one.
+ * 2. The placed one (`useGalaxyPlacement`) has everything where the user put it, or has seen it before: opening a project
+ *    doesn't move the others. It changes with each edit. What was never placed in this window is gathered on its page, as
+ *    far as there is room.
+ * 3. The folded one: where there is no room for all, large groups show four planets. Edits are made to the placed one,
+ *    whose places are those of the folded groups then.
  * 4. The displayed one is that as it is read at the view's scale: labels keep their size, so neighbours move apart, and
  *    nothing stands below the page's panels. The lines are drawn for this one.
  *
@@ -85,11 +87,10 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
   const scene = homeSceneKey(focusClusterId, style);
   const placement = useGalaxyPlacement(draft.layout, scene, size, stage, !isEmpty);
   const { layout: placed } = placement;
-  const collapsed = useMemo(() => (stage ? collapseOnStage(placed, stage) : placed), [placed, stage]);
+  const folded = useMemo(() => foldGroups(placed), [placed]);
   const fit = useMemo(
-    () =>
-      stage ? fitGalaxyCamera(collapsed, size, labels, { stage }) : fitBesidePanels(collapsed, size, labels, obstacles),
-    [collapsed, size, labels, stage, obstacles],
+    () => (stage ? fitGalaxyCamera(folded, size, labels, { stage }) : fitBesidePanels(folded, size, labels, obstacles)),
+    [folded, size, labels, stage, obstacles],
   );
   const camera = useGalaxyCamera({
     viewportRef,
@@ -102,22 +103,22 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
 
   const { restScale, sentTo } = camera;
   const { x, y } = sentTo.camera;
-  const last = useRef<{ readonly collapsed: GalaxyLayout; readonly displayed: GalaxyLayout }>(undefined);
+  const last = useRef<{ readonly folded: GalaxyLayout; readonly displayed: GalaxyLayout }>(undefined);
   const displayed = useMemo(() => {
     // Without room for all, those below the panels would be pushed onto others. They are reached by panning.
-    const panels = stage && fitGalaxyToStage(collapsed, stage) ? stage.obstacles : [];
+    const panels = stage && fitGalaxyToStage(folded, stage) ? stage.obstacles : [];
     const covered = panels.map((rect) => ({
       x: (rect.x - size.width / 2) / sentTo.scale + x,
       y: (rect.y - size.height / 2) / sentTo.scale + y,
       width: rect.width / sentTo.scale,
       height: rect.height / sentTo.scale,
     }));
-    const next = displayGalaxyAt(collapsed, restScale, labels, stage?.brand, covered);
-    const known = last.current?.collapsed === collapsed ? last.current.displayed : undefined;
+    const next = displayGalaxyAt(folded, restScale, labels, stage?.brand, covered);
+    const known = last.current?.folded === folded ? last.current.displayed : undefined;
     const same = known && isSamePicture(known, next) ? known : next;
-    last.current = { collapsed, displayed: same };
+    last.current = { folded, displayed: same };
     return same;
-  }, [collapsed, restScale, sentTo.scale, x, y, labels, stage, size]);
+  }, [folded, restScale, sentTo.scale, x, y, labels, stage, size]);
   const edges = useMemo(
     () => galaxyStylePresentation(style).edges(displayed, { scale: restScale }),
     [displayed, restScale, style],
@@ -134,10 +135,14 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
     if (known !== undefined && known !== sight && !placement.holdsCamera) setCamera(undefined);
   }, [sights, scene, sight, placement, setCamera]);
 
-  const saveView = () =>
-    size.width > 0 && measured.frame.width > 0 && camera.override
-      ? placement.saveView({ camera: camera.latestCamera(), fitScale: camera.state.fitScale })
-      : ({ ok: true } as const);
+  const saveView = (): PlacementResult => {
+    if (size.width === 0 || measured.frame.width === 0) return { ok: true };
+    if (camera.override()) {
+      return placement.saveView({ camera: camera.latestCamera(), fitScale: camera.view().fitScale });
+    }
+    placement.keepPlaces();
+    return { ok: true };
+  };
   const latestSave = useLatest(saveView);
   useEffect(() => {
     const save = () => latestSave.current();
@@ -164,6 +169,8 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
     arrangeOptions: { ...layoutOptions, aspectRatio: size.width / size.height, stage },
   };
 }
+
+export type GalaxyScene = ReturnType<typeof useGalaxyScene>;
 
 /** Whether two displays of one placed layout put everything in the same places. */
 function isSamePicture(a: GalaxyLayout, b: GalaxyLayout): boolean {

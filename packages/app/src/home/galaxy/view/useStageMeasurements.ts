@@ -43,13 +43,14 @@ function measure(root: HTMLElement, viewport: HTMLElement, last: StageMeasuremen
   });
   const frame = sizeOf(root);
   const view = viewport.getBoundingClientRect();
-  const rootBox = root.getBoundingClientRect();
   const hub = root.querySelector<HTMLElement>('[data-testid="hub-scratch-open"]');
   const hubBox = hub?.getBoundingClientRect();
-  const brand = hub &&
+  // The style sheet's own shift; its place in the layout is another property.
+  const shift = hub && new DOMMatrix(getComputedStyle(hub).transform);
+  const brand = shift &&
     hubBox && {
-      x: Math.round(hubBox.left - rootBox.left - Number.parseFloat(hub.style.left)) - BRAND_MARGIN,
-      y: Math.round(hubBox.top - rootBox.top - Number.parseFloat(hub.style.top)) - BRAND_MARGIN,
+      x: Math.round(shift.e) - BRAND_MARGIN,
+      y: Math.round(shift.f) - BRAND_MARGIN,
       width: Math.round(hubBox.width) + 2 * BRAND_MARGIN,
       height: Math.round(hubBox.height) + 2 * BRAND_MARGIN,
     };
