@@ -11,7 +11,7 @@ import { directorySessionKey } from "../../util/ids";
 import type { EngineInstance } from "./engineStore";
 import { sessionOfEvent } from "./eventEffects";
 import { conversationUnchanged, idOf, mergeShell, putMessage, type StoreRecords } from "./records";
-import { isSessionNote, takeNote } from "./sessionNotes";
+import { endNotes, isSessionNote, takeNote } from "./sessionNotes";
 import { sortedArray } from "./sortedArray";
 
 const SHELL_OUTPUT_MAX_CHARS = 200_000;
@@ -68,11 +68,8 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
         const { sessionID, status } = payload.properties;
         change(() => {
           instance.statuses[sessionID] = status;
-          if (status.type === "busy") delete instance.errors[sessionID];
-          if (status.type === "idle") {
-            instance.permissions[sessionID] = [];
-            delete instance.activity[sessionID];
-          }
+          endNotes(instance, sessionID, status);
+          if (status.type === "idle") instance.permissions[sessionID] = [];
         });
         records.touchSession(directory, sessionID);
         options.holdWork(directory);

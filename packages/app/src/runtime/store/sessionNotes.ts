@@ -1,4 +1,10 @@
-import type { KnownEngineEvent, PublicErrorMetadata, SessionGoal, TodoItem } from "@ostrel/protocol/engine";
+import type {
+  KnownEngineEvent,
+  PublicErrorMetadata,
+  SessionGoal,
+  SessionStatus,
+  TodoItem,
+} from "@ostrel/protocol/engine";
 import { emptyRecord } from "@ostrel/protocol/records";
 import { readPublicErrorMetadata, toErrorMessage } from "../../util/engineErrors";
 import { type EventTouching, eventTouches, sessionOfEvent } from "./eventEffects";
@@ -60,4 +66,10 @@ export function takeNote(notes: SessionNotes, payload: SessionNote, time: number
     default:
       payload satisfies never;
   }
+}
+
+/** What a new status of the session makes untrue. */
+export function endNotes(notes: SessionNotes, sessionID: string, status: SessionStatus): void {
+  if (status.type === "busy") delete notes.errors[sessionID];
+  if (status.type === "idle") delete notes.activity[sessionID];
 }
