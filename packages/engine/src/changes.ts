@@ -31,6 +31,8 @@ async function baseOf(directory: string): Promise<string> {
   return head.trim() || (await git(directory, ["hash-object", "-t", "tree", "--stdin"], { input: "" })).trim();
 }
 
+const isFolder = async (path: string) => (await lstat(path).catch(() => undefined))?.isDirectory() === true;
+
 /** The text's lines; null for a file that is no text or too large to count. */
 async function countLines(path: string): Promise<number | null> {
   const found = await lstat(path).catch(() => undefined);
@@ -139,11 +141,13 @@ async function readPaths(directory: string, paths: unknown): Promise<string[]> {
 async function discard(directory: string, paths: string[]): Promise<void> {
   const base = await baseOf(directory);
   const changed = (await listChanges(directory, base, paths)).filter((change) => paths.includes(change.path));
-  for (const { path, status } of changed) {
-    if (status === "added") {
-      await git(directory, ["rm", "--cached", "--force", "--quiet", "--ignore-unmatch", "--", path]);
-      await rm(await entryInside(directory, path), { force: true });
-    } else await git(directory, ["restore", `--source=${base}`, "--staged", "--worktree", "--", path]);
+  // New files first: one may stand where a folder was, or in a folder that has taken a file's place.
+  for (const { path } of changed.filter(({ status }) => status === "added")) {
+    await git(directory, ["update-index", "--force-remove", "--", path]);
+    await rm(await entryInside(directory, path), { force: true });
+  }
+  for (const { path } of changed.filter(({ status }) => status !== "added")) {
+    await git(directory, ["restore", `--source=${base}`, "--staged", "--worktree", "--", path]);
   }
 }
 
@@ -159,7 +163,14 @@ export function changeRoutes(hub: EventHub): Routes {
       // Only new files need adding, and git refuses to add one whose removal is staged already.
       const added = await git(directory, ["ls-files", "-z", "--others", "--exclude-standard", "--", ...paths]);
       if (added) await git(directory, ["add", "--pathspec-from-file=-", "--pathspec-file-nul"], { input: added });
-      await git(directory, ["commit", "--quiet", "-m", message, "--", ...paths]);
+      // Git refuses a file that has become a folder; what is committed of that folder takes the file's place by itself.
+      const named: string[] = [];
+      for (const path of paths) {
+        const isReplaced =
+          paths.some((other) => other.startsWith(`${path}/`)) && (await isFolder(join(directory, path)));
+        if (!isReplaced) named.push(path);
+      }
+      await git(directory, ["commit", "--quiet", "-m", message, "--", ...named]);
       hub.publish(directory, "file.edited", {});
       return { hash: (await git(directory, ["rev-parse", "HEAD"])).trim() };
     },

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { FileEntry, FileStatusEntry } from "@ostrel/protocol/engine";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -85,6 +85,24 @@ test("what git has staged already is committed and discarded like any other chan
   await engine.request("POST", "/experimental/git/discard", { directory, body: { paths: ["kept.txt"] } });
   expect(runGit(directory, "status", "--porcelain")).toBe("");
   expect(runGit(directory, "ls-files")).toBe("kept.txt\nnew.txt\n");
+});
+
+test("a file that has become a folder, and a folder that has become a file", async () => {
+  const directory = makeRepository({ docs: "one\n", "notes/a.txt": "a\n", "other.txt": "o\n" });
+  const swap = () => {
+    for (const name of ["docs", "notes"]) rmSync(join(directory, name), { recursive: true });
+    mkdirSync(join(directory, "docs"));
+    writeFileSync(join(directory, "docs/b.txt"), "b\n");
+    writeFileSync(join(directory, "notes"), "all\n");
+  };
+  const body = { paths: ["docs", "docs/b.txt", "notes", "notes/a.txt"], message: "Swap" };
+  swap();
+  runGit(directory, "add", "docs/b.txt");
+  await engine.request("POST", "/experimental/git/discard", { directory, body });
+  expect(runGit(directory, "status", "--porcelain")).toBe("");
+  swap();
+  await engine.request("POST", "/experimental/git/commit", { directory, body });
+  expect(runGit(directory, "ls-tree", "-r", "--name-only", "HEAD")).toBe("docs/b.txt\nnotes\nother.txt\n");
 });
 
 test("before the first commit everything is new", async () => {

@@ -104,9 +104,10 @@ export const lonelyCases: Cases = {
 
 /** These follow each other in one host, which closes their windows in between. */
 export const cases: Cases = {
-  async "a closed window takes its modal children with it"(tools) {
+  async "a modal window without a frame shows its whole page, and closes with its parent"(tools) {
     const parent = await openPage(tools);
-    const child = await openPage(tools, { parent });
+    const child = await openPage(tools, { parent, width: 380, height: 300, frame: "none" });
+    await until(async () => (await child.page.run("innerHeight")) === 300);
     const closed = next(child, "closed");
     parent.close();
     await closed;

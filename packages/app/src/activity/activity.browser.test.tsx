@@ -1,6 +1,6 @@
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import "../ui/tokens.css";
 import "../ui/base.css";
 import type { ReactNode } from "react";
@@ -8,6 +8,7 @@ import { toolPart } from "../../test/records";
 import { setLocale } from "../i18n/translate";
 import { focusBackgroundTask, peekFocusedTask } from "../state/paneRequests";
 import { groupPartsForDisplay, groupTerminalActivity } from "../thread/models/displayItems";
+import { ActivityHistoryViewport } from "./rows/ActivityHistoryViewport";
 import { ContinuousTurnActivity } from "./rows/ContinuousTurnActivity";
 import { RoutineActivityGroup } from "./tools/RoutineGroup";
 
@@ -69,6 +70,37 @@ test("a running call's output leaves the other rows alone", async () => {
   observer.disconnect();
   expect(changed.size).toBeGreaterThan(0);
   expect([...changed].filter((text) => text.includes("lint"))).toEqual([]);
+});
+
+test.each([
+  ["went wrong", { error: "404" }, "Failed: Visit webpage https://tides.example"],
+  [
+    "was cut off",
+    { status: "error", error: "Tool execution aborted" },
+    "interrupted; execution result is unconfirmed · https://tides.example",
+  ],
+])("a single call that %s says what it was about", async (_, state, title) => {
+  const { show } = mount();
+  const visit = toolPart("webfetch", { input: { url: "https://tides.example" }, ...state });
+  show(<RoutineActivityGroup id="steps" batch views={groupPartsForDisplay([visit], "/work")} directory="/work" />);
+  await expect.element(page.getByRole("button", { name: title })).toBeVisible();
+});
+
+test("over a list that has no need to scroll, the wheel moves the conversation", async () => {
+  const { place, show } = mount();
+  place.style.cssText = "height: 200px; overflow: auto";
+  show(
+    <>
+      <ActivityHistoryViewport label="Calls">Read the filter</ActivityHistoryViewport>
+      <div style={{ height: 2000 }} />
+    </>,
+  );
+  const list = page.getByRole("region", { name: "Calls" });
+  const turnWheel = async () => {
+    await userEvent.wheel(list, { delta: { y: 50 } });
+    return place.scrollTop;
+  };
+  await expect.poll(turnWheel).toBeGreaterThan(0);
 });
 
 test("who asks to see a task finds its card, though the group was closed", async () => {

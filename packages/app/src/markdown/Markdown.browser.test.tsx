@@ -392,7 +392,14 @@ test("inert text has neither links nor controls", () => {
 
 test("links of a document lead to what lies beside it, never out of the workspace", async () => {
   const opened: string[] = [];
-  const links = ["[a](table.csv)", "[b](../README.md)", "[c](more.md#install)", "[d](LICENSE)", "[e](../../out.md)"];
+  const links = [
+    "[a](table.csv)",
+    "[b](../README.md)",
+    "[c](more.md#install)",
+    "[d](LICENSE)",
+    "[e](C%23.md)",
+    "[f](../../out.md)",
+  ];
   flushSync(() =>
     root.render(
       <WorkspaceReferenceVerifierContext value={verifierOf({ "table.csv": "/work/data/table.csv" })}>
@@ -407,7 +414,13 @@ test("links of a document lead to what lies beside it, never out of the workspac
   );
   await expect.poll(() => host.querySelector("[data-workspace-path]")).not.toBeNull();
   for (const link of host.querySelectorAll<HTMLElement>("a, [data-workspace-path]")) link.click();
-  expect(opened).toEqual(["/work/data/table.csv", "/work/README.md", "/work/docs/more.md", "/work/docs/LICENSE"]);
+  expect(opened).toEqual([
+    "/work/data/table.csv",
+    "/work/README.md",
+    "/work/docs/more.md",
+    "/work/docs/LICENSE",
+    "/work/docs/C%23.md",
+  ]);
 });
 
 test("pictures beside a document come through its loader, each once", async () => {

@@ -69,7 +69,9 @@ function openHref(href: string, actions: SectionActions): void {
   const link = href.replace(/[?#].*$/s, "");
   if (directory !== undefined && documentPath !== undefined && decodeRelativeLink(link) !== undefined) {
     const path = resolveDocumentLink(directory, documentPath, link);
-    if (path) onWorkspacePreview?.(joinWorkspacePath(directory, path));
+    // It is read as a reference again, in which these signs would mean something.
+    const encoded = path?.replace(/[%?#]/g, encodeURIComponent);
+    if (encoded) onWorkspacePreview?.(joinWorkspacePath(directory, encoded));
     return;
   }
   const fileUrl = fileUrlToPath(href) === undefined ? resolveFileLinkUrl(href, directory) : href;

@@ -31,6 +31,11 @@ export function Button(props: ButtonProps) {
       aria-disabled={blocked || undefined}
       data-tip={disabledReason || tip}
       data-tip-keys={disabledReason ? undefined : tipKeys}
+      onKeyDown={(event) => {
+        // The key that led here is still held: it answers no question that has just come up.
+        if (event.repeat && event.key === "Enter") event.preventDefault();
+        rest.onKeyDown?.(event);
+      }}
       onClick={(event) => {
         if (blocked) event.preventDefault();
         else onClick?.(event);

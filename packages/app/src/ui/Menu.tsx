@@ -77,6 +77,15 @@ export function moveMenuFocus(menu: HTMLElement, key: string): boolean {
   return true;
 }
 
+/** Presses the row that shows this key. Answers whether there is one. */
+function pressShownKey({ currentTarget, key, repeat, ctrlKey, metaKey, altKey }: KeyboardEvent<HTMLElement>): boolean {
+  if (repeat || ctrlKey || metaKey || altKey) return false;
+  const item = enabledItems(currentTarget).find((each) => each.dataset.keys === key.toUpperCase());
+  item?.focus();
+  item?.click();
+  return item !== undefined;
+}
+
 /** An open menu. Mount it while it is open; it closes through `onClose`. */
 export function Menu(props: MenuProps) {
   const { label, onClose, triggerRef, point, side, align, className, children, onKeyDown, ...rest } = props;
@@ -116,7 +125,7 @@ export function Menu(props: MenuProps) {
       // The focus moves on from the trigger.
       triggerRef?.current?.focus();
       onClose();
-    } else if (moveMenuFocus(event.currentTarget, event.key)) {
+    } else if (moveMenuFocus(event.currentTarget, event.key) || pressShownKey(event)) {
       event.preventDefault();
     }
   };
@@ -170,6 +179,7 @@ export function MenuItem(props: MenuItemProps) {
       {...(checked === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": checked })}
       tabIndex={-1}
       aria-disabled={blocked || undefined}
+      data-keys={keys}
       className={["item", danger && "danger", className].filter(Boolean).join(" ")}
       onBlur={() => setAsking(false)}
       onPointerLeave={() => setAsking(false)}

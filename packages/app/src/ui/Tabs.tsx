@@ -112,7 +112,8 @@ export function Tab({ value, icon, controls, onClose, closeLabel, className, tab
           aria-label={closeLabel}
           onClick={(event) => {
             event.stopPropagation();
-            onClose();
+            // The next tab has moved under the pointer: the second half of a double click isn't meant for it.
+            if (event.detail <= 1) onClose();
           }}
         >
           <X className="i i-s" />

@@ -5,6 +5,7 @@ import { page, userEvent } from "vitest/browser";
 import "./tokens.css";
 import "./base.css";
 import Layers from "../../gallery/pages/Layers";
+import { Button } from "./Button";
 import { Select } from "./Choice";
 import { Dialog } from "./Dialog";
 import { TextField } from "./Field";
@@ -374,4 +375,45 @@ test("a dialog keeps the focus when its control is disabled for a while or goes 
   get("dismiss").focus();
   await press("{Enter}");
   await expect.poll(focused).toBe("refuse");
+});
+
+function Questions({ onDelete, onDiscard }: { onDelete: () => void; onDiscard: () => void }) {
+  const [isAsking, setAsking] = useState(false);
+  return (
+    <>
+      <Menu label="menu" onClose={() => {}}>
+        <MenuItem>Rename</MenuItem>
+        <MenuItem keys="D" confirm="Really?" onSelect={onDelete}>
+          Delete
+        </MenuItem>
+      </Menu>
+      {isAsking ? (
+        <Button autoFocus onClick={onDiscard}>
+          Confirm
+        </Button>
+      ) : (
+        <Button data-testid="discard" onClick={() => setAsking(true)}>
+          Discard
+        </Button>
+      )}
+    </>
+  );
+}
+
+test("the key that a row of a menu shows presses it, and a held key answers no question", async () => {
+  const deleted = vi.fn();
+  const discarded = vi.fn();
+  await show(<Questions onDelete={deleted} onDiscard={discarded} />);
+  await press("d");
+  await expect.poll(focused).toContain("Really?");
+  expect(deleted).not.toHaveBeenCalled();
+  await press("d");
+  expect(deleted).toHaveBeenCalledOnce();
+
+  get("discard").focus();
+  await press("{Enter>3/}");
+  expect(focused()).toBe("Confirm");
+  expect(discarded).not.toHaveBeenCalled();
+  await press("{Enter}");
+  expect(discarded).toHaveBeenCalledOnce();
 });

@@ -101,6 +101,7 @@ test("links may be percent-encoded, paths not", () => {
   expect(relativePathInsideWorkspace("/w/my p", "/w/my%20p/a%2Fb.md")).toBe("a/b.md");
   expect(workspaceRelativePath("/w/my p", "/w/my%20p/a")).toBeUndefined();
   expect(relativePathInsideWorkspace("/w", "/w/a?b")).toBeUndefined();
+  expect(relativePathInsideWorkspace("/w#1", "/w#1/C%23.md")).toBe("C#.md");
   expect(decodeReferenceText("100%")).toBeUndefined();
   const encode = (text: string, times: number): string =>
     times === 0 ? text : encode(encodeURIComponent(text), times - 1);

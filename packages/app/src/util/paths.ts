@@ -168,7 +168,7 @@ export function relativePathInsideWorkspace(directory: string, path: string): st
   const written = path.trim();
   const below = textBelow(directory, written) ?? textBelow(directory, decodeReferenceText(written) ?? "");
   const relative = below === undefined ? undefined : decodeReferenceText(below);
-  if (relative === undefined || /^[/\\]|[?#]/.test(relative)) return undefined;
+  if (below === undefined || relative === undefined || /[?#]/.test(below) || /^[/\\]/.test(relative)) return undefined;
   return workspaceRelativePath(directory, relative);
 }
 
@@ -208,7 +208,8 @@ export function decodeReferenceText(text: string): string | undefined {
 /** A relative link with all percent-encoding undone; nothing for an address, an absolute path, a query or a section. */
 export function decodeRelativeLink(link: string): string | undefined {
   const decoded = decodeReferenceText(link.trim());
-  if (!decoded || CONTROL_CHARACTER.test(decoded) || /[?#]/.test(decoded)) return undefined;
+  // Encoded, these signs are part of a name.
+  if (!decoded || CONTROL_CHARACTER.test(decoded) || /[?#]/.test(link)) return undefined;
   return /^(?:[/\\]|[A-Za-z][A-Za-z\d+.-]*:)/.test(decoded) ? undefined : decoded;
 }
 

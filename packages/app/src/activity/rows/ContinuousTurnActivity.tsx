@@ -35,6 +35,8 @@ export interface ContinuousTurnActivityProps extends DisclosurePolicyProps {
   readonly consolidated?: boolean | undefined;
   /** The steps don't fold yet: somebody reads them. */
   readonly keepsOpen?: boolean | undefined;
+  /** What would be folded is all that there is of an answer. */
+  readonly startsOpen?: boolean | undefined;
   readonly taskLabel?: string | undefined;
   /** Another line of the conversation already says what goes on. */
   readonly currentStatusElsewhere?: boolean | undefined;
@@ -59,6 +61,7 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
   const { status, isSettled, statusText, wait } = turn;
   const isFoldable = turn.isFoldable && props.keepsOpen !== true;
   const [policy, choose] = useFoldPolicy(isFoldable, props);
+  const untouched = props.startsOpen === true ? "user-open" : "user-closed";
   if (!turn.isShown) return null;
 
   const isTimed = Number.isFinite(start) && Number.isFinite(end) && Number(end) >= Number(start);
@@ -129,7 +132,7 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
             }
             showStatusMarker={false}
             showChevron
-            disclosurePolicy={policy === "auto" ? "user-closed" : policy}
+            disclosurePolicy={policy === "auto" ? untouched : policy}
             onDisclosurePolicyChange={choose}
             autoOpenPolicy="manual"
           >

@@ -122,13 +122,14 @@ function waitingTitle({ views, directory, waitingToolReferences }: RoutineActivi
   return routinePresentationText({ prefix, target });
 }
 
-/** A single call that went wrong is named; several are counted. */
-function failedCallTitle(views: readonly ThreadPartItem[], directory: string): string | undefined {
+/** A single call that went wrong or was cut off is named; several are counted. */
+function failedCallTitle({ views, directory, active }: RoutineActivityGroupProps): string | undefined {
   const [part, ...others] = flattenViewParts(views);
-  if (!part || others.length > 0 || resolveToolStatus(part) !== "error") return undefined;
+  const status = part && resolveToolStatus(part, undefined, active);
+  if (!part || others.length > 0 || (status !== "error" && status !== "interrupted")) return undefined;
   const command = views.flatMap((view) => (view.type === "terminal-activity" ? view.items : []))[0];
   return routinePresentationText(
-    command ? commandRowPresentation(command, "error") : routineRowPresentation(part, "error", directory),
+    command ? commandRowPresentation(command, status) : routineRowPresentation(part, status, directory),
   );
 }
 
@@ -177,7 +178,7 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
     title:
       liveTitle ??
       (status === "waiting-approval" ? waitingTitle(props) : thinkingLabel) ??
-      failedCallTitle(views, props.directory) ??
+      failedCallTitle(props) ??
       summarizeToolActivity(collectToolActivity(views, active)) ??
       onlyCallTitle(views) ??
       fallback(),

@@ -29,12 +29,13 @@ export interface BrowserPaneProps {
   readonly navigationRequest?: { readonly id: number; readonly url: string } | undefined;
   readonly onTitleChange: (title: string, titleKey?: MessageKey) => void;
   readonly onURLChange: (url: string) => void;
+  readonly onShown: () => void;
 }
 
 /** A small web browser, for the user and for the agent. */
 export default function BrowserPane(props: BrowserPaneProps) {
   useLocale();
-  const { browserID, active, sessionID, navigationRequest, onTitleChange } = props;
+  const { browserID, active, sessionID, navigationRequest, onTitleChange, onShown } = props;
   const latest = useLatest(props);
   const [session] = useState(() =>
     createBrowserSession({
@@ -58,6 +59,9 @@ export default function BrowserPane(props: BrowserPaneProps) {
   }, [session, requestID, latest]);
   useEffect(() => session.setActive(active), [session, active]);
   useEffect(() => session.setSessionID(sessionID), [session, sessionID]);
+  useEffect(() => {
+    if (active) onShown();
+  }, [active, onShown]);
 
   const { title, address, hasPage, isLoading, guestFailure, isActiveConfirmed, generation } = state;
   const titleKey = typeof title === "string" ? (title === "" ? "wb.browser.newTab" : undefined) : title.key;

@@ -166,6 +166,7 @@ function BrowserTabPane(props: PaneLayersProps & { readonly tab: BrowserTab; rea
           navigationRequest={navigationRequest}
           onTitleChange={report.title}
           onURLChange={report.url}
+          onShown={panel.focusOpened}
         />
       </Suspense>
     </FeatureErrorBoundary>

@@ -134,7 +134,9 @@ test("the commit holds what is ticked: what the filter hides too, what was untic
   await expect.poll(() => commit()?.disabled).toBe(false);
   expect(commit()?.textContent).toBe("Commit(3)");
   commit()?.click();
+  type('[data-testid="commit-message"]', "The next one");
   await expect.poll(() => find(".review-notice")?.textContent).toBe("Committed abc123");
+  expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("The next one");
   expect(sent("/experimental/git/commit").map(({ body }) => body)).toEqual([
     { message: "Weigh readings", paths: ["a.ts", "c.ts", "new.ts"] },
   ]);
@@ -215,6 +217,7 @@ test("what stands beside a new conversation stays as it is when that becomes a s
   render({ sessionID: "", requests: [open("browser", "")] });
   await expect.poll(() => find('[data-testid="browser-pane"]')).not.toBeNull();
   const page = find('[data-testid="browser-pane"]');
+  await expect.poll(() => page?.querySelector("input")?.matches(":focus")).toBe(true);
   markConversationStarted(directory, "ses_new");
   render({ sessionID: "ses_new" });
   await expect.poll(() => getSessionTabState(directory, "ses_new")?.tab).toBe("browser:1");

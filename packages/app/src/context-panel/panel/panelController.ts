@@ -200,12 +200,20 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     else void createTerminal();
   };
 
+  /** On a page that is still to come the user goes on with its address. */
+  const openBrowser = (change: (now: model.PanelTabs) => model.PanelTabs) => {
+    open(change);
+    const { activeTab, browserTabs } = tabs();
+    const shown = browserTabs.find(({ id }) => id === activeTab);
+    if (shown?.url === "") focusWhenDrawn(shown.id, focusAddress);
+  };
+
   const openPane = (pane: WorkbenchPane, review?: OpenChangesRequest) => {
     if (pane === "diff") return open((now) => model.openChanges(now, review ?? { scope: "uncommitted" }));
     if (pane === "terminal") return openTerminalPane();
     if (pane === "browser") {
       const [first] = tabs().browserTabs;
-      return open((now) => (first ? model.activateTab(now, first.id) : model.openBrowser(now)));
+      return openBrowser((now) => (first ? model.activateTab(now, first.id) : model.openBrowser(now)));
     }
     open((now) => model.openTool(now, pane));
   };
@@ -324,7 +332,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     activate: (id) => update((now) => model.activateTab(now, id)),
     openTool: (id) => open((now) => model.openTool(now, id)),
     openChanges: (request) => open((now) => model.openChanges(now, request)),
-    openBrowser: (address) => open((now) => model.openBrowser(now, address)),
+    openBrowser: (address) => openBrowser((now) => model.openBrowser(now, address)),
     createTerminal,
     openFilePreview,
     openWorkspaceFile(path) {
@@ -429,10 +437,13 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
 
 export const LAUNCHER_ATTRIBUTE = "data-right-panel-launcher";
 
-function focusTerminal(ptyID: string): boolean {
-  const input = document.querySelector<HTMLElement>(
-    `[data-testid="terminal-panel"][data-pty-id="${CSS.escape(ptyID)}"] textarea`,
-  );
+const focusTerminal = (ptyID: string) =>
+  focusField(`[data-testid="terminal-panel"][data-pty-id="${CSS.escape(ptyID)}"] textarea`);
+
+const focusAddress = () => focusField('[data-shown="true"] [data-testid="browser-pane"] input');
+
+function focusField(selector: string): boolean {
+  const input = document.querySelector<HTMLElement>(selector);
   input?.focus({ preventScroll: true });
   // Behind another tab it takes no focus.
   return input !== null && input === document.activeElement;

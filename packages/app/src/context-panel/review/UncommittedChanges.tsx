@@ -121,7 +121,8 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
     if (!canCommit) return;
     const commitChecked = async () => {
       const { hash } = await runtime.api.gitCommit(reviewDirectory, text, checkedPaths);
-      setMessage("");
+      // What was written meanwhile is for the next commit.
+      setMessage((written) => (written === message ? "" : written));
       return `${translate("git.committed")} ${hash}`;
     };
     void run("commit", commitChecked);

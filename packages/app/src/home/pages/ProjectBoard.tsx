@@ -92,6 +92,7 @@ export function ProjectBoard(props: ProjectBoardProps) {
   return (
     <div className="home-page">
       <PageHead
+        className="project-board-head"
         title={translate("home.navProjects")}
         hint={translate("home.gridHint", { n: summaries.length, b: running })}
       >

@@ -134,6 +134,27 @@ test("a step to a workspace that can't be opened keeps what is on show", async (
   expect(window.steps).toEqual({ entries: ["#/p/%2Fa/t/ses_a1", "#/p/%2Fa/t/ses_a1"], at: 0 });
 });
 
+test("a step to a conversation that is gone leaves the ways back and forward open", async () => {
+  const sessions = { "/a": ["ses_a1", "ses_a2", "ses_a3"] };
+  const window = testWindow({ hash: "#/p/%2Fa/t/ses_a1", storage: LISTED, sessions });
+  await window.settle();
+  for (const id of ["ses_a2", "ses_a3"]) {
+    void window.mounted.navigation.navigateToSession("/a", id);
+    await window.settle();
+  }
+  window.gone.add("ses_a2");
+  window.changeList("/a", (listed) => listed.filter(({ id }) => id !== "ses_a2"));
+  await window.go(-1);
+  await window.settle(600);
+  expect(window.shown.session).toBe("ses_a3");
+  expect(window.steps).toEqual({
+    entries: ["#/p/%2Fa/t/ses_a1", "#/p/%2Fa/t/ses_a3", "#/p/%2Fa/t/ses_a3"],
+    at: 1,
+  });
+  await window.go(-1);
+  expect(window.shown.session).toBe("ses_a1");
+});
+
 test("a new conversation starts empty, here and elsewhere, and its first prompt shows it", async () => {
   const window = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: SESSIONS });
   await window.settle();

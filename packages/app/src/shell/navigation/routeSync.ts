@@ -2,7 +2,7 @@ import { unmarkWorkspaceClosed } from "../../state/viewMemory";
 import { openProjectTab } from "../../state/workspaces";
 import { buildHashRoute, parseHashRoute } from "../../util/route";
 import type { SessionNavigation } from "./sessionNavigation";
-import type { ShellContext } from "./shellContext";
+import { findListedSession, type ShellContext } from "./shellContext";
 
 export interface RouteWindow {
   readonly location: Pick<Location, "hash" | "pathname" | "search">;
@@ -29,6 +29,12 @@ export function startRouteSync(context: ShellContext, navigation: SessionNavigat
     return buildHashRoute(view, directory, selectedSessionID ?? undefined);
   };
 
+  /** Kept in the history, the place of a conversation that is gone would stop every step back. */
+  const leadsNowhere = (hash: string) => {
+    const { dir, session } = parseHashRoute(hash);
+    return dir === directory && session !== undefined && !findListedSession(context, session);
+  };
+
   const write = ({ replaces = false } = {}) => {
     if (memory.followedRoute !== undefined) return;
     const route = shownRoute();
@@ -38,7 +44,7 @@ export function startRouteSync(context: ShellContext, navigation: SessionNavigat
       const isFirst = memory.writtenView === undefined;
       // The project opens first and its session a moment later: for the user that is one step.
       const isCompleted = memory.writtenView === "work" && view === "work" && route.startsWith(`${hash}/t/`);
-      if (replaces || isFirst || isCompleted) page.history.replaceState(null, "", route);
+      if (replaces || isFirst || isCompleted || leadsNowhere(hash)) page.history.replaceState(null, "", route);
       else page.history.pushState(null, "", route);
     }
     memory.writtenView = view;

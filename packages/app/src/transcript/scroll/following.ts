@@ -25,7 +25,7 @@ import {
   SCROLLED_THRESHOLD_PX,
   wheelDistance,
 } from "./position";
-import { createReaderGesture, isDownwardInput, isScrollBarPress } from "./readerGesture";
+import { createReaderGesture, isDownwardInput, isScrollBarPress, isTakenBy } from "./readerGesture";
 import { disclosureSignature, findRowElement, isInViewport, listRows, rowKeyOf, viewportAnchorOf } from "./rowElements";
 
 const SETTLE_STABLE_FRAMES = 3;
@@ -247,7 +247,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   function onScrollIntent(event: Event): void {
     if (!container || (event instanceof KeyboardEvent && !isScrollKey(event))) return;
     const nested = event.target instanceof Element ? event.target.closest(NESTED_SELECTOR) : null;
-    if (nested && nested.scrollHeight > nested.clientHeight + 1) return;
+    if (nested && isTakenBy(nested, event)) return;
     if (!facts?.hydrated) {
       // Other presses mean what they hit, such as the button that loads again.
       const isScrolling = event.type !== "pointerdown" || isScrollBarPress(event, container);

@@ -58,6 +58,13 @@ export function isScrollBarPress(event: Event, container: HTMLElement): boolean 
   return event instanceof PointerEvent && event.target === container && event.offsetX >= container.clientWidth;
 }
 
+/** A region within the conversation scrolls by this input itself. At its end the wheel moves the conversation. */
+export function isTakenBy(region: Element, event: Event): boolean {
+  if (region.scrollHeight <= region.clientHeight + 1) return false;
+  if (!(event instanceof WheelEvent)) return true;
+  return event.deltaY < 0 ? region.scrollTop > 0 : distanceToEnd(region) > 1;
+}
+
 /** An input that may lead further down. Of a finger nobody knows before it has moved. */
 export function isDownwardInput(event: Event): boolean {
   if (event instanceof WheelEvent) return event.deltaY > 0;

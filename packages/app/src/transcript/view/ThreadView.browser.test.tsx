@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
+import { aborted } from "../../../test/sessionRecords";
 import {
   createThreadWorld,
   DIRECTORY,
@@ -413,4 +414,18 @@ test.each([
   await userEvent.click(page.getByTestId("revert-undo"));
   await vi.waitFor(() => expect(prompts()).toBe(before));
   await vi.waitFor(() => expect(readComposerDraft(DIRECTORY, SESSION)).toBe(""));
+});
+
+test("an answer that was stopped can still be read, the steps of a stopped turn fold", async () => {
+  const [first, second] = [prompt("Explain"), prompt("Look")];
+  const stopped = { finish: "", error: aborted } as const;
+  const entries = [
+    first,
+    reply(first, ["Half an ans"], stopped),
+    second,
+    reply(second, ["I look first", tool("read", { input: { filePath: "a.md" } })], stopped),
+  ];
+  const { transcript } = await openThread({ entries });
+  expect(transcript.textContent).toContain("Half an ans");
+  expect(transcript.textContent).not.toContain("I look first");
 });

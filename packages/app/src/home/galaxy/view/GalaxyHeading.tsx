@@ -26,6 +26,12 @@ export function GalaxyHeading(props: GalaxyHeadingProps) {
           data-home-scene-role="interactive"
           data-home-scene-surface="label"
           onClick={props.onReturn}
+          // It has the focus when the cluster has just been opened.
+          onKeyDown={(event) => {
+            if (event.key !== "Escape" || event.defaultPrevented) return;
+            event.preventDefault();
+            props.onReturn();
+          }}
         >
           <ArrowLeft className="i" />
           {translate("home.galaxy.overview")}

@@ -107,18 +107,20 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     },
     [moved, batcher, restSoon],
   );
-  /** Goes there at once. Nothing returns to the scene's own camera. */
-  const setCamera = useCallback(
-    (next: GalaxyCamera | undefined) => {
+  /** Goes back to a view that was moved by hand after it had been sent elsewhere: everything stands as it did then. */
+  const returnTo = useCallback(
+    (next: GalaxyCamera | undefined, sentBefore: GalaxyCamera | undefined) => {
       batcher.cancel();
       clearTimeout(restTimer.current);
       requested.current = next;
       moved.set(next);
-      setSent(next);
+      setSent(sentBefore);
       setRestZoom(next?.zoom);
     },
     [moved, batcher],
   );
+  /** Goes there at once. Nothing returns to the scene's own camera. */
+  const setCamera = useCallback((next: GalaxyCamera | undefined) => returnTo(next, next), [returnTo]);
   /** Ends a movement now, so that what is shown is what can be taken hold of. */
   const settle = useCallback(() => {
     batcher.flush();
@@ -322,6 +324,7 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     endPan,
     settle,
     setCamera,
+    returnTo,
     latestCamera: current,
     zoomBy,
     moveByKey,

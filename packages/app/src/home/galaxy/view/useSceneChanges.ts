@@ -28,7 +28,8 @@ export interface SceneChangeOptions {
 export function useSceneChanges(options: SceneChangeOptions) {
   const { rootRef, viewportRef, shown, style, focusClusterId, setFocusClusterId, setMessage, clearHover } = options;
   const { camera, displayed, saveView } = shown;
-  const overviewCamera = useRef<GalaxyCamera>(undefined);
+  /** How the overview was left. */
+  const overview = useRef<{ readonly camera?: GalaxyCamera | undefined; readonly sent?: GalaxyCamera | undefined }>({});
 
   const focusSoon = (find: () => HTMLElement | null | undefined) => {
     camera.suppressReveal.current = true;
@@ -37,25 +38,26 @@ export function useSceneChanges(options: SceneChangeOptions) {
       camera.suppressReveal.current = false;
     });
   };
-  const go = (to: string | undefined, nextCamera: GalaxyCamera | undefined): boolean => {
+  const go = (to: string | undefined): boolean => {
     const saved = saveView();
     if (!saved.ok) {
       setMessage(saved.reason || "视角未能保存");
       return false;
     }
     setFocusClusterId(to);
-    camera.setCamera(nextCamera);
     clearHover();
     return true;
   };
   const openCluster = (id: string) => {
-    const left = camera.override();
-    if (!go(id, undefined)) return;
-    overviewCamera.current = left;
+    if (!go(id)) return;
+    overview.current = { camera: camera.override(), sent: camera.sentTo.camera };
+    camera.setCamera(undefined);
     focusSoon(() => rootRef.current?.querySelector<HTMLElement>('[data-testid="galaxy-overview"]'));
   };
   const returnToOverview = () => {
-    if (!go(undefined, overviewCamera.current) || options.isManaging || focusClusterId === undefined) return;
+    if (!go(undefined)) return;
+    camera.returnTo(overview.current.camera, overview.current.sent);
+    if (options.isManaging || focusClusterId === undefined) return;
     const selector = `[data-testid="galaxy-cluster-open"][data-cluster="${CSS.escape(focusClusterId)}"]`;
     focusSoon(() => rootRef.current?.querySelector<HTMLElement>(selector) ?? viewportRef.current);
   };
@@ -80,7 +82,7 @@ export function useSceneChanges(options: SceneChangeOptions) {
       setMessage(makeMessageDescriptor(isRestored ? "shell.viewNotSwitched" : "shell.viewRestoreFailed", { reason }));
       if (isRestored) return sendPageEvent("ostrel:settings-changed");
     }
-    overviewCamera.current = undefined;
+    overview.current = {};
     camera.setCamera(undefined);
     clearHover();
     options.setStyle(readGalaxyStyle());

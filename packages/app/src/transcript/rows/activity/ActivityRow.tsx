@@ -1,6 +1,11 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
 import { memo } from "react";
-import type { ActivityItem, DisclosurePolicy, TurnClock } from "../../../activity/model/items";
+import {
+  type ActivityItem,
+  type DisclosurePolicy,
+  flattenViewParts,
+  type TurnClock,
+} from "../../../activity/model/items";
 import { formatProgressStatus, latestActiveActionLabel, type ProgressModel } from "../../../activity/model/wording";
 import { ContinuousTurnActivity } from "../../../activity/rows/ContinuousTurnActivity";
 import { useLocale } from "../../../i18n/useLocale";
@@ -162,6 +167,7 @@ function ActivityTurn(props: ActivityRowProps) {
       answerStarted={props.answerStarted}
       consolidated={props.consolidated}
       keepsOpen={props.beingRead}
+      startsOpen={!props.turnHasFinalAnswer && publicNarration.length > 0 && flattenViewParts(process).length === 0}
       taskLabel={turn.taskLabel}
       start={clock.start}
       end={clock.end}
