@@ -43,7 +43,7 @@ export function AppearanceSettings({ records, writers }: SettingsSectionProps) {
   const isSystem = settings.theme === "system";
   return (
     <>
-      <h4>{translate("settings.groupTheme")}</h4>
+      <h4 className="settings-group">{translate("settings.groupTheme")}</h4>
       <ThemeSwatches records={records} writers={writers} />
       <SelectRow
         id="settings-preferred-light-theme"
@@ -68,7 +68,7 @@ export function AppearanceSettings({ records, writers }: SettingsSectionProps) {
         disabled={isSystem}
         onChange={writers.writeAutoTheme}
       />
-      <h4>{translate("settings.groupTypography")}</h4>
+      <h4 className="settings-group">{translate("settings.groupTypography")}</h4>
       <FontSizeControl
         id="settings-font"
         label={translate("settings.interfaceFont")}
@@ -83,7 +83,7 @@ export function AppearanceSettings({ records, writers }: SettingsSectionProps) {
         value={conversationFontSizePx(settings)}
         onChange={(conversationFontSize) => write({ conversationFontSize })}
       />
-      <h4>{translate("settings.groupProjects")}</h4>
+      <h4 className="settings-group">{translate("settings.groupProjects")}</h4>
       <SelectRow
         label={translate("settings.homeProjectView")}
         hint={translate("settings.homeProjectViewHint")}
@@ -104,7 +104,7 @@ export function AppearanceSettings({ records, writers }: SettingsSectionProps) {
         ]}
         onChange={(value) => write({ galaxyStyle: value === "classic" ? "classic" : "custom" })}
       />
-      <h4>{translate("settings.groupWeather")}</h4>
+      <h4 className="settings-group">{translate("settings.groupWeather")}</h4>
       <WeatherSettings records={records} writers={writers} />
     </>
   );

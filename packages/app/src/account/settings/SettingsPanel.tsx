@@ -54,7 +54,7 @@ export function SettingsPanel({ onClose, onOpenLogin, initialCategory = "general
       case "conversation":
         return (
           <>
-            <h4>{translate("settings.groupReading")}</h4>
+            <h4 className="settings-group">{translate("settings.groupReading")}</h4>
             <SwitchRow
               label={translate("settings.autoScroll")}
               hint={translate("settings.autoScrollHint")}
