@@ -19,7 +19,7 @@ import { type GalaxyConcept, type GalaxyProject, isProjectRunning } from "./proj
 import "./WorldLayer.css";
 
 /** The same object at each render. */
-export interface WorldActions {
+interface WorldActions {
   /** Brings a box around a layout point into view. */
   readonly reveal: (x: number, y: number, width: number, height: number) => void;
   readonly openProject: (id: string) => void;
