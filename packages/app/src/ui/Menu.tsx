@@ -202,6 +202,35 @@ export function MenuItem(props: MenuItemProps) {
   );
 }
 
+interface MenuCheckProps extends Omit<ComponentPropsWithRef<"button">, "onChange" | "onClick"> {
+  readonly icon?: ReactNode;
+  readonly hint?: ReactNode;
+  readonly checked: boolean;
+  readonly onChange: () => void;
+}
+
+/** A row that switches something on and off. The menu stays open. */
+export function MenuCheck({ icon, hint, checked, onChange, children, ...rest }: MenuCheckProps) {
+  return (
+    <button
+      type="button"
+      role="menuitemcheckbox"
+      tabIndex={-1}
+      className="item"
+      aria-checked={checked}
+      onClick={onChange}
+      {...rest}
+    >
+      {icon}
+      <span className="grow">
+        {children}
+        {hint && <span className="hint">{hint}</span>}
+      </span>
+      {checked && <Check className="i i-s" />}
+    </button>
+  );
+}
+
 export function MenuHead({ children }: { children: ReactNode }) {
   return <div className="head">{children}</div>;
 }

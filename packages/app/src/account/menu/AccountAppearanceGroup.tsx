@@ -4,6 +4,7 @@ import { translate } from "../../i18n/translate";
 import { loadSettings, onSettingsChange, updateSettings } from "../../state/settings";
 import { recordManualThemeChoice } from "../../state/theme";
 import { loadWeatherPrefs, saveWeatherPrefs, WEATHER_PREFS_STORAGE_KEY } from "../../state/weather";
+import { MenuCheck } from "../../ui/Menu";
 import { sendPageEvent } from "../../util/pageEvents";
 import { onStorageChange } from "../../util/storage";
 import type { ThemeSetting } from "../../util/themes";
@@ -63,21 +64,16 @@ export function AccountAppearanceGroup() {
               {theme === value && <Check className="i i-s" />}
             </button>
           ))}
-          <button
-            type="button"
-            role="menuitemcheckbox"
-            className="item"
-            aria-checked={fx}
+          <MenuCheck
+            tabIndex={0}
+            icon={<CloudSun className="i" />}
+            hint={translate("settings.weatherAnimated")}
             aria-label={translate("settings.weatherFx")}
-            onClick={toggleWeather}
+            checked={fx}
+            onChange={toggleWeather}
           >
-            <CloudSun className="i" />
-            <span className="grow">
-              {translate("settings.weatherFx")}
-              <span className="hint">{translate("settings.weatherAnimated")}</span>
-            </span>
-            {fx && <Check className="i i-s" />}
-          </button>
+            {translate("settings.weatherFx")}
+          </MenuCheck>
         </div>
       )}
     </>

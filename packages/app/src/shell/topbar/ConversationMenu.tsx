@@ -1,6 +1,5 @@
 import {
   Archive,
-  Check,
   Download,
   Ellipsis,
   GitFork,
@@ -15,7 +14,7 @@ import { useRef, useState } from "react";
 import { inLanguage, translate } from "../../i18n/translate";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { Button } from "../../ui/Button";
-import { Menu, MenuItem, MenuLine } from "../../ui/Menu";
+import { Menu, MenuCheck, MenuItem, MenuLine } from "../../ui/Menu";
 
 export interface ConversationMenuProps {
   readonly mode: WorkspaceMode;
@@ -89,18 +88,14 @@ export function ConversationMenu(props: ConversationMenuProps) {
             {translate("export.button")}
           </MenuItem>
           {mode === "code" && (
-            <button
-              type="button"
-              role="menuitemcheckbox"
-              tabIndex={-1}
-              className="item"
+            <MenuCheck
               data-testid="export-reasoning"
-              aria-checked={includeReasoning}
-              onClick={() => props.onIncludeReasoningChange(!includeReasoning)}
+              icon={<span className="i" />}
+              checked={includeReasoning}
+              onChange={() => props.onIncludeReasoningChange(!includeReasoning)}
             >
-              <Check className="i" style={{ visibility: includeReasoning ? "visible" : "hidden" }} />
-              <span className="grow">{translate("export.reasoning")}</span>
-            </button>
+              {translate("export.reasoning")}
+            </MenuCheck>
           )}
           <MenuLine />
           {onNewWindow && (

@@ -147,17 +147,72 @@ export function fitGalaxyCamera(
   return fit;
 }
 
-/** Shows one cluster alone, in what the panels at the right leave of the viewport. */
+/** A panel that covers the left side of the view from top to bottom. */
+export const sidePanel = (obstacles: readonly Rect[], { width }: Size): Rect | undefined =>
+  obstacles.find((each) => each.x < width / 2 && each.height > each.width);
+
+/** The rooms that a side panel leaves: below the page's widgets, and between them and the panel. */
+function roomsBeside(panel: Rect, { width, height }: Size, obstacles: readonly Rect[]): readonly Rect[] {
+  const x = panel.x + panel.width + MAX_MARGIN;
+  const others = obstacles.filter((each) => each !== panel && each.x + each.width > x);
+  const isAbove = (each: Rect) => each.y + each.height / 2 < height / 2;
+  const widgets = others.filter(isAbove);
+  const bottom = Math.min(height, ...others.filter((each) => !isAbove(each)).map(({ y }) => y));
+  const top = Math.max(0, ...widgets.map((each) => each.y + each.height + MAX_MARGIN));
+  const right = Math.min(width, ...widgets.map((each) => each.x).filter((each) => each > x));
+  return [
+    { x, y: top, width: width - x, height: bottom - top },
+    { x, y: 0, width: right - x, height: bottom },
+  ];
+}
+
+/** Shows everything in the middle of that room in which it is largest. */
+function fitIntoRooms(
+  layout: GalaxyLayout,
+  { width, height }: Size,
+  metrics: LabelMetrics,
+  rooms: readonly Rect[],
+  { maxScale = MAX_FIT_SCALE, ...options }: GalaxyFitOptions & { readonly maxScale?: number } = {},
+): CameraFit | undefined {
+  const fits = rooms.map((room) => {
+    const { camera, scale: roomScale } = fitGalaxyCamera(layout, room, metrics, options);
+    const scale = Math.min(roomScale, maxScale);
+    const x = camera.x + (width / 2 - room.x - room.width / 2) / scale;
+    const y = camera.y + (height / 2 - room.y - room.height / 2) / scale;
+    return { scale, camera: { ...camera, x, y } };
+  });
+  return fits.sort((a, b) => b.scale - a.scale)[0];
+}
+
+/** Shows one cluster alone, in what the panels leave of the viewport. */
 export function fitBesidePanels(
   layout: GalaxyLayout,
   viewport: Size,
   metrics: LabelMetrics,
   obstacles: readonly Rect[],
 ): CameraFit {
-  const panels = obstacles.filter(({ x, y, height }) => x > viewport.width / 2 && y + height > 0);
-  const free = { ...viewport, width: Math.min(viewport.width, ...panels.map(({ x }) => x)) };
-  const { camera, scale } = fitGalaxyCamera(layout, free, metrics);
-  return { scale, camera: { ...camera, x: camera.x + (viewport.width - free.width) / 2 / scale } };
+  const panel = sidePanel(obstacles, viewport);
+  const widgets = obstacles.filter(({ x, y, height }) => x > viewport.width / 2 && y + height > 0);
+  const free = { x: 0, y: 0, ...viewport, width: Math.min(viewport.width, ...widgets.map(({ x }) => x)) };
+  const rooms = panel ? roomsBeside(panel, viewport, obstacles) : [free];
+  return fitIntoRooms(layout, viewport, metrics, rooms) ?? fitGalaxyCamera(layout, viewport, metrics);
+}
+
+/** Shows the overview beside a panel; nothing if the panel lies over no planet. */
+export function fitBesidePanel(
+  layout: GalaxyLayout,
+  stage: GalaxyStage,
+  panel: Rect,
+  obstacles: readonly Rect[],
+  shown: CameraFit,
+): CameraFit | undefined {
+  const edge = (panel.x + panel.width - stage.width / 2) / shown.scale + shown.camera.x;
+  // A planet's ring is almost twice as wide as the planet.
+  if (layout.nodes.every(({ x, r }) => x - 2 * r > edge)) return undefined;
+  return fitIntoRooms(layout, stage, stage.labels, roomsBeside(panel, stage, obstacles), {
+    maxScale: shown.scale,
+    displayAt: (scale) => displayGalaxyAt(layout, scale, stage.labels, stage.brand),
+  });
 }
 
 /** All that must be seen: planets with their labels, groups with their titles, the hub. */

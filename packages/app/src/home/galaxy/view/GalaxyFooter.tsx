@@ -1,8 +1,8 @@
-import { Check, Minus, Plus, Scan, Settings2, Sparkle, Undo2, Waypoints } from "lucide-react";
+import { Minus, Plus, Scan, Settings2, Sparkle, Undo2, Waypoints } from "lucide-react";
 import { type ReactNode, type Ref, useRef, useState } from "react";
 import { translate } from "../../../i18n/translate";
 import { Button } from "../../../ui/Button";
-import { Menu, MenuItem, MenuLine } from "../../../ui/Menu";
+import { Menu, MenuCheck, MenuItem, MenuLine } from "../../../ui/Menu";
 import type { GalaxyAppearance } from "../placement/appearance";
 import type { GalaxyInteraction } from "../placement/useGalaxyInteraction";
 import { type GalaxyCameraControl, MIN_GALAXY_ZOOM, useMovingView } from "./useGalaxyCamera";
@@ -140,18 +140,9 @@ function LayoutSettings(props: GalaxyFooterProps) {
     else if (props.settingsRef) props.settingsRef.current = element;
   };
   const toggle = (option: "sizeByOpened" | "centerByOpened", text: string, title?: string) => (
-    <button
-      type="button"
-      role="menuitemcheckbox"
-      tabIndex={-1}
-      className="item"
-      aria-checked={appearance[option]}
-      title={title}
-      onClick={() => props.onToggleAppearance(option)}
-    >
-      <span className="grow">{text}</span>
-      {appearance[option] && <Check className="i i-s" />}
-    </button>
+    <MenuCheck checked={appearance[option]} title={title} onChange={() => props.onToggleAppearance(option)}>
+      {text}
+    </MenuCheck>
   );
   return (
     <>

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -45,11 +46,14 @@ const onAddWorkspace = vi.fn();
 
 function Galaxy({ projects }: { readonly projects: readonly GalaxyProject[] }) {
   const groups = useProjectGroups();
+  const [conceptsOn, setConceptsOn] = useState(false);
   const ignore = () => {};
   return (
     <GalaxyView
       projects={projects}
       concepts={[]}
+      conceptsOn={conceptsOn}
+      onToggleConcepts={() => setConceptsOn(!conceptsOn)}
       groups={groups}
       onOpenProject={onOpenProject}
       onAddWorkspace={onAddWorkspace}
@@ -145,6 +149,27 @@ test("opening a project moves no planet, though the last opened ones are laid ou
   places().forEach((x, index) => {
     expect(Math.abs(x - (before[index] ?? 0))).toBeLessThan(30);
   });
+});
+
+test("the panel of shared knowledge covers no planet, and leaves each in its place", async () => {
+  await show(PROJECTS);
+  const canvas = find('[data-testid="graph-canvas"]');
+  await userEvent.dragAndDrop(planet("harbor-map"), canvas, {
+    sourcePosition: { x: 30, y: 16 },
+    targetPosition: { x: 120, y: 300 },
+  });
+  const places = () => PROJECTS.map(({ label }) => middleOf(planet(label)));
+  await expect.poll(() => Math.min(...places().map(({ clientX }) => clientX))).toBeLessThan(200);
+  const before = places();
+  const stored = localStorage.getItem("ostrel.galaxy-layout.v1");
+
+  find('[data-testid="home-nav-concepts"]').click();
+  await expect.element(page.getByTestId("graph-knowledge")).toBeVisible();
+  const edge = () => find('[data-testid="graph-knowledge"]').getBoundingClientRect().right;
+  await expect.poll(() => Math.min(...places().map(({ clientX }) => clientX)) - edge()).toBeGreaterThan(0);
+  find('[data-testid="galaxy-knowledge-close"]').click();
+  await expect.poll(places).toEqual(before);
+  expect(localStorage.getItem("ostrel.galaxy-layout.v1")).toBe(stored);
 });
 
 test("the view moves and zooms with the keys alone, and goes back to all", async () => {

@@ -16,6 +16,7 @@ import { useGalaxyCamera } from "./useGalaxyCamera";
 import { useGalaxyLayout } from "./useGalaxyLayout";
 import { useLabelMetrics } from "./useLabelMetrics";
 import { stageOf, useStageMeasurements } from "./useStageMeasurements";
+import { useViewBesidePanel } from "./useViewBesidePanel";
 
 function readUsage(): { readonly now: number; readonly ledger: ReadonlyMap<string, ProjectUsage> } {
   const now = Date.now();
@@ -135,10 +136,13 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
     if (known !== undefined && known !== sight && !placement.holdsCamera) setCamera(undefined);
   }, [sights, scene, sight, placement, setCamera]);
 
+  const isOpen = options.hasKnowledge;
+  const besidePanel = useViewBesidePanel({ layout: folded, stage, obstacles, isOpen, camera });
+
   const saveView = (): PlacementResult => {
     if (size.width === 0 || measured.frame.width === 0) return { ok: true };
     if (camera.override()) {
-      return placement.saveView({ camera: camera.latestCamera(), fitScale: camera.view().fitScale });
+      return placement.saveView({ camera: besidePanel.cameraToKeep(), fitScale: camera.view().fitScale });
     }
     placement.keepPlaces();
     return { ok: true };
@@ -164,7 +168,7 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
     displayed,
     edges,
     saveView,
-    showAll: () => setCamera(placement.fitCamera(fit)),
+    showAll: () => besidePanel.show(placement.fitCamera(fit)),
     /** What an arrangement of this page depends on. */
     arrangeOptions: { ...layoutOptions, aspectRatio: size.width / size.height, stage },
   };

@@ -1,6 +1,7 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLocale } from "../../../i18n/useLocale";
 import { isRailMoving, railWidthDelta } from "../../../weather/page/railWidth";
+import { sidePanel } from "../engine/camera";
 import type { GalaxyStage, LabelMetrics, Rect, Size } from "../engine/model";
 
 /** What the page leaves to the galaxy, in screen pixels. */
@@ -169,17 +170,20 @@ function joinPanels(panels: readonly Rect[]): readonly Rect[] {
   return joined;
 }
 
-/** The stage of the overview; nothing before it was measured. */
+/** The stage of the overview; nothing before it was measured. A side panel isn't part of it: the view goes beside that. */
 export function stageOf(
   { viewport, frame, offset, brand, obstacles }: StageMeasurements,
   labels: LabelMetrics,
 ): GalaxyStage | undefined {
   if (viewport.width === 0) return undefined;
+  const panel = sidePanel(obstacles, viewport);
   return {
     ...viewport,
     target: { x: frame.width / 2 - offset.left, y: frame.height / 2 - offset.top },
     brand,
-    obstacles: joinPanels(obstacles).filter(({ y, height }) => y + height > 0 && y < viewport.height),
+    obstacles: joinPanels(obstacles.filter((each) => each !== panel)).filter(
+      ({ y, height }) => y + height > 0 && y < viewport.height,
+    ),
     labels,
   };
 }
