@@ -45,7 +45,7 @@ export function EmployeeLoginForm({ disabled, error, submit }: EmployeeLoginForm
 
   const field = { showLabel: true, required: true, autoComplete: "off", disabled };
   return (
-    <form data-testid="login-employee-form" onSubmit={onSubmit} noValidate>
+    <form className="login-form" data-testid="login-employee-form" onSubmit={onSubmit} noValidate>
       <TextField
         {...field}
         autoFocus
