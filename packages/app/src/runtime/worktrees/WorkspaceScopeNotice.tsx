@@ -1,12 +1,18 @@
 import { FolderTree, X } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useSyncExternalStore } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { createStore, perOwner, type WritableStore } from "../../util/store";
 import { useRuntime, useWorkspaceSwitch } from "../provider/hooks";
 import { NoticeAction, WorkspaceNotice } from "../provider/WorkspaceNotice";
 import type { EngineTransport } from "../wire/transport";
 import { isWindowAt } from "../workspace/currentWorkspace";
 import { workspaceScopeChecker } from "./workspaceScope";
+
+/** The folder that is pointed out just now. The page keeps it, since the notice moves along from the home view. */
+const pointedOutIn = perOwner<EngineTransport, WritableStore<string | undefined>>(() =>
+  createStore<string | undefined>(undefined),
+);
 
 /** Says once that a folder is too broad for a workspace. */
 export function WorkspaceScopeNotice({ directory }: { readonly directory: string }) {
@@ -14,7 +20,8 @@ export function WorkspaceScopeNotice({ directory }: { readonly directory: string
   const { transport } = useRuntime();
   const { controller, snapshot } = useWorkspaceSwitch();
   const isIdle = snapshot.phase === "idle";
-  const [shown, setShown] = useState<{ readonly transport: EngineTransport; readonly directory: string }>();
+  const pointedOut = pointedOutIn(transport);
+  const isShown = useSyncExternalStore(pointedOut.subscribe, pointedOut.getSnapshot) === directory;
 
   useEffect(() => {
     if (!isIdle) return;
@@ -23,15 +30,14 @@ export function WorkspaceScopeNotice({ directory }: { readonly directory: string
       !abort.signal.aborted && isWindowAt(directory) && (!controller || controller.getSnapshot().phase === "idle");
     const timer = setTimeout(async () => {
       const isNeeded = await workspaceScopeChecker.check(transport, directory, abort.signal, isCurrent);
-      if (isNeeded && isCurrent()) setShown({ transport, directory });
+      if (isNeeded && isCurrent()) pointedOut.set(directory);
     });
     return () => {
       clearTimeout(timer);
       abort.abort();
     };
-  }, [transport, directory, isIdle, controller]);
+  }, [transport, directory, isIdle, controller, pointedOut]);
 
-  const isShown = shown?.transport === transport && shown.directory === directory;
   if (!isIdle || !isShown || !isWindowAt(directory)) return null;
   return (
     <WorkspaceNotice data-testid="workspace-scope-notice" data-target-directory={directory}>
@@ -40,7 +46,7 @@ export function WorkspaceScopeNotice({ directory }: { readonly directory: string
       <NoticeAction
         label={translate("ws.scope.dismiss")}
         testID="workspace-scope-dismiss"
-        onClick={() => setShown(undefined)}
+        onClick={() => pointedOut.set(undefined)}
       >
         <X className="i" />
       </NoticeAction>
