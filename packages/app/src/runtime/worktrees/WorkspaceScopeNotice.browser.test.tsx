@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { testClock } from "../../../test/clock";
 import { testEngine, testStream } from "../../../test/engine";
 import { TEST_RUNTIME_PARTS } from "../../../test/runtimeParts";
 import { TestWindow } from "../../../test/TestWindow";
@@ -7,10 +8,13 @@ import { createOstrelRuntime } from "../../connection/createOstrelRuntime";
 import { WorkspaceScopeNotice } from "./WorkspaceScopeNotice";
 
 test("stays when the window goes from the home view to the workspace", async () => {
-  const engine = testEngine([
-    { get: "/global/event", stream: testStream() },
-    { get: "/project/current", reply: { workspaceScope: { directory: "/home/me", oversized: true } } },
-  ]);
+  const engine = testEngine(
+    [
+      { get: "/global/event", stream: testStream() },
+      { get: "/project/current", reply: { workspaceScope: { directory: "/home/me", oversized: true } } },
+    ],
+    testClock(),
+  );
   vi.stubGlobal("fetch", engine.fetch);
   const runtime = createOstrelRuntime({ ...TEST_RUNTIME_PARTS, baseUrl: engine.baseUrl });
   const host = document.createElement("div");
