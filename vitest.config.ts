@@ -62,8 +62,10 @@ export default defineConfig({
           name: "e2e",
           environment: "node",
           include: ["e2e/**/*.test.ts"],
-          ...PATIENCE,
-          testTimeout: 90_000,
+          // Each test starts the application, several of them side by side.
+          testTimeout: 240_000,
+          hookTimeout: 120_000,
+          expect: { poll: { timeout: 60_000 } },
         },
       },
     ],

@@ -9,7 +9,9 @@ import { type Browser, chromium, type Page } from "playwright-core";
 const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "packages", "desktop", "main.mjs");
 export const ENGINE = join(ROOT, "packages", "engine", "dist", "orvane-engine.mjs");
-const WINDOW_WAIT_MS = 30_000;
+/** As the limits of the tests, these only end what hangs. */
+const WINDOW_WAIT_MS = 60_000;
+const ACTION_WAIT_MS = 60_000;
 
 /** A made-up user: a home folder with everything that the application keeps, which outlives its runs. */
 export interface User {
@@ -119,6 +121,7 @@ async function applicationWindow(browser: Browser, index: number): Promise<Page>
       .flatMap((context) => context.pages())
       .filter((each) => each.url().startsWith("file:"))[index];
     if (page) {
+      page.setDefaultTimeout(ACTION_WAIT_MS);
       await page.waitForFunction(() => "ostrel" in globalThis, undefined, { polling: 20 });
       return page;
     }
