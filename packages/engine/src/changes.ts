@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
-import { lstat, readFile, rm } from "node:fs/promises";
+import { lstat, mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DiffHunk, FileStatusEntry } from "@ostrel/protocol/engine";
 import { HttpError, type Routes, requiredText } from "./http";
 import type { EventHub } from "./hub";
 import { entryInside, relativeTo } from "./paths";
-import { git, repositoryRoot } from "./workspace";
+import { git, readBranch, repositoryRoot } from "./workspace";
 
 const MAX_HUNKS = 64;
 const MAX_HUNK_LINES = 20_000;
@@ -30,8 +31,6 @@ async function baseOf(directory: string): Promise<string> {
   const head = await git(directory, ["rev-parse", "--verify", "--quiet", "HEAD"], { okCodes: [1] });
   return head.trim() || (await git(directory, ["hash-object", "-t", "tree", "--stdin"], { input: "" })).trim();
 }
-
-const isFolder = async (path: string) => (await lstat(path).catch(() => undefined))?.isDirectory() === true;
 
 /** The text's lines; null for a file that is no text or too large to count. */
 async function countLines(path: string): Promise<number | null> {
@@ -99,24 +98,24 @@ function readHunks(diff: string): { hunks: DiffHunk[]; cut: boolean } {
 
 async function previewDiff(directory: string, file: string): Promise<DiffPreview> {
   const preview: DiffPreview = { version: 1, file, truncated: false, hunks: [] };
-  if (!(await repositoryRoot(directory))) return { ...preview, reason: "unsupported" };
+  // A page asks for many of these at a time, so each runs as few programs as it can.
+  const base = await baseOf(directory).catch(() => undefined);
+  if (base === undefined) return { ...preview, reason: "unsupported" };
   const path = await entryInside(directory, file);
   const name = relativeTo(directory, path);
-  const base = await baseOf(directory);
-  const entry = (await listChanges(directory, base, [name])).find((change) => change.path === name);
-  if (!entry) return { ...preview, reason: "missing" };
   const found = await lstat(path).catch(() => undefined);
   if (found && found.size > MAX_SOURCE_BYTES) return { ...preview, truncated: true, reason: "source-limit" };
-  // A file that git doesn't know yet has no diff of the first kind.
   const diff =
-    (await git(directory, [...PLAIN_DIFF, base, "--", name])) ||
-    (await git(directory, [...PLAIN_DIFF.slice(0, 4), "--no-index", "--", "/dev/null", name], { okCodes: [1] }));
+    (await git(directory, [...PLAIN_DIFF, "--ignore-submodules=all", base, "--", name])) ||
+    (await diffOfNewFile(directory, name));
+  if (diff === "") return { ...preview, reason: "missing" };
   const revision = createHash("sha256").update(diff).digest("hex");
-  if (/^Binary files .* differ$/m.test(diff.split(/^@@ /m)[0] ?? "")) {
+  const head = diff.split(/^@@ /m)[0] ?? "";
+  if (/^Binary files .* differ$/m.test(head)) {
     return { ...preview, revision, binary: true, reason: "binary" };
   }
   const { hunks, cut } = readHunks(diff);
-  const lines = entry.status === "deleted" ? 0 : await countLines(path);
+  const lines = /^deleted file mode /m.test(head) ? 0 : await countLines(path);
   return {
     ...preview,
     revision,
@@ -125,6 +124,14 @@ async function previewDiff(directory: string, file: string): Promise<DiffPreview
     ...(cut ? { reason: "preview-limit" as const } : {}),
     ...(lines === null ? {} : { newLineCount: lines }),
   };
+}
+
+/** Git doesn't compare what it doesn't know yet. */
+async function diffOfNewFile(directory: string, name: string): Promise<string> {
+  const isNew =
+    (await git(directory, ["ls-files", "-z", "--others", "--exclude-standard", "--", name])) === `${name}\0`;
+  const compare = [...PLAIN_DIFF.slice(0, 4), "--no-index", "--", "/dev/null", name];
+  return isNew ? git(directory, compare, { okCodes: [1] }) : "";
 }
 
 /** The named paths as git takes them. Each must lie in the workspace. */
@@ -138,17 +145,68 @@ async function readPaths(directory: string, paths: unknown): Promise<string[]> {
   );
 }
 
+/** The changes of exactly these files: a name also matches what lies in a folder called so. */
+async function changesOf(directory: string, base: string, paths: string[]): Promise<FileStatusEntry[]> {
+  return (await listChanges(directory, base, paths)).filter(({ path }) => paths.includes(path));
+}
+
+/** As git reads them, however many there are. */
+const pathList = (changes: FileStatusEntry[]) => changes.map(({ path }) => `${path}\0`).join("");
+
+/** Merges and cherry-picks: what git keeps of one that hasn't ended, and the command that forgets it. */
+const UNFINISHED = { MERGE_HEAD: "merge", CHERRY_PICK_HEAD: "cherry-pick", REVERT_HEAD: "revert" };
+
+async function unfinishedOperation(directory: string): Promise<string | undefined> {
+  for (const [reference, command] of Object.entries(UNFINISHED)) {
+    if (await git(directory, ["rev-parse", "--verify", "--quiet", reference], { okCodes: [1] })) return command;
+  }
+  return undefined;
+}
+
+/**
+ * Commits the files as they are listed, whatever else is staged. Git's own way to commit named files would take a file
+ * in again that has left the index but not the disk, so the commit is made from an index of its own.
+ */
+async function commit(directory: string, message: string, paths?: string[]): Promise<void> {
+  const operation = await unfinishedOperation(directory);
+  if (operation) throw new HttpError(409, `A ${operation} is in progress: end it with git first`);
+  const base = await baseOf(directory);
+  const changes = await (paths ? changesOf(directory, base, paths) : listChanges(directory, base));
+  if (changes.length === 0) throw new HttpError(409, "These files have no changes");
+  const gone = pathList(changes.filter(({ status }) => status === "deleted"));
+  const there = pathList(changes.filter(({ status }) => status !== "deleted"));
+  const stage = async (options: { environment?: Record<string, string> } = {}) => {
+    await git(directory, ["update-index", "-z", "--force-remove", "--stdin"], { input: gone, ...options });
+    await git(directory, ["update-index", "-z", "--add", "--replace", "--stdin"], { input: there, ...options });
+  };
+  const folder = await mkdtemp(join(tmpdir(), "orvane-commit-"));
+  const environment = { GIT_INDEX_FILE: join(folder, "index") };
+  try {
+    await git(directory, ["read-tree", base], { environment });
+    await stage({ environment });
+    await git(directory, ["commit", "--quiet", "-m", message], { environment });
+    await stage();
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
 async function discard(directory: string, paths: string[]): Promise<void> {
   const base = await baseOf(directory);
-  const changed = (await listChanges(directory, base, paths)).filter((change) => paths.includes(change.path));
+  const changed = await changesOf(directory, base, paths);
+  const added = changed.filter(({ status }) => status === "added");
+  const known = changed.filter(({ status }) => status !== "added");
   // New files first: one may stand where a folder was, or in a folder that has taken a file's place.
-  for (const { path } of changed.filter(({ status }) => status === "added")) {
-    await git(directory, ["update-index", "--force-remove", "--", path]);
-    await rm(await entryInside(directory, path), { force: true });
+  await git(directory, ["update-index", "-z", "--force-remove", "--stdin"], { input: pathList(added) });
+  for (const { path } of added) await rm(await entryInside(directory, path), { force: true });
+  if (known.length > 0) {
+    const restore = ["restore", `--source=${base}`, "--staged", "--worktree"];
+    await git(directory, [...restore, "--pathspec-from-file=-", "--pathspec-file-nul"], { input: pathList(known) });
   }
-  for (const { path } of changed.filter(({ status }) => status !== "added")) {
-    await git(directory, ["restore", `--source=${base}`, "--staged", "--worktree", "--", path]);
-  }
+  // Else the next commit would count as the merge, without any of the other branch's work.
+  const operation = await unfinishedOperation(directory);
+  const root = operation && (await repositoryRoot(directory));
+  if (root && (await listChanges(root, base)).length === 0) await git(directory, [operation, "--quit"]);
 }
 
 export function changeRoutes(hub: EventHub): Routes {
@@ -159,19 +217,11 @@ export function changeRoutes(hub: EventHub): Routes {
     "POST /experimental/git/commit": async ({ directory, body }) => {
       const message = requiredText(body, "message").trim();
       if (message === "") throw new HttpError(400, "The commit needs a message");
-      const paths = body.paths === undefined ? ["."] : await readPaths(directory, body.paths);
-      // Only new files need adding, and git refuses to add one whose removal is staged already.
-      const added = await git(directory, ["ls-files", "-z", "--others", "--exclude-standard", "--", ...paths]);
-      if (added) await git(directory, ["add", "--pathspec-from-file=-", "--pathspec-file-nul"], { input: added });
-      // Git refuses a file that has become a folder; what is committed of that folder takes the file's place by itself.
-      const named: string[] = [];
-      for (const path of paths) {
-        const isReplaced =
-          paths.some((other) => other.startsWith(`${path}/`)) && (await isFolder(join(directory, path)));
-        if (!isReplaced) named.push(path);
-      }
-      await git(directory, ["commit", "--quiet", "-m", message, "--", ...named]);
+      await commit(directory, message, body.paths === undefined ? undefined : await readPaths(directory, body.paths));
       hub.publish(directory, "file.edited", {});
+      // Without a branch the commit is shown in its place.
+      const branch = await readBranch(directory);
+      if (branch !== undefined) hub.publish(directory, "vcs.branch.updated", { branch });
       return { hash: (await git(directory, ["rev-parse", "HEAD"])).trim() };
     },
     "POST /experimental/git/discard": async ({ directory, body }) => {

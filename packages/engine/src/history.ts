@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import type { MessageEntry, MessagePart } from "@ostrel/protocol/engine";
 import { type Call, HttpError, queryNumber, type Routes, requiredText } from "./http";
 import type { EventHub } from "./hub";
@@ -115,6 +116,12 @@ export function historyRoutes(store: Store, hub: EventHub, turns: Turns): Routes
   }
 
   async function unrevert(session: Session): Promise<void> {
+    for (const { path, before, after } of session.reverted) {
+      const now = await readText(await pathInside(session.info.directory, path));
+      // Written after the revert, it would be nowhere else.
+      const isOwnWork = now !== null && now !== after && now !== before;
+      if (isOwnWork) throw new HttpError(422, `${basename(path)} has changed since: move it away first`);
+    }
     await restore(session, new Map(session.reverted.map((change) => [change.path, change.before])));
     session.reverted = [];
     delete session.info.revert;

@@ -45,7 +45,9 @@ export async function git(
     const { code, stdout, stderr } = asPlainRecord(error) ?? {};
     if (typeof code === "number" && okCodes.includes(code)) return stringOrEmpty(stdout);
     const lines = (stringOrEmpty(stderr).trim() || stringOrEmpty(stdout).trim()).split("\n");
-    throw new HttpError(400, lines.at(-1) || "git can't be run here");
+    // What follows the reason is advice; a hook that refuses writes its own text.
+    const reason = lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1);
+    throw new HttpError(400, reason || "git can't be run here");
   }
 }
 

@@ -87,6 +87,41 @@ test("what git has staged already is committed and discarded like any other chan
   expect(runGit(directory, "ls-files")).toBe("kept.txt\nnew.txt\n");
 });
 
+test("a file that git shall no longer know stays on the disk, and other staged changes wait", async () => {
+  const directory = makeRepository({ "secret.env": "key\n", "b.txt": "b\n" });
+  runGit(directory, "rm", "--quiet", "--cached", "secret.env");
+  writeFileSync(join(directory, "b.txt"), "staged\n");
+  runGit(directory, "add", "b.txt");
+  const body = { message: "Forget it", paths: ["secret.env"] };
+  await engine.request("POST", "/experimental/git/commit", { directory, body });
+  expect(runGit(directory, "show", "--format=", "--name-status")).toBe("D\tsecret.env\n");
+  expect(runGit(directory, "status", "--porcelain")).toBe("M  b.txt\n?? secret.env\n");
+});
+
+test("discarding all changes ends a merge, so that no later commit claims to hold the other branch", async () => {
+  const directory = makeRepository({ "a.txt": "a\n", "b.txt": "b\n" });
+  const change = (text: string) => {
+    writeFileSync(join(directory, "a.txt"), text);
+    runGit(directory, "commit", "--quiet", "--all", "--message", text);
+  };
+  runGit(directory, "checkout", "--quiet", "-b", "other");
+  writeFileSync(join(directory, "theirs.txt"), "t\n");
+  runGit(directory, "add", "theirs.txt");
+  change("theirs\n");
+  runGit(directory, "checkout", "--quiet", "-");
+  change("ours\n");
+  expect(() => runGit(directory, "merge", "--quiet", "other")).toThrow();
+  const request = (action: string, paths: string[]) =>
+    engine.request("POST", `/experimental/git/${action}`, { directory, body: { message: "x", paths } });
+  await expect(request("commit", ["a.txt", "theirs.txt"])).rejects.toThrow("A merge is in progress");
+  await request("discard", ["a.txt"]);
+  expect(runGit(directory, "status")).toContain("still merging");
+  await request("discard", ["a.txt", "theirs.txt"]);
+  writeFileSync(join(directory, "b.txt"), "later\n");
+  await request("commit", ["b.txt"]);
+  expect(runGit(directory, "rev-list", "--parents", "--max-count=1", "HEAD").split(" ")).toHaveLength(2);
+});
+
 test("a file that has become a folder, and a folder that has become a file", async () => {
   const directory = makeRepository({ docs: "one\n", "notes/a.txt": "a\n", "other.txt": "o\n" });
   const swap = () => {

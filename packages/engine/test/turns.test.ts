@@ -240,6 +240,9 @@ test("a revert restores the files, can be taken back, and ends with the next pro
   expect(read()).toBe("two\nand my own work\n");
 
   await session.call("POST", "/revert", { messageID });
+  writeFileSync(join(directory, "a.txt"), "written after it\n");
+  await expect(session.call("POST", "/unrevert", {})).rejects.toThrow("a.txt has changed since");
+  expect(read()).toBe("written after it\n");
   await session.prompt("think");
   await session.ended();
   const ids = (await session.messages()).map(({ info }) => info.id);
