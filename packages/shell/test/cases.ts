@@ -553,6 +553,8 @@ export const cases: Cases = {
         String(await guest.run("navigator.mediaDevices.getUserMedia({ video: true }).catch((e) => e.name)")),
         /NotAllowedError|NotFoundError/,
       );
+      const film = "navigator.mediaDevices.getDisplayMedia({ video: true })";
+      assert.match(String(await guest.run(`(async () => ${film})().catch((e) => e.name)`)), /Error$/);
       assert.equal(await guest.run("navigator.permissions.query({ name: 'camera' }).then((p) => p.state)"), "denied");
       assert.equal(await guest.run("typeof probe + /Headless/.test(navigator.userAgent)"), "undefinedfalse");
       await guest.run("location = 'file:///etc/passwd'; 1").catch(() => {});

@@ -90,6 +90,8 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       `--force-device-scale-factor=${scale}`,
       // An error page that loads itself again would take the pane's own one away.
       "--disable-auto-reload",
+      // Nobody could answer which screen to film: the page hears at once that it can't.
+      "--disable-blink-features=GetDisplayMedia",
       "--no-first-run",
       "--no-default-browser-check",
       "--password-store=basic",
