@@ -10,11 +10,8 @@ import {
   GALAXY_LABEL_WIDTH,
   GALAXY_MARGIN,
   type GalaxyCluster,
-  type GalaxyEdge,
   type GalaxyLayout,
-  type GalaxyNode,
   HUB_AREA,
-  HUB_ELLIPSE,
   isGroupCluster,
   type LayoutProject,
   PLANET_LABEL_GAP,
@@ -22,6 +19,7 @@ import {
   roundHundredths,
 } from "./model";
 import { placeClustersAroundHub } from "./overviewPlacement";
+import { backboneEdge, roundPoint } from "./spokes";
 
 /** A cluster before it has a place. */
 export type ClusterSeed = Pick<GalaxyCluster, "id" | "label" | "manual" | "projectIds">;
@@ -204,82 +202,6 @@ export function createGridPacker(width: number, height: number) {
       return true;
     },
   };
-}
-
-// Lines from the hub
-
-/** A line that bends a little to its left. */
-function bulgedCurvePath(a: Point, b: Point, bulge: number): string {
-  const vx = b.x - a.x;
-  const vy = b.y - a.y;
-  const length = Math.hypot(vx, vy) || 1;
-  const numbers = [
-    a.x,
-    a.y,
-    (a.x + b.x) / 2 - (bulge * vy) / length,
-    (a.y + b.y) / 2 + (bulge * vx) / length,
-    b.x,
-    b.y,
-  ];
-  const [ax, ay, cx, cy, bx, by] = numbers.map(roundHundredths);
-  return `M ${ax} ${ay} Q ${cx} ${cy} ${bx} ${by}`;
-}
-
-const roundPoint = ({ x, y }: Point): Point => ({ x: roundHundredths(x), y: roundHundredths(y) });
-
-/** Where a line to a close planet starts, and the least room that one needs between the boxes. */
-const HUB_CORE = 56;
-const SPOKE_ROOM = 24;
-const LABEL_HALF_WIDTH = GALAXY_LABEL_WIDTH / 2;
-
-/** The straight line to a planet that stands so close to the hub that nothing has room between their boxes. */
-export function spokeAtHub(
-  hub: Point,
-  node: Pick<GalaxyNode, "x" | "y" | "r">,
-): Pick<GalaxyEdge, "d" | "start" | "end"> | undefined {
-  const [dx, dy] = [node.x - hub.x, node.y - hub.y];
-  const isBeside = Math.abs(dx) > HUB_ELLIPSE.rx + LABEL_HALF_WIDTH + SPOKE_ROOM;
-  const isAboveOrBelow = Math.abs(dy) > HUB_ELLIPSE.ry + node.r + BELOW_PLANET + SPOKE_ROOM;
-  if (isBeside || isAboveOrBelow) return undefined;
-  const length = Math.hypot(dx, dy) || 1;
-  const along = (distance: number) =>
-    roundPoint({ x: hub.x + (dx * distance) / length, y: hub.y + (dy * distance) / length });
-  const start = along(Math.min(HUB_CORE, length / 2));
-  const end = along(Math.max(length / 2, length - node.r - 6));
-  return { start, end, d: `M ${start.x} ${start.y} L ${end.x} ${end.y}` };
-}
-
-function backboneEdge(
-  hub: Point,
-  cluster: Pick<GalaxyCluster, "id" | "x" | "y" | "rx" | "ry">,
-  node?: Pick<GalaxyNode, "id">,
-): GalaxyEdge {
-  const distance = Math.hypot(cluster.x - hub.x, cluster.y - hub.y) || 1;
-  const ux = (cluster.x - hub.x) / distance;
-  const uy = (cluster.y - hub.y) / distance;
-  const leave = 1 / Math.hypot(ux / HUB_ELLIPSE.rx, uy / HUB_ELLIPSE.ry);
-  const reach = 1 / Math.hypot(ux / cluster.rx, uy / cluster.ry) + 4;
-  const start = roundPoint({ x: hub.x + ux * leave, y: hub.y + uy * leave });
-  const end = roundPoint({ x: cluster.x - ux * reach, y: cluster.y - uy * reach });
-  const length = Math.hypot(end.x - start.x, end.y - start.y);
-  return {
-    id: `backbone:${cluster.id}`,
-    clusterId: cluster.id,
-    from: "@root",
-    to: node?.id ?? cluster.id,
-    d: bulgedCurvePath(start, end, Math.min(14, 0.08 * length)),
-    start,
-    end,
-  };
-}
-
-export function backboneEdges({ hub, clusters, nodes, edges }: GalaxyLayout): readonly GalaxyEdge[] {
-  return edges.flatMap((edge) => {
-    const cluster = clusters.find(({ id }) => id === edge.clusterId);
-    if (!cluster) return [];
-    const node = nodes.find(({ id }) => id === edge.to);
-    return { ...backboneEdge(hub, cluster, node), ...(node && spokeAtHub(hub, node)) };
-  });
 }
 
 // The overview

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { processorTimeOf } from "../../../../test/processorTime";
 import { EMPTY_PROJECT_GALAXY, type ProjectGalaxyDocument } from "../../../state/projectGroups";
 import { runGalaxyArrange } from "./arrange";
 import { arrangeGalaxy } from "./arrangement";
@@ -25,6 +26,7 @@ import { hexRingOffsets, projectPlanetRadius } from "./members";
 import { type GalaxyLayout, type GalaxyStage, isGroupCluster, type LayoutProject, MIN_FIT_SCALE } from "./model";
 import { routeRelationPaths } from "./routing";
 import { settleGalaxyLayout } from "./settling";
+import { spokeAtHub } from "./spokes";
 import { displayGalaxyAt } from "./zoomed";
 
 const project = (id: string, parentId?: string): LayoutProject => ({ id, label: id, parentId });
@@ -165,11 +167,14 @@ describe("arrangement", () => {
   it.each([60, 300])("lays out %i projects apart, and shows them at a size that can be read", (count) => {
     const many = Array.from({ length: count }, (_, index) => project(`/m/${index}`));
     const overview = buildGalaxyOverview(many, EMPTY_PROJECT_GALAXY, { aspectRatio: 1.3 });
-    const started = performance.now();
-    const layout = arrangeGalaxy(overview, { draft: true, aspectRatio: 1.3 }, undefined, NOW);
-    const { scale } = fitGalaxyCamera(layout, stage, stage.labels, { stage });
-    // It took eleven seconds once; the machine may be busy.
-    expect(performance.now() - started).toBeLessThan(4_000);
+    let layout = overview;
+    let scale = 0;
+    const took = processorTimeOf(() => {
+      layout = arrangeGalaxy(overview, { draft: true, aspectRatio: 1.3 }, undefined, NOW);
+      scale = fitGalaxyCamera(layout, stage, stage.labels, { stage }).scale;
+    });
+    // It was eleven seconds once.
+    expect(took).toBeLessThan(4_000);
     expect(scale).toBe(MIN_FIT_SCALE);
     expect(overlaps(layout)).toEqual([]);
   });
@@ -240,6 +245,32 @@ describe("arrangement", () => {
     expect(edge?.d).toMatch(/^M \S+ \S+ L \S+ \S+$/);
     expect(edge?.end.x).toBeLessThan(hub.x + 170);
     expect(edge?.end.x).toBeGreaterThan(edge?.start.x ?? 0);
+  });
+
+  it("lets a line pass behind a planet that a way round would make a detour", () => {
+    const layout = arrangeGalaxy(base, {}, undefined, NOW);
+    const { hub } = layout;
+    const places: Record<string, number> = { "/w/x": 700, "/w/y": 420 };
+    const place = (id: string) => (id in places ? { x: hub.x + (places[id] ?? 0), y: hub.y } : { y: hub.y - 900 });
+    const inRow: GalaxyLayout = {
+      ...layout,
+      nodes: layout.nodes.map((node) => ({ ...node, ...place(node.id) })),
+      clusters: layout.clusters.map((cluster) => ({ ...cluster, ...place(cluster.id.replace("auto:", "")) })),
+    };
+    const edge = routeRelationPaths(inRow, { isPlain: true }).find(({ to }) => to === "/w/x");
+    const [, before, behind] = /^M \S+ \S+ L (\S+) \S+ M (\S+) \S+ L \S+ \S+$/.exec(edge?.d ?? "") ?? [];
+    expect(Number(before)).toBeLessThan(hub.x + 420 - 34);
+    expect(Number(behind)).toBeGreaterThan(hub.x + 420 + 34);
+  });
+
+  it("crosses neither the brand's words nor a planet's name with a line, however small they make the rest", () => {
+    const hub = { x: 0, y: 0 };
+    const brand = { x: -94, y: -60, width: 188, height: 204 };
+    const lineTo = (y: number, scale: number) => spokeAtHub(hub, { x: 0, y, r: 30 }, { scale, brand }, 40 / scale);
+    for (const scale of [1, 0.6]) {
+      expect(lineTo(-200, scale)?.end.y).toBeGreaterThan(-200 + 30 + 40 / scale);
+      expect(lineTo(250, scale)?.start.y).toBeGreaterThanOrEqual(Math.min(250, 144 / scale));
+    }
   });
 });
 

@@ -1,5 +1,4 @@
-import { spokeAtHub } from "./clusters";
-import { clusterExtents } from "./geometry";
+import { clusterExtents, labelHeightsAt } from "./geometry";
 import {
   type GalaxyCluster,
   type GalaxyEdge,
@@ -7,9 +6,11 @@ import {
   type GalaxyNode,
   HUB_ELLIPSE,
   isGroupCluster,
+  type LabelMetrics,
   PLANET_LABEL_GAP,
   type Point,
 } from "./model";
+import { hubDepth, spokeAtHub, type WordsOnScreen } from "./spokes";
 
 /** Lines from the hub that lead around planets and titles. */
 
@@ -22,15 +23,14 @@ interface RouteBox {
   readonly clusterId?: string;
 }
 
-export interface RelationRouteOptions {
-  /** Of the screen. */
-  readonly scale?: number;
+export interface RelationRouteOptions extends WordsOnScreen {
   /** Room around each obstacle. */
   readonly padding?: number;
+  /** No way around anything: the lines pass behind what is in their way. */
+  readonly isPlain?: boolean;
 }
 
 const MAX_DEPTH = 12;
-const LABEL_FONT_PX = 14;
 
 const grow = (box: RouteBox, by: number): RouteBox => ({
   ...box,
@@ -42,10 +42,12 @@ const grow = (box: RouteBox, by: number): RouteBox => ({
 const isInside = ({ x, y }: Point, { left, right, top, bottom }: RouteBox) =>
   x > left && x < right && y > top && y < bottom;
 const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
+const lengthOf = (path: readonly Point[]) =>
+  path.reduce((sum, point, index) => sum + distance(path[index - 1] ?? point, point), 0);
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
 
-/** Whether a straight line goes through the inside of a box. */
-function segmentCrossesBox(p: Point, q: Point, { left, right, top, bottom }: RouteBox): boolean {
+/** The part of a straight line that lies inside a box, from 0 to 1. */
+function partInBox(p: Point, q: Point, { left, right, top, bottom }: RouteBox): readonly [number, number] | undefined {
   let enter = 0;
   let leave = 1;
   for (const [from, to, low, high] of [
@@ -54,14 +56,32 @@ function segmentCrossesBox(p: Point, q: Point, { left, right, top, bottom }: Rou
   ] as const) {
     const way = to - from;
     if (Math.abs(way) < 1e-10) {
-      if (from <= low || from >= high) return false;
+      if (from <= low || from >= high) return undefined;
       continue;
     }
     const [first, second] = [(low - from) / way, (high - from) / way];
     enter = Math.max(enter, Math.min(first, second));
     leave = Math.min(leave, Math.max(first, second));
   }
-  return enter < leave;
+  return enter < leave ? [enter, leave] : undefined;
+}
+
+const segmentCrossesBox = (p: Point, q: Point, box: RouteBox): boolean => partInBox(p, q, box) !== undefined;
+
+/** A straight line that passes behind the boxes in its way. */
+function lineBehind(p: Point, q: Point, boxes: readonly RouteBox[]): string {
+  const at = (part: number) => `${p.x + (q.x - p.x) * part} ${p.y + (q.y - p.y) * part}`;
+  const hidden = boxes.flatMap((box) => {
+    const part = partInBox(p, q, box);
+    return part ? [part] : [];
+  });
+  let text = "";
+  let position = 0;
+  for (const [enter, leave] of [...hidden.toSorted(([a], [b]) => a - b), [1, 1] as const]) {
+    if (enter > position) text += ` M ${at(position)} L ${at(enter)}`;
+    position = Math.max(position, leave);
+  }
+  return text.trimStart();
 }
 
 /** Whether a quadratic curve touches no box. */
@@ -226,23 +246,30 @@ function pathText(points: readonly Point[], boxes: readonly RouteBox[]): string 
   return text;
 }
 
-function listObstacles(layout: GalaxyLayout, scale: number, padding: number): readonly RouteBox[] {
-  const { hub, clusters, nodes } = layout;
-  const labelHeight = Math.max(22, ((LABEL_FONT_PX * Math.max(14, 11.5 / scale)) / 14) * 1.6);
+function listObstacles(
+  { hub, clusters, nodes }: GalaxyLayout,
+  words: WordsOnScreen,
+  heights: LabelMetrics,
+  padding: number,
+): readonly RouteBox[] {
+  const { scale = 1, brand } = words;
+  const lastWord = (brand?.width ?? 0) / 4 / scale;
   const titleHeight = Math.max(18, 1.25 * Math.max(12, 10.5 / scale)) + 8;
-  const halfWidth = Math.max(HUB_ELLIPSE.rx, hub.r);
-  const halfHeight = Math.max(HUB_ELLIPSE.ry, hub.r);
+  const halfWidth = Math.max(HUB_ELLIPSE.rx, hub.r, 1.8 * lastWord);
   const boxes: RouteBox[] = [
     {
       left: hub.x - halfWidth,
       right: hub.x + halfWidth,
-      top: hub.y - halfHeight,
-      bottom: hub.y + halfHeight,
+      top: hub.y - Math.max(HUB_ELLIPSE.ry, hub.r),
+      bottom: hub.y + Math.max(HUB_ELLIPSE.ry, hub.r),
       isHub: true,
     },
-    ...nodes.map(({ clusterId, x, y, r, labelWidth }) => {
+    // Of the brand's words only the last one reaches further down, and it is short.
+    { left: hub.x - lastWord, right: hub.x + lastWord, top: hub.y, bottom: hub.y + hubDepth(words) },
+    ...nodes.map(({ id, clusterId, x, y, r, labelWidth }) => {
       const half = Math.max(r, labelWidth / 2);
-      return { clusterId, left: x - half, right: x + half, top: y - r, bottom: y + r + PLANET_LABEL_GAP + labelHeight };
+      const bottom = y + r + PLANET_LABEL_GAP + (heights.get(id) ?? 0);
+      return { clusterId, left: x - half, right: x + half, top: y - r, bottom };
     }),
     ...clusters.filter(isGroupCluster).map(({ id, x, y, ry }) => {
       const edge =
@@ -304,19 +331,25 @@ const sideMiddles = ({ left, right, top, bottom }: RouteBox, { x, y }: Point): r
   { x, y: bottom },
 ];
 
+/** Measured from middle to middle. A way round that is longer looks like a mistake. */
+const MAX_DETOUR = 1.15;
+
 function findRoute(hub: Point, hubBox: RouteBox, target: Target, boxes: readonly RouteBox[], findPath: PathFinder) {
   const start = boxExitPoint(hub, target, hubBox);
   const end = boxExitPoint(target, hub, target.box);
   const direct = findCurve(start, end, boxes);
   if (direct) return { d: direct, start, end };
 
+  const longest = MAX_DETOUR * distance(hub, target);
+  const isShort = (from: Point, length: number, to: Point) =>
+    distance(hub, from) + length + distance(to, target) <= longest;
   const hubSides = boxSidePoints(hubBox, boxes);
   const targetSides = boxSidePoints(target.box, boxes);
   const leaving = hubSides.filter((point) => isFacing(point, hub, target));
   const arriving = targetSides.filter((point) => isFacing(point, target, hub));
   const pairs = leaving
     .flatMap((from) => arriving.map((to) => ({ from, to, length: distance(from, to) })))
-    .filter(({ length }) => length > 0)
+    .filter(({ from, to, length }) => length > 0 && isShort(from, length, to))
     .sort((a, b) => a.length - b.length);
   for (const { from, to } of pairs) {
     const d = findCurve(from, to, boxes);
@@ -328,7 +361,7 @@ function findRoute(hub: Point, hubBox: RouteBox, target: Target, boxes: readonly
     for (const from of starts.filter(isFree)) {
       for (const to of ends.filter(isFree)) {
         const path = distance(from, to) > 0 ? findPath(from, to) : undefined;
-        if (!path) continue;
+        if (!path || !isShort(from, lengthOf(path), to)) continue;
         const points = path.filter((point, index) => index === 0 || distance(point, path[index - 1] ?? point) > 1e-9);
         return { d: pathText(points, boxes), start: from, end: to };
       }
@@ -347,25 +380,29 @@ export function routeRelationPaths(layout: GalaxyLayout, options: RelationRouteO
   const scale = Number.isFinite(wantedScale) && wantedScale > 0 ? wantedScale : 1;
   const padding = Number.isFinite(wantedPadding) ? Math.max(0, wantedPadding) : 6;
   const { hub } = layout;
-  const boxes = listObstacles(layout, scale, padding);
+  const words = { ...options, scale };
+  const heights = labelHeightsAt(layout, scale, words.labels);
+  const boxes = listObstacles(layout, words, heights, padding);
   const hubBox = boxes.find(({ isHub }) => isHub) ?? { left: hub.x, right: hub.x, top: hub.y, bottom: hub.y };
   const findPath = createPathFinder(boxes);
+  const covers = boxes.filter(({ isHub }) => !isHub).map((box) => grow(box, Math.max(0, 6 - padding)));
   return layout.edges.flatMap((edge): GalaxyEdge | readonly GalaxyEdge[] => {
     const cluster = layout.clusters.find(({ id }) => id === edge.clusterId);
     if (!cluster) return [];
     const target = findTarget(layout, cluster, boxes);
-    const close = target.node && spokeAtHub(hub, target.node);
+    const close = target.node && spokeAtHub(hub, target.node, words, heights.get(target.node.id));
     if (close) return { ...edge, ...close, routing: "clear" };
-    const route = findRoute(hub, hubBox, target, boxes, findPath);
+    const route = options.isPlain ? undefined : findRoute(hub, hubBox, target, boxes, findPath);
     if (route) return { ...edge, ...route, routing: "clear" };
-    if (padding > 0) {
-      const narrow = routeRelationPaths({ ...layout, edges: [edge] }, { scale, padding: 0 });
+    if (padding > 0 && !options.isPlain) {
+      const narrow = routeRelationPaths({ ...layout, edges: [edge] }, { ...words, padding: 0 });
       return narrow.map((each) => ({ ...each, routing: each.routing === "occluded" ? "occluded" : "tight" }));
     }
     const start = boxExitPoint(hub, target, hubBox);
     const end = boxExitPoint(target, hub, target.box);
     const shown = distance(start, end) === 0 ? { ...end, x: end.x + 1 } : end;
-    return { ...edge, start, end: shown, d: `M ${start.x} ${start.y} L ${shown.x} ${shown.y}`, routing: "occluded" };
+    const others = covers.filter((box) => box.clusterId !== cluster.id);
+    return { ...edge, start, end: shown, d: lineBehind(start, shown, others), routing: "occluded" };
   });
 }
 

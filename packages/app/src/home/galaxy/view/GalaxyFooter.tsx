@@ -1,4 +1,4 @@
-import { Minus, Plus, Scan, Settings2, Sparkle, Undo2, Waypoints } from "lucide-react";
+import { Minus, Plus, Scan, Settings2, Sparkle, Waypoints } from "lucide-react";
 import { type ReactNode, type Ref, useRef, useState } from "react";
 import { translate } from "../../../i18n/translate";
 import { Button } from "../../../ui/Button";
@@ -171,12 +171,7 @@ function LayoutSettings(props: GalaxyFooterProps) {
             props.radialHint ? translate("ws.galaxy.radialHint") : undefined,
           )}
           <MenuLine />
-          <MenuItem
-            data-testid="galaxy-placement-undo"
-            icon={<Undo2 className="i" />}
-            disabled={!interaction.canUndo}
-            onSelect={interaction.undo}
-          >
+          <MenuItem data-testid="galaxy-placement-undo" disabled={!interaction.canUndo} onSelect={interaction.undo}>
             {interaction.undoLabel}
           </MenuItem>
           <MenuItem data-testid="galaxy-manage" onSelect={props.onManage}>

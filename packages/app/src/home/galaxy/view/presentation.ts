@@ -1,7 +1,7 @@
 import type { ComponentType } from "react";
-import { backboneEdges } from "../engine/clusters";
 import type { GalaxyEdge, GalaxyLayout, GalaxyStyle } from "../engine/model";
 import { type RelationRouteOptions, routeRelationPaths, withClusterExtents } from "../engine/routing";
+import { backboneEdges } from "../engine/spokes";
 import {
   ClassicPlanetGlyph,
   GroupHaloBands,
@@ -26,15 +26,13 @@ const PRESENTATIONS: Readonly<Record<GalaxyStyle, GalaxyStylePresentation>> = {
     className: "galaxy-planet-style",
     Glyph: PlanetGlyph,
     Groups: GroupHaloBands,
-    edges: (layout, options) => {
-      const whole = withClusterExtents(layout);
-      return layout.clusters.length > MAX_ROUTED ? backboneEdges(whole) : routeRelationPaths(whole, options);
-    },
+    edges: (layout, options) =>
+      routeRelationPaths(withClusterExtents(layout), { ...options, isPlain: layout.clusters.length > MAX_ROUTED }),
   },
   classic: {
     className: "galaxy-classic",
     Glyph: ClassicPlanetGlyph,
-    edges: (layout) => backboneEdges(withClusterExtents(layout)),
+    edges: (layout, options) => backboneEdges(withClusterExtents(layout), options),
   },
 };
 

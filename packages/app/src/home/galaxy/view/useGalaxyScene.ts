@@ -121,8 +121,8 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
     return same;
   }, [folded, restScale, sentTo.scale, x, y, labels, stage, size]);
   const edges = useMemo(
-    () => galaxyStylePresentation(style).edges(displayed, { scale: restScale }),
-    [displayed, restScale, style],
+    () => galaxyStylePresentation(style).edges(displayed, { scale: restScale, brand: stage?.brand, labels }),
+    [displayed, restScale, style, stage?.brand, labels],
   );
 
   // A camera holds for what it showed: other clusters or another window are seen whole first.
