@@ -1,11 +1,11 @@
 import { type Links, Marked, type MarkedOptions, type Token, type TokensList } from "marked";
-import { KnownTagsTokenizer } from "./knownTags";
+import { AsianTextTokenizer } from "./asianText";
 
 /** What all Markdown of the pages has in common: GitHub's dialect, and a line break is a line break. */
 const DIALECT = { gfm: true, breaks: true } as const;
 
 export function createMarkdownInstance(): Marked {
-  return new Marked().setOptions({ ...DIALECT, tokenizer: new KnownTagsTokenizer() });
+  return new Marked().setOptions({ ...DIALECT, tokenizer: new AsianTextTokenizer() });
 }
 
 const lexer = createMarkdownInstance();

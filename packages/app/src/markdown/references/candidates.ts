@@ -1,5 +1,5 @@
 import { isFileLikeReferenceIn } from "../../thread/models/references";
-import { MAX_REFERENCE_CANDIDATES, relativeWorkspaceReferenceCandidates } from "./mentions";
+import { MAX_REFERENCE_CANDIDATES, namedFile, relativeWorkspaceReferenceCandidates } from "./mentions";
 
 /** Which file mentions of a section are looked up. */
 
@@ -16,7 +16,7 @@ export function renderedWorkspaceReferenceCandidates(html: string, directory?: s
     if (found.size < MAX_REFERENCE_CANDIDATES) found.add(text);
   };
   const addFileLike = (text: string) => {
-    const mention = text.trim();
+    const mention = namedFile(text, directory);
     if (isFileLikeReferenceIn(directory, mention)) add(mention);
   };
   const removeAll = (selector: string) => {

@@ -30,7 +30,7 @@ import {
   workspaceDownloadMentionRange,
   workspaceLocalOpenLabel,
 } from "./labels";
-import { findMentions } from "./mentions";
+import { findMentions, namedFile } from "./mentions";
 
 /** Turns the file mentions of a finished section into links and cards. */
 
@@ -144,7 +144,9 @@ function createPass({ root, directory, isDocument, artifacts, verified, hasVerif
 
 function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
   const { directory, isDocument } = pass;
-  const href = link.getAttribute("href")?.trim() ?? "";
+  const written = link.getAttribute("href")?.trim() ?? "";
+  // Where a section of another document is, its own links say when they are followed.
+  const href = isDocument ? written : namedFile(written, directory);
   const text = link.textContent.trim();
   const insidePath = pass.inWorkspace(href);
 
@@ -192,6 +194,7 @@ function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
     return;
   }
   const label = text || href;
+  link.setAttribute("href", href);
   link.classList.add("workspace-path-link");
   link.dataset["testid"] = "workspace-path-link";
   markInteractive(link, path, label);
@@ -207,8 +210,9 @@ function decorateText(pass: DecorationPass, text: Text): void {
 }
 
 function decorateInlineCode(pass: DecorationPass, code: HTMLElement, text: Text): void {
-  const mention = text.data.trim();
-  if (code.textContent.trim() !== mention) return;
+  const shown = text.data.trim();
+  if (code.textContent.trim() !== shown) return;
+  const mention = namedFile(shown, pass.directory);
   const artifact = pass.artifactOf(mention);
   if (artifact) {
     code.replaceWith(pass.documentElement(artifact, referenceBaseName(artifact.relativePath), mention));
@@ -216,15 +220,15 @@ function decorateInlineCode(pass: DecorationPass, code: HTMLElement, text: Text)
   }
   const absolutePath = pass.pathOf(mention);
   if (absolutePath !== undefined) {
-    const link = createWorkspacePathLink({ target: mention, absolutePath, label: mention });
-    const start = text.data.indexOf(mention);
-    const after = text.data.slice(start + mention.length);
-    code.replaceWith(text.data.slice(0, start), pass.register(link, mention, mention), after);
+    const link = createWorkspacePathLink({ target: mention, absolutePath, label: shown });
+    const start = text.data.indexOf(shown);
+    const after = text.data.slice(start + shown.length);
+    code.replaceWith(text.data.slice(0, start), pass.register(link, mention, shown), after);
     return;
   }
   if (!isFileLikeReferenceIn(pass.directory, mention)) return;
   code.dataset["workspaceReferenceCandidate"] = mention;
-  pass.register(code, mention, mention);
+  pass.register(code, mention, shown);
 }
 
 interface TextEntry {

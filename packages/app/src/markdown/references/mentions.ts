@@ -39,6 +39,18 @@ export function* findMentions(text: string, directory?: string): Generator<Menti
   }
 }
 
+/**
+ * The file that a link or a piece of code names: of a range of lines the first one ("a.ts#L3-L7", "a.ts:3-7"), and
+ * without the name of a section ("a.md#usage"). Any other text comes back as it is.
+ */
+export function namedFile(text: string, directory?: string): string {
+  const target = text.trim();
+  if (isFileLikeReferenceIn(directory, target)) return target;
+  const start = target.replace(/((?:#L|:)\d+(?:C\d+)?)[-–][LC\d]+$/i, "$1");
+  const file = start === target ? target.replace(/[?#][^?#/\\]*$/, "") : start;
+  return isFileLikeReferenceIn(directory, file) ? file : target;
+}
+
 export const MAX_REFERENCE_CANDIDATES = 100;
 
 /** Distinct mentions worth to be looked up, in order. */

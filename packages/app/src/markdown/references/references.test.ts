@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTimeOf } from "../../../test/processorTime";
 import {
   labelPrefixedStart,
   resolvedArtifact,
@@ -6,7 +7,7 @@ import {
   workspaceDownloadMentionRange,
 } from "./labels";
 import { createReferenceListingCache } from "./listingCache";
-import { relativeWorkspaceReferenceCandidates } from "./mentions";
+import { namedFile, relativeWorkspaceReferenceCandidates } from "./mentions";
 import { createWorkspaceReferenceVerifier } from "./verifier";
 
 test.each([
@@ -26,9 +27,8 @@ test("a workspace's own path may hold any sign", () => {
 });
 
 test("a long word without an end is no trouble, and 100 mentions are enough", () => {
-  const start = performance.now();
-  relativeWorkspaceReferenceCandidates(`${"QUJD".repeat(50_000)}.`);
-  expect(performance.now() - start).toBeLessThan(1000);
+  const word = `${"QUJD".repeat(50_000)}.`;
+  expect(processorTimeOf(() => relativeWorkspaceReferenceCandidates(word))).toBeLessThan(1000);
   const many = Array.from({ length: 150 }, (_, index) => `f${index}.md`).join(" ");
   expect(relativeWorkspaceReferenceCandidates(many).length).toBe(100);
 });
@@ -144,4 +144,16 @@ test("listings are shared for half a minute, unless they are too big", async () 
   await cache.find("/work", "x", 10, huge);
   await cache.find("/work", "x", 10, huge);
   expect(loads).toBe(4);
+});
+
+test.each([
+  ["src/a.ts#L3-L7", "src/a.ts#L3"],
+  ["src/a.ts:10-20", "src/a.ts:10"],
+  ["docs/指南.md#第一节", "docs/指南.md"],
+  ["README.md?plain=1", "README.md"],
+  ["/home/C# 100%/a.md#usage", "/home/C# 100%/a.md"],
+  ["#usage", "#usage"],
+  ["https://a.example/b.md#usage", "https://a.example/b.md#usage"],
+])("%s names the file %s", (text, file) => {
+  expect(namedFile(text, "/home/C# 100%")).toBe(file);
 });

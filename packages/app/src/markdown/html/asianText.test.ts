@@ -1,0 +1,32 @@
+import { expect, it } from "vitest";
+import { createMarkdownInstance } from "./lexing";
+
+const { parseInline } = createMarkdownInstance();
+
+it.each([
+  ["**注意：**请先备份", "<b>注意：</b>请先备份"],
+  ["这是**“重点”**内容，然后*（强调）*。", "这是<b>“重点”</b>内容，然后<i>（强调）</i>。"],
+  ["他说：**“好。”**她笑了", "他说：<b>“好。”</b>她笑了"],
+  ["运行**`npm test`**即可，~~旧的（作废）~~新的", "运行<b><code>npm test</code></b>即可，<del>旧的（作废）</del>新的"],
+  ["**粗*“斜”*体**和***全部。***然后", "<b>粗<i>“斜”</i>体</b>和<i><b>全部。</b></i>然后"],
+  ["**마크다운(Markdown)**은 **「強調」**です", "<b>마크다운(Markdown)</b>은 <b>「強調」</b>です"],
+  ["不是 ** 标记 **，也不是 2 * 3 * 4", "不是 ** 标记 **，也不是 2 * 3 * 4"],
+  ["**Note:**text stays as the standard has it", "**Note:**text stays as the standard has it"],
+])("%s", (markdown, html) => {
+  const shown = String(parseInline(markdown))
+    .replaceAll(/(<\/?)strong>/g, "$1b>")
+    .replaceAll(/(<\/?)em>/g, "$1i>");
+  expect(shown).toBe(html);
+});
+
+it.each([
+  ["详见https://a.example/b。后面继续", ["https://a.example/b"]],
+  ["（https://a.example/x）和 http://localhost:3000查看效果", ["https://a.example/x", "http://localhost:3000"]],
+  [
+    "https://a.example/wiki/中文_(语言)， www.b.example“引”",
+    ["https://a.example/wiki/中文_(语言)", "http://www.b.example"],
+  ],
+])("finds the addresses in %s", (markdown, addresses) => {
+  const links = [...String(parseInline(markdown)).matchAll(/href="([^"]*)"/g)].map(([, address = ""]) => address);
+  expect(links.map(decodeURI)).toEqual(addresses);
+});

@@ -1,0 +1,85 @@
+import type { Tokens } from "marked";
+import { KnownTagsTokenizer } from "./knownTags";
+
+/**
+ * Chinese, Japanese and Korean have no blanks between words, on which the standard relies. A bare address would take the
+ * sentence behind it along. And opening marks are told from closing ones by blanks and punctuation, so `**注意：**请` would show its asterisks. Beside their signs a mark may open and close: their punctuation
+ * counts as letters, and marks between one of their letters and other punctuation as if a blank stood there.
+ */
+
+const ASIAN = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{scx=Bopo}\u3001-\u303f\uff01-\uffef`;
+const ASIAN_SIGN = new RegExp(`[${ASIAN}]`, "u");
+
+/** Punctuation that no address holds, or words right behind the host's name. */
+const ADDRESS_END = new RegExp(String.raw`[—‘-”…、-〿！-／：-＠［-｀｛-･]|(?<=^(?:\w+://)?[\w.:-]+)[${ASIAN}]`, "u");
+
+/** What stands before and behind a run of marks says whether it opens, closes or may do both. */
+function markRules(mark: string, run: string, skipped: string) {
+  const sign = String.raw`(?:(?![${mark}~${ASIAN}])[\p{P}\p{S}])`;
+  const letter = String.raw`(?:(?![${ASIAN}])[^\s\p{P}\p{S}]${mark === "~" ? "" : "|~"})`;
+  const asian = `[${ASIAN}]`;
+  const word = `(?:${letter}|${asian})`;
+  const next = (what: string) => `(?=${run}(?![${mark}])${skipped}(?:${what}))`;
+  const either = (...sides: readonly (readonly [string, string])[]) =>
+    `(?:${sides.map(([before, behind]) => before + next(behind)).join("|")})(${run})`;
+  return {
+    opener: sign,
+    closers: [
+      either([sign, String.raw`\s|$`]),
+      either([letter, String.raw`\s|$|${sign}`], [asian, String.raw`\s|$`]),
+      either([sign, letter], [String.raw`\s`, word]),
+      either([String.raw`\s`, sign]),
+      either([sign, `${sign}|${asian}`], [asian, sign]),
+      either([word, word]),
+    ].join("|"),
+  };
+}
+
+const STARS = markRules("*", String.raw`\*+`, "~*");
+const WAVES = markRules("~", "~~?", "");
+const SKIPPED_BEFORE_STARS = String.raw`^[^_*]*?__[^_*]*?\*[^_*]*?(?=__)|[^*]+(?=[^*])`;
+const RULES = {
+  emStrongLDelim: new RegExp(
+    String.raw`^(?:\*+(?:(${STARS.opener})|([^\s*]))?)|^_+(?:((?![_~])[\p{P}\p{S}])|([^\s_]))?`,
+    "u",
+  ),
+  emStrongRDelimAst: new RegExp(`${SKIPPED_BEFORE_STARS}|${STARS.closers}`, "gu"),
+  delLDelim: new RegExp(String.raw`^~~?(?:(${WAVES.opener})|[^\s~])`, "u"),
+  delRDelim: new RegExp(`[^~]+(?=[^~])|${WAVES.closers}`, "gu"),
+};
+
+export class AsianTextTokenizer extends KnownTagsTokenizer {
+  #judged = "";
+  #isAsian = false;
+
+  override emStrong(source: string, masked: string, before = ""): Tokens.Em | Tokens.Strong | undefined {
+    const isOther = !source.startsWith("*") || !this.#judge(masked);
+    return super.emStrong(source, masked, isOther ? before : withoutAsianSign(before));
+  }
+
+  override del(source: string, masked: string, before = ""): Tokens.Del | undefined {
+    const isOther = !source.startsWith("~") || !this.#judge(masked);
+    return super.del(source, masked, isOther ? before : withoutAsianSign(before));
+  }
+
+  override url(source: string): Tokens.Link | undefined {
+    const link = super.url(source);
+    const end = link?.raw.search(ADDRESS_END) ?? -1;
+    return end > 0 ? super.url(source.slice(0, end)) : link;
+  }
+
+  /** Whether a text has Asian signs. Only then its lexer gets the rules for them, which take longer. */
+  #judge(text: string): boolean {
+    if (text !== this.#judged) {
+      this.#judged = text;
+      this.#isAsian = ASIAN_SIGN.test(text);
+    }
+    if (this.#isAsian && this.rules.inline.emStrongRDelimAst !== RULES.emStrongRDelimAst) {
+      this.rules = { ...this.rules, inline: { ...this.rules.inline, ...RULES } };
+    }
+    return this.#isAsian;
+  }
+}
+
+/** Nothing before a mark lets it open, as a blank does. */
+const withoutAsianSign = (before: string): string => (ASIAN_SIGN.test(before) ? "" : before);
