@@ -15,12 +15,12 @@ import { useLocale } from "../../i18n/useLocale";
 import {
   useChildBackgroundTasks,
   useRuntime,
-  useRuntimeSelector,
   useSessionStructureRevision,
   useStableRuntimeSelector,
 } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { isBackgroundTaskPresented, usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
+import { useListedTitle } from "../../session/titles/useListedTitle";
 import { openSubagent, type SubagentTarget } from "../../state/paneRequests";
 import { registerOpenSubagentPanel, subagentTabTitle } from "../../state/subagentTabs";
 import type { SubagentTaskDescriptor } from "../../thread/models/tasks/subagents";
@@ -75,18 +75,8 @@ function taskViewOf({ agent, label, status, sessionId, model }: SubagentTaskDesc
   return view;
 }
 
-function useSessionName(directory: string, sessionID: string | undefined): string {
-  const title = useRuntimeSelector(
-    useCallback(
-      (state: EngineState) => state.instances[directory]?.sessions.find(({ id }) => id === sessionID)?.title,
-      [directory, sessionID],
-    ),
-  );
-  return title || sessionID || "—";
-}
-
 function ParentLine({ directory, sessionID }: { readonly directory: string; readonly sessionID: string | undefined }) {
-  const name = useSessionName(directory, sessionID);
+  const name = useListedTitle(directory, sessionID) ?? sessionID ?? "—";
   return (
     <span className="muted cut" title={sessionID}>
       {translate("taskNavigation.parent", { name })}

@@ -137,6 +137,16 @@ test("a Word file keeps all its words, whatever they are wrapped in", async () =
   expect(paper()?.querySelectorAll("math :is(mn, mo) > *")).toHaveLength(0);
 });
 
+test("Arabic and Hebrew paragraphs begin at the right", async () => {
+  const paragraph = (settings: string) => `<w:p><w:pPr>${settings}</w:pPr><w:r><w:t>שלום</w:t></w:r></w:p>`;
+  const settings = ["", '<w:jc w:val="left"/>', '<w:jc w:val="right"/>'].map((jc) => `<w:bidi/>${jc}`);
+  show("rtl.docx", wordDocument([...settings, '<w:bidi w:val="0"/><w:jc w:val="left"/>'].map(paragraph).join("")));
+  await expect.poll(() => paper()?.querySelectorAll("p")).toHaveLength(4);
+  const words = [...(paper()?.querySelectorAll("p span") ?? [])];
+  const middle = (paper()?.querySelector("p")?.getBoundingClientRect().width ?? 0) / 2;
+  expect(words.map((word) => word.getBoundingClientRect().left > middle)).toEqual([true, true, false, false]);
+});
+
 test("a deck fetches nothing from elsewhere, but keeps its links and formulas", async () => {
   const foreign = `${location.origin}/foreign-`;
   const spaces = `xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="${OFFICE}" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"`;

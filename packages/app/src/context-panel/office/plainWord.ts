@@ -22,6 +22,14 @@ const HIGHLIGHTS: ReadonlyMap<string, string> = new Map([
   ["darkYellow", "808000"],
 ]);
 
+/** In a paragraph that runs from right to left, "left" means the side where its lines begin. */
+const MIRRORED: ReadonlyMap<string, string> = new Map([
+  ["left", "right"],
+  ["start", "right"],
+  ["right", "left"],
+  ["end", "left"],
+]);
+
 /** In twentieths of a point, as the document's own lengths. */
 const FRAME_MARGIN = "180";
 const EMU_PER_TWIP = 635;
@@ -99,6 +107,9 @@ function groundOf(drawing: Element): readonly (readonly [attribute: string, colo
   return value ? [[colour?.localName === "srgbClr" ? "fill" : "themeColor", value]] : [];
 }
 
+const isOn = (setting: Element | undefined) =>
+  setting !== undefined && !["0", "false", "off"].includes(prefixedAttribute(setting, "val")?.value ?? "");
+
 /** What the renderer takes for granted. */
 function complete(element: Element): void {
   const { localName } = element;
@@ -113,6 +124,10 @@ function complete(element: Element): void {
   }
   if (localName === "highlight") {
     for (const each of element.attributes) each.value = HIGHLIGHTS.get(each.value) ?? each.value;
+  }
+  if (localName === "pPr" && isOn(child(element, "bidi"))) {
+    const side = prefixedAttribute(child(element, "jc"), "val");
+    if (side) side.value = MIRRORED.get(side.value) ?? side.value;
   }
 }
 

@@ -1,6 +1,7 @@
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
 import { createThreadWorld, DIRECTORY as directory, type ThreadWorld } from "../../../test/thread";
 import { setLocale } from "../../i18n/translate";
 import { getSessionTabState, markConversationStarted } from "../../state/viewMemory";
@@ -225,6 +226,32 @@ test("what stands beside a new conversation stays as it is when that becomes a s
   // Any other session has tabs of its own.
   render({ sessionID: "ses_3" });
   await expect.poll(tabs).toEqual(["workflow"]);
+});
+
+test("what is typed right after opening something waits for it and presses no button", async () => {
+  let isMade = false;
+  world.engine.answer({ post: "/pty", delayMs: 200, status: 500, reply: () => (isMade = true) });
+  render({ sessionID: "ses_typing" });
+  const openFromMenu = async (name: string) => {
+    await expect.poll(() => button("New tab")).not.toBeNull();
+    button("New tab")?.focus();
+    button("New tab")?.click();
+    const item = () =>
+      [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')].find((each) => each.textContent === name);
+    await expect.poll(item).toBeDefined();
+    item()?.click();
+    await expect.poll(item).toBeUndefined();
+    await expect.poll(() => document.activeElement?.matches("button")).toBe(false);
+  };
+  await openFromMenu("Terminal");
+  await userEvent.keyboard("cd /tmp");
+  await expect.poll(() => isMade).toBe(true);
+  expect(document.querySelector('[role="menu"]')).toBeNull();
+
+  // The field is there at once or later: either way it has all that was typed.
+  await openFromMenu("Browser");
+  await userEvent.keyboard("example.com");
+  await expect.poll(() => find<HTMLInputElement>('[data-testid="browser-pane"] input')?.value).toBe("example.com");
 });
 
 test("a command is ended once, though its row was closed while the request ran", async () => {

@@ -21,6 +21,7 @@ import { workspaceRelativePath } from "../../util/paths";
 import { createStore, type Store } from "../../util/store";
 import { absoluteWorkspacePath } from "../files/relatedFiles";
 import type { PreviewSelection } from "../preview/records";
+import { createOpenedFocus } from "./openedFocus";
 import type { PanelRequest, PreviewAttempt, SubagentTabsRequest, WorkbenchPane, WorkspacePreview } from "./requests";
 import * as model from "./tabs";
 
@@ -112,8 +113,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   let isCreatingTerminal = false;
   let childPreviews = 0;
   let previewOwner: string | undefined;
-  /** Answers whether it has found its place. */
-  let pendingFocus: (() => boolean) | undefined;
+  const openedFocus = createOpenedFocus();
 
   const tabs = () => state.getSnapshot().tabs;
   const instance = () => store.get().instances[state.getSnapshot().directory];
@@ -156,14 +156,14 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     void refreshWorkspaceFileStatus(runtime, directory);
   };
 
-  /** While the tab is on show. */
   const focusWhenDrawn = (tab: string, focus: () => boolean) => {
-    pendingFocus = () => tabs().activeTab === tab && focus();
+    openedFocus.begin();
+    openedFocus.aim(() => tabs().activeTab === tab && focus());
   };
   const showTerminal = (record: model.TerminalRecord) => {
     update((now) => model.showTerminal(now, record));
     const { activeTab } = tabs();
-    if (activeTab !== null) focusWhenDrawn(activeTab, () => focusTerminal(record.id));
+    openedFocus.aim(() => tabs().activeTab === activeTab && focusTerminal(record.id));
   };
 
   const openFilePreview = (selection: PreviewSelection) => update((now) => model.openFilePreview(now, selection));
@@ -178,6 +178,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     setMenuOpen(false);
     if (isCreatingTerminal) return;
     isCreatingTerminal = true;
+    openedFocus.begin();
     const place = state.getSnapshot();
     try {
       const { id } = await api.createPty(place.directory);
@@ -187,6 +188,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       else update((now) => ({ ...model.showTerminal(now, { id }), activeTab: now.activeTab }));
     } catch {
       // No terminal came to be: the panel stays as it was.
+      if (tabs().activeTab === place.tabs.activeTab) openedFocus.end();
     } finally {
       isCreatingTerminal = false;
     }
@@ -194,10 +196,10 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
 
   const openTerminalPane = () => {
     const [shown] = model.shownTerminals(tabs());
-    if (shown) return showTerminal({ id: shown.ptyID });
-    const live = instance()?.ptys.find(({ status }) => status !== "exited");
-    if (live) showTerminal(live);
-    else void createTerminal();
+    const live = shown ? { id: shown.ptyID } : instance()?.ptys.find(({ status }) => status !== "exited");
+    if (!live) return void createTerminal();
+    openedFocus.begin();
+    showTerminal(live);
   };
 
   /** On a page that is still to come the user goes on with its address. */
@@ -309,7 +311,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       isShown = true;
       lastSubagentRequest = 0;
       lastPreviewKey = "";
-      pendingFocus = undefined;
+      openedFocus.end();
       dropChildPreviews();
       clearOpenSubagentPanels();
       const remembered = getSessionTabState(directory, sessionID);
@@ -324,6 +326,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     },
     dispose() {
       remember();
+      openedFocus.end();
       dropChildPreviews();
       clearOpenSubagentPanels();
     },
@@ -398,9 +401,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
       previewUnder({ request, source: "assistant", scope: "workspace" }, attempt);
     },
 
-    focusOpened() {
-      if (pendingFocus?.()) pendingFocus = undefined;
-    },
+    focusOpened: openedFocus.settle,
     setPreviewOwner(owner) {
       dropChildPreviews();
       previewOwner = owner;

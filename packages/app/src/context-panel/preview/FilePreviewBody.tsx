@@ -188,11 +188,7 @@ function FileView(props: FileViewProps) {
         />
       );
     case "image":
-      return (
-        <div className="preview-image">
-          <img src={`data:${plainMimeType(file.mimeType ?? "")};base64,${file.content}`} alt={name} />
-        </div>
-      );
+      return <Picture name={name} source={`data:${plainMimeType(file.mimeType ?? "")};base64,${file.content}`} />;
     case "html":
       return (
         <HtmlPreview html={file.content} title={relativePath} openPath={absolutePath} sessionID={selection.sessionID} />
@@ -202,6 +198,16 @@ function FileView(props: FileViewProps) {
     case "code":
       return <CodePreview name={name} content={file.content} line={selection.request.line} revealKey={loadKey} />;
   }
+}
+
+function Picture({ name, source }: { readonly name: string; readonly source: string }) {
+  const [damaged, setDamaged] = useState<string>();
+  if (damaged === source) return <Notice text={translate("preview.loadFailed")} />;
+  return (
+    <div className="preview-image">
+      <img src={source} alt={name} onError={() => setDamaged(source)} />
+    </div>
+  );
 }
 
 const NO_PATHS: readonly string[] = [];

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTimeOf } from "../../../test/processorTime";
 import { hasExternalHtmlResources } from "./sandboxedHtml";
 
 test.each<[string, boolean]>([
@@ -14,8 +15,7 @@ test.each<[string, boolean]>([
 test.each(["<a ", "<link ", "<a src=\n ", "<a b src ", "url( ", "@import ", " "])(
   "2 MiB of %j are searched at once",
   (piece) => {
-    const start = performance.now();
-    hasExternalHtmlResources(`<a src=${piece.repeat((2 * 1024 * 1024) / piece.length)}`);
-    expect(performance.now() - start).toBeLessThan(2000);
+    const html = `<a src=${piece.repeat((2 * 1024 * 1024) / piece.length)}`;
+    expect(processorTimeOf(() => hasExternalHtmlResources(html))).toBeLessThan(2000);
   },
 );

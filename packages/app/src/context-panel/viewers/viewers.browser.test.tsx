@@ -43,16 +43,18 @@ test("a source file shows the wanted line, before and after it gets its colours"
   await expect.poll(target).toBeUndefined();
 });
 
-test("a text of a million characters is there at once", async () => {
-  const lines = `${"0123456789 ".repeat(9)}\n`.repeat(10_000);
-  const longLine = "x".repeat(1_000_000);
-  for (const content of [lines, longLine]) {
-    const start = performance.now();
-    show(<CodePreview name="a.txt" content={content} />);
-    await expect.poll(() => find(".code-preview")?.textContent?.length).toBeGreaterThan(900_000);
-    await new Promise((resolve) => requestAnimationFrame(resolve));
-    expect(performance.now() - start).toBeLessThan(1500);
-  }
+test("of a million characters only those near the view are laid out, and no piece of text is long", async () => {
+  const isLaidOut = (text: Element | null) => text?.checkVisibility({ contentVisibilityAuto: true });
+  const shownLength = () => find(".code-preview")?.textContent.length;
+  show(<CodePreview name="a.txt" content={`${"0123456789 ".repeat(9)}\n`.repeat(10_000)} />);
+  await expect.poll(shownLength).toBeGreaterThan(900_000);
+  await expect.poll(() => isLaidOut(find(".code-piece > span"))).toBe(true);
+  expect(isLaidOut(find(".code-piece:nth-last-child(2) > span"))).toBe(false);
+
+  show(<CodePreview name="a.txt" content={"x".repeat(1_000_000)} />);
+  await expect.poll(shownLength).toBe(1_000_000);
+  const pieces = [...(find(".code-piece")?.childNodes ?? [])].map(({ textContent }) => textContent?.length ?? 0);
+  expect(Math.max(...pieces)).toBeLessThan(10_000);
 });
 
 test("a page runs its own scripts, and reaches neither the application nor the network", async () => {

@@ -1,13 +1,11 @@
 import { Check } from "lucide-react";
-import { useCallback } from "react";
 import { translate } from "../../i18n/translate";
 import { formatRailRelativeTime } from "../../navigation/row/relativeTime";
-import { useRuntimeSelector } from "../../runtime/provider/hooks";
-import { findSession } from "../../session/lists/metadataIndex";
 import { NotificationKindIcon } from "../../session/notices/NotificationCenter";
 import type { NotificationRecord } from "../../session/notices/notificationRecords";
 import { sanitizeNotificationText } from "../../session/notices/notificationText";
 import { notificationKindLabel, notificationSummaryText } from "../../session/notices/summaryText";
+import { useListedTitle } from "../../session/titles/useListedTitle";
 import { Button } from "../../ui/Button";
 import { pathBaseName } from "../../util/paths";
 import { PageHead } from "./PageHead";
@@ -21,9 +19,7 @@ interface EntryProps {
 
 function NotificationEntry({ record, now, onSelect, onMarkRead }: EntryProps) {
   const { id, kind, directory, sessionID, sessionTitle, read, createdAt } = record;
-  const title = useRuntimeSelector(
-    useCallback((state) => findSession(state.instances[directory], sessionID)?.title, [directory, sessionID]),
-  );
+  const title = useListedTitle(directory, sessionID);
   return (
     <li data-unread={!read}>
       <button type="button" className="notice-open" onClick={() => onSelect(record)}>
