@@ -3,7 +3,7 @@ import {
   EMPTY_SESSION_WORKFLOWS,
   type WorkflowController,
   type WorkspaceWorkflowActivity,
-} from "../src/runtime/core/workflowController";
+} from "../src/runtime/core/workflowStates";
 
 const nothing = () => {};
 

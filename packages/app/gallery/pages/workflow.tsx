@@ -12,11 +12,7 @@ import type { WorkflowCardEntry } from "../../src/prompts/workflow-cards/lifecyc
 import { WorkflowCardControlsProvider } from "../../src/prompts/workflow-cards/WorkflowCardControls";
 import { WorkflowDock } from "../../src/prompts/workflow-cards/WorkflowDock";
 import { WorkflowRunCard } from "../../src/prompts/workflow-cards/WorkflowRunCard";
-import {
-  EMPTY_RUN_STATE,
-  type WorkflowController,
-  type WorkflowRunState,
-} from "../../src/runtime/core/workflowController";
+import { EMPTY_RUN_STATE, type WorkflowController, type WorkflowRunState } from "../../src/runtime/core/workflowStates";
 import { changeRunView, readPanelView, rememberPanelView } from "../../src/workflow/panel/viewState";
 import { WorkflowPanel } from "../../src/workflow/panel/WorkflowPanel";
 import { useSessionWorkflows } from "../../src/workflow/session-workflows/useSessionWorkflows";

@@ -1,7 +1,7 @@
 import type { EngineEvent, MessageInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { ModelInventoryCoordinator } from "../runtime/account/modelInventory";
-import type { WorkflowController } from "../runtime/core/workflowController";
+import type { WorkflowController } from "../runtime/core/workflowStates";
 import { type DeferredHistoryHydrator, noteDeferredEvent } from "../runtime/history/deferredHistory";
 import type { HistoryLoader } from "../runtime/history/historyLoader";
 import type { MessageOwnershipIndex } from "../runtime/revision/messageOwnership";

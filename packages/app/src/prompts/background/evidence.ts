@@ -4,7 +4,7 @@ import {
   type WorkflowRunStatus,
   type WorkflowRunSummary,
 } from "@ostrel/protocol/workflow";
-import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import { latestSessionWorkflowRuns } from "../../thread/models/outputs/workflowRuns";
 import { compareText } from "../../util/text";
 import type { BackgroundActivityState } from "./states";

@@ -4,7 +4,7 @@ import type { ObservableState } from "../store/observableState";
 import type { EngineClient } from "../wire/engineClient";
 import type { EngineStreamState } from "../wire/eventStream";
 import type { EngineTransport } from "../wire/transport";
-import type { WorkflowController } from "./workflowController";
+import type { WorkflowController } from "./workflowStates";
 
 /** What views and other modules may do. Each operation keeps the store in step with the engine. */
 export interface EngineActions extends StoreActions {

@@ -1,5 +1,5 @@
 import { useCallback, useMemo, useState } from "react";
-import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import { compareIds } from "../../runtime/store/sortedArray";
 import { type ConfirmedRun, settleConfirmedWorkflowRuns } from "../../thread/models/outputs/workflowRuns";
 import { useSessionLifecycle, useWorkspaceWorkflowActivity } from "../lifecycle/hooks";

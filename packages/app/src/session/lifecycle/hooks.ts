@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useSyncExternalStore } from "react";
-import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import { getRuntimeChangeSignal } from "../../runtime/provider/changeSignal";
 import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";

@@ -16,7 +16,7 @@ import {
   text,
   user,
 } from "../../../test/sessionRecords";
-import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
 import {

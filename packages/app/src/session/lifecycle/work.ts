@@ -1,7 +1,7 @@
 import { createEmitter, type Emitter, LimitedMap } from "@ostrel/protocol/collections";
 import { useCallback, useSyncExternalStore } from "react";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import type { WorkflowSessionState, WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkflowSessionState, WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
 import { isStreamingDeltaEvent } from "../../runtime/store/eventEffects";
 import { countQueuedWork, hasQueueFailure, sendQueue } from "../../state/sendQueue";

@@ -1,5 +1,5 @@
 import type { WorkflowRunStatus, WorkflowRunSummary } from "@ostrel/protocol/workflow";
-import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import { isAtWork } from "../lists/overviewEvents";
 import { intentUserMessage, isLatestTurnCancelled, isWorkflowDeliveryTurn } from "./latestTurn";

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { createIdleWorkflowController } from "../../../test/idleWorkflows";
 import { testWindow } from "../../../test/shellWindow";
 import { latestRequest } from "../../context-panel/panel/requests";
-import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import { createWorkbench } from "./workbench";
 import { startWorkflowAutoOpen } from "./workflowAutoOpen";
 

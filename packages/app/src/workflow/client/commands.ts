@@ -8,7 +8,7 @@ import {
   type WorkflowCommand,
   type WorkflowRun,
 } from "@ostrel/protocol/workflow";
-import type { WorkflowCommandCapture, WorkflowCommandState } from "../../runtime/core/workflowController";
+import type { WorkflowCommandCapture, WorkflowCommandState } from "../../runtime/core/workflowStates";
 import { invalidWorkflowResponse, type WorkflowHttpClient, workflowAbortError } from "./http";
 import { isIncompatibleRun, type RunEntries, type RunEntry } from "./runEntries";
 

@@ -7,11 +7,7 @@ import {
   type WorkflowRun,
   type WorkflowSnapshotEvent,
 } from "@ostrel/protocol/workflow";
-import {
-  EMPTY_RUN_STATE,
-  EMPTY_SESSION_WORKFLOWS,
-  type WorkflowController,
-} from "../../runtime/core/workflowController";
+import { EMPTY_RUN_STATE, EMPTY_SESSION_WORKFLOWS, type WorkflowController } from "../../runtime/core/workflowStates";
 import type { EngineStreamState } from "../../runtime/wire/eventStream";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import { createWorkflowCommands } from "./commands";

@@ -9,11 +9,7 @@ import {
   type WorkflowSnapshotEvent,
   type WorkflowStreamEvent,
 } from "@ostrel/protocol/workflow";
-import {
-  EMPTY_RUN_STATE,
-  type WorkflowCommandCapture,
-  type WorkflowRunState,
-} from "../../runtime/core/workflowController";
+import { EMPTY_RUN_STATE, type WorkflowCommandCapture, type WorkflowRunState } from "../../runtime/core/workflowStates";
 import { invalidWorkflowResponse, type WorkflowHttpClient, workflowAbortError } from "./http";
 
 const MAX_BUFFERED_REVISIONS = 128;

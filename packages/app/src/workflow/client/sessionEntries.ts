@@ -1,6 +1,6 @@
 import { deepFreeze } from "@ostrel/protocol/records";
 import { isTerminalWorkflowStatus, toWorkflowErrorDetail, type WorkflowRun } from "@ostrel/protocol/workflow";
-import { EMPTY_SESSION_WORKFLOWS, type WorkflowSessionState } from "../../runtime/core/workflowController";
+import { EMPTY_SESSION_WORKFLOWS, type WorkflowSessionState } from "../../runtime/core/workflowStates";
 import { directorySessionKey } from "../../util/ids";
 import { newestFirst } from "../model/order";
 import { invalidWorkflowResponse, type WorkflowHttpClient, workflowAbortError } from "./http";

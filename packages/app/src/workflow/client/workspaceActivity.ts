@@ -7,7 +7,7 @@ import {
   type WorkflowClientErrorDetail,
   type WorkflowRunSummary,
 } from "@ostrel/protocol/workflow";
-import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import type { EngineStreamState } from "../../runtime/wire/eventStream";
 import { type WorkflowHttpClient, workflowAbortError } from "./http";
 

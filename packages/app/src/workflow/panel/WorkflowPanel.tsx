@@ -13,6 +13,7 @@ import { getAllowedWorkflowActions } from "../model/rules";
 import { workspaceActivityStatusText } from "../pieces/continuation";
 import { WorkflowCancelDialog } from "../pieces/WorkflowCancelDialog";
 import { WorkflowRunPicker } from "../pieces/WorkflowRunPicker";
+import type { PlanEditForm } from "../run-views/planEdit";
 import { WorkflowEditDialog } from "../run-views/WorkflowEditDialog";
 import { WorkflowRunRecord } from "../run-views/WorkflowRunRecord";
 import { type SessionWorkflows, useSessionWorkflows } from "../session-workflows/useSessionWorkflows";
@@ -64,6 +65,7 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
   );
   const commands = useWorkflowCommands(workflows);
   const [dialog, setDialog] = useState<OpenDialog>();
+  const drafts = useRef(new Map<string, PlanEditForm>()).current;
   useRefreshOnceWhenLost(workflows);
 
   const isPending = (runID: string) =>
@@ -142,6 +144,7 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
       {dialog && (
         <CommandDialog
           dialog={dialog}
+          drafts={drafts}
           current={runs.find(({ id }) => id === dialog.run.id)}
           workflows={workflows}
           busy={isPending(dialog.run.id)}
@@ -243,6 +246,8 @@ function ConnectionNotice({ message, canResync, workflows: { loading, refresh } 
 
 interface CommandDialogProps {
   readonly dialog: OpenDialog;
+  /** What was written about a run and not sent. */
+  readonly drafts: Map<string, PlanEditForm>;
   /** The run as it is now; nothing when it is gone. */
   readonly current: WorkflowRun | undefined;
   readonly workflows: SessionWorkflows;
@@ -253,7 +258,7 @@ interface CommandDialogProps {
 }
 
 /** Stays open for a refusal only: an unknown outcome is checked in the run behind it. */
-function CommandDialog({ dialog, current, workflows, busy, error, onClose, run }: CommandDialogProps) {
+function CommandDialog({ dialog, drafts, current, workflows, busy, error, onClose, run }: CommandDialogProps) {
   const send = async (...command: Parameters<typeof run>) => {
     if ((await run(...command)) !== "refused") onClose();
   };
@@ -264,8 +269,15 @@ function CommandDialog({ dialog, current, workflows, busy, error, onClose, run }
         run={shown}
         busy={busy}
         error={error}
-        onCancel={onClose}
-        onSubmit={(command) => void send(shown, command)}
+        draft={drafts.get(shown.id)}
+        onCancel={(draft) => {
+          drafts.set(shown.id, draft);
+          onClose();
+        }}
+        onSubmit={(command) => {
+          drafts.delete(shown.id);
+          void send(shown, command);
+        }}
       />
     );
   }

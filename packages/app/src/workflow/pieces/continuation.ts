@@ -1,6 +1,6 @@
 import { WORKFLOW_MAX_AGENTS, type WorkflowRun } from "@ostrel/protocol/workflow";
 import { translate } from "../../i18n/translate";
-import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import { hasRunningAttempt } from "../model/rules";
 
 /** Whether the rest of a failed run can still be done. */

@@ -24,14 +24,16 @@ export interface WorkflowEditDialogProps {
   readonly run: WorkflowRun;
   readonly busy: boolean;
   readonly error?: string | undefined;
-  readonly onCancel: () => void;
+  /** What was written before and not sent. */
+  readonly draft?: PlanEditForm | undefined;
+  readonly onCancel: (draft: PlanEditForm) => void;
   readonly onSubmit: (command: WorkflowCommand) => void;
 }
 
 /** Gives the steps to come more requirements, or changes the plan. */
-export function WorkflowEditDialog({ run, busy, error, onCancel, onSubmit }: WorkflowEditDialogProps) {
+export function WorkflowEditDialog({ run, busy, error, draft, onCancel, onSubmit }: WorkflowEditDialogProps) {
   useLocale();
-  const [written, setForm] = useState(() => newPlanEditForm(run, Date.now()));
+  const [written, setForm] = useState(() => newPlanEditForm(run, Date.now(), draft));
   const firstField = useRef<HTMLTextAreaElement>(null);
   const canAppend = canAppendWorkflowRequirements(run);
   const form: PlanEditForm = canAppend ? written : { ...written, mode: "plan" };
@@ -40,6 +42,7 @@ export function WorkflowEditDialog({ run, busy, error, onCancel, onSubmit }: Wor
   const command = buildWorkflowEditCommand(run, form);
   const submit = mode === "plan" ? "workflow.applyRevision" : "workflow.appendRequirement";
   const fields = { run, form, change, firstField };
+  const cancel = () => onCancel(written);
   return (
     <Dialog
       title={translate("workflow.editTitle")}
@@ -47,12 +50,12 @@ export function WorkflowEditDialog({ run, busy, error, onCancel, onSubmit }: Wor
       closeLabel={translate("workflow.editClose")}
       width={520}
       busy={busy}
-      onClose={onCancel}
+      onClose={cancel}
       initialFocusRef={firstField}
       data-testid="workflow-edit-dialog"
       actions={
         <>
-          <Button disabled={busy} onClick={onCancel}>
+          <Button disabled={busy} onClick={cancel}>
             {translate("workflow.editCancel")}
           </Button>
           <Button

@@ -58,7 +58,16 @@ interface ControlProps {
 
 function Control({ icon: Icon, text, allowed, onClick }: ControlProps) {
   return (
-    <Button tone="quiet" icon size="s" aria-label={text} tip={text} disabled={!allowed} onClick={onClick}>
+    <Button
+      tone="quiet"
+      icon
+      size="s"
+      aria-label={text}
+      tip={text}
+      disabled={!allowed}
+      // The second half of a double click on "pause" would resume.
+      onClick={({ detail }) => detail <= 1 && onClick()}
+    >
       <Icon className="i i-s" />
     </Button>
   );

@@ -3,7 +3,7 @@ import { ChevronRight, ListTree, TableOfContents } from "lucide-react";
 import { type ReactNode, type RefObject, useId } from "react";
 import { getLocale, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import type { WorkflowCommandState } from "../../runtime/core/workflowController";
+import type { WorkflowCommandState } from "../../runtime/core/workflowStates";
 import { Button } from "../../ui/Button";
 import { StateMark } from "../../ui/StateMark";
 import { Tab, TabList } from "../../ui/Tabs";

@@ -21,15 +21,16 @@ export interface PlanEditForm {
 
 export const PLAN_EDIT_LIMITS = { requirement: 8000, reason: 2000, title: 200, prompt: 32_000 } as const;
 
-export function newPlanEditForm(run: WorkflowRun, now: number): PlanEditForm {
+/** Takes over what an earlier form says; the steps that it chose may have changed. */
+export function newPlanEditForm(run: WorkflowRun, now: number, earlier?: PlanEditForm): PlanEditForm {
   return {
-    mode: canAppendWorkflowRequirements(run) ? "requirements" : "plan",
-    requirement: "",
-    reason: "",
+    mode: earlier?.mode ?? (canAppendWorkflowRequirements(run) ? "requirements" : "plan"),
+    requirement: earlier?.requirement ?? "",
+    reason: earlier?.reason ?? "",
     remove: [],
-    title: "",
-    prompt: "",
-    profile: "research",
+    title: earlier?.title ?? "",
+    prompt: earlier?.prompt ?? "",
+    profile: earlier?.profile ?? "research",
     workspaceRef: "",
     dependencies: [],
     nodeID: newFollowupNodeId(run, now),

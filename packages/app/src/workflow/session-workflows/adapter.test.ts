@@ -9,7 +9,7 @@ import {
   type WorkflowRunState,
   type WorkflowSessionState,
   type WorkspaceWorkflowActivity,
-} from "../../runtime/core/workflowController";
+} from "../../runtime/core/workflowStates";
 import { createSessionWorkflowAdapter } from "./adapter";
 import { sameWorkflowCommand } from "./sameCommand";
 

@@ -4,7 +4,7 @@ import {
   type WorkflowCommand,
   type WorkflowRun,
 } from "@ostrel/protocol/workflow";
-import type { WorkflowController } from "../../runtime/core/workflowController";
+import type { WorkflowController } from "../../runtime/core/workflowStates";
 import type { Store } from "../../util/store";
 import { refreshSessionOnNewerActivity } from "./newerActivity";
 import { sameWorkflowCommand } from "./sameCommand";

@@ -1,22 +1,26 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { WorkflowCommand } from "@ostrel/protocol/workflow";
 import { expect, test, vi } from "vitest";
 import { openTestWindow, startTestWorkspace } from "../../../test/sessionWindow";
 import { createSessionWorkflowAdapter } from "./adapter";
 
 const { engine, directory } = await startTestWorkspace();
+type Step = Parameters<typeof engine.steps>[0][number];
 
 /** A session with a run of three steps, the second of which fails at its first attempt. */
 async function startRun() {
   const { runtime } = openTestWindow(engine);
   const { id: sessionID } = await runtime.actions.createSession(directory);
-  const fail = { fail: { name: "UnknownError", data: { message: "No" } } } as const;
-  const step = (title: string, ...more: (typeof fail)[]) => ({
+  const go = `go-${sessionID}`;
+  const untilTold: Step = { tool: "bash", input: { command: `until [ -e ${go} ]; do sleep 0.05; done` }, ask: false };
+  const fail: Step = { fail: { name: "UnknownError", data: { message: "No" } } };
+  const step = (title: string, first?: Step) => ({
     title,
-    // The first one leaves time for a command.
-    steps: [{ wait: title === "Plan" ? 1500 : 0 }, ...more, { say: `${title} done`, cps: 0 }],
+    steps: [...(first ? [first] : []), { say: `${title} done`, cps: 0 }],
   });
   await engine.steps(
-    [{ workflow: { title: "Release", nodes: [step("Plan"), step("Check", fail), step("Sum up")] } }],
+    [{ workflow: { title: "Release", nodes: [step("Plan", untilTold), step("Check", fail), step("Sum up")] } }],
     sessionID,
   );
   const adapter = createSessionWorkflowAdapter(runtime.workflows, directory, sessionID);
@@ -24,7 +28,7 @@ async function startRun() {
   await runtime.actions.sendPrompt(directory, sessionID, { parts: [{ type: "text", text: "go" }] });
   const run = () => adapter.getSnapshot().runs[0];
   const reaches = (status: string) =>
-    vi.waitFor(() => expect([run()?.status, adapter.getSnapshot().connection]).toEqual([status, "synced"]), 10_000);
+    vi.waitFor(() => expect([run()?.status, adapter.getSnapshot().connection]).toEqual([status, "synced"]), 30_000);
   await reaches("running");
   const runID = run()?.id ?? "";
   const statuses = () => run()?.nodes.map(({ status }) => status);
@@ -34,13 +38,16 @@ async function startRun() {
     runID,
     reaches,
     statuses,
+    /** It runs until then. */
+    endFirstStep: () => writeFileSync(join(directory, go), ""),
     send: (command: WorkflowCommand) => adapter.command(runID, command),
   };
 }
 
 test("a run is paused, changed, resumed, retried and read", async () => {
-  const { adapter, send, run, runID, reaches, statuses } = await startRun();
+  const { adapter, send, run, runID, reaches, statuses, endFirstStep } = await startRun();
   await send({ type: "pause" });
+  endFirstStep();
   await reaches("paused");
   expect(statuses()).toEqual(["succeeded", "pending", "pending"]);
   await send({ type: "requirements.append", text: "Name the units" });

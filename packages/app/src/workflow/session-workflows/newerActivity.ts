@@ -1,4 +1,4 @@
-import type { WorkflowController } from "../../runtime/core/workflowController";
+import type { WorkflowController } from "../../runtime/core/workflowStates";
 import { perOwner } from "../../util/store";
 import { compareText } from "../../util/text";
 

@@ -4,7 +4,7 @@ import type {
   WorkflowController,
   WorkflowRunState,
   WorkflowSessionState,
-} from "../../runtime/core/workflowController";
+} from "../../runtime/core/workflowStates";
 import type { WorkflowConnection } from "../model/connection";
 import { newestFirst } from "../model/order";
 

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useMemo } from "react";
-import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowController";
+import type { WorkspaceWorkflowActivity } from "../../runtime/core/workflowStates";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { useWorkspaceWorkflowActivity } from "../../session/lifecycle/hooks";
 import { useStoreValue } from "../../ui/hooks";
