@@ -116,11 +116,24 @@ test("a publication without an answer is recovered, and a failed check keeps wha
 
 test("skills come and go, and memory can be read and switched off", async () => {
   await openMarket();
-  const skill = user.project("tides", { "SKILL.md": "---\nname: tides\ndescription: Reads tide tables\n---\n" });
-  await app.run.shell.answer([skill]);
-  await press("+ 安装技能…");
-  await see("Reads tide tables");
-  await press("移除");
+  for (const [name, description] of [
+    ["moons", "Knows the moon"],
+    ["tides", "Reads tide tables"],
+  ] as const) {
+    const text = `---\nname: ${name}\ndescription: ${description}\n---\n`;
+    await app.run.shell.answer([user.project(name, { "SKILL.md": text })]);
+    await press("+ 安装技能…");
+    await see(description);
+  }
+  const remove = page.getByRole("button", { name: "移除" });
+  await remove.first().click();
+  await page.getByText("Knows the moon").waitFor({ state: "detached" });
+  // The second half of a slow double click.
+  await remove.hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await remove.getAttribute("aria-busy")).toBeNull();
+  await remove.click();
   await page.getByText("Reads tide tables").waitFor({ state: "detached" });
   await page.keyboard.press("Escape");
 

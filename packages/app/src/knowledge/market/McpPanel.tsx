@@ -7,6 +7,7 @@ import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/Field";
 import { Notice } from "../../ui/Notice";
 import { StateMark } from "../../ui/StateMark";
+import { splitCommandLine } from "./engineLists";
 import { useEngineList, useMarketEngine } from "./useEngineList";
 
 const NO_SERVERS: McpMap = {};
@@ -74,11 +75,12 @@ function AddServer(props: { readonly onAdd: (name: string, config: McpConfig) =>
   const add = async () => {
     setBusy(true);
     setError(undefined);
-    const words = command.trim().split(/\s+/);
     try {
       await props.onAdd(
         name.trim(),
-        isLocal ? { type: "local", command: words, enabled: true } : { type: "remote", url: url.trim(), enabled: true },
+        isLocal
+          ? { type: "local", command: splitCommandLine(command), enabled: true }
+          : { type: "remote", url: url.trim(), enabled: true },
       );
       setName("");
       setCommand("");

@@ -47,6 +47,7 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
   const { list: skills, reload } = useEngineList(readSkills, NO_SKILLS);
   const [query, setQuery] = useState("");
   const [notice, setNotice] = useState<string | MessageDescriptor>();
+  const [removing, setRemoving] = useState<string>();
   const groups = groupSkills(skills, query);
   const showsKnowledge = query.trim() === "" || /knowledge|知识|资料/i.test(query);
 
@@ -63,6 +64,7 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
     else await finish(makeMessageDescriptor("market.installed", { name: result.name }));
   };
   const remove = async (name: string, folder: string) => {
+    setRemoving(folder);
     try {
       const result = await bridge?.removeSkill?.(folder);
       if (result && "error" in result) setNotice(result.error);
@@ -70,6 +72,8 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
     } catch (error) {
       // Some of its files may be gone.
       await finish(requestFailureText(error));
+    } finally {
+      setRemoving(undefined);
     }
   };
 
@@ -107,7 +111,15 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
                     <p className="muted cut">{location}</p>
                   </div>
                   {folder !== undefined && bridge?.removeSkill && (
-                    <Button size="s" onClick={() => void remove(name, folder)}>
+                    <Button
+                      size="s"
+                      busy={removing === folder}
+                      disabled={removing !== undefined && removing !== folder}
+                      onClick={(event) => {
+                        // The second half of a double click meets the next skill, which has moved up.
+                        if (event.detail <= 1) void remove(name, folder);
+                      }}
+                    >
                       {translate("market.remove")}
                     </Button>
                   )}

@@ -61,6 +61,13 @@ export function groupSkills(skills: readonly SkillEntry[], query: string): Skill
   });
 }
 
+/** Quotes keep a path with blanks together. */
+export function splitCommandLine(line: string): string[] {
+  return Array.from(line.matchAll(/(?:"[^"]*"|'[^']*'|\S)+/g), ([word]) =>
+    word.replace(/"([^"]*)"|'([^']*)'/g, (_, double?: string, single = "") => double ?? single),
+  );
+}
+
 const AGENT_CATEGORY_ORDER = ["exploration", "coding", "review", "documentation", "infrastructure", "general"];
 
 export interface MarketAgent {

@@ -2,7 +2,14 @@ import { expect, test } from "vitest";
 import { settle } from "../../../test/clock";
 import { HANDBOOK, knowledgeHost, PROFILE } from "../../../test/knowledgeHost";
 import { rememberKnowledgeProjectNames } from "../../state/knowledgeProjectNames";
-import { groupAgents, groupSkills, normalizeSkillEntry, readMarketAgents, removableSkillFolder } from "./engineLists";
+import {
+  groupAgents,
+  groupSkills,
+  normalizeSkillEntry,
+  readMarketAgents,
+  removableSkillFolder,
+  splitCommandLine,
+} from "./engineLists";
 import { createKnowledgeBrowser } from "./knowledgeBrowser";
 
 const SKILLS = [
@@ -31,6 +38,17 @@ test.each([
   ["/home/a/.config/orvane/plugins/alpha/SKILL.md", undefined],
 ])("the skill at %s goes with the folder %s", (location, folder) => {
   expect(removableSkillFolder({ name: "beta", description: "", location })).toBe(folder);
+});
+
+test.each([
+  ["  bunx  server \t --all ", ["bunx", "server", "--all"]],
+  [
+    `"C:\\Program Files\\node" '/a b/it "is".js' --dir="a b"`,
+    ["C:\\Program Files\\node", '/a b/it "is".js', "--dir=a b"],
+  ],
+  ["say it's", ["say", "it's"]],
+])("the command %j", (line, words) => {
+  expect(splitCommandLine(line)).toEqual(words);
 });
 
 test("agents stand by category, unknown ones last and hidden ones nowhere", () => {
