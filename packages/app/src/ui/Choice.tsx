@@ -1,5 +1,5 @@
 import { Check as CheckIcon } from "lucide-react";
-import type { ComponentPropsWithRef, ReactNode } from "react";
+import { type ComponentPropsWithRef, type ReactNode, useLayoutEffect, useState } from "react";
 import "./Choice.css";
 
 interface ToggleProps extends Omit<ComponentPropsWithRef<"button">, "onChange" | "children"> {
@@ -110,6 +110,9 @@ export function Range({
 /** One of a few fixed values. */
 export function Select({ value, onChange, label, options, className, ...rest }: SelectProps) {
   const chosen = options.find((option) => option.value === value);
+  const [copied, setCopied] = useState(chosen?.label);
+  // Once the row has its new text: the list stands behind the copy.
+  useLayoutEffect(() => setCopied(chosen?.label), [chosen?.label]);
   return (
     <select
       {...rest}
@@ -126,7 +129,7 @@ export function Select({ value, onChange, label, options, className, ...rest }: 
     >
       {chosen && (
         // The browser copies the chosen row into it once; another text needs a new copy.
-        <button key={chosen.label} type="button">
+        <button key={copied} type="button">
           <selectedcontent />
         </button>
       )}

@@ -54,7 +54,8 @@ export function DialogFrame(props: DialogFrameProps) {
       onClick={(event) => {
         // The dialog may have been opened by a row that is a button itself.
         event.stopPropagation();
-        if (pressedGround.current && event.target === event.currentTarget) close();
+        // Nor does the second half of the double click that has opened it.
+        if (pressedGround.current && event.target === event.currentTarget && event.detail <= 1) close();
       }}
     >
       <div

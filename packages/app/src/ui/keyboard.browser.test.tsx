@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -365,8 +366,8 @@ function SavingDialog() {
 }
 
 test("a dialog keeps the focus when its control is disabled for a while or goes away", async () => {
-  root.render(<SavingDialog />);
-  await expect.poll(() => find("name")).not.toBeNull();
+  flushSync(() => root.render(<SavingDialog />));
+  // Before the dialog has placed the focus itself.
   get("name").focus();
   await press("a");
   await expect.poll(focused).toBe("saving");
@@ -416,4 +417,14 @@ test("the key that a row of a menu shows presses it, and a held key answers no q
   expect(discarded).not.toHaveBeenCalled();
   await press("{Enter}");
   expect(discarded).toHaveBeenCalledOnce();
+});
+
+test("the double click that opens a dialog doesn't close it again", async () => {
+  await show(<Rename />);
+  await userEvent.dblClick(get("rename"));
+  await expect.poll(focused).toBe("close");
+  const ground = document.querySelector(".backdrop");
+  expect(ground).not.toBeNull();
+  await userEvent.click(ground ?? host, { position: { x: 2, y: 2 } });
+  await expect.poll(focused).toBe("rename");
 });

@@ -95,6 +95,9 @@ export function useFocusTrap(options: FocusTrapOptions): void {
     focusTraps.push(trap);
 
     const frame = requestAnimationFrame(() => {
+      const chosen = focusedElement();
+      // Who was quicker than this frame goes on where they are.
+      if (chosen !== focused && containerRef.current?.contains(chosen)) return;
       const initial = latest.current.initialFocusRef?.current;
       if (initial?.isConnected && isVisibleElement(initial) && !initial.hasAttribute("disabled")) {
         initial.focus();

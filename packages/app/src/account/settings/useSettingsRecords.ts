@@ -1,17 +1,19 @@
 import { useCallback, useEffect, useState } from "react";
 import {
   loadNotificationPreferences,
+  NOTIFICATION_PREFERENCES_KEY,
   type NotificationPreferences,
   saveNotificationPreferences,
 } from "../../session/notices/preferences";
 import {
   loadSettings,
+  SETTINGS_STORAGE_KEY,
   type SettingsDocument,
   type SettingsPatch,
   settingsPatchChanges,
   updateSettings,
 } from "../../state/settings";
-import { loadAutoThemePrefs, saveAutoThemePrefs } from "../../state/theme";
+import { AUTO_THEME_STORAGE_KEY, loadAutoThemePrefs, saveAutoThemePrefs } from "../../state/theme";
 import { loadWeatherPrefs, saveWeatherPrefs, WEATHER_PREFS_STORAGE_KEY, type WeatherPrefs } from "../../state/weather";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
 import { onStorageChange } from "../../util/storage";
@@ -34,6 +36,13 @@ export interface SettingsWriters {
   reload(): void;
 }
 
+const RECORD_KEYS: ReadonlySet<string> = new Set([
+  SETTINGS_STORAGE_KEY,
+  WEATHER_PREFS_STORAGE_KEY,
+  AUTO_THEME_STORAGE_KEY,
+  NOTIFICATION_PREFERENCES_KEY,
+]);
+
 const readRecords = (): SettingsRecords => ({
   settings: loadSettings(),
   weather: loadWeatherPrefs(),
@@ -52,17 +61,18 @@ export function useSettingsRecords(): readonly [SettingsRecords, SettingsWriters
   );
 
   useEffect(() => {
-    const read = () => patchRecords({ weather: loadWeatherPrefs() });
+    const read = () => setRecords(readRecords());
     const stops = [
       onPageEvent("ostrel:settings-changed", read),
+      // Another window may show its settings too.
       onStorageChange((key) => {
-        if (key === null || key === WEATHER_PREFS_STORAGE_KEY) read();
+        if (key === null || RECORD_KEYS.has(key)) read();
       }),
     ];
     return () => {
       for (const stop of stops) stop();
     };
-  }, [patchRecords]);
+  }, []);
 
   const [writers] = useState(
     (): SettingsWriters => ({

@@ -10,10 +10,9 @@ import {
   SquareCheck,
   X,
 } from "lucide-react";
-import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
@@ -21,7 +20,7 @@ import { Empty } from "../../ui/Progress";
 import { createFrameCoalescer } from "../../util/frames";
 import { pathBaseName } from "../../util/paths";
 import { compareText } from "../../util/text";
-import { findSession } from "../lists/metadataIndex";
+import { useListedTitle } from "../titles/useListedTitle";
 import "./NotificationCenter.css";
 import type { NotificationRecord } from "./notificationRecords";
 import { sanitizeNotificationText } from "./notificationText";
@@ -191,9 +190,7 @@ interface EntryProps {
 
 function NotificationEntry({ notification, isUnread, onSelect, onMarkRead }: EntryProps) {
   const { id, kind, directory, sessionID, sessionTitle, createdAt } = notification;
-  const title = useRuntimeSelector(
-    useCallback(({ instances }) => findSession(instances[directory], sessionID)?.title, [directory, sessionID]),
-  );
+  const title = useListedTitle(directory, sessionID);
   // The summary of a turn's outcome names the conversation itself.
   const places = [!sessionTitle && title, pathBaseName(directory)];
   const label = notificationKindLabel(kind);

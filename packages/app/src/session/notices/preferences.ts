@@ -1,7 +1,7 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 
-const STORAGE_KEY = "ostrel.notification-preferences.v1";
+export const NOTIFICATION_PREFERENCES_KEY = "ostrel.notification-preferences.v1";
 const TASK_COMPLETIONS = ["never", "background", "always"] as const;
 
 export type NotificationKind = "approval" | "question" | "task" | "error";
@@ -33,7 +33,7 @@ function isPreferences(value: unknown): value is NotificationPreferences {
 }
 
 export function loadNotificationPreferences(): NotificationPreferences {
-  const stored = readStoredJson(STORAGE_KEY);
+  const stored = readStoredJson(NOTIFICATION_PREFERENCES_KEY);
   return { ...(isPreferences(stored) ? stored : DEFAULTS) };
 }
 
@@ -44,7 +44,7 @@ export function saveNotificationPreferences(
   const next = { ...loadNotificationPreferences(), ...patch, version: 1 as const };
   if (!isPreferences(next)) return { ...DEFAULTS };
   // Where it is refused, it holds for as long as the caller keeps it.
-  writeStoredJson(STORAGE_KEY, next);
+  writeStoredJson(NOTIFICATION_PREFERENCES_KEY, next);
   return next;
 }
 
