@@ -19,6 +19,10 @@ test("the last line worth showing", () => {
   expect(lastMeaningfulLine("x".repeat(2000))).toHaveLength(240);
 });
 
-test("terminal codes go, the text stays", () => {
-  expect(stripAnsi("\u001b[1;31mred\u001b[0m [1m] \u001b[?25l")).toBe("red [1m] ");
+test.each([
+  ["\u001b[1;31mred\u001b[0m [1m] \u001b[?25l", "red [1m] "],
+  ["\u001b]0;title\u0007\u001b]8;;http://a.test\u001b\\link\u001b]8;;\u001b\\\u001b(B", "link"],
+  ["10%\r100%\r\ndone\u0007\u0000\tok\r\n", "10%\n100%\ndone\tok\n"],
+])("terminal codes go, the text stays: %j", (output, text) => {
+  expect(stripAnsi(output)).toBe(text);
 });

@@ -1,8 +1,10 @@
-/** Colours and cursor movements of terminal output. */
-const ANSI_SEQUENCE = /\u001b\[[0-?]*[ -/]*[@-~]/g;
+/** Colours, cursor movements, window titles and link targets of terminal output, then all other signs without a shape. */
+const TERMINAL_CODE =
+  /\u001b(?:\[[0-?]*[ -/]*[@-~]|\][^\u0007\u001b]*(?:\u0007|\u001b\\)|[ -/]*[0-~])|[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g;
 
+/** Where a program starts its line anew, like one that shows its progress, a new line begins. */
 export function stripAnsi(text: string): string {
-  return text.replace(ANSI_SEQUENCE, "");
+  return text.replace(TERMINAL_CODE, "").replace(/\r+\n?/g, "\n");
 }
 
 const TAIL_CHARS = 1024;

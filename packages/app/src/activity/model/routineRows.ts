@@ -166,6 +166,8 @@ export function routineRowPresentation(
     case "webfetch":
     case "web_fetch":
       return act(translate("conversation.verb.visitWeb"), toolInputText(part, "url"));
+    case "task":
+      return act(toolVerb(part.tool), toolActionTarget(tool, part, undefined));
     default:
       return act(toolVerb(part.tool), title === toolVerb(part.tool) ? undefined : redactedTitle(title));
   }

@@ -77,6 +77,8 @@ export interface RoutineActivityGroupProps extends GroupScope {
   readonly children?: ReactNode;
   /** A run of steps of all kinds. */
   readonly batch?: boolean | undefined;
+  /** Its rows stand below a line of their own already. */
+  readonly titled?: boolean | undefined;
 }
 
 const FAMILY_ICONS: Partial<Record<ActivityFamily, ReactElement>> = {
@@ -217,12 +219,13 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
   const policy = useGroupPolicy(views);
   const beforeToggle = useContext(DisclosureBeforeToggleContext);
   const [first, ...others] = views;
-  /** Its own line says all that a line above it could. */
   const isOnlyCommand = batch && others.length === 0 && first?.type === "terminal-activity" && first.items.length === 1;
+  /** Its own line says all that a line above it could. */
+  const isOneLine = isOnlyCommand || props.titled === true;
   const beforeRowToggle = (toggle: HTMLElement) => {
     beforeToggle?.(toggle);
     // Once other calls join it, it must still be open.
-    if (isOnlyCommand) policy.onDisclosurePolicyChange(toggle.ariaExpanded === "true" ? "auto" : "user-open");
+    if (isOneLine) policy.onDisclosurePolicyChange(toggle.ariaExpanded === "true" ? "auto" : "user-open");
   };
   const rows = (
     <>
@@ -290,7 +293,7 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
       titleLiveText={title}
       leadingIcon={groupIcon(iconViews, id)}
       showChevron
-      headless={isOnlyCommand}
+      headless={isOneLine}
       aria-label={translate("conversation.tool.operations", { title, n: count })}
       className={exitOnly ? "terminal-exit" : undefined}
       {...policy}
@@ -317,12 +320,19 @@ export interface BatchedProcessItemsProps extends GroupScope {
   readonly liveReasoningID?: string | undefined;
 }
 
+const TITLED_KINDS: ReadonlySet<ActivityItem["kind"]> = new Set([
+  "background-output",
+  "task-observation",
+  "internal-process",
+]);
+
 /** The steps of a turn; calls in a row fold into one line. */
 export function BatchedProcessItems(props: BatchedProcessItemsProps) {
   const { items, renderItem, liveReasoningID, thinkingLabel, active = true } = props;
   return batchProcessItems(items).map((entry) => {
     if (entry.kind === "entry") return <Fragment key={entry.id}>{renderItem(entry.item)}</Fragment>;
     const sources = [...collectMessageIDs(entry.views)];
+    const [item, ...others] = entry.items;
     const thinksHere = active && liveReasoningID !== undefined && entry.views.some(({ id }) => id === liveReasoningID);
     return (
       <ActivityContentRow
@@ -344,10 +354,11 @@ export function BatchedProcessItems(props: BatchedProcessItemsProps) {
           waitingToolReferences={props.waitingToolReferences}
           inspectable
           batch
+          titled={others.length === 0 && item !== undefined && TITLED_KINDS.has(item.kind)}
           thinkingLabel={thinksHere ? thinkingLabel : undefined}
         >
-          {entry.items.map((item) => (
-            <Fragment key={item.id}>{renderItem(item)}</Fragment>
+          {entry.items.map((each) => (
+            <Fragment key={each.id}>{renderItem(each)}</Fragment>
           ))}
         </RoutineActivityGroup>
       </ActivityContentRow>

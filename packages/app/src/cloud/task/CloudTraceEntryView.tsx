@@ -3,6 +3,7 @@ import { memo, useState } from "react";
 import { Button } from "../../ui/Button";
 import { Disclosure } from "../../ui/Disclosure";
 import { Spinner, StateMark } from "../../ui/StateMark";
+import { stripAnsi } from "../../util/text";
 import { failureText } from "../model/client";
 import { type CloudTraceEntry, firstLineExcerpt, isRunningCall } from "../model/story";
 import { type CloudToolCall, cloudToolLine } from "../model/toolCalls";
@@ -109,7 +110,7 @@ function TextBlock({ label, text }: { readonly label: string; readonly text: str
     <figure>
       <figcaption>{label}</figcaption>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long text must scroll by keyboard too */}
-      <pre tabIndex={0}>{text}</pre>
+      <pre tabIndex={0}>{stripAnsi(text)}</pre>
     </figure>
   );
 }

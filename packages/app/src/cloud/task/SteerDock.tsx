@@ -78,7 +78,10 @@ export function SteerDock({ task, actions, error, onStop }: SteerDockProps) {
               size="s"
               data-testid="cloud-dock-pause"
               disabled={isBusy}
-              onClick={() => void togglePause(task, actions)}
+              // The second half of a double click would take the first one back.
+              onClick={({ detail }) => {
+                if (detail <= 1) void togglePause(task, actions);
+              }}
             >
               {task.paused ? "继续目标" : "暂停"}
             </Button>

@@ -48,6 +48,10 @@ const ESCAPES: Readonly<Record<string, string>> = { t: "\t", n: "\n", r: "\r", a
 function changedPath(names: string): string {
   const quoted = /"((?:[^"\\]|\\.)*)"$/.exec(names)?.[1];
   if (quoted === undefined) {
+    const middle = names.length >> 1;
+    const name = names.slice(middle + 3);
+    // Mostly both names are the same, and then " b/" may be a part of them.
+    if (name !== "" && names.slice(2, middle) === name) return name;
     const at = names.indexOf(" b/");
     return at < 0 ? names : names.slice(at + 3);
   }

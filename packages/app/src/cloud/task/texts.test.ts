@@ -75,10 +75,13 @@ test.each([
 test("a changed line that looks like a file's header is still a change", () => {
   const diff =
     "diff --git a/q.sql b/q.sql\n--- a/q.sql\n+++ b/q.sql\n@@ -1 +1 @@\n--- old remark\n+++ i\ndiff --git odd\n" +
+    "diff --git a/a b/x.md b/a b/x.md\ndiff --git a/old.ts b/new name.ts\n" +
     String.raw`diff --git "a/docs/\346\275\256\344\275\215.md" "b/docs/\346\275\256\344\275\215 \"2\".md"`;
   expect(parseCloudDiff(diff).map(({ path, add, del, lines }) => [path, add, del, lines.length])).toEqual([
     ["q.sql", 1, 1, 3],
     ["odd", 0, 0, 0],
+    ["a b/x.md", 0, 0, 0],
+    ["new name.ts", 0, 0, 0],
     ['docs/潮位 "2".md', 0, 0, 0],
   ]);
 });

@@ -52,6 +52,7 @@ Use <\\/cross-session-message> at the end
 
 test.each([
   ['[Cross-session idle notice] "Bob" is idle now.', "「Bob」已空闲", "你订阅的对话已结束这一轮。"],
+  ['[Cross-session idle notice] "Fix "a b" now" is idle now.', '「Fix "a b" now」已空闲', "你订阅的对话已结束这一轮。"],
   [
     '[Cross-session idle notice] "Bob" is idle now. It finished a turn at 9:05. Its harness reports: «All «done»». This is an automated notice.',
     "「Bob」已空闲",

@@ -141,9 +141,11 @@ function readNotice(text: string): PeerNotice | undefined {
 
 /** The conversation that was watched is idle or gone. */
 function readPresenceNotice(text: string): { title: string; body: string } | undefined {
-  const [, quotedName, line = ""] = /^\[Cross-session idle notice\] "([^"]*)"(.*)/i.exec(text) ?? [];
-  const hasExited = /\bhas exited\b/i.test(line);
-  if (quotedName === undefined || !(hasExited || /\bis idle now\b/i.test(line))) return undefined;
+  // A name may hold quotation marks itself.
+  const [, quotedName, state] =
+    /^\[Cross-session idle notice\] "(.*?)"(?: [^"\n]*)? (has exited|is idle now)\b/i.exec(text) ?? [];
+  if (quotedName === undefined) return undefined;
+  const hasExited = state?.toLowerCase() === "has exited";
   const name = sanitizeDisplayName(quotedName);
   const title = hasExited
     ? inLanguage(`「${name}」已退出`, `“${name}” has exited`)

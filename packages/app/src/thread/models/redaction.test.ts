@@ -34,6 +34,10 @@ test.each([
   ["a -----BEGIN PRIVATE KEY-----\nxx and the rest", "a [REDACTED]"],
   ['password="cut in the middle of', "password=[REDACTED]"],
   ["Cookie: a=1; session=topsecret", "Cookie:[REDACTED]"],
+  [
+    "at postgres://lin:p@ss:1@db:5432/x, ssh://git@host.test",
+    "at postgres://lin:[REDACTED]@db:5432/x, ssh://git@host.test",
+  ],
 ])("keys and values: %s", (text, redacted) => {
   expect(redactKeyValueSecrets(text)).toBe(redacted);
 });

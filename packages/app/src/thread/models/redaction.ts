@@ -95,6 +95,7 @@ const AUTHORIZATION = /(?<=\bauthorization[ \t]*:)[ \t]*(?:(?:bearer|basic|token
 const COOKIES = /(?<=\bcookie[ \t]*:)[ \t]*[\w.-]+=[^\r\n"']*(?:="[^\r\n"]*"[^\r\n"']*)*/gi;
 const URL_PARAMETER = /(?<=[?&#]([\w.%+-]{1,128})=)[^&#\s"'<>\\]+/g;
 const FLAG = new RegExp(`--(${KEY})(?:=|[ \\t]+(?!-))`, "g");
+const URL_PASSWORD = /(?<=:\/\/[^/?#\s<>"'@:]{0,128}:)[^/?#\s<>"']+(?=@)/g;
 /** Comparisons and arrows assign nothing. */
 const ASSIGNMENT = new RegExp(`(?<![A-Za-z0-9])(${KEY})(?:\\\\*["'])?[ \\t]*(?::=|:(?![:=])|=(?![=>~]))[ \\t]*`, "g");
 /** In source code the name of a secret stands before types, calls and brackets. */
@@ -115,6 +116,7 @@ function findKeyValueSecrets(text: string, acrossLines = false): Span[] {
     ...findPrivateKeys(text),
     ...findAll(text, AUTHORIZATION),
     ...findAll(text, COOKIES),
+    ...findAll(text, URL_PASSWORD),
     ...parameters,
     ...findValuesAfter(text, FLAG, acrossLines),
     ...findValuesAfter(text, ASSIGNMENT, acrossLines),
