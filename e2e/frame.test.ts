@@ -111,7 +111,12 @@ test("who isn't signed in is asked first, and signing in leads on", async () => 
   const [name, id] = [page.getByRole("textbox").nth(0), page.getByRole("textbox").nth(1)];
   await page.getByTestId("login-start").click();
   await name.fill("Lin Wei");
-  await id.fill("1024");
+  await id.fill("0");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("login-verify-error").waitFor();
+  // The refused number can be written anew at once.
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type("1024");
   await page.keyboard.press("Enter");
   await page.getByTestId("workspace-empty-add").waitFor();
 });

@@ -5,6 +5,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { BrandMark } from "../../ui/brand/BrandMark";
 import { Disclosure } from "../../ui/Disclosure";
+import { useKeptFocus } from "../../ui/keptFocus";
 import { useFocusTrap } from "../../ui/layers";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { openExternalLink } from "../../util/bridge";
@@ -54,6 +55,8 @@ export function LoginPanelView({ login, onClose, signOut }: LoginPanelViewProps)
     initialFocusRef: model.showEmployeeForm ? undefined : closeButton,
     onClose: () => onClose?.(),
   });
+  // While the fields wait for an answer they can't hold the focus.
+  useKeptFocus(card);
 
   const act = () => {
     if (model.action === "recover") void controller.recover();
@@ -65,7 +68,13 @@ export function LoginPanelView({ login, onClose, signOut }: LoginPanelViewProps)
     <main className="login-startup">
       <LoginHeroBackdrop />
       <div className="login-drag" aria-hidden="true" />
-      <section ref={card} className="login-panel" data-testid="login-panel" data-login-phase={state.phase}>
+      <section
+        ref={card}
+        className="login-panel"
+        tabIndex={-1}
+        data-testid="login-panel"
+        data-login-phase={state.phase}
+      >
         <BrandMark size={64} busy={model.busy} />
         <h1>{translate(model.verified ? "ws.login.verified" : "ws.login.welcome")}</h1>
         <p className="muted">{translate(model.verified ? "ws.login.restore" : "ws.login.enterprise")}</p>

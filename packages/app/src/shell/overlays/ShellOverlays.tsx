@@ -1,5 +1,6 @@
 import { Suspense, useEffect } from "react";
 import { translate } from "../../i18n/translate";
+import { listedTitle } from "../../session/titles/autoTitle";
 import { isWorkspacePinned } from "../../state/workspaces";
 import { useStoreValue } from "../../ui/hooks";
 import type { Shell } from "../createShell";
@@ -27,6 +28,7 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
 
   useEffect(() => bridge?.onEngineState?.((state) => overlays.patch({ engineState: state })), [bridge, overlays]);
 
+  const asked = sideQuestions && findListedSession(context, sideQuestions.sessionID);
   const closeMenu = () => overlays.patch({ workspaceMenu: undefined });
   const closeLogin = () => overlays.patch({ login: undefined });
   return (
@@ -70,7 +72,7 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
         <BtwWindow
           {...sideQuestions}
           visible={sideQuestions.visible && view === "work"}
-          sessionTitle={findListedSession(context, sideQuestions.sessionID)?.title}
+          sessionTitle={asked && listedTitle(asked)}
           onClose={() => overlays.patch({ sideQuestions: { ...sideQuestions, visible: false } })}
         />
       )}
