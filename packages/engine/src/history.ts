@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import type { MessageEntry, MessagePart } from "@ostrel/protocol/engine";
+import { boundPage, readHistoryContent } from "./boundedHistory";
 import { type Call, HttpError, queryNumber, type Routes, requiredText } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
@@ -153,7 +154,11 @@ export function historyRoutes(store: Store, hub: EventHub, turns: Turns): Routes
   return sessionBound(store, {
     "GET /session/:id/message": ({ messages }, call) =>
       messages.slice(-queryNumber(call, "limit", messages.length, 1, Number.MAX_SAFE_INTEGER)),
-    "GET /session/:id/message/page": ({ messages }, call) => pageOf(messages, call),
+    "GET /session/:id/message/page": ({ messages }, call) => {
+      const page = pageOf(messages, call);
+      return call.query.get("view") === "bounded-v1" ? boundPage(page) : page;
+    },
+    "GET /session/:id/history/content": ({ messages }, call) => readHistoryContent(messages, call),
     "GET /session/:id/message/:messageID": (session, { params }) => {
       const found = session.messages[indexOf(session, params.messageID)];
       if (!found) throw new HttpError(404, "Message not found");

@@ -1,5 +1,7 @@
+import { isUtf8 } from "node:buffer";
 import { once } from "node:events";
 import { connect } from "node:net";
+import type { BoundedHistoryPage, HistoryContentSlice } from "@ostrel/protocol/engine";
 import { expect, onTestFinished, test } from "vitest";
 import type { Step } from "../src/steps";
 import { shareEngine } from "./session";
@@ -57,6 +59,42 @@ test("a session of 2,000 messages is read page by page", async () => {
   }
   expect(times).toHaveLength(2_000);
   expect(times).toEqual([...new Set(times)].sort((a, b) => a - b));
+});
+
+test("a page leaves large pictures out, and each can be read piece by piece", async () => {
+  const { engine } = shared;
+  const { id } = await engine.seed(makeFolder(), 0);
+  const picture = (name: string, length: number) => ({
+    type: "file",
+    mime: "image/png",
+    filename: `${name}.png`,
+    url: `data:image/png;base64,${name.repeat(length)}`,
+  });
+  await engine.steps([{ say: "Seen", cps: 0 }], id);
+  const parts = [{ type: "text", text: "Look" }, picture("a", 4_000_000), picture("潮", 1_500_000)];
+  await engine.request("POST", `/session/${id}/prompt_async`, { body: { parts } });
+  const newest = () => engine.request("GET", `/session/${id}/message?limit=1`);
+  await expect.poll(newest).toMatchObject([{ info: { finish: "stop" } }]);
+
+  const page = await engine.request<BoundedHistoryPage>("GET", `/session/${id}/message/page?view=bounded-v1`);
+  expect(page.messages[0]?.parts.map((part) => (part.type === "file" ? part.filename : part.type))).toEqual([
+    "text",
+    "a.png",
+  ]);
+  const [{ messageID, partID, revision, bytes } = { messageID: "", bytes: 0 }] = page.deferred;
+  const pieces: Buffer[] = [];
+  for (let offset: number | undefined = 0; offset !== undefined; ) {
+    const query = new URLSearchParams({ messageID, partID: `${partID}`, mode: "raw", revision: `${revision}` });
+    const path = `/session/${id}/history/content?${query}&offset=${offset}`;
+    const slice: HistoryContentSlice = await engine.request("GET", path);
+    const piece = Buffer.from(slice.data ?? "", "base64");
+    expect(isUtf8(piece)).toBe(true);
+    pieces.push(piece);
+    offset = slice.nextOffset;
+  }
+  const content = Buffer.concat(pieces);
+  expect(content).toHaveLength(bytes);
+  expect(JSON.parse(content.toString())).toMatchObject({ ...picture("潮", 1_500_000), id: partID });
 });
 
 test("rules break, delay and lose answers, as often as they say", async () => {
