@@ -104,7 +104,9 @@ describe("what waits for an answer", { sequential: true }, () => {
     await page.keyboard.press("2");
     await panel.waitFor({ state: "detached" });
     expect(await replies()).toEqual([]);
-    await cards().getByRole("button", { name: "拒绝 esc" }).click();
+    await cards()
+      .getByRole("button", { name: /^拒绝(?!并)/ })
+      .click();
     await cards().waitFor({ state: "detached" });
   });
 
@@ -125,6 +127,16 @@ describe("what waits for an answer", { sequential: true }, () => {
     await page.keyboard.press("Enter");
     await cards().getByRole("button", { name: "允许一次" }).click();
     await cards().waitFor({ state: "detached" });
+    await page.getByTestId("composer-send").waitFor();
+  });
+
+  test("a closed group tells that its subagent waits for the user", async () => {
+    await play("hand it over", [{ task: [COMMAND], description: "Clean the harbour" }]);
+    await cards().waitFor();
+    const waiting = page.locator("[data-activity-status=waiting-approval]", { hasText: "委派 Clean the harbour" });
+    await waiting.first().waitFor();
+    await cards().getByRole("button", { name: "允许一次" }).click();
+    await waiting.first().waitFor({ state: "detached" });
     await page.getByTestId("composer-send").waitFor();
   });
 
@@ -170,6 +182,37 @@ describe("what waits for an answer", { sequential: true }, () => {
       { wait: 6_000 },
     ]);
     await page.getByTestId("session-feedback").waitFor();
+  });
+
+  test("a look at a background command stands below one line only", async () => {
+    const look = {
+      tool: "bash_output",
+      input: { shellId: "sh_1" },
+      output: "Listening",
+      metadata: { status: "running" },
+    };
+    await play("look", [look, { wait: 600_000 }]);
+    await page.getByTestId("background-output-toggle").click();
+    await page.getByTestId("background-output-read").waitFor();
+    await page.getByTestId("composer-stop").click();
+    await page.getByTestId("composer-send").waitFor();
+  });
+
+  test("what was stopped stays at rest, though the page is left before the engine has answered", async () => {
+    const items = [{ route: "POST /session/*/abort", delayMs: 3_000, times: 1 }];
+    await app.engine("POST", "/test/rules", { body: { items } });
+    const [stop, queue] = [page.getByTestId("composer-stop"), page.getByTestId("queued-message-tray")];
+    await play("wait", [{ wait: 600_000 }]);
+    await stop.waitFor();
+    await sendPrompt(page, "delete everything");
+    await queue.filter({ hasText: "delete everything" }).waitFor();
+    await stop.click();
+    await page.reload();
+    await queue.getByRole("button", { name: "继续发送" }).waitFor();
+    await queue.getByRole("button", { name: "移出队列" }).click();
+    const conversation = new URL(page.url()).hash.split("/").at(-1);
+    await app.engine("POST", `/session/${conversation}/abort`, { directory });
+    await page.getByTestId("composer-send").waitFor();
   });
 
   test("an opened command stays open from its wait for a permission to its end", async () => {

@@ -163,6 +163,24 @@ test("an arrow key that replaces a draft doesn't lose it", async () => {
   await expect.poll(text).toBe("my draft");
 });
 
+test("why a prompt came back stays until the user gives it up or sends it again", async () => {
+  await open();
+  const back = { directory: DIRECTORY, sessionID: SESSION, draft: "Look", attachments: [], filePaths: [] };
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  returnDraft({ ...back, error: "The disk is full" });
+  vi.advanceTimersByTime(600_000);
+  vi.useRealTimers();
+  await userEvent.keyboard(" there");
+  await expect.poll(text).toBe("Look there");
+  expect(find("send-error")?.textContent).toContain("The disk is full");
+  await userEvent.keyboard("{ControlOrMeta>}a{/ControlOrMeta}{Backspace}");
+  await expect.poll(() => find("send-error")).toBeNull();
+  returnDraft({ ...back, error: "The disk is full" });
+  await expect.poll(() => find("send-error")).not.toBeNull();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => find("send-error")).toBeNull();
+});
+
 /** The start of a new conversation, which the engine creates when the test says so. */
 async function openNew(answers: readonly EngineAnswer[] = []) {
   const shown: string[] = [];

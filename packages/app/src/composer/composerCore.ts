@@ -255,6 +255,8 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
       changeText(next, refinement?.detail, {
         mentions: mentionedPaths(next, mentions),
         completion: detectCompletionTrigger(next, caret),
+        // Whoever gives up a text that came back needs no reason any more.
+        ...(next === "" && { error: undefined }),
       });
       return state.getSnapshot().revision;
     },

@@ -10,7 +10,13 @@ import {
 } from "../thread/models/attachments";
 import { onPageEvent, type PageEventName } from "../util/pageEvents";
 import type { ComposerCore } from "./composerCore";
-import { type ComposerSnapshot, joinDrafts, onComposerFill } from "./drafts/composerDraft";
+import {
+  appendParagraph,
+  appendParagraphOnce,
+  type ComposerSnapshot,
+  joinDrafts,
+  onComposerFill,
+} from "./drafts/composerDraft";
 import { isReturnedDraft } from "./drafts/returnedDraft";
 import { addWorkspaceFile } from "./files/intake";
 import { readComposerFileAttachmentRequest } from "./files/workspaceFiles";
@@ -32,10 +38,6 @@ function takeText(core: ComposerCore, text: string, keepsStarter = false): void 
   core.update({ completion: undefined, ...(!keepsStarter && { starter: undefined }) });
   core.setText(text);
   core.focusField();
-}
-
-function appendParagraph(text: string, added: string): string {
-  return text.trim() === "" ? added : `${text}\n\n${added}`;
 }
 
 function answerSnapshot(core: ComposerCore, detail: Detail): void {
@@ -82,9 +84,7 @@ function takeKnowledgeReference(core: ComposerCore, detail: Detail): void {
   const { prompt } = detail;
   const isFree = core.inputs().props.mode !== "doc" && /^ses_[A-Za-z0-9]+$/.test(core.sessionID);
   if (!isFree || !isNonBlankText(prompt) || prompt.length > MAX_REFERENCE_PROMPT_CHARS) return;
-  const { text } = core.getSnapshot();
-  const isThere = text === prompt || text.endsWith(`\n\n${prompt}`);
-  takeText(core, isThere ? text : appendParagraph(text, prompt));
+  takeText(core, appendParagraphOnce(core.getSnapshot().text, prompt));
   core.showLocalNotice(chineseText("conversation.notice.reference"));
   detail["accepted"] = true;
 }
@@ -103,7 +103,7 @@ function takeReturnedDraft(core: ComposerCore, returned: Detail): void {
   });
   core.setText(joinDrafts(draft, current.text), { refinement });
   core.setAttachments(mergeLocalAttachments(attachments, current.attachments));
-  if (error) core.showError(error, { briefly: true });
+  if (error) core.showError(error);
 }
 
 /** The next proposal takes the place of the last one, as long as the user hasn't changed that. */

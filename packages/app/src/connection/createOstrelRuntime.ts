@@ -38,6 +38,7 @@ import { forgetSessionErrorHistory } from "../session/turns/errors";
 import { sendQueue } from "../state/sendQueue";
 import { clearStopRequests, failStopRequest, recordStopRequest } from "../state/stopRequests";
 import { reportClientError } from "../util/diagnostics";
+import { whenPageStays } from "../util/leavingPage";
 import { onPageEvent } from "../util/pageEvents";
 import { type KeyValueStorage, onStorageChange } from "../util/storage";
 import { createWorkflowController } from "../workflow/client/controller";
@@ -279,6 +280,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
       try {
         await engineStore.deleteSession(directory, sessionID);
       } catch (error) {
+        await whenPageStays();
         resumeQueue();
         throw error;
       }
@@ -289,6 +291,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
       try {
         await engineStore.stop(directory, sessionID);
       } catch (error) {
+        await whenPageStays();
         failStopRequest(directory, sessionID);
         throw error;
       }

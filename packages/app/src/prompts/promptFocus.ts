@@ -13,20 +13,25 @@ function isFocusFree(): boolean {
 }
 
 /** Who got the focus without being asked for last, and its field if that has it. */
-let offered: { readonly to: HTMLElement; readonly field: HTMLElement | null; readonly at: number } | undefined;
+let offered:
+  | { readonly to: HTMLElement; readonly field?: HTMLElement | null; readonly at: number; readonly isLent?: boolean }
+  | undefined;
 
-function giveFocus(to: HTMLElement, field: HTMLElement | null = null): void {
-  offered = { to, field, at: performance.now() };
-  (field ?? to).focus();
+function giveFocus(
+  to: HTMLElement,
+  how: { readonly field?: HTMLElement | null; readonly isLent?: boolean } = {},
+): void {
+  offered = { to, at: performance.now(), ...how };
+  (how.field ?? to).focus();
 }
 
 export function focusOfferedAt(element: Element): number {
   return offered?.to === element ? offered.at : Number.NEGATIVE_INFINITY;
 }
 
-/** The composer, while it only has the focus because a card has left: nobody has begun to write there. */
+/** The composer, while it only has the focus because a permission was given: nobody has begun to write there. */
 export function isLentComposer(element: Element): boolean {
-  return offered?.to === element && element === findComposer() && !element.textContent?.trim();
+  return offered?.isLent === true && offered.to === element && !element.textContent?.trim();
 }
 
 /** A click or a letter says that the user knows where the focus is. */
@@ -42,10 +47,10 @@ export function refusesText(field: Element): boolean {
 }
 
 /** Writing goes on in the composer, at the end of the draft, unless something else has the focus. */
-export function focusComposer(): void {
+export function focusComposer(isLent = false): void {
   const field = findComposer();
   if (!field || field.closest("[inert]") || !isFocusFree()) return;
-  giveFocus(field);
+  giveFocus(field, { isLent });
   getSelection()?.selectAllChildren(field);
   getSelection()?.collapseToEnd();
 }
@@ -76,7 +81,7 @@ function offerFocus(frame: HTMLElement, isAnswering: boolean): void {
     (secret ?? (hasChoices ? frame : (frame.querySelector("input") ?? frame))).focus();
     return;
   }
-  giveFocus(frame, isDraftEmpty ? secret : null);
+  giveFocus(frame, { field: isDraftEmpty ? secret : null });
   unsettle(frame);
 }
 
@@ -98,10 +103,13 @@ export interface PromptFocusOptions {
   readonly isBusy: boolean;
   /** With another occasion the card asks for a focus that is free; without one it never does. */
   readonly occasion?: string | undefined;
+  /** The keys that answered it may answer the next one. Those of a question may still be on their way. */
+  readonly handsKeysOn?: boolean;
 }
 
 /** When a card leaves under the user's fingers, the composer gets the focus; when the answer fails, the card has it again. */
-export function usePromptFocus(frame: RefObject<HTMLElement | null>, { isBusy, occasion }: PromptFocusOptions): void {
+export function usePromptFocus(frame: RefObject<HTMLElement | null>, options: PromptFocusOptions): void {
+  const { isBusy, occasion, handsKeysOn = false } = options;
   const focused = useRef<HTMLElement>(undefined);
   const lastOccasion = useRef<string>(undefined);
   useLayoutEffect(() => {
@@ -112,9 +120,9 @@ export function usePromptFocus(frame: RefObject<HTMLElement | null>, { isBusy, o
     document.addEventListener("focusin", onFocus);
     return () => {
       document.removeEventListener("focusin", onFocus);
-      if (focused.current) queueMicrotask(() => afterTyping(focusComposer));
+      if (focused.current) queueMicrotask(() => afterTyping(() => focusComposer(handsKeysOn)));
     };
-  }, [frame]);
+  }, [frame, handsKeysOn]);
 
   useLayoutEffect(() => {
     if (!isBusy && isFocusFree()) focused.current?.focus();

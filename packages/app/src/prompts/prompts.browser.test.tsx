@@ -171,6 +171,19 @@ test("one click answers a question with one choice", async () => {
   expect(sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Blue"]] }]);
 });
 
+test("a digit answers a question, and the Enter that many press after it allows nothing", async () => {
+  await open([
+    { get: "/question", reply: [question("que_1")], times: 1 },
+    { get: "/question", reply: [] },
+    { post: "/question/*/reply", reply: true },
+    { get: "/permission", reply: [permission("per_1")] },
+  ]);
+  await expect.poll(keyOwner).toEqual(["per_1"]);
+  await userEvent.keyboard("2");
+  await expect.poll(() => document.activeElement === composer()).toBe(true);
+  await expect.poll(keyOwner).toEqual([]);
+});
+
 test("a double click answers one question, not the next one too", async () => {
   const size = { header: "Size", question: "Which size?", options: [{ label: "Small" }, { label: "Large" }] };
   const { sent } = await open([{ get: "/question", reply: [question("que_1", { questions: [COLOUR, size] })] }]);

@@ -35,8 +35,6 @@ export interface ContinuousTurnActivityProps extends DisclosurePolicyProps {
   readonly consolidated?: boolean | undefined;
   /** The steps don't fold yet: somebody reads them. */
   readonly keepsOpen?: boolean | undefined;
-  /** What would be folded is all that there is of an answer. */
-  readonly startsOpen?: boolean | undefined;
   readonly taskLabel?: string | undefined;
   /** Another line of the conversation already says what goes on. */
   readonly currentStatusElsewhere?: boolean | undefined;
@@ -61,7 +59,6 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
   const { status, isSettled, statusText, wait } = turn;
   const isFoldable = turn.isFoldable && props.keepsOpen !== true;
   const [policy, choose] = useFoldPolicy(isFoldable, props);
-  const untouched = props.startsOpen === true ? "user-open" : "user-closed";
   if (!turn.isShown) return null;
 
   const isTimed = Number.isFinite(start) && Number.isFinite(end) && Number(end) >= Number(start);
@@ -132,7 +129,7 @@ export function ContinuousTurnActivity(props: ContinuousTurnActivityProps) {
             }
             showStatusMarker={false}
             showChevron
-            disclosurePolicy={policy === "auto" ? untouched : policy}
+            disclosurePolicy={policy === "auto" ? "user-closed" : policy}
             onDisclosurePolicyChange={choose}
             autoOpenPolicy="manual"
           >

@@ -43,6 +43,16 @@ export function joinDrafts(sent: string, typed: string): string {
   return sent === "" ? typed : `${sent}\n\n${typed}`;
 }
 
+export function appendParagraph(text: string, added: string): string {
+  return text.trim() === "" ? added : `${text}\n\n${added}`;
+}
+
+/** Unless the text ends with this paragraph already. */
+export function appendParagraphOnce(text: string, added: string): string {
+  const isThere = added === "" || text === added || text.endsWith(`\n\n${added}`);
+  return isThere ? text : appendParagraph(text, added);
+}
+
 /** Puts a text in the place of `before`, which has grown into `now` meanwhile: what was added stays. */
 export function carryOver(text: string, before: string, now: string): string {
   if (now === before) return text;

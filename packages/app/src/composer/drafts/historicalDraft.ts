@@ -13,6 +13,7 @@ import { type PartsByMessage, partsOf } from "../../thread/models/records";
 import { filePathToFileUrl } from "../../util/fileLinks";
 import { sendPageEvent } from "../../util/pageEvents";
 import {
+  appendParagraphOnce,
   areComposerSnapshotsEmpty,
   type ComposerSnapshot,
   captureComposerSnapshot,
@@ -183,10 +184,7 @@ export function mergeDraftIntoComposer(
   if (snapshot.pending) throw new HistoricalDraftError("busy");
   const attachments = mergeLocalAttachments(snapshot.attachments, draft.attachments);
   if (limitLocalAttachments(attachments).length < attachments.length) throw new HistoricalDraftError("limit");
-  const [current, added] = [snapshot.text, draft.text];
-  const isThere = added === "" || current === added || current.endsWith(`\n\n${added}`);
-  if (isThere) return { text: current, attachments };
-  return { text: current === "" ? added : `${current}\n\n${added}`, attachments };
+  return { text: appendParagraphOnce(snapshot.text, draft.text), attachments };
 }
 
 export function restoreHistoricalDraft(

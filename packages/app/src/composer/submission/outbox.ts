@@ -1,12 +1,10 @@
 import { createEmitter } from "@ostrel/protocol/collections";
 import { type ComposerAttachment, mergeLocalAttachments } from "../../thread/models/attachments";
 import type { SpecAction } from "../../thread/models/specAction";
+import { whenPageStays } from "../../util/leavingPage";
 import { joinDrafts } from "../drafts/composerDraft";
 import { returnDraft } from "../drafts/returnedDraft";
 import { returnReasonOf } from "./refusal";
-
-/** A page that is being left sees its requests break. It mustn't give anything back: its successor does. */
-const LEAVING_MS = 100;
 
 /** A prompt that has left a composer and isn't in the send queue yet. */
 interface OutboxItem {
@@ -57,7 +55,7 @@ function createOutbox() {
       try {
         await item.deliver(line);
       } catch (error) {
-        await new Promise((resolve) => setTimeout(resolve, LEAVING_MS));
+        await whenPageStays();
         ended = [...line.items];
         await giveBack(line, ended, error);
       }

@@ -50,7 +50,7 @@ export function PermissionCard(props: PermissionCardProps) {
   const { pending, editing } = state;
   const offersAlways = offersAlwaysAllow(request);
 
-  usePromptFocus(card, { isBusy: pending });
+  usePromptFocus(card, { isBusy: pending, handsKeysOn: true });
   usePrompt(card, {
     isNewest: latest,
     subject: JSON.stringify([id, editing]),

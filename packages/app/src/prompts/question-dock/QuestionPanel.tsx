@@ -86,11 +86,11 @@ export function QuestionPanel(props: QuestionPanelProps) {
   usePrompt(panel, {
     isNewest: false,
     subject: JSON.stringify(question),
-    onKey({ name, isTyped }) {
+    onKey({ name, shift }) {
       if (name === "Escape") close();
       else if (pending) return true;
       else if (name === "Enter") {
-        if (isTyped && question && hasPageAnswer(request, draft)) confirm();
+        if (!shift && question && hasPageAnswer(request, draft)) confirm();
       } else {
         const option = question?.options[Number(name) - 1];
         if (option) onChoose(option.label);

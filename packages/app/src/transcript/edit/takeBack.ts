@@ -114,10 +114,10 @@ export async function revertToPrompt(place: PromptPlace): Promise<MessageKey | u
 /** Brings everything back, and takes the prompt's text out of the composer when it is untouched. */
 export async function undoRevert(place: SessionPlace): Promise<MessageKey | undefined> {
   const { runtime, directory, sessionID } = place;
-  const messageID = readRetractedMessageID(directory, sessionID);
-  const before = captureComposerSnapshot(directory, sessionID);
-  const draft = messageID === undefined ? undefined : draftOf(place, messageID);
   return withHistoricalDraftLock(directory, sessionID, async () => {
+    const messageID = readRetractedMessageID(directory, sessionID);
+    const draft = messageID === undefined ? undefined : await draftOf(place, messageID);
+    const before = captureComposerSnapshot(directory, sessionID);
     const undo = () => runtime.actions.unrevertSession(directory, sessionID);
     await retryWhileBusy(undo, () => revertPointOf(place) === undefined);
     const isShown = clearBackgroundTaskPresentations(directory, sessionID);
@@ -133,8 +133,11 @@ export async function undoRevert(place: SessionPlace): Promise<MessageKey | unde
   });
 }
 
-function draftOf({ runtime, directory, sessionID }: SessionPlace, messageID: string) {
-  const parts = runtime.store.get().instances[directory]?.parts ?? {};
+async function draftOf({ runtime, directory, sessionID }: SessionPlace, messageID: string) {
+  const read = () => runtime.store.get().instances[directory];
+  // The page may have begun a moment ago.
+  if (!read()?.hydrated[sessionID]) await runtime.actions.hydrateSession(directory, sessionID).catch(() => {});
+  const parts = read()?.parts ?? {};
   try {
     return buildHistoricalDraft(directory, sessionID, messageID, partsOf(parts, messageID));
   } catch {

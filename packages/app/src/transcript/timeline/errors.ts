@@ -22,11 +22,9 @@ export function placeTimelineErrors(
   };
   const withTurn = (error: SessionErrorEntry): SessionErrorEntry =>
     error.turnID === undefined ? error : { ...error, turnID: ownerOf(error.turnID) };
-  // A later row of the same turn takes the error, and its work tells more of it than its words.
-  const ordered = [
-    ...rows.filter(({ kind }) => kind !== "activity-turn"),
-    ...rows.filter(({ kind }) => kind === "activity-turn"),
-  ];
+  // A later row of the same turn takes the error: its work tells more of it than its words, unless it cut them off.
+  const rankOf = (row: TranscriptRow) => (row.kind === "activity-turn" ? 1 : row.message.error ? 2 : 0);
+  const ordered = rows.toSorted((a, b) => rankOf(a) - rankOf(b));
   return placeSessionErrors({
     ...rest,
     continuationUserIDs: ownership.continuationUserIDs,

@@ -79,10 +79,11 @@ export function consolidateTurn(
     const last = candidates.at(-1);
     if (!last || facts.verifiedFinalID !== undefined) return undefined;
     const { id, error, finish, time } = last.message;
-    if (error || id !== lastWithNews?.id || id !== facts.liveContentID) return undefined;
+    if (id !== lastWithNews?.id || id !== facts.liveContentID) return undefined;
     const isBeingWritten = isSimple && !finish && time.completed === undefined;
     const mayStand = isSimple || (!isActive && !isPending);
-    return mayStand && (id === facts.finalID || isBeingWritten) ? last : undefined;
+    // Words that were cut off stay where they were being read.
+    return mayStand && (id === facts.finalID || isBeingWritten || error) ? last : undefined;
   }
 
   const chosen = candidateOf(facts.verifiedFinalID) ?? newestAnswer();

@@ -1,4 +1,4 @@
-import type { MessageEntry } from "@ostrel/protocol/engine";
+import type { MessageEntry, MessageError } from "@ostrel/protocol/engine";
 import { createRef } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -416,16 +416,19 @@ test.each([
   await vi.waitFor(() => expect(readComposerDraft(DIRECTORY, SESSION)).toBe(""));
 });
 
-test("an answer that was stopped can still be read, the steps of a stopped turn fold", async () => {
+test("the words that a stop or an error cut off can still be read, the steps before them fold", async () => {
   const [first, second] = [prompt("Explain"), prompt("Look")];
-  const stopped = { finish: "", error: aborted } as const;
+  const cutOff = (error: MessageError) => ({ finish: "" as const, error });
+  const read = [tool("read", { input: { filePath: "a.md" } })];
   const entries = [
     first,
-    reply(first, ["Half an ans"], stopped),
+    reply(first, ["Half an ans"], cutOff(aborted)),
     second,
-    reply(second, ["I look first", tool("read", { input: { filePath: "a.md" } })], stopped),
+    reply(second, ["I look first", ...read], { finish: "tool-calls" }),
+    reply(second, ["It says th"], cutOff({ name: "UnknownError", data: { message: "The line is dead" } })),
   ];
   const { transcript } = await openThread({ entries });
   expect(transcript.textContent).toContain("Half an ans");
+  expect(transcript.textContent).toMatch(/It says th.*The line is dead/);
   expect(transcript.textContent).not.toContain("I look first");
 });

@@ -37,7 +37,7 @@ export function describeStatusLine(model: ThreadModel): StatusLine {
     retry: model.status === "retry",
     stopping: model.stopping,
     question: model.hasPendingQuestions,
-    approval: model.hasPendingPermissions,
+    approval: model.hasPendingPermissions || model.waitingToolReferences.size > 0,
     outcome: model.outcome.outcome,
     turnID: model.currentTurnID,
     messages: model.viewMessages,

@@ -20,7 +20,6 @@ import {
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { useSessionActivity } from "../../runtime/session-clients/activityTracker";
 import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
-import { useOwnedSessionQuestions } from "../../session/questions/ownedQuestions";
 import { threadStateFingerprint } from "../../session/titles/threadFrame";
 import { errorHistoryVersion, readSessionErrorHistory, subscribeSessionErrorHistory } from "../../session/turns/errors";
 import { deriveTurnOutcome, type TurnOutcome } from "../../session/turns/outcome";
@@ -30,7 +29,6 @@ import { useStopRequestPending } from "../../state/stopRequests";
 import { type CompactionTurnPhases, compactionTurnPhases } from "../../thread/models/compaction";
 import { isDocumentArtifact } from "../../thread/models/deliverables";
 import { projectSessionOutputs } from "../../thread/models/outputs/outputs";
-import { isBlockingQuestion } from "../../thread/models/questions";
 import { latestUserMessageID, type PartsByMessage } from "../../thread/models/records";
 import {
   getRevertMessageID,
@@ -38,7 +36,7 @@ import {
   visibleMessagesAtRevert,
 } from "../../thread/models/revertPoint";
 import { bumpPerformanceAuditCount } from "../../util/audit";
-import { directorySessionKey, sessionToolCallKey } from "../../util/ids";
+import { directorySessionKey } from "../../util/ids";
 import { useStickyTurnError } from "../timeline/errors";
 import { compactConversationMessages } from "../timeline/messages";
 import {
@@ -51,6 +49,7 @@ import { type LiveTodoProjection, projectLiveTodos } from "../timeline/turnProje
 import { type ConversationFacts, createConversationFactsReader } from "./conversationFacts";
 import { createThreadRowsBuilder, type ThreadRows } from "./threadRows";
 import { useKeyed } from "./useKeyed";
+import { useWaitingCalls, type WaitingCalls } from "./useWaitingCalls";
 
 export interface ThreadModelInput {
   readonly directory: string;
@@ -62,7 +61,7 @@ export interface ThreadModelInput {
   readonly onWorkflowHistory: BackgroundWorkInput["onWorkflowHistory"];
 }
 
-export interface ThreadModel extends ThreadRows {
+export interface ThreadModel extends ThreadRows, WaitingCalls {
   readonly instance: EngineInstance | undefined;
   readonly hydrated: boolean;
   readonly historyWindow: HistoryWindowState;
@@ -95,10 +94,6 @@ export interface ThreadModel extends ThreadRows {
   readonly background: BackgroundWork;
   readonly compaction: CompactionTurnPhases;
   readonly queuedItems: readonly SendQueueEntry[];
-  readonly hasPendingPermissions: boolean;
-  readonly hasPendingQuestions: boolean;
-  /** Tool calls that wait for the user. */
-  readonly waitingToolReferences: ReadonlySet<string>;
   readonly liveTodos: LiveTodoProjection | undefined;
   readonly planTodos: readonly TodoItem[];
   readonly workspaceArtifacts: readonly string[];
@@ -193,13 +188,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     }),
   );
 
-  const permissions = instance?.permissions[sessionID] ?? EMPTY_LIST;
-  const ownedQuestions = useOwnedSessionQuestions(runtime, directory);
-  const questions = (ownedQuestions.get(sessionID) ?? EMPTY_LIST).filter(isBlockingQuestion);
-  const waitingCalls = [...permissions, ...questions].flatMap(({ sessionID: owner, tool }) =>
-    tool ? sessionToolCallKey({ sessionID: owner, ...tool }) : [],
-  );
-  const waitingToolReferences = useKeyed([waitingCalls.join("\n")], () => new Set(waitingCalls));
+  const waiting = useWaitingCalls(directory, sessionID, viewMessages, viewParts);
 
   const background = useThreadBackgroundWork({
     directory,
@@ -214,7 +203,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     status,
     activeTurnID,
     latestTurnID,
-    needsUserAction: permissions.length + questions.length > 0,
+    needsUserAction: waiting.hasPendingPermissions || waiting.hasPendingQuestions,
     onWorkflowHistory: input.onWorkflowHistory,
   });
 
@@ -307,9 +296,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     background,
     compaction,
     queuedItems,
-    hasPendingPermissions: permissions.length > 0,
-    hasPendingQuestions: questions.length > 0,
-    waitingToolReferences,
+    ...waiting,
     liveTodos,
     planTodos: liveTodos?.todos ?? EMPTY_LIST,
     workspaceArtifacts: stableArtifacts,

@@ -1,11 +1,6 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
 import { memo } from "react";
-import {
-  type ActivityItem,
-  type DisclosurePolicy,
-  flattenViewParts,
-  type TurnClock,
-} from "../../../activity/model/items";
+import type { ActivityItem, DisclosurePolicy, TurnClock } from "../../../activity/model/items";
 import { formatProgressStatus, latestActiveActionLabel, type ProgressModel } from "../../../activity/model/wording";
 import { ContinuousTurnActivity } from "../../../activity/rows/ContinuousTurnActivity";
 import { useLocale } from "../../../i18n/useLocale";
@@ -140,8 +135,13 @@ function ActivityTurn(props: ActivityRowProps) {
 
   const isPlainlyRunning =
     mode !== "doc" && props.currentStatusElsewhere && !turn.needsAttention && turn.status !== "waiting-approval";
+  // Here or under the answer.
+  const isErrorShown = errors.length > 0 || props.sessionError;
   const showsActivity =
-    publicNarration.length > 0 || items.length > 0 || (!isSettled && !isPlainlyRunning) || turn.needsAttention;
+    publicNarration.length > 0 ||
+    items.length > 0 ||
+    (!isSettled && !isPlainlyRunning) ||
+    (turn.needsAttention && !isErrorShown);
   const showsDiffs = !readOnly && isSettled && props.turnDiffs.length > 0;
   const isEmpty =
     !historyPartial &&
@@ -167,7 +167,6 @@ function ActivityTurn(props: ActivityRowProps) {
       answerStarted={props.answerStarted}
       consolidated={props.consolidated}
       keepsOpen={props.beingRead}
-      startsOpen={!props.turnHasFinalAnswer && publicNarration.length > 0 && flattenViewParts(process).length === 0}
       taskLabel={turn.taskLabel}
       start={clock.start}
       end={clock.end}
@@ -178,7 +177,7 @@ function ActivityTurn(props: ActivityRowProps) {
       progressScope={sessionID}
       showLiveFallback={false}
       currentStatusElsewhere={props.currentStatusElsewhere}
-      problemElsewhere={errors.length > 0}
+      problemElsewhere={isErrorShown}
       activeToolLabel={isSettled ? undefined : activeLabel}
       thinkingLabel={thinkingLabel}
       showLiveDuration={props.showLiveDuration}
