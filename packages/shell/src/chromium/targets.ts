@@ -129,14 +129,16 @@ export async function openBrowser(
 }
 
 /**
- * The last run's browser may still be ending, and would take the new window with it. Its lock names its process:
- * "HOST-PID". An old lock doesn't matter.
+ * The last run's browser may still be ending. It would take the new window with it, and until its process has gone it
+ * holds the storage: the new one's would stay empty. Its lock, which goes first, names the process: "HOST-PID". An old
+ * lock doesn't matter.
  */
 async function profileFree(profile: string): Promise<void> {
   const deadline = Date.now() + PROFILE_WAIT_MS;
+  let pid = 0;
   while (Date.now() < deadline) {
     const lock = await readlink(join(profile, "SingletonLock")).catch(() => "");
-    const pid = Number(lock.slice(lock.lastIndexOf("-") + 1));
+    pid = Number(lock.slice(lock.lastIndexOf("-") + 1)) || pid;
     if (!pid || !isRunning(pid)) return;
     await new Promise((resolve) => setTimeout(resolve, PROFILE_RETRY_MS));
   }
