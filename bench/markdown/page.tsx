@@ -128,8 +128,14 @@ const bench = {
       lexed += source.length;
       return lex.call(this, source);
     };
+    const { lexInline } = Lexer;
+    Lexer.lexInline = (source, options) => {
+      lexed += source.length;
+      return lexInline(source, options);
+    };
     const chars = await write(stretch, Number.POSITIVE_INFINITY);
     Lexer.prototype.lex = lex;
+    Lexer.lexInline = lexInline;
     observer.disconnect();
     return { replaced: replaced / chars, lexed: lexed / chars };
   },

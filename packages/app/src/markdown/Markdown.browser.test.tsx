@@ -242,8 +242,9 @@ test("an append lexes and changes the open end alone, and a text that is opened 
   const changes = new MutationObserver(() => {});
   changes.observe(host, { subtree: true, childList: true, characterData: true, attributes: true });
   const lex = vi.spyOn(Lexer.prototype, "lex");
+  const lexInline = vi.spyOn(Lexer.prototype, "inlineTokens");
   show({ text: `${text}**end** more`, streaming: true, streamingKey: "part" });
-  expect(lex.mock.calls).toEqual([["**end** more"]]);
+  expect([lex.mock.calls, lexInline.mock.calls.map(([source]) => source)]).toEqual([[], ["**end** more", "end"]]);
   expect(changes.takeRecords().map(({ target }) => tail.contains(target))).toEqual([true]);
 
   show({ text: `${text}**end** more`, streamingKey: "part" });
@@ -252,6 +253,29 @@ test("an append lexes and changes the open end alone, and a text that is opened 
   show({ text: `${text}**end** more`, streamingKey: "again" });
   await expect.poll(isRich).toBe(true);
   expect([host.querySelectorAll("strong").length, lex.mock.calls]).toEqual([21, []]);
+});
+
+test("a text is as high in the sections in which it grew as it is at once", () => {
+  const words = `${"Some words. ".repeat(40)}\n\n`;
+  const blocks = [
+    "# One\n\n",
+    "### Three\n\n",
+    "---\n\n",
+    "- a\n- b\n\n",
+    "> a\n\n",
+    "```ts\na\n```\n\n",
+    "|a|\n|-|\n|b|\n\n",
+  ];
+  for (const block of blocks) {
+    const text = `${words}${block}${words}${words}${block}Some more.`;
+    for (const end of [text.length / 2, text.length]) {
+      show({ text: text.slice(0, end), streaming: true, streamingKey: `grown ${block}` });
+    }
+    show({ text, streamingKey: `grown ${block}` });
+    const height = host.offsetHeight;
+    show({ text, streamingKey: `at once ${block}` });
+    expect([block, host.offsetHeight]).toEqual([block, height]);
+  }
 });
 
 test("a reference link finds its definition at the other end of a long text", async () => {

@@ -1,14 +1,18 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { SelectionPreservingBoundary } from "./dom/SelectionPreservingBoundary";
 import type { MarkdownProps } from "./markdownProps";
 import { RichMarkdownSection } from "./RichSection";
 import { createWorkspaceDecorationState } from "./references/decorationState";
 import { groupSections, useSettledCount } from "./sections/groups";
+import { createOpenTail, type OpenTail } from "./sections/openTail";
 import { definitionsUsedBy, referenceDefinitionLines } from "./sections/references";
-import { markdownRichStreamingTailIntervalMs } from "./sections/scheduler";
-import { MARKDOWN_RICH_CHUNK_CHARS, type MarkdownRenderState, updateMarkdownRenderState } from "./sections/split";
+import {
+  MARKDOWN_RICH_CHUNK_CHARS,
+  type MarkdownRenderState,
+  type MarkdownSections,
+  updateMarkdownRenderState,
+} from "./sections/split";
 import { useRichSections } from "./sections/useRichSections";
-import { useThrottledStreamingTail } from "./sections/useThrottledStreamingTail";
 import { heightOfWaiting, rememberHeights, WAITING_CLASS } from "./sections/waitingSections";
 
 const HISTORY_CHUNK_CHARS = 2048;
@@ -20,16 +24,10 @@ export interface ProgressiveMarkdownProps extends MarkdownProps {
   readonly preserveStructure: boolean;
 }
 
-/**
- * Shows a text section by section, each keyed by where it begins: so the open end that becomes a section keeps its
- * element. Sections turn rich over some frames. Of a live text the others aren't there yet, since it would get shorter
- * again when they turn; a finished one keeps room for them.
- */
+/** Cuts a text into sections. Whatever only lengthens the open end goes straight to its section. */
 export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
-  const { text, streaming, preserveStructure, className } = props;
+  const { text, streaming } = props;
   const [maxChars] = useState(streaming ? MARKDOWN_RICH_CHUNK_CHARS : HISTORY_CHUNK_CHARS);
-  const container = useRef<HTMLDivElement>(null);
-
   // This only spares work: whatever a discarded render has left in it is noticed and replaced.
   const renderState = useRef<MarkdownRenderState>(undefined);
   const { chunks, tail } = useMemo(() => {
@@ -37,12 +35,38 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
     return renderState.current;
   }, [text, streaming, maxChars]);
 
+  const [openTail] = useState(createOpenTail);
+  useLayoutEffect(() => {
+    if (streaming) openTail.grow(tail);
+    else openTail.stop();
+  }, [openTail, tail, streaming]);
+  useEffect(() => openTail.stop, [openTail]);
+  return <Sections {...props} {...{ chunks, tail, openTail }} />;
+}
+
+interface SectionsProps extends ProgressiveMarkdownProps, MarkdownSections {
+  readonly openTail: OpenTail;
+}
+
+function isTailAloneChanged(before: SectionsProps, next: SectionsProps): boolean {
+  if (!next.streaming || !next.openTail.isShown()) return false;
+  const names = Object.keys(next) as (keyof SectionsProps)[];
+  return names.every((name) => name === "text" || name === "tail" || before[name] === next[name]);
+}
+
+/**
+ * Shows a text section by section, each keyed by where it begins: so the open end that becomes a section keeps its
+ * element. Sections turn rich over some frames. Of a live text the others aren't there yet, since it would get shorter
+ * again when they turn; a finished one keeps room for them.
+ */
+const Sections = memo(function Sections(props: SectionsProps) {
+  const { text, streaming, preserveStructure, className, chunks, tail, openTail } = props;
+  const container = useRef<HTMLDivElement>(null);
+
   const isSmall = !streaming && text.length <= SMALL_TEXT_CHARS;
   const rich = useRichSections(chunks, { isSmall, isLive: preserveStructure }, container);
   const isPreparing = rich.size < chunks.length;
   const hasTail = streaming && !isPreparing;
-  const isThrottled = hasTail && markdownRichStreamingTailIntervalMs(tail.length) > 0;
-  const shownTail = useThrottledStreamingTail(tail, streaming, isThrottled);
 
   const definitions = useMemo(() => {
     if (streaming || chunks.length < 2) return undefined;
@@ -99,8 +123,8 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
     <RichMarkdownSection
       key={text.length - tail.length}
       {...common}
-      {...{ streaming, preserveStructure }}
-      text={shownTail}
+      {...{ streaming, preserveStructure, openTail }}
+      text={tail}
       className="markdown-progressive-tail"
     />
   ) : undefined;
@@ -120,7 +144,7 @@ export function ProgressiveMarkdown(props: ProgressiveMarkdownProps) {
       </div>
     </SelectionPreservingBoundary>
   );
-}
+}, isTailAloneChanged);
 
 /** What all sections get, the same object as long as nothing of it changes: so an append leaves the chunks alone. */
 function useCommonProps(props: ProgressiveMarkdownProps) {

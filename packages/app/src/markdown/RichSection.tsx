@@ -17,6 +17,7 @@ import { guardHeldLinks, holdLinksBack, type LinkStash } from "./references/hold
 import { useReferenceDecoration } from "./references/useReferenceDecoration";
 import { useReferenceVerification } from "./references/useReferenceVerification";
 import { routeSectionClick, routeSectionContextMenu, type SectionActions, type ShownImage } from "./sectionClicks";
+import type { OpenTail } from "./sections/openTail";
 import "./Markdown.css";
 
 export interface RichMarkdownSectionProps extends MarkdownProps {
@@ -27,6 +28,8 @@ export interface RichMarkdownSectionProps extends MarkdownProps {
   readonly referenceDefinitions?: string | undefined;
   /** Shared by the sections of one text. */
   readonly workspaceDecorationState?: WorkspaceDecorationState | undefined;
+  /** Brings what is appended to this section. */
+  readonly openTail?: OpenTail | undefined;
 }
 
 const NO_ARTIFACTS: readonly string[] = [];
@@ -38,7 +41,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
   const artifacts = props.workspaceArtifacts ?? NO_ARTIFACTS;
   const locale = useLocale();
   const root = useRef<HTMLDivElement>(null);
-  const { html, isMathPending } = useSectionHtml({ text, referenceDefinitions, streaming, inert });
+  const { html, isMathPending, renderGrown } = useSectionHtml({ text, referenceDefinitions, streaming, inert });
   // The element gets its HTML once; from then on it is patched.
   const [initialHtml] = useState({ __html: html });
   const [ownDecorationState] = useState(createWorkspaceDecorationState);
@@ -90,21 +93,10 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
   useLayoutEffect(() => {
     const element = root.current;
     if (!element) return;
-    if (patch.current?.isLineGrown && seenLocale.current === locale) {
-      markTasks(element);
-      return;
-    }
-    preserveSelectionDuring(element, () => {
-      if (!inert) {
-        decorateCodeBlocks(element, codeStates.current, seenLocale.current !== locale);
-        seenLocale.current = locale;
-        relabelReferences(element);
-      }
-      wrapProseTables(element);
-      if (!inert) markProseImages(element);
-      markTasks(element);
-    });
-    layOutGrowingTables(element, streaming);
+    const hasLocaleChanged = seenLocale.current !== locale;
+    seenLocale.current = locale;
+    if (patch.current?.isLineGrown && !hasLocaleChanged) markTasks(element);
+    else furnish(element, { inert, streaming, codeStates: codeStates.current, hasLocaleChanged });
   }, [html, streaming, decorationKey, inert, locale]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
@@ -165,7 +157,21 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
     };
   }, [inert, latest]);
 
-  useStreamingFade(root, text, streaming);
+  const fade = useStreamingFade(root, text, streaming);
+  const { openTail } = props;
+  useLayoutEffect(() => {
+    const element = root.current;
+    if (!element || !streaming) return undefined;
+    return openTail?.show((grown) => {
+      const before = patch.current;
+      patch.current = applyHtmlPatch(element, renderGrown(grown), before);
+      if (patch.current.isLineGrown) markTasks(element);
+      else if (patch.current !== before) {
+        furnish(element, { inert, streaming, codeStates: codeStates.current, hasLocaleChanged: false });
+      }
+      fade.current?.update(grown, true);
+    });
+  }, [openTail, streaming, inert, renderGrown, fade]);
   const isWaiting = isMathPending && !preserveStructure;
   return (
     <>
@@ -184,6 +190,27 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
     </>
   );
 });
+
+interface FurnishOptions {
+  readonly inert: boolean;
+  readonly streaming: boolean;
+  readonly codeStates: CodeBlockStates;
+  readonly hasLocaleChanged: boolean;
+}
+
+/** Gives new elements what the section puts around them. */
+function furnish(element: Element, { inert, streaming, codeStates, hasLocaleChanged }: FurnishOptions): void {
+  preserveSelectionDuring(element, () => {
+    if (!inert) {
+      decorateCodeBlocks(element, codeStates, hasLocaleChanged);
+      relabelReferences(element);
+    }
+    wrapProseTables(element);
+    if (!inert) markProseImages(element);
+    markTasks(element);
+  });
+  layOutGrowingTables(element, streaming);
+}
 
 /** "Open …" in the language of the page. */
 function relabelReferences(root: Element): void {

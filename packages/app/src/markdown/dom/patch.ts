@@ -1,5 +1,5 @@
 import { htmlEscape } from "@ostrel/protocol/text";
-import { startOfEndTags } from "../html/htmlTags";
+import { lastWordBlock, startOfEndTags } from "../html/htmlTags";
 import { decodeHtmlEntities } from "../html/lexing";
 import { NOTHING_SETTLED, parseHtml, parseOpenEnd, type SettledHtml } from "./openEnd";
 import { preserveSelectionDuring } from "./selection";
@@ -42,9 +42,11 @@ export function applyHtmlPatch(
     return keepTemplate ? previous : { html };
   }
   const { template, settled = NOTHING_SETTLED } = previous;
-  const words =
-    keepTemplate && !preserveReferences && template && appendWords(previous.html, html, [element, template]);
-  if (words) return { ...previous, html, isLineGrown: !words.includes("\n") };
+  if (template && keepTemplate && !preserveReferences) {
+    const words = appendWords(previous.html, html, [element, template]);
+    if (words) return { ...previous, html, isLineGrown: !words.includes("\n") };
+    if (patchLastBlock(element, template, previous, html)) return { ...previous, html, isLineGrown: true };
+  }
   const openEnd = keepTemplate && template ? parseOpenEnd(html, settled) : undefined;
   if (template && openEnd) {
     const patch = () => patchChildren(element, template, openEnd.template, preserveReferences, settled.skipped);
@@ -74,6 +76,35 @@ function appendWords(before: string, html: string, roots: readonly Node[]): stri
   const words = decodeHtmlEntities(added);
   for (const text of texts) text?.insertData(text.data.trimEnd().length, words);
   return words;
+}
+
+/** Blocks, and what the section puts something around. */
+const MORE_THAN_WORDS = /<(?:\/?(?:p|li|ul|ol|h[1-6]|pre|table|blockquote|div)\b|img)/;
+
+/** Most other appends change the last paragraph, heading or item alone: then only that is parsed and compared. */
+function patchLastBlock(
+  element: Element,
+  template: DocumentFragment,
+  { html: before, settled = NOTHING_SETTLED }: PatchRecord,
+  html: string,
+): boolean {
+  const block = lastWordBlock(html);
+  if (!block || !before.startsWith(block.before) || !before.endsWith(block.behind)) return false;
+  const old = before.slice(block.before.length, before.length - block.behind.length);
+  if (MORE_THAN_WORDS.test(old) || MORE_THAN_WORDS.test(block.content)) return false;
+  const depth = block.behind.split("</").length - 1;
+  const [live, previous] = [lastElement(element, depth), lastElement(template, depth)];
+  if (!live || live.localName !== previous?.localName || block.before.length <= settled.html.length) return false;
+  const next = parseHtml(block.content);
+  preserveSelectionDuring(element, () => patchChildren(live, previous, next, false));
+  previous.replaceChildren(next);
+  return true;
+}
+
+/** So many levels down, always the last one. */
+function lastElement(root: Element | DocumentFragment, depth: number): Element | undefined {
+  const last = root.lastElementChild ?? undefined;
+  return last && depth > 1 ? lastElement(last, depth - 1) : last;
 }
 
 /** The last text that isn't blank, if nothing else stands behind it. */

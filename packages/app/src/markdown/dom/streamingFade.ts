@@ -7,6 +7,7 @@ import { isSelectionActive } from "./selection";
 const TONES = ["ostrel-streaming-text", "ostrel-streaming-text-2", "ostrel-streaming-text-3"] as const;
 const TONE_MS = 40;
 
+const reducedMotion = watchMediaQuery("(prefers-reduced-motion: reduce)");
 const CAN_FADE = typeof Highlight === "function" && "highlights" in CSS;
 const FADING_TEXTS =
   ".assistant-final-answer, .turn-activity-public-summary, .turn-activity-narration-row, .turn-public-update";
@@ -14,6 +15,7 @@ const QUIET_TEXTS = ".reasoning, .preview-markdown";
 /** Text with a colour or a purpose of its own. */
 const UNFADED =
   'a, code, pre, blockquote, math, .katex, .shiki, button, input, textarea, select, option, summary, [role="button"], [role="link"], [role="textbox"], [role="checkbox"], [role="menuitem"], [contenteditable], [tabindex], [data-file-reference], [data-workspace-reference-candidate], [color]';
+const COLOURED = 'svg, [style*="color"]';
 
 /** New text of one moment, and its tone by now. */
 interface NewText {
@@ -43,7 +45,7 @@ export interface StreamingFade {
 
 export function createStreamingFade(element: HTMLElement): StreamingFade {
   const owner = element.ownerDocument;
-  const reducedMotion = watchMediaQuery("(prefers-reduced-motion: reduce)");
+  const canFade = CAN_FADE && element.closest(FADING_TEXTS) !== null && !element.closest(QUIET_TEXTS);
   let last: { readonly source: string; readonly rendered: string; readonly streaming: boolean } | undefined;
   let fading: NewText[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -58,16 +60,20 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
     fading = [];
   }
 
-  /** With each update. A timer is needed only once none comes: it would style the page between two pictures. */
+  /** With each update. The timer is for the last ones: in between, it would style the page between two pictures. */
   function brighten(): void {
-    clearTimeout(timer);
     const now = performance.now();
     for (const text of fading) {
       const tone = Math.min(TONES.length, Math.floor((now - text.since) / TONE_MS));
       if (tone > text.tone) setTone(text, tone);
     }
     fading = fading.filter(({ tone }) => tone < TONES.length);
-    timer = fading.length > 0 ? setTimeout(brighten, TONE_MS) : undefined;
+    if (fading.length > 0) timer ??= setTimeout(onTimer, TONE_MS);
+  }
+
+  function onTimer(): void {
+    timer = undefined;
+    brighten();
   }
 
   function start(newChars: number): void {
@@ -96,9 +102,7 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
       const isGrowing = streaming && previous?.streaming && source.startsWith(previous.source);
       const offset = isGrowing ? fadeStart(previous.rendered, rendered) : undefined;
       if (offset === undefined || isSuppressed()) clear();
-      else if (CAN_FADE && element.closest(FADING_TEXTS) && !element.closest(QUIET_TEXTS)) {
-        start(rendered.length - offset);
-      }
+      else if (canFade) start(rendered.length - offset);
     },
     dispose() {
       isDisposed = true;
@@ -149,9 +153,6 @@ function lastText(walker: TreeWalker): Text | undefined {
 
 function isOrdinaryText(parent: Element, root: HTMLElement): boolean {
   if (parent.closest(UNFADED) || parent.closest(".prose") !== root) return false;
-  for (let at: Element | null = parent; at && at !== root; at = at.parentElement) {
-    if (!(at instanceof HTMLElement)) return false;
-    if (at.style.color !== "" || at.style.getPropertyValue("-webkit-text-fill-color") !== "") return false;
-  }
-  return true;
+  const coloured = parent.closest(COLOURED);
+  return coloured === null || coloured.contains(root);
 }

@@ -1,7 +1,12 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
 import { createStreamingFade, type StreamingFade } from "./streamingFade";
 
-export function useStreamingFade(elementRef: RefObject<HTMLElement | null>, text: string, streaming: boolean): void {
+/** Answers what makes later text fade in that is drawn without a render. */
+export function useStreamingFade(
+  elementRef: RefObject<HTMLElement | null>,
+  text: string,
+  streaming: boolean,
+): RefObject<StreamingFade | undefined> {
   const fade = useRef<StreamingFade>(undefined);
   useLayoutEffect(() => {
     const element = elementRef.current;
@@ -13,5 +18,6 @@ export function useStreamingFade(elementRef: RefObject<HTMLElement | null>, text
       fade.current = undefined;
     };
   }, [elementRef, streaming]);
-  useLayoutEffect(() => fade.current?.update(text, streaming));
+  useLayoutEffect(() => fade.current?.update(text, streaming), [text, streaming]);
+  return fade;
 }

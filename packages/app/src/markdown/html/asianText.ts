@@ -3,8 +3,9 @@ import { KnownTagsTokenizer } from "./knownTags";
 
 /**
  * Chinese, Japanese and Korean have no blanks between words, on which the standard relies. A bare address would take the
- * sentence behind it along. And opening marks are told from closing ones by blanks and punctuation, so `**注意：**请` would show its asterisks. Beside their signs a mark may open and close: their punctuation
- * counts as letters, and marks between one of their letters and other punctuation as if a blank stood there.
+ * sentence behind it along. And opening marks are told from closing ones by blanks and punctuation, so `**注意：**请`
+ * would show its asterisks. Beside their signs a mark may open and close: their punctuation counts as letters, and marks
+ * between one of their letters and other punctuation as if a blank stood there.
  */
 
 const ASIAN = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{scx=Bopo}\u3001-\u303f\uff01-\uffef`;

@@ -105,3 +105,24 @@ export function startOfEndTags(html: string): number {
     start = tag;
   }
 }
+
+export interface WordBlock {
+  /** Up to its start tag, its content, and from its end tag on. */
+  readonly before: string;
+  readonly content: string;
+  readonly behind: string;
+}
+
+const WORD_BLOCKS = ["p", "li", "h1", "h2", "h3", "h4", "h5", "h6"];
+
+/** The innermost paragraph, item or heading with which the HTML ends, if it has no attributes. */
+export function lastWordBlock(html: string): WordBlock | undefined {
+  const [start, name = ""] = WORD_BLOCKS.map((each) => [html.lastIndexOf(`<${each}>`), each] as const).reduce(
+    (last, each) => (each[0] > last[0] ? each : last),
+    [-1, ""],
+  );
+  const from = start + name.length + 2;
+  const to = html.indexOf(`</${name}>`, from);
+  if (start === -1 || to === -1 || startOfEndTags(html.slice(to)) !== 0) return undefined;
+  return { before: html.slice(0, from), content: html.slice(from, to), behind: html.slice(to) };
+}

@@ -1,3 +1,4 @@
+import { piecesOfSection } from "../sections/split";
 import { createHtmlCache } from "./htmlCache";
 import { normalizeBlockquoteDisplayMath, segmentsContainMath, splitBareDisplayMathBlocks } from "./math";
 import type { MathRenderer } from "./mathRenderer";
@@ -26,6 +27,17 @@ export interface SectionHtml {
 
 /** The HTML of a section that no longer grows. */
 export function buildSectionHtml(source: SectionSource, renderer: MathRenderer | undefined): SectionHtml {
+  const { text, referenceDefinitions } = source;
+  if (referenceDefinitions || text.includes("]:")) return buildPieceHtml(source, renderer);
+  const pieces = piecesOfSection(text).map((piece) => buildPieceHtml({ ...source, text: piece }, renderer));
+  return {
+    html: pieces.map(({ html }) => html).join(""),
+    length: pieces.reduce((sum, { length }) => sum + length, 0),
+    lacksMath: pieces.some(({ lacksMath }) => lacksMath),
+  };
+}
+
+function buildPieceHtml(source: SectionSource, renderer: MathRenderer | undefined): SectionHtml {
   const { text, referenceDefinitions, inert } = source;
   const whole = referenceDefinitions ? `${text}\n\n${referenceDefinitions}` : text;
   const normalised = normalizeBlockquoteDisplayMath(whole);

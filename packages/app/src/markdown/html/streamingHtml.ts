@@ -2,6 +2,7 @@ import { createLruCache } from "@ostrel/protocol/collections";
 import type { Token } from "marked";
 import { holdsToken } from "./displayMath";
 import { splitBareDisplayMathBlocks } from "./math";
+import { findOpenLine, growOpenLine, type OpenLine } from "./openLine";
 import { withoutOpenMarks } from "./openMarks";
 import { continueOpenText, findOpenText, type OpenText } from "./openText";
 import { plainMarkdownParser, renderSectionsHtml } from "./render";
@@ -40,6 +41,7 @@ export type StreamingRenderer = (text: string) => string;
 export function createStreamingRenderer(inert = false): StreamingRenderer {
   let remembered = NO_BEGINNING;
   let open: OpenText | undefined;
+  let line: OpenLine | undefined;
 
   function renderBlocks(text: string): string {
     // A definition changes links anywhere above it.
@@ -71,18 +73,30 @@ export function createStreamingRenderer(inert = false): StreamingRenderer {
     }
     const html = holdsHtml ? sanitizeMarkdownHtml(render(tokens)) : render(tokens);
     open = holdsHtml ? undefined : findOpenText(text, tokens, html);
+    line = holdsHtml ? undefined : findOpenLine(text, tokens, html);
     return html;
+  }
+
+  function renderLine(text: string): string | undefined {
+    const grown = line && growOpenLine(line, text);
+    if (grown) open = findOpenText(text, grown.tokens, grown.html);
+    return grown?.html;
+  }
+
+  function renderText(text: string): string {
+    line = undefined;
+    const segments = splitBareDisplayMathBlocks(text);
+    if (inert || segments.length > 1 || segments[0]?.kind !== "text") {
+      return renderSectionsHtml(segments, undefined, inert);
+    }
+    return renderBlocks(text);
   }
 
   return (text) => {
     open = open && continueOpenText(open, text);
     if (open) return open.html;
     const decided = withoutOpenMarks(text);
-    const segments = splitBareDisplayMathBlocks(decided);
-    if (inert || segments.length > 1 || segments[0]?.kind !== "text") {
-      return renderSectionsHtml(segments, undefined, inert);
-    }
-    const html = renderBlocks(decided);
+    const html = renderLine(decided) ?? renderText(decided);
     // What waits would follow the words.
     if (decided !== text) open = undefined;
     return html;

@@ -3,7 +3,7 @@ import { codeBlockLanguages, hasCodeBlock, highlightCodeBlocksInHtml } from "../
 import { useCodeHighlighter } from "../highlight/useCodeHighlighter";
 import { loadedMathRenderer, loadMathRenderer } from "./mathRenderer";
 import { buildSectionHtml, MAX_COLOURED_CHARS, type SectionHtml, type SectionSource } from "./sectionHtml";
-import { createStreamingRenderer } from "./streamingHtml";
+import { createStreamingRenderer, type StreamingRenderer } from "./streamingHtml";
 
 export interface ShownSource extends SectionSource {
   readonly streaming: boolean;
@@ -13,6 +13,8 @@ export interface ShownSection {
   readonly html: string;
   /** Formulas are on their way. */
   readonly isMathPending: boolean;
+  /** The HTML of the text when it has grown. */
+  readonly renderGrown: StreamingRenderer;
 }
 
 /** The HTML that a section shows now; formulas and colours come as soon as they are loaded. */
@@ -20,11 +22,11 @@ export function useSectionHtml({ text, referenceDefinitions, streaming, inert }:
   const [loadedRenderer, setLoadedRenderer] = useState(loadedMathRenderer);
   const [hasMathFailed, setHasMathFailed] = useState(false);
   const renderer = loadedRenderer ?? loadedMathRenderer();
-  const [renderStreaming] = useState(() => createStreamingRenderer(inert));
+  const [renderGrown] = useState(() => createStreamingRenderer(inert));
   const section = useMemo((): SectionHtml => {
-    if (streaming) return { html: renderStreaming(text), length: text.length, lacksMath: false };
+    if (streaming) return { html: renderGrown(text), length: text.length, lacksMath: false };
     return buildSectionHtml({ text, referenceDefinitions, inert }, renderer);
-  }, [text, referenceDefinitions, streaming, inert, renderer, renderStreaming]);
+  }, [text, referenceDefinitions, streaming, inert, renderer, renderGrown]);
 
   const { lacksMath } = section;
   useEffect(() => {
@@ -49,5 +51,5 @@ export function useSectionHtml({ text, referenceDefinitions, streaming, inert }:
     () => (colours ? highlightCodeBlocksInHtml(colours.highlighter, section.html, colours.theme) : section.html),
     [colours, section.html],
   );
-  return { html, isMathPending: lacksMath && !hasMathFailed };
+  return { html, isMathPending: lacksMath && !hasMathFailed, renderGrown };
 }

@@ -6,8 +6,11 @@ import { MAX_REFERENCE_CANDIDATES, namedFile, relativeWorkspaceReferenceCandidat
 /** Code, formulas and the part that still streams: nothing in them is a reference. */
 export const UNREFERENCED = "pre, .katex, .shiki, [data-highlighted], .markdown-progressive-tail";
 
+/** A link, code, a path or the ending of a file. Most texts have none, and needn't be parsed. */
+const MAY_MENTION = /<(?:a|code)[ >]|[^<]\/|\\|\.[a-z\d]/i;
+
 export function renderedWorkspaceReferenceCandidates(html: string, directory?: string): string[] {
-  if (!globalThis.document) return [];
+  if (!globalThis.document || !MAY_MENTION.test(html)) return [];
   const template = document.createElement("template");
   template.innerHTML = html;
   const { content } = template;

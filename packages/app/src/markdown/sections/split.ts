@@ -20,7 +20,7 @@ import { extendsSnapshot, type SourceSnapshot, sourceSnapshot } from "./snapshot
 
 export const MARKDOWN_RICH_CHUNK_CHARS = 4096;
 const MIN_CHUNK_CHARS = 256;
-/** Blocks are gathered until a chunk has this length. */
+/** Of a growing text, blocks are gathered until a chunk has this length: the less stays open, the less is drawn again. */
 const FLUSH_CHARS = 384;
 
 export interface MarkdownSections {
@@ -192,13 +192,35 @@ function assembleSectionChunks(
   return { chunks, remainder: gathered };
 }
 
+/**
+ * The pieces of a finished section: those in which it was shown while it grew. So their HTML is known, if it was on the
+ * page a moment ago.
+ */
+export function piecesOfSection(text: string): readonly string[] {
+  return text.length <= FLUSH_CHARS ? [text] : assembleSectionChunks(text, MARKDOWN_RICH_CHUNK_CHARS, true).chunks;
+}
+
+/** Where nothing grows, each section is only one more to look after. Code stays alone, for its frame. */
+function joinPieces(pieces: readonly string[], maxChars: number): string[] {
+  const sections: string[] = [];
+  let isOpen = false;
+  for (const piece of pieces) {
+    const isCode = isCompleteFencedBlock(piece);
+    const last = sections.at(-1) ?? "";
+    if (isOpen && !isCode && last.length + piece.length <= maxChars) sections[sections.length - 1] = last + piece;
+    else sections.push(piece);
+    isOpen = !isCode;
+  }
+  return sections;
+}
+
 export function splitMarkdownRenderSections(
   text: string,
   streaming: boolean,
   maxChars: number = MARKDOWN_RICH_CHUNK_CHARS,
 ): MarkdownSections {
   const limit = Number.isFinite(maxChars) ? Math.max(MIN_CHUNK_CHARS, Math.floor(maxChars)) : MARKDOWN_RICH_CHUNK_CHARS;
-  if (!streaming) return { chunks: assembleSectionChunks(text, limit, true).chunks, tail: "" };
+  if (!streaming) return { chunks: joinPieces(assembleSectionChunks(text, limit, true).chunks, limit), tail: "" };
   return cutOpenEnd(text, blockBoundaries(text).at(-1) ?? 0, limit);
 }
 

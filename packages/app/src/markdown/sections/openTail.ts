@@ -1,0 +1,34 @@
+import { createPublishThrottle, markdownRichStreamingTailIntervalMs } from "./scheduler";
+
+/**
+ * The way of a growing text to the section that shows its open end. Most appends change nothing else. Then React is left
+ * out: it would look at all that stands around the section.
+ */
+export interface OpenTail {
+  /** A very long one is drawn some times a second only. */
+  grow(tail: string): void;
+  /** Forgets what waits to be drawn. */
+  stop(): void;
+  isShown(): boolean;
+  /** The section draws what it is given from now on. Returns a function that ends it. */
+  show(draw: (tail: string) => void): () => void;
+}
+
+export function createOpenTail(): OpenTail {
+  let shown: ((tail: string) => void) | undefined;
+  const throttle = createPublishThrottle<string>({
+    intervalMs: (tail) => markdownRichStreamingTailIntervalMs(tail.length),
+    publish: (tail) => shown?.(tail),
+  });
+  return {
+    grow: throttle.push,
+    stop: throttle.dispose,
+    isShown: () => shown !== undefined,
+    show(draw) {
+      shown = draw;
+      return () => {
+        if (shown === draw) shown = undefined;
+      };
+    },
+  };
+}
