@@ -101,17 +101,24 @@ async function stream(app: Application, page: Page, directory: string, messages:
     return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
   };
   const before = await taskMs();
-  const seen = await page.evaluate(async (sessionID) => {
-    const audit: { threadRendersBySession?: Record<string, number> } = {};
-    Object.assign(globalThis, { __ORVANE_PERFORMANCE_AUDIT__: audit });
-    const tasks = [0];
-    const observer = new PerformanceObserver((list) => tasks.push(...list.getEntries().map((task) => task.duration)));
-    observer.observe({ type: "longtask" });
-    let frames = 0;
-    for (; document.querySelector("[data-testid=composer-stop]"); frames += 1) await new Promise(requestAnimationFrame);
-    observer.disconnect();
-    return { rendersPerFrame: (audit.threadRendersBySession?.[sessionID] ?? Number.NaN) / frames, tasks };
-  }, id);
+  // Looking in each frame would make the page draw twice as many as it needs.
+  const seen = await page.evaluate(
+    async ({ sessionID, pauseMs }) => {
+      const audit: { threadRendersBySession?: Record<string, number> } = {};
+      Object.assign(globalThis, { __ORVANE_PERFORMANCE_AUDIT__: audit });
+      const tasks = [0];
+      const observer = new PerformanceObserver((list) => tasks.push(...list.getEntries().map((task) => task.duration)));
+      observer.observe({ type: "longtask" });
+      const started = performance.now();
+      while (document.querySelector("[data-testid=composer-stop]")) {
+        await new Promise((resolve) => setTimeout(resolve, pauseMs));
+      }
+      const frames = ((performance.now() - started) / 1000) * 60;
+      observer.disconnect();
+      return { rendersPerFrame: (audit.threadRendersBySession?.[sessionID] ?? Number.NaN) / frames, tasks };
+    },
+    { sessionID: id, pauseMs: CALL_MS },
+  );
   const pieceMs = ((await taskMs()) - before) / PIECES;
   await protocol.detach();
   return { pieceMs, rendersPerFrame: seen.rendersPerFrame, longestTaskMs: Math.max(...seen.tasks) };
@@ -132,7 +139,7 @@ async function measureStreaming(app: Application, page: Page, directory: string)
     row("main thread for a streamed piece, 50 messages", usual(short, "pieceMs"), "ms", PIECE_LIMIT_MS),
     row(`main thread for a streamed piece, ${LONG_MESSAGES} messages`, usual(long, "pieceMs"), "ms"),
     row("streaming into the long one, times the short one", usual(long, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
-    row("renders of the view for each frame", usual(long, "rendersPerFrame"), "", 1),
+    row("renders of the view for each frame of 60 a second", usual(long, "rendersPerFrame"), "", 0.75),
     row("longest task of a stream into the long one (0: none reached 50)", usual(long, "longestTaskMs"), "ms", 50),
     row("with all its pages loaded, times the short one", usual(whole, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
     row("the longest task then, where the turn starts or ends", usual(whole, "longestTaskMs"), "ms"),

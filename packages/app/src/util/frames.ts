@@ -11,6 +11,11 @@ interface FrameHandle {
   readonly cancel: () => void;
 }
 
+/** Whether there are display frames now: a hidden page gets none. */
+export function hasDisplayFrames(): boolean {
+  return typeof globalThis.requestAnimationFrame === "function" && globalThis.document?.hidden === false;
+}
+
 /**
  * Display frames, or timers where there are none. A hidden page gets no frames either: a callback that waits for one
  * when the page is hidden runs by timer, so that work in the background goes on.
@@ -18,10 +23,8 @@ interface FrameHandle {
 export function getFrameScheduler(timers: Timers = systemTimers): FrameScheduler {
   return {
     request(callback) {
+      if (!hasDisplayFrames()) return { cancel: timers.after(0, callback) };
       const page = globalThis.document;
-      if (typeof globalThis.requestAnimationFrame !== "function" || !page || page.hidden) {
-        return { cancel: timers.after(0, callback) };
-      }
       const stop = () => {
         cancelAnimationFrame(frame);
         page.removeEventListener("visibilitychange", run);
@@ -67,9 +70,41 @@ export function createFrameCoalescer(
   };
 }
 
-/** Subscribes, and tells the listener at most once for each frame. Returns the function that ends it. */
+/** Longer than one frame of a usual display, shorter than two. */
+const BEAT_REST_MS = 18;
+let beatAt = Number.NEGATIVE_INFINITY;
+
+/**
+ * Every second frame, for what changes without end: the words of an answer, the logo while the agent works. The eye is
+ * content with thirty a second, and those between belong to scrolling and typing. All share one beat, since a frame
+ * costs hardly more when two things change in it; no frame is asked for before it is due.
+ */
+export const beatScheduler: FrameScheduler = {
+  request(callback) {
+    const frames = getFrameScheduler();
+    let frame: FrameHandle | undefined;
+    const requestFrame = () => {
+      frame = frames.request(() => {
+        beatAt = performance.now();
+        callback();
+      });
+    };
+    const restMs = hasDisplayFrames() ? beatAt + BEAT_REST_MS - performance.now() : 0;
+    if (restMs <= 0) requestFrame();
+    const stopRest = restMs > 0 ? systemTimers.after(restMs, requestFrame) : undefined;
+    return {
+      cancel() {
+        stopRest?.();
+        frame?.cancel();
+      },
+    };
+  },
+  cancel: (handle) => handle.cancel(),
+};
+
+/** Subscribes, and tells the listener at most once for each beat. Returns the function that ends it. */
 export function subscribePerFrame(subscribe: (listener: () => void) => () => void, listener: () => void): () => void {
-  const frames = createFrameCoalescer(listener);
+  const frames = createFrameCoalescer(listener, beatScheduler);
   const stop = subscribe(frames.request);
   return () => {
     stop();

@@ -1,20 +1,24 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { DIRECTORY, testRuntime } from "../../../test/runtime";
 import { requireRevisionTracker } from "../revision/revisionTracker";
 import { getRuntimeChangeSignal } from "./changeSignal";
 
 test("changes wake the views at most thirty times a second, and none is lost while nobody listens", () => {
   const { runtime } = testRuntime();
-  let now = 0;
-  vi.spyOn(performance, "now").mockImplementation(() => now);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
   const frames = new Set<() => void>();
   vi.stubGlobal("requestAnimationFrame", (call: () => void) => frames.add(call) && call);
   vi.stubGlobal("cancelAnimationFrame", (call: () => void) => frames.delete(call));
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false }));
   const signal = getRuntimeChangeSignal(runtime);
   const listener = vi.fn();
-  const callsAfterFrame = (ms = 30) => {
-    now += ms;
-    for (const call of [...frames]) call();
+  const callsAfterFrame = () => {
+    vi.advanceTimersByTime(16);
+    for (const call of [...frames]) {
+      frames.delete(call);
+      call();
+    }
     return listener.mock.calls.length;
   };
 
@@ -22,12 +26,12 @@ test("changes wake the views at most thirty times a second, and none is lost whi
   for (let count = 0; count < 50; count += 1) runtime.store.update(() => {});
   expect(callsAfterFrame()).toBe(1);
   requireRevisionTracker(runtime).bump(DIRECTORY, "ses_1");
-  expect(callsAfterFrame(16)).toBe(1);
-  expect(callsAfterFrame(16)).toBe(2);
+  expect(callsAfterFrame()).toBe(1);
+  expect(callsAfterFrame()).toBe(2);
 
   runtime.store.update(() => {});
   stop();
-  expect(callsAfterFrame()).toBe(2);
+  expect([callsAfterFrame(), callsAfterFrame()]).toEqual([2, 2]);
   signal.subscribe(listener);
   expect(callsAfterFrame()).toBe(3);
 });

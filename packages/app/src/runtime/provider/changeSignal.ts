@@ -1,15 +1,9 @@
-import { createFrameCoalescer, type FrameCoalescer } from "../../util/frames";
+import { beatScheduler, createFrameCoalescer } from "../../util/frames";
 import { perOwner } from "../../util/store";
 import type { EngineRuntime } from "../core/engineRuntime";
 import { requireRevisionTracker } from "../revision/revisionTracker";
 
-/**
- * While an answer streams, each frame brings a change. The eye is content with thirty a second, and the frames between
- * belong to scrolling and typing.
- */
-const REST_MS = 25;
-
-/** Advances at most once for each display frame, when the store or the revision counters have changed. */
+/** Advances at most once for each beat of the display, when the store or the revision counters have changed. */
 export interface RuntimeChangeSignal {
   getSnapshot(): number;
   subscribe(listener: () => void): () => void;
@@ -23,17 +17,10 @@ function createRuntimeChangeSignal(runtime: EngineRuntime): RuntimeChangeSignal 
   let count = 0;
   let seenVersion = runtime.store.version;
   let hasNewRevisions = false;
-  let advancedAt = Number.NEGATIVE_INFINITY;
   let stop: (() => void) | undefined;
 
-  function flush(frames: FrameCoalescer): void {
+  function flush(): void {
     if (runtime.store.version === seenVersion && !hasNewRevisions) return;
-    const now = performance.now();
-    if (now - advancedAt < REST_MS) {
-      frames.request();
-      return;
-    }
-    advancedAt = now;
     seenVersion = runtime.store.version;
     hasNewRevisions = false;
     count += 1;
@@ -42,7 +29,7 @@ function createRuntimeChangeSignal(runtime: EngineRuntime): RuntimeChangeSignal 
   }
 
   function start(): () => void {
-    const frames = createFrameCoalescer(() => flush(frames));
+    const frames = createFrameCoalescer(flush, beatScheduler);
     const stopStore = runtime.store.subscribe(frames.request);
     const stopRevisions = requireRevisionTracker(runtime).subscribe(() => {
       hasNewRevisions = true;

@@ -5,7 +5,10 @@ import { openGlobalEventStream } from "./eventStream";
 
 const EVENTS = 200;
 
-test("events that have piled up don't keep the page from other work", async () => {
+test.each([
+  ["long", 3000],
+  ["short", 60],
+])("%s events that have piled up don't keep the page from other work", async (_name, chars) => {
   const stream = testStream();
   const engine = testEngine([{ get: "/global/event", stream }], testClock());
   let taken = 0;
@@ -23,7 +26,7 @@ test("events that have piled up don't keep the page from other work", async () =
   });
   onTestFinished(opened.close);
   await expect.poll(() => stream.connections).toBe(1);
-  const event = { payload: { type: "shell.output", properties: { delta: "潮".repeat(3000) } } };
+  const event = { payload: { type: "shell.output", properties: { delta: "潮".repeat(chars) } } };
   stream.send(`data: ${JSON.stringify(event)}\n\n`.repeat(EVENTS));
   expect(await takenBeforeOtherWork).toBeLessThan(EVENTS);
   await expect.poll(() => taken).toBe(EVENTS);

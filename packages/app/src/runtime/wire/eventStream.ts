@@ -2,13 +2,17 @@ import { abortableWait, systemTimers, type Timers } from "@ostrel/protocol/async
 import type { EngineEvent } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { createSseFrameSplitter, readFrameData, SSE_MAX_FRAME_BYTES } from "@ostrel/protocol/wire";
+import { hasDisplayFrames } from "../../util/frames";
 import type { EngineTransport } from "./transport";
 
 const SSE_RETRY_BASE_MS = 250;
 const SSE_RETRY_MAX_MS = 30_000;
-const SLICE_BYTES = 64 * 1024;
+/** Some twenty usual events: less than a stretch takes. */
+const SLICE_BYTES = 8 * 1024;
 const PIECE_BYTES = 512;
 const MAX_STRETCH_MS = 8;
+const SMALL_READING_BYTES = 16 * 1024;
+const READING_REST_MS = 25;
 const BYTES_PER_MB = 1024 * 1024;
 
 /** "connecting" until the first connection stands, "reconnecting" whenever a later one is gone. */
@@ -60,6 +64,7 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
         splitter.push(decodePieces(decoder, value.subarray(at, at + SLICE_BYTES)), handleFrame);
         await pause();
       }
+      if (value.length < SMALL_READING_BYTES) await gather();
     }
   }
 
@@ -118,6 +123,14 @@ function createPause(): () => Promise<void> {
     await globalThis.scheduler?.postTask(() => {});
     since = performance.now();
   };
+}
+
+/**
+ * An answer comes in hundreds of small pieces a second, and each reading wakes the window. What comes between two frames
+ * that are drawn is read together.
+ */
+async function gather(): Promise<void> {
+  if (hasDisplayFrames()) await new Promise((resolve) => setTimeout(resolve, READING_REST_MS));
 }
 
 function isEngineEvent(value: unknown): value is EngineEvent {

@@ -1,19 +1,12 @@
+import { beatScheduler, createFrameCoalescer } from "../../util/frames";
+
 export type FrameCallback = (frameTime: number) => void;
 
 const callbacks = new Set<FrameCallback>();
-let pending: number | undefined;
+const frames = createFrameCoalescer(runFrame, beatScheduler);
 
-/** Half of a fast display's frames: the marks turn for as long as the agent works, often all day. */
-const REST_MS = 25;
-let shownAt = Number.NEGATIVE_INFINITY;
-
-function runFrame(frameTime: number): void {
-  pending = undefined;
-  if (frameTime - shownAt < REST_MS) {
-    requestFrame();
-    return;
-  }
-  shownAt = frameTime;
+function runFrame(): void {
+  const frameTime = performance.now();
   for (const callback of [...callbacks]) {
     if (!callbacks.has(callback)) continue;
     try {
@@ -23,23 +16,14 @@ function runFrame(frameTime: number): void {
       console.error("Orvane logo animation subscriber failed", error);
     }
   }
-  requestFrame();
-}
-
-function requestFrame(): void {
-  if (callbacks.size > 0 && pending === undefined) pending = requestAnimationFrame(runFrame);
+  if (callbacks.size > 0) frames.request();
 }
 
 /** One frame loop for all marks of a page; it stands still while nobody listens. */
 export function subscribeAnimationFrames(callback: FrameCallback): () => void {
   callbacks.add(callback);
-  requestFrame();
-  return () => {
-    callbacks.delete(callback);
-    if (callbacks.size > 0 || pending === undefined) return;
-    cancelAnimationFrame(pending);
-    pending = undefined;
-  };
+  frames.request();
+  return () => callbacks.delete(callback);
 }
 
 const pictures = new Map<string, Promise<void>>();
