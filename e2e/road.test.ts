@@ -204,7 +204,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("commit-message").fill("Raise the gain");
     await page.getByTestId("commit").click();
     await expect.poll(() => git(tidewatch, "log", "--format=%s").trim()).toBe("Raise the gain\nStart");
-    expect(git(tidewatch, "status", "--porcelain")).toBe("");
+    await expect.poll(() => git(tidewatch, "status", "--porcelain")).toBe("");
   });
 
   test("stop ends a turn within a second, and what was queued waits for a word", async () => {

@@ -3,6 +3,7 @@ import { mkdtemp } from "node:fs/promises";
 import { join } from "node:path";
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { EngineEvent, MessageEntry, SessionInfo } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Step } from "../../../engine/src/steps";
 import { testClock } from "../../test/clock";
@@ -191,7 +192,10 @@ test("three pieces of one part, one of another and one more of the first apply a
   await expect.poll(() => stream.waiting).toContain('"abcd"');
   stream.release();
 
-  await expect.poll(() => applied("message.part.updated")).toEqual(pieces.slice(2));
+  // The turn that sends them ends with words of its own.
+  const received = () =>
+    applied("message.part.updated").filter((event) => asPlainRecord(event?.["part"])?.["sessionID"] === id);
+  await expect.poll(received).toEqual(pieces.slice(2));
   expect(instance.parts[answerID]?.filter((part) => /^prt_[ab]$/.test(part.id))).toEqual([
     pieces[4]?.part,
     pieces[3]?.part,
