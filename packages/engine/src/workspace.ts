@@ -19,35 +19,46 @@ interface GitOptions {
   environment?: Record<string, string>;
 }
 
+/** So often and so long git is asked again while another program writes the index, like an editor that reads the status. */
+const LOCKED_TRIES = 60;
+const LOCKED_WAIT_MS = 50;
+
 /** What git prints. Paths are names, never patterns; callers ask for `-z` where names come out. */
 export async function git(
   directory: string,
   args: string[],
   { input, okCodes = [], environment }: GitOptions = {},
 ): Promise<string> {
-  const running = execute("git", args, {
-    cwd: directory,
-    env: {
-      ...commandEnvironment(),
-      GIT_LITERAL_PATHSPECS: "1",
-      GIT_OPTIONAL_LOCKS: "0",
-      GIT_TERMINAL_PROMPT: "0",
-      LC_ALL: "C",
-      ...environment,
-    },
-    maxBuffer: MAX_GIT_OUTPUT_BYTES,
-  });
-  // It may fail before it has read its input; its exit code tells why.
-  running.child.stdin?.on("error", () => {}).end(input);
-  try {
-    return (await running).stdout;
-  } catch (error) {
-    const { code, stdout, stderr } = asPlainRecord(error) ?? {};
-    if (typeof code === "number" && okCodes.includes(code)) return stringOrEmpty(stdout);
-    const lines = (stringOrEmpty(stderr).trim() || stringOrEmpty(stdout).trim()).split("\n");
-    // What follows the reason is advice; a hook that refuses writes its own text.
-    const reason = lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1);
-    throw new HttpError(400, reason || "git can't be run here");
+  for (let tries = 1; ; tries += 1) {
+    const running = execute("git", args, {
+      cwd: directory,
+      env: {
+        ...commandEnvironment(),
+        GIT_LITERAL_PATHSPECS: "1",
+        GIT_OPTIONAL_LOCKS: "0",
+        GIT_TERMINAL_PROMPT: "0",
+        LC_ALL: "C",
+        ...environment,
+      },
+      maxBuffer: MAX_GIT_OUTPUT_BYTES,
+    });
+    // It may fail before it has read its input; its exit code tells why.
+    running.child.stdin?.on("error", () => {}).end(input);
+    try {
+      return (await running).stdout;
+    } catch (error) {
+      const { code, stdout, stderr } = asPlainRecord(error) ?? {};
+      if (typeof code === "number" && okCodes.includes(code)) return stringOrEmpty(stdout);
+      const said = stringOrEmpty(stderr).trim() || stringOrEmpty(stdout).trim();
+      if (/index\.lock': File exists/.test(said) && tries < LOCKED_TRIES) {
+        await new Promise((resolve) => setTimeout(resolve, LOCKED_WAIT_MS));
+        continue;
+      }
+      // What follows the reason is advice; a hook that refuses writes its own text.
+      const lines = said.split("\n");
+      const reason = lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1);
+      throw new HttpError(400, reason || "git can't be run here");
+    }
   }
 }
 

@@ -87,6 +87,18 @@ test("what git has staged already is committed and discarded like any other chan
   expect(runGit(directory, "ls-files")).toBe("kept.txt\nnew.txt\n");
 });
 
+test("a commit waits for another program that writes the index just then", async () => {
+  const directory = makeRepository({ "a.txt": "1\n" });
+  writeFileSync(join(directory, "a.txt"), "2\n");
+  const lock = join(directory, ".git/index.lock");
+  writeFileSync(lock, "");
+  const committed = engine.request("POST", "/experimental/git/commit", { directory, body: { message: "Two" } });
+  await expect.poll(() => runGit(directory, "log", "-1", "--format=%s")).toBe("Two\n");
+  rmSync(lock);
+  await committed;
+  expect(runGit(directory, "status", "--porcelain")).toBe("");
+});
+
 test("a file that git shall no longer know stays on the disk, and other staged changes wait", async () => {
   const directory = makeRepository({ "secret.env": "key\n", "b.txt": "b\n" });
   runGit(directory, "rm", "--quiet", "--cached", "secret.env");
