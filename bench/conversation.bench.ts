@@ -139,7 +139,7 @@ async function measureStreaming(app: Application, page: Page, directory: string)
     row("main thread for a streamed piece, 50 messages", usual(short, "pieceMs"), "ms", PIECE_LIMIT_MS),
     row(`main thread for a streamed piece, ${LONG_MESSAGES} messages`, usual(long, "pieceMs"), "ms"),
     row("streaming into the long one, times the short one", usual(long, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
-    row("renders of the view for each frame of 60 a second", usual(long, "rendersPerFrame"), "", 0.75),
+    row("renders of the view for each frame of 60 a second", usual(long, "rendersPerFrame"), "", 0.1),
     row("longest task of a stream into the long one (0: none reached 50)", usual(long, "longestTaskMs"), "ms", 50),
     row("with all its pages loaded, times the short one", usual(whole, "pieceMs") / usual(short, "pieceMs"), "×", 1.5),
     row("the longest task then, where the turn starts or ends", usual(whole, "longestTaskMs"), "ms"),

@@ -47,6 +47,8 @@ export function newUser(): User {
     ORVANE_TEST_HOME: path("home"),
     OSTREL_ENGINE_BINARY: ENGINE,
     ORVANE_STANDIN_TEST: "{}",
+    // Of whoever runs the tests. Node.js would read them at each start, which takes it longer than all else.
+    NODE_EXTRA_CA_CERTS: undefined,
   };
   return {
     folder,
@@ -73,7 +75,7 @@ export function git(directory: string, ...args: string[]): string {
   return execFileSync("git", args, { cwd: directory, encoding: "utf8" });
 }
 
-async function start(env: Record<string, string>): Promise<Application> {
+async function start(env: NodeJS.ProcessEnv): Promise<Application> {
   const run = startForTest(HOST, env);
   let browser: Browser;
   try {

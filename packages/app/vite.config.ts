@@ -32,6 +32,25 @@ const CHUNK_GROUPS = [
   { name: "conversation", test: /[\\/](?:ThreadView|LinkedComposer|ProjectRail|OutputPopover)\.tsx$/ },
 ];
 
+/**
+ * A file of nothing but ASCII is kept with one byte for each character, and compiles sooner. A single "…" would double all
+ * of it.
+ */
+const asciiScripts: Plugin = {
+  name: "ascii-scripts",
+  apply: "build",
+  generateBundle(_options, bundle) {
+    for (const file of Object.values(bundle)) {
+      if (file.type !== "chunk") continue;
+      // Reads on past each backslash, which may belong to the sign after it.
+      file.code = file.code.replace(/\\?[^\0-\x7f]|\\./gs, (match) => {
+        const code = match.charCodeAt(match.length - 1);
+        return code < 0x80 ? match : `\\u${code.toString(16).padStart(4, "0")}`;
+      });
+    }
+  },
+};
+
 /** What every start needs is fetched and compiled beside the entry, not after it. It still runs on demand. */
 const preloadLanding: Plugin = {
   name: "preload-landing",
@@ -50,7 +69,7 @@ export default defineConfig({
   root: import.meta.dirname,
   // The host serves the pages from a folder of its own choice.
   base: "./",
-  plugins: [react(), bootScripts(), fontLicences, preloadLanding],
+  plugins: [react(), bootScripts(), fontLicences, preloadLanding, asciiScripts],
   build: {
     license: { fileName: "licences/packages.md" },
     chunkSizeWarningLimit: 2_000,

@@ -54,6 +54,27 @@ test("text that is written letter by letter ends as bold, and a selection above 
   expect(getSelection()?.toString()).toBe("first");
 });
 
+test("words between two beats wait for the next one, but neither in a hidden page nor when the answer ends", async () => {
+  const grow = (text: string) => {
+    show({ text: `**a** ${text}`, streaming: true, streamingKey: "part" });
+    return host.textContent.trim();
+  };
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 18);
+  const frame = vi.spyOn(document.timeline, "currentTime", "get").mockReturnValue(-1);
+  expect([grow("b"), grow("b c")]).toEqual(["a b", "a b c"]);
+  frame.mockReturnValue(-2);
+  expect(grow("b c d")).toBe("a b c");
+  await vi.waitFor(() => expect(host.textContent.trim()).toBe("a b c d"));
+  frame.mockReturnValue(-3);
+  expect(grow("b c d e")).toBe("a b c d");
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  expect(grow("b c d e f")).toBe("a b c d e f");
+  hidden.mockRestore();
+  expect(grow("b c d e f g")).toBe("a b c d e f");
+  show({ text: "**a** end", streamingKey: "part" });
+  expect(host.textContent.trim()).toBe("a end");
+});
+
 test("a selection in plain text stays when the text becomes rich", () => {
   const text = "Plain words. ".repeat(400);
   show({ text, streaming: true, streamingKey: "part" });
@@ -239,13 +260,15 @@ test("an append lexes and changes the open end alone, and a text that is opened 
   show({ text: `${text}**end**`, streaming: true, streamingKey: "part" });
   await expect.poll(isRich).toBe(true);
   const tail = find(".markdown-progressive-tail");
-  const changes = new MutationObserver(() => {});
+  const changed: Node[] = [];
+  const changes = new MutationObserver((records) => changed.push(...records.map(({ target }) => target)));
   changes.observe(host, { subtree: true, childList: true, characterData: true, attributes: true });
   const lex = vi.spyOn(Lexer.prototype, "lex");
   const lexInline = vi.spyOn(Lexer.prototype, "inlineTokens");
   show({ text: `${text}**end** more`, streaming: true, streamingKey: "part" });
+  await vi.waitFor(() => expect(tail.textContent).toContain("more"));
   expect([lex.mock.calls, lexInline.mock.calls.map(([source]) => source)]).toEqual([[], ["**end** more", "end"]]);
-  expect(changes.takeRecords().map(({ target }) => tail.contains(target))).toEqual([true]);
+  expect(changed.map((node) => tail.contains(node))).toEqual([true]);
 
   show({ text: `${text}**end** more`, streamingKey: "part" });
   expect([tail.isConnected, tail.className]).toEqual([true, expect.stringContaining("markdown-progressive-chunk")]);

@@ -73,6 +73,13 @@ export function createFrameCoalescer(
 /** Longer than one frame of a usual display, shorter than two. */
 const BEAT_REST_MS = 18;
 let beatAt = Number.NEGATIVE_INFINITY;
+/** The time that animations have in the beat's frame: it stands still until the next one. */
+let beatFrame: CSSNumberish | null = null;
+
+function startBeat(): void {
+  beatAt = performance.now();
+  beatFrame = globalThis.document?.timeline.currentTime ?? null;
+}
 
 /**
  * Every second frame, for what changes without end: the words of an answer, the logo while the agent works. The eye is
@@ -85,7 +92,7 @@ export const beatScheduler: FrameScheduler = {
     let frame: FrameHandle | undefined;
     const requestFrame = () => {
       frame = frames.request(() => {
-        beatAt = performance.now();
+        startBeat();
         callback();
       });
     };
@@ -101,6 +108,18 @@ export const beatScheduler: FrameScheduler = {
   },
   cancel: (handle) => handle.cancel(),
 };
+
+/**
+ * Changes what may change at any moment: now if that is painted with the beat, else with the next one. A beat that is due
+ * begins here. Returns a function that withdraws it.
+ */
+export function runWithBeat(callback: () => void): () => void {
+  const isBeat = !hasDisplayFrames() || document.timeline.currentTime === beatFrame;
+  if (!isBeat && performance.now() - beatAt < BEAT_REST_MS) return beatScheduler.request(callback).cancel;
+  if (!isBeat) startBeat();
+  callback();
+  return () => {};
+}
 
 /** Subscribes, and tells the listener at most once for each beat. Returns the function that ends it. */
 export function subscribePerFrame(subscribe: (listener: () => void) => () => void, listener: () => void): () => void {

@@ -40,6 +40,8 @@ export function createNavigation({ application, loopbackName, session, events }:
   let mainSession: Session | null = null;
   let mainFrame = "";
   let firstAddress = "";
+  /** How often the host has loaded something */
+  let lastLoad = 0;
   /** The host's own wish, which passes the guard once */
   let hostAddress = "";
   /** The document on its way: its first requests can come before the news that it stands */
@@ -65,10 +67,14 @@ export function createNavigation({ application, loopbackName, session, events }:
     const target = await session;
     const wanted = withoutHash(address);
     hostAddress = wanted;
+    lastLoad += 1;
+    const ownLoad = lastLoad;
     const { loaderId, errorText } = await target.send("Page.navigate", { url: address });
     if (hostAddress === wanted) hostAddress = "";
     if (errorText) {
       const error = netError(errorText);
+      // The user has reloaded the blank document meanwhile.
+      if (application && url === "" && ownLoad === lastLoad && error.text === "ERR_ABORTED") return load(address);
       failures.set(mainFrame, error);
       throw loadError(error);
     }

@@ -1,3 +1,4 @@
+import { beatScheduler, createFrameCoalescer } from "../../util/frames";
 import { watchMediaQuery } from "../../util/visibility";
 import { isSelectionActive } from "./selection";
 
@@ -48,19 +49,17 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
   const canFade = CAN_FADE && element.closest(FADING_TEXTS) !== null && !element.closest(QUIET_TEXTS);
   let last: { readonly source: string; readonly rendered: string; readonly streaming: boolean } | undefined;
   let fading: NewText[] = [];
-  let timer: ReturnType<typeof setTimeout> | undefined;
   let isDisposed = false;
+  // With the words that may follow: each frame that changes a tone is painted.
+  const nextBeat = createFrameCoalescer(brighten, beatScheduler);
 
   const isSuppressed = () => owner.hidden || reducedMotion.getSnapshot() || isSelectionActive(owner);
 
   function clear(): void {
-    clearTimeout(timer);
-    timer = undefined;
     for (const text of fading) setTone(text, TONES.length);
     fading = [];
   }
 
-  /** With each update. The timer is for the last ones: in between, it would style the page between two pictures. */
   function brighten(): void {
     const now = performance.now();
     for (const text of fading) {
@@ -68,12 +67,7 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
       if (tone > text.tone) setTone(text, tone);
     }
     fading = fading.filter(({ tone }) => tone < TONES.length);
-    if (fading.length > 0) timer ??= setTimeout(onTimer, TONE_MS);
-  }
-
-  function onTimer(): void {
-    timer = undefined;
-    brighten();
+    if (fading.length > 0) nextBeat.request();
   }
 
   function start(newChars: number): void {
@@ -106,6 +100,7 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
     },
     dispose() {
       isDisposed = true;
+      nextBeat.dispose();
       clear();
       owner.removeEventListener("selectionchange", onChange);
       owner.removeEventListener("visibilitychange", onChange);

@@ -1,3 +1,4 @@
+import { runWithBeat } from "../../util/frames";
 import { createPublishThrottle, markdownRichStreamingTailIntervalMs } from "./scheduler";
 
 /**
@@ -5,7 +6,7 @@ import { createPublishThrottle, markdownRichStreamingTailIntervalMs } from "./sc
  * out: it would look at all that stands around the section.
  */
 export interface OpenTail {
-  /** A very long one is drawn some times a second only. */
+  /** Drawn with the page's other changes; a very long one some times a second only. */
   grow(tail: string): void;
   /** Forgets what waits to be drawn. */
   stop(): void;
@@ -16,13 +17,20 @@ export interface OpenTail {
 
 export function createOpenTail(): OpenTail {
   let shown: ((tail: string) => void) | undefined;
+  let withdraw: (() => void) | undefined;
   const throttle = createPublishThrottle<string>({
     intervalMs: (tail) => markdownRichStreamingTailIntervalMs(tail.length),
-    publish: (tail) => shown?.(tail),
+    publish(tail) {
+      withdraw?.();
+      withdraw = runWithBeat(() => shown?.(tail));
+    },
   });
   return {
     grow: throttle.push,
-    stop: throttle.dispose,
+    stop() {
+      throttle.dispose();
+      withdraw?.();
+    },
     isShown: () => shown !== undefined,
     show(draw) {
       shown = draw;

@@ -97,11 +97,13 @@ function phaseOfPart(part: MessagePart): ResponsePhase | undefined {
   return split.reasoning.trim() !== "" || split.unclosed ? "thinking" : undefined;
 }
 
-/** While the agent thinks, also its latest thought. */
-export function resolveResponseStatus(input: ResponsePhaseInput): {
+export interface ResponseStatus {
   readonly phase: ResponsePhase;
+  /** While the agent thinks, its latest thought. */
   readonly detail?: string | undefined;
-} {
+}
+
+export function resolveResponseStatus(input: ResponsePhaseInput): ResponseStatus {
   const phase = resolveResponsePhase(input);
   if (phase !== "thinking") return { phase };
   for (const part of openParts(repliesOfTurn(input), input.parts)) {

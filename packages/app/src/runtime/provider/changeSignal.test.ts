@@ -10,7 +10,7 @@ test("changes wake the views at most thirty times a second, and none is lost whi
   const frames = new Set<() => void>();
   vi.stubGlobal("requestAnimationFrame", (call: () => void) => frames.add(call) && call);
   vi.stubGlobal("cancelAnimationFrame", (call: () => void) => frames.delete(call));
-  vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false }));
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false, timeline: { currentTime: 0 } }));
   const signal = getRuntimeChangeSignal(runtime);
   const listener = vi.fn();
   const callsAfterFrame = () => {

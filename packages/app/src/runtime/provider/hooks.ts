@@ -123,6 +123,26 @@ export function useThreadContentRevision(directory: string, sessionID?: string):
   return useRevision(directory, sessionID, readThreadRevision);
 }
 
+/** The same without streamed words: each row reads those of its own messages. */
+export function useThreadShapeRevision(directory: string, sessionID: string): string {
+  return useRevision(directory, sessionID, readThreadShapeRevision);
+}
+
+/** Changes with the content of these messages. */
+export function useMessageRevisions(
+  directory: string,
+  sessionID: string,
+  messageIDs: readonly string[],
+): readonly string[] {
+  const { store } = useRuntime();
+  const tracker = requireRevisionTracker(useRuntime());
+  const revisions = useRuntimeSelector(() => {
+    const epoch = tracker.contentCacheEpoch(store.version);
+    return messageIDs.map((id) => `${epoch}:${tracker.messageContentRevision(directory, sessionID, id)}`).join("\n");
+  });
+  return revisions.split("\n");
+}
+
 /** Changes when messages come or go, or a tool call ends; not with streamed text. */
 export function useSessionStructureRevision(directory: string, sessionID?: string): string {
   return useRevision(directory, sessionID, readStructureRevision);
@@ -140,6 +160,8 @@ const readStructureRevision: ReadRevision = (tracker, directory, sessionID) =>
   tracker.structureSnapshot(directory, sessionID);
 const readThreadRevision: ReadRevision = (tracker, directory, sessionID, storeVersion) =>
   `${tracker.threadSnapshot(directory, sessionID)}:${tracker.contentCacheEpoch(storeVersion)}`;
+const readThreadShapeRevision: ReadRevision = (tracker, directory, sessionID, storeVersion) =>
+  `${tracker.threadShapeSnapshot(directory, sessionID)}:${tracker.contentCacheEpoch(storeVersion)}`;
 
 function useRevision(directory: string, sessionID: string | undefined, read: ReadRevision): string {
   const { store } = useRuntime();

@@ -42,13 +42,14 @@ function setUp() {
     ];
     return snapshots.map((snapshot) => Number(snapshot.split(":")[1]));
   };
+  const shape = () => tracker.threadShapeSnapshot(DIRECTORY, SESSION);
   /** By how much thread, structure, outputs, questions and workflow activity rise. */
   const record = (...events: readonly EngineEvent[]) => {
     const before = read();
     for (const each of events) tracker.recordEvent(each, state);
     return read().map((value, index) => value - (before[index] ?? 0));
   };
-  return { state, tracker, read, record, calls: () => calls };
+  return { state, tracker, read, shape, record, calls: () => calls };
 }
 
 test.each<[name: string, events: readonly EngineEvent[], rises: readonly number[]]>([
@@ -122,6 +123,19 @@ test.each<[name: string, events: readonly EngineEvent[], rises: readonly number[
   ],
 ])("%s", (_name, events, rises) => {
   expect(setUp().record(...events)).toEqual(rises);
+});
+
+test("words that make a text longer are the only change that leaves the thread's shape as it is", () => {
+  const { shape, record } = setUp();
+  record(event("message.part.updated", { part: { ...answer, text: "one" }, delta: "one" }));
+  const before = shape();
+  record(event("message.part.updated", { part: { ...answer, text: "one two" }, delta: " two" }));
+  expect(shape()).toBe(before);
+  record(event("message.part.updated", { part: tool("msg_2", "bash") }));
+  const withCall = shape();
+  expect(withCall).not.toBe(before);
+  record(event("message.part.updated", { part: tool("msg_2", "bash") }));
+  expect(shape()).not.toBe(withCall);
 });
 
 test("a question that is only updated wakes nobody", () => {

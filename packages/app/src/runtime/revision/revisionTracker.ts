@@ -38,6 +38,8 @@ export interface SessionRevisionTracker {
   get(directory: string, sessionID: string): number;
   snapshot(directory: string, sessionID: string): string;
   threadSnapshot(directory: string, sessionID: string): string;
+  /** Like that of the thread, but words that only make a text longer leave it as it is. */
+  threadShapeSnapshot(directory: string, sessionID: string): string;
   workflowActivitySnapshot(directory: string, sessionID: string): string;
   questionSnapshot(directory: string, sessionID: string): string;
   structureSnapshot(directory: string, sessionID: string): string;
@@ -69,6 +71,8 @@ interface MessageMemory {
 }
 
 interface SessionMemory extends Record<RevisionCounter, number> {
+  /** How often `thread` has risen only because a text got longer. */
+  words: number;
   signature?: string;
   /** The latest changes, oldest first. A message that only changes again isn't noted again. */
   readonly touched: { readonly messageID: string; revision: number }[];
@@ -104,6 +108,7 @@ export function createSessionRevisionTracker(): SessionRevisionTracker {
     const memory = {
       outputs: 0,
       thread: 0,
+      words: 0,
       structure: 0,
       workflowActivity: 0,
       questions: 0,
@@ -187,6 +192,8 @@ export function createSessionRevisionTracker(): SessionRevisionTracker {
     if (isEdit || fingerprint !== memory.fingerprint) {
       memory.fingerprint = fingerprint;
       raise(directory, sessionID, "structure");
+    } else if (part.type === "text" || part.type === "reasoning") {
+      session.words += 1;
     }
     if (changesOutputs(memory, part, delta)) raise(directory, sessionID, "outputs");
   }
@@ -342,6 +349,10 @@ export function createSessionRevisionTracker(): SessionRevisionTracker {
     get: (directory, sessionID) => find(directory, sessionID)?.outputs ?? 0,
     snapshot: snapshotOf("outputs"),
     threadSnapshot: snapshotOf("thread"),
+    threadShapeSnapshot(directory, sessionID) {
+      const { thread = 0, words = 0 } = find(directory, sessionID) ?? {};
+      return `${scope}:${thread - words}`;
+    },
     workflowActivitySnapshot: snapshotOf("workflowActivity"),
     questionSnapshot: snapshotOf("questions"),
     structureSnapshot: snapshotOf("structure"),

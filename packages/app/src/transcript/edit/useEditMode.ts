@@ -1,6 +1,6 @@
 import { useEffect, useReducer } from "react";
 import { isHistoricalDraftBusy } from "../../composer/drafts/draftLock";
-import { useBatchedRuntimeState, useSseState } from "../../runtime/provider/hooks";
+import { useRuntimeSelector, useSseState } from "../../runtime/provider/hooks";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { workObstacle } from "../../runtime/workspace/workObstacle";
 import { sendQueue, useSendQueueSnapshot } from "../../state/sendQueue";
@@ -47,6 +47,6 @@ export function useCanEdit(place: PromptPlace): boolean {
   useEffect(() => onPageEvent("ostrel:historical-draft", lookAgain), []);
   useSseState();
   useSendQueueSnapshot();
-  const mode = useBatchedRuntimeState(() => readEditMode(place));
+  const mode = useRuntimeSelector(() => readEditMode(place));
   return mode !== undefined && !isHistoricalDraftBusy(directory, sessionID);
 }

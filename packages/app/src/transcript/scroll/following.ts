@@ -191,7 +191,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (top !== undefined) scrollTo(top);
   }
 
-  /** After each change of what is shown. */
+  /** After each render of the view, and when the words of a row have made it higher. */
   function follow(running: boolean): void {
     const hasEnded = wasRunning && !running;
     const mayFollow = options.autoScroll() || jump !== undefined;
@@ -495,7 +495,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       case "following":
         // A card that waits for the user there must be whole, whatever was opened above it.
         if (facts.running && entries.some(({ target }) => target.matches(TAIL_SELECTOR))) contentAtToggle = undefined;
-        keepAtEnd();
+        follow(facts.running);
         break;
       case "reading":
         holdReader();

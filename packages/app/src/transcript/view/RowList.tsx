@@ -1,8 +1,10 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
 import type { DisclosurePolicy } from "../../activity/model/items";
 import { hasSettledClock } from "../../activity/model/items";
+import type { ProgressModel } from "../../activity/model/wording";
 import { PendingUserMessage } from "../../prompts/queued/PendingUserMessage";
 import type { PendingItem } from "../../prompts/queued/queuedMessages";
+import { useMessageRevisions } from "../../runtime/provider/hooks";
 import type { CompletedGoalMarker } from "../../runtime/session-clients/completedGoals";
 import { renderedOutcomeMarker } from "../../session/lifecycle/readReceipt";
 import { sessionDiffFingerprint } from "../../session/titles/threadFrame";
@@ -15,6 +17,7 @@ import { ActivityRow } from "../rows/activity/ActivityRow";
 import type { RowSurroundings } from "../rows/base/surroundings";
 import { MessageRow } from "../rows/message/MessageRow";
 import { type ActivityTurnRow, hasCompactionPart, type MessageRowRecord, type TranscriptRow } from "../timeline/rows";
+import { useKeyed } from "./useKeyed";
 import { disclosureKeyOfRow } from "./useReading";
 import type { RowKnowledge } from "./useRowKnowledge";
 import type { ThreadModel } from "./useThreadModel";
@@ -50,7 +53,7 @@ export interface RowListProps {
   };
 }
 
-/** Gives each row in the window just what it shows, so that a change elsewhere leaves it alone. */
+/** Gives each row in the window just what it shows. Streamed words reach only the row that they stand in. */
 export function RowList(props: RowListProps) {
   const { rows, pendingByMessageID, surroundings, onDismissPending } = props;
   return rows.map((row) => {
@@ -94,22 +97,24 @@ function TurnRow({
   knowledge,
 }: RowListProps & { row: ActivityTurnRow }) {
   const { turnID, sourceMessageIDs } = row;
+  const { directory, sessionID } = surroundings;
+  const revisions = useMessageRevisions(directory, sessionID, sourceMessageIDs);
   const { background, errors, running } = model;
   const { backgroundTurnContext: context, logicalActiveTurnID, taskOutcomes } = background;
   const isLast = model.lastActivityRowByTurn.get(turnID) === row.id;
   const isAfterBoundary = row.id.includes(":after-");
   const isProgressRow = model.progressRowID === row.id;
+  const progressModel = useSignOfLife(isProgressRow ? model.progressModel : undefined, revisions.join("\n"));
   const isGrouped = model.groupedTurnIDs.has(turnID);
   const taskOutcome = isLast ? taskOutcomes.get(turnID) : undefined;
   const placedErrors = errors.byRow.get(row.id) ?? NO_ERRORS;
   const turnDiffs = (isLast && model.turnDiffsByTurn.get(turnID)) || NO_DIFFS;
-  const policyKey = disclosureKeyOfRow(surroundings.sessionID, row);
+  const policyKey = disclosureKeyOfRow(sessionID, row);
   const { liveTodos } = model;
   const ownTodos = liveTodos && sourceMessageIDs.includes(liveTodos.messageID) ? liveTodos : undefined;
-  const revisions = sourceMessageIDs.map(model.messageRevision);
   const ownWorkflows = workflowActivity.get(row.id);
   const outcomes = row.messages.flatMap(
-    (message) => renderedOutcomeMarker(message, model.messageRevision(message.id)) ?? [],
+    (message) => renderedOutcomeMarker(message, revisions[sourceMessageIDs.indexOf(message.id)] ?? "") ?? [],
   );
   const continuesWork =
     isLast &&
@@ -128,7 +133,7 @@ function TurnRow({
       activeTurnID={isLast ? logicalActiveTurnID : undefined}
       turnClock={!isLast || isAfterBoundary || isGrouped ? undefined : model.turnClocks.get(turnID)}
       showLiveDuration={taskOutcome?.pending === true && !running}
-      progressModel={isProgressRow ? model.progressModel : undefined}
+      progressModel={progressModel}
       disclosurePolicy={policies.get(policyKey) ?? "auto"}
       disclosurePolicyKey={policyKey}
       turnHasFinalAnswer={errors.successfulTurnIDs.has(turnID)}
@@ -155,12 +160,17 @@ function TurnRow({
   );
 }
 
+/** Silence is shown as waiting: each word of the row is a sign that the agent is at work. */
+function useSignOfLife(progress: ProgressModel | undefined, revision: string): ProgressModel | undefined {
+  return useKeyed([progress, revision], () => progress && { ...progress, signalAt: Date.now() });
+}
+
 function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
   const { row, model, surroundings, policies, marks, goalsByFooter } = props;
   const { id: rowID, message } = row;
   const { id } = message;
   const { errors, activeTurnID, liveTodos, turnClocks } = model;
-  const { sessionID } = surroundings;
+  const { directory, sessionID } = surroundings;
   const isUser = message.role === "user";
   const turnID = isUser ? id : (message.parentID ?? id);
   const isActive = !isUser && message.parentID !== undefined && message.parentID === activeTurnID;
@@ -172,9 +182,9 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
   const placedErrors = errors.byRow.get(rowID) ?? NO_ERRORS;
   const turnDiffs = model.turnDiffsByMessage.get(id) ?? NO_DIFFS;
   const policyKey = disclosureKeyOfRow(sessionID, row);
-  const revision = model.messageRevision(id);
+  const [revision = ""] = useMessageRevisions(directory, sessionID, [id]);
   const ownWorkflows = props.workflowActivity.get(rowID);
-  const isProgressRow = model.progressRowID === rowID;
+  const progressModel = useSignOfLife(model.progressRowID === rowID ? model.progressModel : undefined, revision);
   const { specCardsByRow, published } = props.knowledge;
   const hasFullFooter = model.messageIDsByFooter.has(id);
   return (
@@ -206,7 +216,7 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
       compactionPhase={phase}
       compactionNotice={model.notices.get(id)}
       activeTurnID={isActive ? activeTurnID : undefined}
-      progressModel={isProgressRow ? model.progressModel : undefined}
+      progressModel={progressModel}
       footer={hasFullFooter ? "full" : isFinalAnswerMessage(message, parts) ? "copy" : undefined}
       resultContinuation={model.continuationMessageIDs.has(id)}
       resultTurnID={model.turnIDByMessageID.get(id)}

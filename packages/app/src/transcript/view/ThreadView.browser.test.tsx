@@ -21,6 +21,7 @@ import {
 } from "../../../test/thread";
 import { readComposerDraft } from "../../composer/drafts/composerDraft";
 import { setLocale } from "../../i18n/translate";
+import { updateSettings } from "../../state/settings";
 import { ThreadView, type ThreadViewHandle, type ThreadViewProps } from "./ThreadView";
 
 // The view is about what stands above it.
@@ -112,6 +113,23 @@ test("opens at the end and stays there while words stream in, without a frame be
   }
   expect(Math.max(...distances)).toBeLessThan(1);
   expect(view.transcript.textContent).toContain(part.text.slice(-80));
+});
+
+test("without automatic scrolling the newest words come in below what the reader sees", async () => {
+  updateSettings(localStorage, { autoScroll: false });
+  onTestFinished(() => void updateSettings(localStorage, { autoScroll: true }));
+  const { entries, part } = streaming();
+  const view = await openThread({ entries, busy: true });
+  const { transcript } = view;
+  const row = rows(transcript).at(-2);
+  const before = topOf(row);
+  for (let index = 0; index < 20; index += 1) {
+    view.stream(part, ` ${words(30, index)}`);
+    await frame();
+  }
+  await frames(3);
+  expect(Math.abs(topOf(row) - before)).toBeLessThan(1);
+  expect(distance(transcript)).toBeGreaterThan(100);
 });
 
 test("one turn of the wheel lets go, and what the reader sees stays in place", async () => {
@@ -353,18 +371,21 @@ test("an export holds the whole conversation, or there is none", async () => {
     Reflect.deleteProperty(globalThis, "ostrel");
   });
   const entries = longConversation(300);
+  const isOffered = ({ handle }: Shown) => expect.poll(() => handle.current?.canExport()).toBe(true);
   const whole = await openThread({ entries, pageSize: 60 });
+  await isOffered(whole);
   await whole.handle.current?.exportMarkdown();
   expect(saved.join("").match(/^## User$/gm)).toHaveLength(100);
 
   whole.hide();
   const failing = await openThread({ entries, pageSize: 60 });
   failing.engine.answer({ get: "/session/*/message/page", status: 500, reply: {} });
+  await isOffered(failing);
   await failing.handle.current?.exportMarkdown();
   expect(saved).toHaveLength(1);
 });
 
-test("a row that doesn't change doesn't render", async () => {
+test("streamed words render nothing but the row that they stand in", async () => {
   const { entries, part, answer } = streaming(longConversation(300));
   const view = await openThread({ entries, busy: true });
   await frames(5);
@@ -380,8 +401,9 @@ test("a row that doesn't change doesn't render", async () => {
   await frames(2);
   const audit = globalThis.__ORVANE_PERFORMANCE_AUDIT__;
   expect(Object.keys(audit.rowRendersBySession?.[SESSION] ?? {})).toEqual([answer.info.id]);
+  // It may still have been settling.
   const renders = audit["threadRendersBySession"];
-  expect(typeof renders === "object" && Number(renders[SESSION])).toBeLessThanOrEqual(32);
+  expect(typeof renders === "object" ? Number(renders[SESSION]) : 0).toBeLessThan(5);
 });
 
 test.each([

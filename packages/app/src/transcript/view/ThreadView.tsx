@@ -23,7 +23,7 @@ import { BackgroundStrip } from "./BackgroundStrip";
 import { ComposerNotices } from "./ComposerNotices";
 import { ComposerStack } from "./ComposerStack";
 import { RevertBanner } from "./RevertBanner";
-import { describeStatusLine } from "./statusLine";
+import { useStatusLine } from "./statusLine";
 import { TaskNotice, useTaskNotice } from "./TaskNotice";
 import { ThreadContexts } from "./ThreadContexts";
 import { ThreadToast } from "./ThreadToast";
@@ -189,7 +189,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
       ? undefined
       : diffsForUserTurn(sessionID, model.viewMessages, activeTurnID, { partsByMessageID: model.viewParts, directory }),
   );
-  const statusLine = describeStatusLine(model);
+  const statusLine = useStatusLine(model);
   const workflowActivity = useWorkflowActivity(model, directory, sessionID, workbench);
   const knowledge = useRowKnowledge(model, { directory, sessionID, isEditable: !readOnly });
 

@@ -15,7 +15,7 @@ import {
   useRuntimeSelector,
   useSessionOutputsRevision,
   useSessionStructureRevision,
-  useThreadContentRevision,
+  useThreadShapeRevision,
 } from "../../runtime/provider/hooks";
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { useSessionActivity } from "../../runtime/session-clients/activityTracker";
@@ -99,11 +99,14 @@ export interface ThreadModel extends ThreadRows, WaitingCalls {
   readonly workspaceArtifacts: readonly string[];
 }
 
-/** All that the conversation shows, from the records of the engine. What hasn't changed stays the same object. */
+/**
+ * What the conversation consists of, from the records of the engine. What hasn't changed stays the same object. Streamed
+ * words don't make it anew: rows read them, the status line and the scroller look for themselves.
+ */
 export function useThreadModel(input: ThreadModelInput): ThreadModel {
   const { directory, sessionID, workbench, workflowReadOnly, fallbackUserPrompt } = input;
   const runtime = useRuntime();
-  const contentRevision = useThreadContentRevision(directory, sessionID);
+  const shapeRevision = useThreadShapeRevision(directory, sessionID);
   const structureRevision = useSessionStructureRevision(directory, sessionID);
   const outputsRevision = useSessionOutputsRevision(directory, sessionID);
   const tracker = requireRevisionTracker(runtime);
@@ -114,7 +117,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
       [directory, sessionID],
     ),
   );
-  const contentKey = `${contentRevision}:${state}`;
+  const shapeKey = `${shapeRevision}:${state}`;
   const structureKey = `${structureRevision}:${epoch}`;
 
   const instance = runtime.store.get().instances[directory];
@@ -162,7 +165,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     () => errorHistoryVersion(directory, sessionID),
   );
   const errorHistory = useKeyed([historyVersion], () => readSessionErrorHistory(directory, sessionID));
-  const derivedOutcome = useKeyed([contentKey, structureKey, currentTurnID, status, errorHistory], () =>
+  const derivedOutcome = useKeyed([shapeKey, structureKey, currentTurnID, status, errorHistory], () =>
     deriveTurnOutcome({
       turnID: currentTurnID,
       status,
@@ -171,7 +174,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
       history: errorHistory,
     }),
   );
-  // Streamed words lead to the same outcome, and must not make the rows anew.
+  // Most changes lead to the same outcome, and must not make the rows anew.
   const outcome = useKeyed([JSON.stringify(derivedOutcome)], () => derivedOutcome);
   const running = usePresentationRunning({ directory, sessionID, turnID: currentTurnID, busy, outcome });
   const activeTurnID = running ? currentTurnID : undefined;
@@ -213,11 +216,9 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
   );
 
   const activityText = workflowReadOnly ? undefined : instance?.activity[sessionID];
-  // The moment of the last sign of life: silence after it is shown as waiting.
-  const signalAt = useKeyed([contentKey, activityText, status], () => Date.now());
   const showsProgress = running && (!recoveryInStatus || stopping);
-  const progressModel = useKeyed([showsProgress, signalAt, activityText, status, stopping], () =>
-    showsProgress ? { signalAt, activity: activityText, retry: status === "retry", stopping } : undefined,
+  const progressModel = useKeyed([showsProgress, shapeKey, activityText, status, stopping], () =>
+    showsProgress ? { signalAt: Date.now(), activity: activityText, retry: status === "retry", stopping } : undefined,
   );
 
   const [buildRows] = useState(createThreadRowsBuilder);

@@ -51,6 +51,30 @@ test("a busy mark turns through all its states, and a frame of it fits into a fr
   expect([live?.style.display, master?.style.opacity]).toEqual(["none", "1"]);
 });
 
+test("beside a text the mark turns as a film, for which the page does nothing", async () => {
+  await cdp().send("Performance.enable", { timeDomain: "threadTicks" });
+  const filmOf = () => host.querySelector<HTMLElement>(".brand-mark-film");
+  root.render(<BrandMark size={24} busy />);
+  await expect.poll(filmOf, { timeout: 10_000 }).not.toBeNull();
+  const stylesGiven = async () => {
+    const { metrics } = await cdp().send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "RecalcStyleCount")?.value ?? Number.NaN;
+  };
+  await frames(2);
+  const before = await stylesGiven();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect((await stylesGiven()) - before).toBeLessThan(3);
+  expect(getComputedStyle(filmOf()?.firstElementChild ?? host).transform).not.toBe("none");
+
+  // The ring goes on from where the film has brought it.
+  const left = planeOf();
+  flushSync(() => root.render(<BrandMark size={24} />));
+  expect([filmOf(), stateOf()]).toEqual([null, "returning"]);
+  expect(planeOf()).not.toBe(left);
+  await expect.poll(() => stateOf()).toBe("idle");
+  await cdp().send("Performance.disable");
+});
+
 test("a paused mark keeps its frame, and a hidden page rests", async () => {
   root.render(<BrandMark size={48} busy />);
   await expect.poll(() => stateOf()).toBe("orbiting");

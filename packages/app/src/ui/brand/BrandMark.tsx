@@ -115,7 +115,7 @@ const Artwork = memo(function Artwork({ id }: { id: string }) {
 
 /** The logo: a star in an open ring. While busy, the ring's visible part travels around the star. */
 export function BrandMark({ size, busy = false, paused = false, intro = false, className, title }: BrandMarkProps) {
-  const rootRef = useRef<SVGSVGElement>(null);
+  const rootRef = useRef<HTMLSpanElement>(null);
   const controllerRef = useRef<OrbitAnimationController>(undefined);
   const id = `brand-orbit-${useId().replace(/[^\w-]/g, "")}`;
 
@@ -132,17 +132,10 @@ export function BrandMark({ size, busy = false, paused = false, intro = false, c
   }, [busy, paused]);
 
   return (
-    // biome-ignore lint/a11y/noSvgWithoutTitle: without a title the mark is an ornament
-    <svg
+    <span
       ref={rootRef}
       className={["brand-mark", intro && "brand-mark-intro", className].filter(Boolean).join(" ")}
-      width={size}
-      height={size}
-      viewBox={BRAND_MARK_VIEW_BOX}
-      role={title ? "img" : undefined}
-      aria-labelledby={title ? `${id}-title` : undefined}
-      aria-hidden={title ? undefined : true}
-      focusable="false"
+      style={{ width: size, height: size }}
       data-orbit-state="idle"
       data-orbit-busy={busy}
       data-orbit-carrier-center={RING_CARRIER.projectedCenter.join(" ")}
@@ -153,8 +146,19 @@ export function BrandMark({ size, busy = false, paused = false, intro = false, c
       data-orbit-far-width={RING_PATHS.farWidth}
       data-orbit-width-probes={WIDTH_PROBES}
     >
-      {title && <title id={`${id}-title`}>{title}</title>}
-      <Artwork id={id} />
-    </svg>
+      {/* biome-ignore lint/a11y/noSvgWithoutTitle: without a title the mark is an ornament */}
+      <svg
+        width={size}
+        height={size}
+        viewBox={BRAND_MARK_VIEW_BOX}
+        role={title ? "img" : undefined}
+        aria-labelledby={title ? `${id}-title` : undefined}
+        aria-hidden={title ? undefined : true}
+        focusable="false"
+      >
+        {title && <title id={`${id}-title`}>{title}</title>}
+        <Artwork id={id} />
+      </svg>
+    </span>
   );
 }

@@ -26,15 +26,15 @@ export function subscribeAnimationFrames(callback: FrameCallback): () => void {
   return () => callbacks.delete(callback);
 }
 
-const pictures = new Map<string, Promise<void>>();
+const pictures = new Map<string, Promise<HTMLImageElement>>();
 
 /** Loads a picture of the mark once for the life of the page. */
-export function loadBrandPicture(address: string): Promise<void> {
+export function loadBrandPicture(address: string): Promise<HTMLImageElement> {
   let loaded = pictures.get(address);
   if (!loaded) {
-    loaded = new Promise<void>((resolve, reject) => {
+    loaded = new Promise<HTMLImageElement>((resolve, reject) => {
       const picture = new Image();
-      picture.onload = () => resolve();
+      picture.onload = () => resolve(picture);
       picture.onerror = () => reject(new Error("Could not load a brand motion asset"));
       picture.src = address;
     });

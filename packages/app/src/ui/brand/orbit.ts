@@ -19,7 +19,7 @@ const IDLE_FRAME: OrbitFrame = Object.freeze({ state: "idle", pose: IDENTITY_POS
 const clamp = (value: number): number => Math.min(1, Math.max(0, value));
 const smoothstep = (value: number): number => value * value * (3 - 2 * value);
 
-function orbitPoseAt(elapsedMs: number): OrbitPose {
+export function orbitPoseAt(elapsedMs: number): OrbitPose {
   if (!Number.isFinite(elapsedMs)) throw new RangeError("Orbit elapsed time must be finite");
   return { spin: (Math.max(0, elapsedMs) / ORBIT_PERIOD_MS) * TAU, tilt: 0, bank: 0 };
 }

@@ -1,5 +1,9 @@
 import { loadBrandPicture, subscribeAnimationFrames } from "./animationFrames";
-import { createOrbitAnimator, createSheenClock, type OrbitFrame } from "./orbit";
+import markStar from "./mark-star.svg";
+import { createOrbitAnimator, createSheenClock, ORBIT_PERIOD_MS, type OrbitFrame, sheenFrame } from "./orbit";
+import ringMaterial from "./ring-material.svg";
+import { createRingFilm, type RingFilm } from "./ringFilm";
+import { TAU } from "./ringGeometry";
 import { type AffineMatrix, type OrbitPose, planeMatrixForPose } from "./ringPaths";
 
 export interface OrbitAnimationController {
@@ -26,8 +30,11 @@ function matrixInFrame(pose: OrbitPose, frameTime: number): AffineMatrix {
   return matrix;
 }
 
-/** Moves the parts of one mark. It writes an attribute only when its value changes, and runs only while it is seen. */
-export function createOrbitAnimationController(root: SVGSVGElement): OrbitAnimationController {
+/**
+ * Moves the parts of one mark. It writes an attribute only when its value changes, and runs only while it is seen. Once
+ * a small mark has its film, that turns in place of the parts.
+ */
+export function createOrbitAnimationController(root: HTMLElement): OrbitAnimationController {
   const find = (mark: string): SVGElement | null => root.querySelector<SVGElement>(`[${mark}]`);
   const master = find("data-orbit-master");
   const composition = find("data-orbit-composition");
@@ -42,12 +49,13 @@ export function createOrbitAnimationController(root: SVGSVGElement): OrbitAnimat
   const listening = new AbortController();
 
   let visible = !("IntersectionObserver" in window);
-  let assetsReady = false;
   let disposed = false;
   let active = false;
   let paused = false;
   let stopFrames: (() => void) | undefined;
   let lastFrameTime: number | undefined;
+  /** There as soon as the pictures are. */
+  let film: RingFilm | undefined;
   const written: {
     sheenOpacity?: number;
     sheenX?: number;
@@ -124,12 +132,30 @@ export function createOrbitAnimationController(root: SVGSVGElement): OrbitAnimat
   const onFrame = (frameTime: number): void => {
     const elapsedMs = lastFrameTime === undefined ? 0 : Math.max(0, frameTime - lastFrameTime);
     lastFrameTime = frameTime;
-    render(animator.advance(elapsedMs), frameTime, elapsedMs);
+    const frame = animator.advance(elapsedMs);
+    render(frame, frameTime, elapsedMs);
     if (!animator.running) stop();
+    if (frame.state === "orbiting" && film?.isReady()) startFilm(film, (frame.pose.spin / TAU) * ORBIT_PERIOD_MS);
+  };
+
+  const startFilm = (ready: RingFilm, orbitMs: number): void => {
+    // After a break the light band may be at another place than in the film: nothing jumps while neither shows it.
+    if (written.sheenOpacity !== 0 || sheenFrame(orbitMs).opacity !== 0) return;
+    ready.play(orbitMs, update);
+    if (live) live.style.display = "none";
+    stop();
+  };
+
+  const endFilm = (): void => {
+    const playedMs = film?.stop();
+    if (playedMs === undefined) return;
+    if (live) live.style.display = "";
+    render(animator.advance(playedMs), -1, playedMs);
   };
 
   const update = (): void => {
     if (disposed) return;
+    endFilm();
     const seen = visible && !document.hidden;
     root.setAttribute("data-orbit-reduced", String(motion.matches));
     root.setAttribute("data-orbit-visible", String(seen));
@@ -143,7 +169,7 @@ export function createOrbitAnimationController(root: SVGSVGElement): OrbitAnimat
       stop();
       return;
     }
-    if (!assetsReady || !seen) {
+    if (!film || !seen) {
       stop();
       if (!active) render(animator.reset());
       return;
@@ -165,10 +191,9 @@ export function createOrbitAnimationController(root: SVGSVGElement): OrbitAnimat
   motion.addEventListener("change", update, { signal: listening.signal });
   document.addEventListener("visibilitychange", update, { signal: listening.signal });
 
-  const addresses = [...root.querySelectorAll("[data-orbit-live] image")].map((image) => image.getAttribute("href"));
-  Promise.all([...new Set(addresses)].map((address) => loadBrandPicture(address ?? ""))).then(
-    () => {
-      assetsReady = true;
+  Promise.all([loadBrandPicture(ringMaterial), loadBrandPicture(markStar)]).then(
+    ([material, star]) => {
+      film = createRingFilm(root, { material, star });
       update();
     },
     (error: unknown) => {
@@ -191,6 +216,7 @@ export function createOrbitAnimationController(root: SVGSVGElement): OrbitAnimat
     dispose() {
       disposed = true;
       stop();
+      film?.stop();
       sights?.disconnect();
       listening.abort();
     },
