@@ -61,6 +61,18 @@ describe("what can be done with a conversation of two turns", { sequential: true
     expect(read()).toContain("Authorization:[REDACTED]");
   });
 
+  test("a branch that may have been made gives one reason, and no advice to try again", async () => {
+    const forks = "**/session/*/fork**";
+    await page.route(forks, (route) => route.abort());
+    await page.getByTestId("assistant-fork-action").last().click();
+    const notice = page.getByTestId("session-fork-error");
+    await notice.filter({ hasText: "可能已有分支" }).waitFor();
+    await expect.poll(() => page.getByTestId("assistant-fork-action").last().isEnabled()).toBe(true);
+    expect(await page.getByRole("alert").count()).toBe(1);
+    await notice.getByRole("button").click();
+    await page.unroute(forks);
+  });
+
   test("undo takes back the latest turn and leaves the one before", async () => {
     const undo = page.getByTestId("turn-change-summary-undo");
     expect(await undo.count()).toBe(1);

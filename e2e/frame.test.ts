@@ -88,6 +88,9 @@ test("a conversation on show is there again after a reload, though the lists can
   await ask(page, "read README.md", "That is");
   await app.engine("POST", "/test/rules", { body: [{ route: "GET /session", status: 500, times: 3 }] });
   await page.reload();
+  // Until then nobody is asked to write a new one.
+  await page.locator(".thread-loading").waitFor();
+  expect(await page.getByTestId("composer-input").count()).toBe(0);
   await page.getByTestId("transcript").getByText("That is").waitFor();
 });
 

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Application, newUser, openFirstProject, type User } from "./application";
 
@@ -42,6 +42,14 @@ async function openMarket(): Promise<void> {
   await page.getByTestId("composer-input").blur(); // a text field keeps the keys
   await page.keyboard.press("Control+k");
   await page.getByRole("dialog").getByText("技能", { exact: true }).click();
+}
+
+/** The second half of a slow double click on a button that has just changed under the pointer: it does nothing. */
+async function clickOnceMore(button: Locator): Promise<void> {
+  await button.hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await button.getAttribute("aria-busy")).toBeNull();
 }
 
 // One conversation goes through them all.
@@ -128,13 +136,17 @@ test("skills come and go, and memory can be read and switched off", async () => 
   const remove = page.getByRole("button", { name: "移除" });
   await remove.first().click();
   await page.getByText("Knows the moon").waitFor({ state: "detached" });
-  // The second half of a slow double click.
-  await remove.hover();
-  await page.mouse.down({ clickCount: 2 });
-  await page.mouse.up({ clickCount: 2 });
-  expect(await remove.getAttribute("aria-busy")).toBeNull();
+  await clickOnceMore(remove);
   await remove.click();
   await page.getByText("Reads tide tables").waitFor({ state: "detached" });
+
+  const config = { type: "local", command: ["tides"], enabled: true };
+  await app.engine("POST", "/mcp", { directory, body: { name: "tides", config } });
+  await press("工具 (MCP)");
+  const server = page.locator(".market-row", { hasText: "tides" });
+  await server.getByRole("button", { name: "断开" }).click();
+  await clickOnceMore(server.getByRole("button", { name: "连接" }));
+  expect(JSON.stringify(await app.engine("GET", "/test/log"))).not.toContain("/mcp/tides/connect");
   await page.keyboard.press("Escape");
 
   await page.getByTestId("composer-plus").click();

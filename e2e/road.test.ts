@@ -105,14 +105,15 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
   });
 
   test("a prompt shows at once, its tool call folds when the turn is over, and opens again", async () => {
-    // The composer goes from the middle to the end once, however long the new conversation takes.
+    // However long the new conversation takes, the prompt stands there as soon as the composer has gone to the end.
     await app.engine("POST", "/test/rules", {
       body: { items: [{ route: "GET /session/*/auto-mode", delayMs: 500, times: 2 }] },
     });
     const places = await page.evaluateHandle(() => {
       const seen: string[] = [];
       const look = () => {
-        const place = document.querySelector("[data-testid=code-chat-welcome]") ? "middle" : "end";
+        const isWelcome = document.querySelector("[data-testid=code-chat-welcome]");
+        const place = isWelcome ? "welcome" : document.querySelector("[data-testid=msg-user]") ? "prompt" : "nothing";
         if (seen.at(-1) !== place) seen.push(place);
         if (seen.length < 4) requestAnimationFrame(look);
       };
@@ -126,7 +127,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await send("read README.md");
     await page.getByTestId("msg-user").filter({ hasText: "read README.md" }).waitFor();
     await page.getByTestId("unified-routine-activity-toggle").waitFor();
-    expect(await places.jsonValue()).toEqual(["middle", "end"]);
+    expect(await places.jsonValue()).toEqual(["welcome", "prompt"]);
     expect(await page.getByTestId("turn-activity-toggle").count()).toBe(0);
     await page.getByTestId("question-panel").getByRole("button", { name: "Yes" }).click();
     await answer().filter({ hasText: "README.md" }).waitFor();
@@ -186,11 +187,14 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     expect(await answer().textContent()).toMatch(/Green.*Types.*Tests.*Harbour/s);
   });
 
-  test("once an edited prompt is sent, writing goes on in the composer", async () => {
+  test("an edited prompt outlives a look elsewhere; once it is sent, writing goes on in the composer", async () => {
     await page.getByTestId("msg-user").last().hover();
     await page.getByTestId("last-message-edit").click();
     await page.keyboard.press("ControlOrMeta+a");
     await page.keyboard.type("list");
+    await page.getByTestId("session-new").click();
+    await page.getByTestId("session-item").last().click();
+    await page.getByTestId("last-message-edit-input").click();
     await page.keyboard.press("ControlOrMeta+Enter");
     await answer().filter({ hasText: "smooth.ts" }).waitFor();
     await page.locator("[data-testid=composer-input]:focus").waitFor();
@@ -274,16 +278,19 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await prompts.filter({ hasText: "list them again" }).waitFor();
   });
 
-  test("an engine killed in the middle of a turn comes back by itself, and the page goes on", async () => {
-    await send("wait 60");
-    await page.getByTestId("composer-stop").waitFor();
-    const [engine] = children(app.run.process.pid ?? 0).filter((each) => each.command.includes("orvane-engine"));
-    process.kill(engine?.pid ?? 0, "SIGKILL");
-    await page.getByTestId("engine-unavailable-dialog").filter({ hasText: "运行引擎已恢复" }).waitFor();
-    await page.getByTestId("engine-reconnect").click();
-    await send("list");
-    await answer().filter({ hasText: "README.md" }).waitFor();
-  });
+  test.each(["重新连接", "知道了"])(
+    "an engine killed in the middle of a turn comes back by itself, and after “%s” the page goes on",
+    async (button) => {
+      await send("wait 60");
+      await page.getByTestId("composer-stop").waitFor();
+      const [engine] = children(app.run.process.pid ?? 0).filter((each) => each.command.includes("orvane-engine"));
+      process.kill(engine?.pid ?? 0, "SIGKILL");
+      const dialog = page.getByTestId("engine-unavailable-dialog").filter({ hasText: "运行引擎已恢复" });
+      await dialog.getByRole("button", { name: button }).click();
+      await send("list");
+      await answer().filter({ hasText: "README.md" }).waitFor();
+    },
+  );
 
   test("after quitting, no process is left", async () => {
     const started = descendants(app.run.process.pid ?? 0);

@@ -16,6 +16,10 @@ afterEach(async () => {
 });
 
 const README = { "README.md": "# Read me\n" };
+const PICTURE = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=",
+  "base64",
+);
 
 const shownDirectory = (page: Page) =>
   page.locator('[role="tab"][data-dir][aria-selected="true"]').getAttribute("data-dir");
@@ -57,6 +61,39 @@ test("a goal reached in one window is marked in the other, and a move into a wor
 
   expect(await shownDirectory(first)).toBe(directory);
   await first.getByTestId("goal-completion-status").waitFor();
+});
+
+test("two windows work on one draft: what one sends or attaches takes nothing from the other, reloaded or not", async () => {
+  const directory = user.project("tidewatch", README);
+  const first = await openFirstProject(app, directory);
+  await sendPrompt(first, "read README.md");
+  await first.getByText("That is").first().waitFor();
+  const attach = (page: Page, name: string) =>
+    page.getByTestId("composer-attach-doc").setInputFiles({ name, mimeType: "image/png", buffer: PICTURE });
+  const attached = (page: Page) =>
+    page
+      .getByTestId("attachment-row")
+      .locator("img")
+      .evaluateAll((pictures) => pictures.map((picture) => picture.getAttribute("title")));
+  await attach(first, "ebb.png");
+  await expect.poll(() => attached(first)).toHaveLength(1);
+  await first.getByTestId("session-menu").click();
+  await first.getByRole("menuitem", { name: "在新窗口" }).click();
+  const second = await app.window(1);
+  await expect.poll(() => attached(second)).toHaveLength(1);
+
+  await sendPrompt(second, "read it again");
+  await expect.poll(() => attached(second)).toHaveLength(0);
+  for (const page of [first, second]) await page.getByTestId("assistant-copy-action").nth(1).waitFor();
+  for (const page of [first, second]) await page.reload();
+  await expect.poll(() => attached(first)).toEqual(["ebb.png"]);
+  expect(await attached(second)).toHaveLength(0);
+
+  await attach(second, "flood.png");
+  await expect.poll(() => attached(second)).toHaveLength(1);
+  for (const page of [first, second]) await page.reload();
+  await expect.poll(() => attached(first)).toEqual(["ebb.png"]);
+  await expect.poll(() => attached(second)).toEqual(["flood.png"]);
 });
 
 test("a project that is opened while its models can't be read takes work as soon as they can", async () => {

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import react from "@vitejs/plugin-react";
-import { defineConfig, type Plugin } from "vite";
+import { defineConfig, type Plugin, runnerImport } from "vite";
 import { bootScripts } from "./scripts/boot-scripts.mjs";
 
 /** The licences of the fonts, which no script imports: they ship beside those of the bundled packages. */
@@ -51,6 +51,19 @@ const asciiScripts: Plugin = {
   },
 };
 
+/** What the logo is drawn from is derived here, not at each start. */
+const derivedPicture: Plugin = {
+  name: "derived-picture",
+  apply: "build",
+  async load(id) {
+    if (!id.endsWith("/ui/brand/ringPicture.ts")) return undefined;
+    const { module } = await runnerImport<Record<string, unknown>>(id);
+    return Object.entries(module)
+      .map(([name, value]) => `export const ${name} = ${JSON.stringify(value)};`)
+      .join("\n");
+  },
+};
+
 /** What every start needs is fetched and compiled beside the entry, not after it. It still runs on demand. */
 const preloadLanding: Plugin = {
   name: "preload-landing",
@@ -69,7 +82,7 @@ export default defineConfig({
   root: import.meta.dirname,
   // The host serves the pages from a folder of its own choice.
   base: "./",
-  plugins: [react(), bootScripts(), fontLicences, preloadLanding, asciiScripts],
+  plugins: [react(), bootScripts(), fontLicences, derivedPicture, preloadLanding, asciiScripts],
   build: {
     license: { fileName: "licences/packages.md" },
     chunkSizeWarningLimit: 2_000,

@@ -33,9 +33,12 @@ export async function showWithCloud(
   });
   await world.runtime.actions.hydrateInstance(DIRECTORY);
   await world.runtime.actions.hydrateSession(DIRECTORY, SESSION);
-  root.render(world.wrap(<CloudServicesProvider value={cloud.services}>{view}</CloudServicesProvider>));
+  const show = (next: ReactNode) =>
+    root.render(world.wrap(<CloudServicesProvider value={cloud.services}>{next}</CloudServicesProvider>));
+  show(view);
   return {
     ...world,
+    show,
     /** The details of the page events of that name so far. */
     sent: (name: PageEventName) => events.filter((event) => event.name === name).map(({ detail }) => detail),
   };

@@ -90,6 +90,7 @@ export function testWindow(options: TestWindowOptions = {}) {
         return Response.json(sessionRecord(currentWorkspaceDirectory, id));
       },
     },
+    api: { listSessions: async (workspace: string) => instanceOf(workspace).sessions },
     actions: {
       selectSessionHistory: () => {},
       hydrateSession: async () => {},

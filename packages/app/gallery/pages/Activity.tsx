@@ -163,6 +163,7 @@ function Steps({ parts, active = false }: { readonly parts: readonly ToolPart[];
     <BatchedProcessItems
       items={items}
       renderItem={renderItem}
+      inputsOf={() => []}
       onWorkspacePreview={preview}
       waitingToolReferences={WAITING}
       {...scope}

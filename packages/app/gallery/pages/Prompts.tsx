@@ -311,6 +311,8 @@ export default function Prompts() {
               }}
             />
             <QueuedMessageTray
+              directory={DIRECTORY}
+              sessionID={SESSION}
               items={[
                 entry("q3", "Draft the release notes"),
                 entry("q4", "Rename the station table", { state: "failed", deliveryUnknown: true, messageID: "msg_4" }),

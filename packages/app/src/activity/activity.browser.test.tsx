@@ -1,16 +1,18 @@
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "../ui/tokens.css";
 import "../ui/base.css";
 import type { ReactNode } from "react";
-import { toolPart } from "../../test/records";
+import { textPart, toolPart } from "../../test/records";
 import { setLocale } from "../i18n/translate";
 import { focusBackgroundTask, peekFocusedTask } from "../state/paneRequests";
 import { groupPartsForDisplay, groupTerminalActivity } from "../thread/models/displayItems";
+import { type ActivityItem, buildActivityItems } from "./model/items";
 import { ActivityHistoryViewport } from "./rows/ActivityHistoryViewport";
 import { ContinuousTurnActivity } from "./rows/ContinuousTurnActivity";
-import { RoutineActivityGroup } from "./tools/RoutineGroup";
+import { BatchedProcessItems, RoutineActivityGroup } from "./tools/RoutineGroup";
 
 function mount() {
   setLocale("en");
@@ -70,6 +72,31 @@ test("a running call's output leaves the other rows alone", async () => {
   observer.disconnect();
   expect(changed.size).toBeGreaterThan(0);
   expect([...changed].filter((text) => text.includes("lint"))).toEqual([]);
+});
+
+test("of a turn's steps only those render again that show something new", () => {
+  const { show } = mount();
+  const parts = [textPart("Read it", { id: "prt_1" }), textPart("Then", { id: "prt_2" })];
+  let drawn: string[] = [];
+  const renderItem = (item: ActivityItem) => {
+    drawn.push(item.id);
+    return null;
+  };
+  const rendered = (mark = "") => {
+    drawn = [];
+    const { items } = buildActivityItems(groupPartsForDisplay(parts));
+    flushSync(() =>
+      show(<BatchedProcessItems items={items} renderItem={renderItem} inputsOf={() => [mark]} directory="/work" />),
+    );
+    return drawn;
+  };
+  expect(rendered()).toHaveLength(2);
+  expect(rendered()).toEqual([]);
+  Object.assign(parts[1] ?? {}, { text: "Then change it" });
+  expect(rendered()).toEqual(["prt_2"]);
+  parts.push(textPart("Done", { id: "prt_3" }));
+  expect(rendered()).toEqual(["prt_3"]);
+  expect(rendered("another")).toHaveLength(3);
 });
 
 test.each([

@@ -22,7 +22,7 @@ import {
   setDraftAttachments,
 } from "./drafts/composerDraft";
 import { returnDraft } from "./drafts/returnedDraft";
-import { readComposerPrefs, writeComposerPrefs } from "./rules/preferences";
+import { composerPrefsKey, readComposerPrefs, writeComposerPrefs, writeGoalDraftFlag } from "./rules/preferences";
 
 const MODEL = { id: "m", capabilities: { output: { text: true } }, limit: { context: 100, output: 50 } };
 const MANUAL = { active: false, optIn: true, trust: false, trustOptIn: false };
@@ -342,6 +342,16 @@ test("a goal is set before its first prompt is queued; without it nothing is", a
   await expect.poll(() => find("composer-workflow-chip")).toBeNull();
 });
 
+test("why Enter was refused is told for as long as it is so", async () => {
+  writeGoalDraftFlag(DIRECTORY, SESSION, true);
+  const { show } = await open({ busy: true, onSetGoal: async () => {} });
+  await userEvent.keyboard("Ship it{Enter}");
+  await expect.poll(() => find("send-error")).not.toBeNull();
+  show({ busy: false });
+  await expect.poll(() => find("send-error")).toBeNull();
+  expect(text()).toBe("Ship it");
+});
+
 test("stopping holds the queue, unless it fails", async () => {
   const { show } = await open({}, [
     { post: "/session/*/abort", status: 500, reply: {}, times: 1 },
@@ -357,6 +367,14 @@ test("stopping holds the queue, unless it fails", async () => {
   find("composer-stop")?.click();
   await expect.poll(() => sendQueue.isSessionPaused(DIRECTORY, SESSION)).toBe(true);
   await expect.poll(() => field()?.ariaPlaceholder).toContain("Queue paused");
+});
+
+test("the mode of a conversation follows a choice made in another window", async () => {
+  await open();
+  writeComposerPrefs(SESSION, { executionIntent: "plan" });
+  const key = composerPrefsKey(SESSION);
+  window.dispatchEvent(new StorageEvent("storage", { key, storageArea: localStorage }));
+  await expect.poll(() => find("composer-run-mode-trigger")?.textContent).toBe("Plan");
 });
 
 test("files of a draft outlive the page", async () => {

@@ -9,6 +9,7 @@ import {
   mergeLocalAttachments,
 } from "../thread/models/attachments";
 import { onPageEvent, type PageEventName } from "../util/pageEvents";
+import { onStorageChange } from "../util/storage";
 import type { ComposerCore } from "./composerCore";
 import {
   appendParagraph,
@@ -20,7 +21,7 @@ import {
 import { isReturnedDraft } from "./drafts/returnedDraft";
 import { addWorkspaceFile } from "./files/intake";
 import { readComposerFileAttachmentRequest } from "./files/workspaceFiles";
-import { isSameComposerPrefs, readComposerPrefs } from "./rules/preferences";
+import { composerPrefsKey, isSameComposerPrefs, readComposerPrefs } from "./rules/preferences";
 import { watchSpecMode } from "./spec/watchSpecMode";
 import { answerSpecPrepare, answerSpecSubmit } from "./specEvents";
 import type { SubmissionParts } from "./submission/checks";
@@ -136,6 +137,10 @@ export function listenToComposerEvents(parts: SubmissionParts): () => void {
       if (!isPlainRecord(detail) || !core.isShown()) return;
       if (detail["directory"] === core.directory && detail["sessionID"] === core.sessionID) handle(detail);
     });
+  const followPrefs = () => {
+    const prefs = readComposerPrefs(core.sessionID);
+    if (!isSameComposerPrefs(prefs, core.getSnapshot().prefs)) core.update({ prefs });
+  };
 
   const stops = [
     onComposerFill(({ sessionID, directory, text, attachments }) => {
@@ -156,9 +161,11 @@ export function listenToComposerEvents(parts: SubmissionParts): () => void {
     onOwn("ostrel:spec-submit-action", (detail) => answerSpecSubmit(parts, detail)),
     onOwn("ostrel:goal-draft-changed", ({ enabled }) => core.update({ goalDraft: enabled === true })),
     onPageEvent("ostrel:prefs-changed", (detail) => {
-      if (!isPlainRecord(detail) || detail["sessionID"] !== core.sessionID) return;
-      const prefs = readComposerPrefs(core.sessionID);
-      if (!isSameComposerPrefs(prefs, core.getSnapshot().prefs)) core.update({ prefs });
+      if (isPlainRecord(detail) && detail["sessionID"] === core.sessionID) followPrefs();
+    }),
+    // A conversation has one model and one mode, in whichever window they were chosen.
+    onStorageChange((key) => {
+      if (core.sessionID !== "" && key === composerPrefsKey(core.sessionID)) followPrefs();
     }),
     core.sessionID === "" ? () => {} : watchSpecMode(core, () => intents.switchTo("build", { focus: false })),
   ];

@@ -10,7 +10,7 @@ import { useWorkObstacle } from "../runtime/workspace/workObstacle";
 import { sendQueue, useSessionQueue, useSessionQueuePaused } from "../state/sendQueue";
 import { useStoreValue } from "../ui/hooks";
 import { type ComposerCore, type ComposerState, createComposerCore } from "./composerCore";
-import type { ComposerFacts } from "./composerModel";
+import { type ComposerFacts, sendObstacle } from "./composerModel";
 import type { ComposerProps } from "./composerProps";
 import { type ComposerIntents, createComposerIntents } from "./controls/intents";
 import type { PermissionView } from "./controls/levelControl";
@@ -101,6 +101,17 @@ export function useComposer(props: ComposerProps): ComposerBinding {
   useSessionQueuePaused(directory, sessionID);
   useComposerRunTarget(directory, sessionID);
   const facts = readComposerFacts(parts, { props });
+
+  const obstacle = sendObstacle(facts);
+  const reason = obstacle?.kind === "action" && typeof obstacle.notice === "object" ? obstacle.notice.key : undefined;
+  // What Enter has been refused for goes together with its notice.
+  useEffect(
+    () => () => {
+      const { error } = core.getSnapshot();
+      if (typeof error === "object" && error.key === reason) core.showError(undefined);
+    },
+    [core, reason],
+  );
 
   const submit = useCallback(() => submitComposer(parts), [parts]);
   const stop = useCallback(async () => {

@@ -7,6 +7,7 @@ import { testEngine, testStream } from "../../test/engine";
 import { EMPTY_ENGINE } from "../../test/runtime";
 import { resetAuthStatus } from "../runtime/account/authStatus";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../runtime/provider/hooks";
+import { WorkspaceSwitchStatus } from "../runtime/provider/WorkspaceSwitchStatus";
 import { unclaimedBootstrapFlag } from "../runtime/workspace/currentWorkspace";
 import { createOstrelRuntime } from "./createOstrelRuntime";
 import { RuntimeProvider, type RuntimeProviderProps, type StartupScreenProps } from "./RuntimeProvider";
@@ -69,6 +70,7 @@ async function show(bridge: OstrelBridge, props: Partial<RuntimeProviderProps> =
     <StrictMode>
       <RuntimeProvider StartupScreen={StartupScreen} loadFactory={loadAtOnce} {...props}>
         <Application />
+        <WorkspaceSwitchStatus />
       </RuntimeProvider>
     </StrictMode>,
   );
@@ -178,6 +180,26 @@ test("a host that binds a folder only after 12 s: the repair dialog at 10 s, gon
   expect(find("workspace-switch-recovery")).toBeNull();
   expect(host.querySelector(".boot-root")?.hasAttribute("inert")).toBe(false);
   expect(find("application")?.textContent).toContain("/start 0");
+});
+
+test("a switch that fails leaves the focus where it was, also on the button that tries again", async () => {
+  const setDirectory = async (directory: string): Promise<true> => {
+    await later(true, 300);
+    if (directory === "/next") throw new Error("refused");
+    return true;
+  };
+  await show({ getServer: async () => server, setDirectory });
+  await advance(300);
+  for (const id of ["application", "workspace-switch-retry", "workspace-switch-retry"]) {
+    find(id)?.focus();
+    find(id)?.click();
+    await advance(200);
+    // The browser takes the focus away with its next frame.
+    await expect.poll(() => document.activeElement).toBe(document.body);
+    await advance(400);
+    expect(find("workspace-switch-status")?.dataset["phase"]).toBe("failed");
+    expect(document.activeElement).toBe(find(id));
+  }
 });
 
 test("a start that fails after the runtime was made leaves no connection behind", async () => {

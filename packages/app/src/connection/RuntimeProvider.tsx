@@ -1,18 +1,11 @@
 import { systemTimers } from "@ostrel/protocol/async";
-import {
-  type ComponentType,
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useMemo,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { type ComponentType, type ReactNode, useCallback, useEffect, useMemo, useState } from "react";
 import {
   BackgroundTaskRegistryContext,
   type RuntimeBoot,
   RuntimeBootContext,
   RuntimeContext,
+  useIsSwitching,
   WorkspaceSwitchContext,
 } from "../runtime/provider/hooks";
 import { WorkspaceSwitchRecovery } from "../runtime/provider/WorkspaceRepairDialog";
@@ -116,7 +109,7 @@ export function RuntimeProvider(props: RuntimeProviderProps) {
     [controller],
   );
   const boot = useMemo(() => ({ ...place, changeDirectory }), [place, changeDirectory]);
-  const isCommitting = useSyncExternalStore(controller.subscribe, () => controller.getSnapshot().committing);
+  const isSwitching = useIsSwitching(controller);
 
   if (!started) {
     const retry = () => setAttempt((count) => count + 1);
@@ -129,9 +122,9 @@ export function RuntimeProvider(props: RuntimeProviderProps) {
           <WorkspaceSwitchContext value={controller}>
             <div
               className="boot-root"
-              inert={isCommitting}
-              aria-busy={isCommitting}
-              data-shortcut-overlay={isCommitting ? "true" : undefined}
+              inert={isSwitching}
+              aria-busy={isSwitching}
+              data-shortcut-overlay={isSwitching ? "true" : undefined}
             >
               {children}
             </div>

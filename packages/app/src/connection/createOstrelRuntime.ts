@@ -114,7 +114,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
   const engineStore: EngineStore = createEngineStore(api, {
     loadSession: (directory, sessionID) => history.load(directory, sessionID, false),
     isSelected: history.isSelected,
-    now: timers.now,
+    timers,
   });
   const { store } = engineStore;
   const stopMetadata = store.subscribe(() => {

@@ -116,6 +116,22 @@ test("what happened before a first connection that came late is read", async () 
   expect(runtime.store.get().instances[DIRECTORY]?.permissions[SESSION]).toHaveLength(1);
 });
 
+test("what can't be read at the start is read until it is known", async () => {
+  const question = { id: "que_1", sessionID: SESSION, questions: [], status: "waiting" };
+  const known = { "/permission": [permission("per_1")], "/question": [question], "/command": [{ name: "tidy" }] };
+  const paths = Object.entries(known);
+  const { runtime, page } = testRuntime([
+    ...paths.map(([get]) => ({ get, status: 500, times: 2 })),
+    ...paths.map(([get, reply]) => ({ get, reply })),
+  ]);
+  const instance = runtime.actions.ensureInstance(DIRECTORY);
+  void runtime.actions.hydrate(DIRECTORY);
+  await page.clock.advance(10_000);
+  expect(instance.permissions[SESSION]).toMatchObject([{ id: "per_1" }]);
+  expect(instance.questions[SESSION]).toMatchObject([{ id: "que_1" }]);
+  expect(instance.commands).toMatchObject([{ name: "tidy" }]);
+});
+
 test("questions raise no notice until the reads after the last of two drops are done", async () => {
   const { runtime, page, send, reconnect } = await setUp();
   send("session.created", { info: testSession(SESSION) });

@@ -5,13 +5,11 @@ import type { HistoryLoader } from "../runtime/history/historyLoader";
 import type { MessageOwnershipIndex } from "../runtime/revision/messageOwnership";
 import type { SessionRevisionTracker } from "../runtime/revision/revisionTracker";
 import type { EngineStore } from "../runtime/store/engineStore";
+import { READ_RETRY_DELAYS_MS } from "../runtime/store/loadActions";
 import type { EngineClient } from "../runtime/wire/engineClient";
 import type { ExecutionTracker } from "../session/execution/executionTracker";
 import { isGone } from "../util/engineHttp";
 import { perOwner } from "../util/store";
-
-/** Waits before what couldn't be read is tried again. */
-const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000, 16_000] as const;
 
 export interface ResyncParts {
   readonly api: EngineClient;
@@ -134,7 +132,7 @@ export function createResync(parts: ResyncParts): Resync {
       const known = Object.keys(store.get().instances);
       for (const directory of known) interrupted.add(directory);
       let waiting = [...known.filter((each) => !isLoading(each)), ...known.filter(isLoading)];
-      for (const delayMs of [0, ...RETRY_DELAYS_MS]) {
+      for (const delayMs of [0, ...READ_RETRY_DELAYS_MS]) {
         if (delayMs > 0) await abortableWait(delayMs, disposal.signal, timers);
         const failed: string[] = [];
         for (const directory of waiting) {

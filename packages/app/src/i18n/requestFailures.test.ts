@@ -33,6 +33,8 @@ it.each<[error: unknown, context: RequestFailureContext, text: string]>([
 it.each([
   ["zh-CN", new EngineError("unreachable", "Failed to fetch"), "无法连接 Engine，请检查连接后重试。"],
   ["en", refused(409, "Session is busy"), "The Engine is busy or its state has changed. Please retry later."],
+  ["en", refused(409, "A merge is in progress"), "A merge is in progress"],
+  ["en", refused(409), "The Engine is busy or its state has changed. Please retry later."],
   ["zh-CN", refused(400, "nothing to commit"), "nothing to commit"],
   ["zh-CN", refused(500, "disk full"), "disk full"],
   ["en", refused(502, "<html>"), "The Engine cannot process the request right now. Please retry later."],

@@ -46,13 +46,14 @@ export function describeRequestFailure(error: unknown, context: RequestFailureCo
 }
 
 /**
- * Why something failed, as a sentence of its own in the language of the page. What only the engine can say ("disk full")
- * keeps its words; the page's own errors are in the phrasebook.
+ * Why something failed, as a sentence of its own in the language of the page. What only the engine can say ("disk full",
+ * "a merge is in progress") keeps its words; the page's own errors are in the phrasebook.
  */
 export function requestFailureText(error: unknown): string {
   const reason = error instanceof EngineError ? failureReason(error) : undefined;
-  if (reason && reason !== "request.failure.server") return translate(reason);
   const words = (error instanceof EngineError ? error.detail : errorMessageText(error))?.trim() ?? "";
+  const isConflict = error instanceof EngineError && error.status === 409 && !/\bbusy\b/i.test(words);
+  const isTold = reason === undefined || reason === "request.failure.server" || isConflict;
   const isReadable = words !== "" && !/^[{<]/.test(words);
-  return isReadable ? translatePhrase(words) : translate(reason ?? "request.failure.unknown");
+  return isTold && isReadable ? translatePhrase(words) : translate(reason ?? "request.failure.unknown");
 }

@@ -1,3 +1,4 @@
+import { once } from "../util/once";
 import { onStorageChange, pageStorage } from "../util/storage";
 import { CATALOGUE, type MessageKey, type VariableName } from "./catalogue";
 import { PHRASEBOOK } from "./phrasebook";
@@ -129,15 +130,18 @@ export function translatePhrase(text: string): string {
 }
 
 /** Chinese text of each composer notice, and its key. Notices are stored and compared by that text. */
-const noticeKeys = new Map<string, string>();
-for (const [key, [chinese]] of CATALOGUE) {
-  if (key.startsWith("conversation.notice.") && chinese && !noticeKeys.has(chinese)) noticeKeys.set(chinese, key);
-}
+const noticeKeys = once(() => {
+  const keys = new Map<string, string>();
+  for (const [key, [chinese]] of CATALOGUE) {
+    if (key.startsWith("conversation.notice.") && chinese && !keys.has(chinese)) keys.set(chinese, key);
+  }
+  return keys;
+});
 
 /** Like `translatePhrase`, but first recognises the composer's notices. */
 export function translateNotice(text: string): string {
   if (locale !== "en") return text;
-  const key = noticeKeys.get(text);
+  const key = noticeKeys().get(text);
   return key === undefined ? translatePhrase(text) : textOf(key, "en");
 }
 

@@ -320,6 +320,23 @@ test("clicks on web links open them in the panel, other addresses do nothing, an
   stop();
 });
 
+test("a formula is copied once, as it was written, and the lines around it stay", async () => {
+  show({ text: "Area $\\pi r^2$, and\n\n$$x$$\n\n| a | b |\n|---|---|\n| $y$ | 2 |" });
+  await expect.poll(() => host.querySelectorAll(".katex")).toHaveLength(3);
+  getSelection()?.selectAllChildren(host);
+  const clipboardData = new DataTransfer();
+  find("p").dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+  expect(clipboardData.getData("text/plain").split(/\n+/)).toEqual(["Area $\\pi r^2$, and", "$$x$$", "a\tb", "$y$\t2"]);
+  expect(clipboardData.getData("text/html")).toContain("<td>$y$</td>");
+});
+
+test("a short column of a table keeps its words in one line beside a wide one", () => {
+  host.style.width = "500px";
+  show({ text: `| 文件数 | 占比 | x |\n|---|---|---|\n| 128 | 82 % | ${"long words ".repeat(40)} |` });
+  const heights = [...host.querySelectorAll("th")].map((cell) => cell.offsetHeight);
+  expect(Math.max(...heights)).toBeLessThan(36);
+});
+
 test("a table of contents leads to its headings", () => {
   const headings = "# What's new?\n\n## Usage\n\n## Usage\n\n## 用法 (CLI)\n\n<a name='end'></a>";
   show({ text: `[a](#whats-new) [b](#usage-1) [c](#%E7%94%A8%E6%B3%95-cli) [d](#end) [e](#none)\n\n${headings}` });
@@ -391,6 +408,28 @@ test("only a file that exists becomes a link, and it stays clickable while a new
   link().focus();
   await userEvent.keyboard("{Enter}");
   expect(opened.length).toBe(3);
+});
+
+test("a link to a file with a Chinese name shows that name, and its icon stands in the line", async () => {
+  const path = "/work/报告/页面.html";
+  const files = { [encodeURI("报告/页面.html")]: path };
+  // The second answer finds the link that the first one has made.
+  for (const verifier of [verifierOf(files), verifierOf(files)]) {
+    const watched = vi.fn(verifier);
+    flushSync(() =>
+      root.render(
+        <WorkspaceReferenceVerifierContext value={Object.assign(watched, { continuity: verifier.continuity })}>
+          <Markdown text="[页面](报告/页面.html)" workspaceDirectory="/work" onWorkspacePreview={() => {}} />
+        </WorkspaceReferenceVerifierContext>,
+      ),
+    );
+    await expect.poll(() => watched.mock.settledResults[0]?.type).toBe("fulfilled");
+    await expect.poll(() => host.querySelector(".workspace-path-link")).not.toBeNull();
+  }
+  const link = find(".workspace-path-link");
+  expect([link.title, link.dataset["promptLinkLabel"]]).toEqual(["报告/页面.html", "页面"]);
+  const [icon, name] = [...link.children].map((each) => each.getBoundingClientRect());
+  expect(icon?.bottom).toBeLessThanOrEqual((name?.bottom ?? 0) + 1);
 });
 
 test("answers that say the same leave the text as it is", async () => {

@@ -1,4 +1,4 @@
-import { useMemo, useRef } from "react";
+import { memo, useMemo, useRef } from "react";
 import { useLatest } from "../ui/layers";
 import { SelectionPreservingBoundary } from "./dom/SelectionPreservingBoundary";
 import type { MarkdownProps } from "./markdownProps";
@@ -10,10 +10,10 @@ import { type PlainClassifierState, updatePlainMarkdownClassifier } from "./sect
  * Shows a Markdown text, also while it grows. Finished sections stay as they are, the open end is patched in place,
  * and the reader's selection survives both.
  */
-export function Markdown(props: MarkdownProps) {
+export const Markdown = memo(function Markdown(props: MarkdownProps) {
   const identity = useSelectionIdentity(props);
   return <MarkdownBody key={props.inert ? `${identity}\0inert` : identity} {...props} identity={identity} />;
-}
+});
 
 /** One text, however much it grows. Another identity discards the body with all that it knows. */
 function useSelectionIdentity(props: MarkdownProps): string {

@@ -77,6 +77,9 @@ async function open(answers: readonly EngineAnswer[]) {
 /** The card that has the keys: none before it can have been read. */
 const keyOwner = () => all("[data-has-keys]").map((card) => card.dataset["permissionId"]);
 
+/** Before that, a key was meant for something else. */
+const settledQuestion = () => document.querySelector(".question-panel:focus:not([data-unsettled])");
+
 test("a key answers the newest permission only, and only when it is meant for it", async () => {
   const { sent } = await open([
     { get: "/permission", reply: [permission("per_1"), permission("per_2"), permission("per_3"), permission("per_4")] },
@@ -171,6 +174,19 @@ test("one click answers a question with one choice", async () => {
   expect(sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Blue"]] }]);
 });
 
+test("what is written in a card of the conversation outlives it", async () => {
+  const name = { header: "Name", question: "Which name?", options: [] };
+  const { show } = await open([
+    { get: "/question", reply: [question("que_1", { kind: "control", questions: [name] })] },
+  ]);
+  const field = page.getByRole("textbox", { name: name.question });
+  await field.fill("Tide");
+  show(false);
+  await expect.element(field).not.toBeInTheDocument();
+  show(true);
+  await expect.element(field).toHaveValue("Tide");
+});
+
 test("a digit answers a question, and the Enter that many press after it allows nothing", async () => {
   await open([
     { get: "/question", reply: [question("que_1")], times: 1 },
@@ -179,6 +195,7 @@ test("a digit answers a question, and the Enter that many press after it allows 
     { get: "/permission", reply: [permission("per_1")] },
   ]);
   await expect.poll(keyOwner).toEqual(["per_1"]);
+  await expect.poll(settledQuestion).not.toBeNull();
   await userEvent.keyboard("2");
   await expect.poll(() => document.activeElement === composer()).toBe(true);
   await expect.poll(keyOwner).toEqual([]);
@@ -199,7 +216,7 @@ test.each([
 ])("after %s the next question takes the words, where there is nothing to choose from", async (_, choose) => {
   const name = { header: "Name", question: "Which name?", options: [] };
   await open([{ get: "/question", reply: [question("que_1", { questions: [COLOUR, name] })] }]);
-  await expect.poll(() => document.querySelector(".question-panel:focus:not([data-unsettled])")).not.toBeNull();
+  await expect.poll(settledQuestion).not.toBeNull();
   await choose();
   await expect.element(page.getByText("Which name?")).toBeVisible();
   await userEvent.keyboard("Tide");

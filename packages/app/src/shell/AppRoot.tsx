@@ -1,4 +1,4 @@
-import { Suspense, useState } from "react";
+import { Suspense, useCallback, useState } from "react";
 import { SendQueueDispatcher } from "../composer/queue/SendQueueDispatcher";
 import { RuntimeProvider } from "../connection/RuntimeProvider";
 import { useRuntimeBoot } from "../runtime/provider/hooks";
@@ -10,8 +10,8 @@ import { createShellPage, type ShellPage } from "./navigation/shellPage";
 import { StartupPlaceholder } from "./start/StartupOverlay";
 import { WorkspaceShell } from "./WorkspaceShell";
 
-async function loadStartCode() {
-  const [runtime] = await Promise.all([import("../connection/createOstrelRuntime"), preloadFirstViews(location.hash)]);
+async function loadConnectionCode() {
+  const [runtime] = await Promise.all([import("../connection/createOstrelRuntime"), LoginGate.preload()]);
   return runtime;
 }
 
@@ -23,6 +23,12 @@ function BootKeyedWorkspaceShell({ page }: { readonly page: ShellPage }) {
 
 export function AppRoot() {
   const [page] = useState(createShellPage);
+  const [hasViews, setHasViews] = useState(false);
+  // The views' code may take until the engine has said who is signed in.
+  const loadStartCode = useCallback(() => {
+    void preloadFirstViews(location.hash).then(() => setHasViews(true));
+    return loadConnectionCode();
+  }, []);
   return (
     <RuntimeProvider
       StartupScreen={StartupPlaceholder}
@@ -34,7 +40,7 @@ export function AppRoot() {
           <Suspense fallback={<StartupPlaceholder />}>
             <LoginGate>
               <SendQueueDispatcher />
-              <BootKeyedWorkspaceShell page={page} />
+              {hasViews ? <BootKeyedWorkspaceShell page={page} /> : <StartupPlaceholder initialOnly />}
             </LoginGate>
           </Suspense>
         </AttemptHistoryLoaderContext>

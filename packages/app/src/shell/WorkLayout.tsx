@@ -7,7 +7,7 @@ import type { ThreadViewHandle, ThreadViewProps } from "../transcript/view/Threa
 import { useStoreValue } from "../ui/hooks";
 import type { LayoutProps } from "./layoutProps";
 import { ConversationFind } from "./lazyViews";
-import { findShownSession } from "./navigation/shellContext";
+import { findShownSession, isSessionAwaited } from "./navigation/shellContext";
 import { ConversationDialogs } from "./overlays/ConversationDialogs";
 import { AccountRail } from "./rails/AccountRail";
 import { ProjectRailActions } from "./rails/ProjectRailActions";
@@ -33,6 +33,10 @@ export function WorkLayout(props: LayoutProps) {
   const sessionID = useRuntimeSelector(
     // biome-ignore lint/correctness/useExhaustiveDependencies: another selection is another session
     useCallback(() => findShownSession(context)?.id, [context, selectedSessionID]),
+  );
+  const isAwaited = useRuntimeSelector(
+    // biome-ignore lint/correctness/useExhaustiveDependencies: it is asked anew after each choice of the user
+    useCallback(() => isSessionAwaited(context), [context, ownerEpoch]),
   );
   const workflows = useSessionWorkflowActivity(directory, sessionID ?? null);
   const thread = useRef<ThreadViewHandle>(null);
@@ -118,6 +122,7 @@ export function WorkLayout(props: LayoutProps) {
         <ConversationPane
           directory={directory}
           sessionID={sessionID}
+          isAwaited={isAwaited}
           mode={mode}
           creatingSession={creatingSession}
           startNumber={ownerEpoch}

@@ -78,5 +78,5 @@ export function preloadConversation(): void {
 export async function preloadFirstViews(hash: string): Promise<void> {
   const isHome = (routeViewOf(hash) ?? "home") === "home";
   // Nearly every way from the home view leads to a conversation.
-  await Promise.all([preloadAll(LoginGate), isHome && preloadAll(HomeView), preloadConversationViews()]);
+  await Promise.all([isHome && preloadAll(HomeView), preloadConversationViews()]);
 }

@@ -1,3 +1,8 @@
+import { abortableWait } from "@ostrel/protocol/async";
+
+/** A page that reloads lets go of its names a moment after its successor has started. */
+export const RELOAD_MS = 5_000;
+
 /**
  * Names that one page at a time can hold. However a page ends, a crash included, the browser frees its names: so
  * another page can tell records of the dead from those of the living.
@@ -5,26 +10,39 @@
 export interface PageClaims {
   /** A function that gives the name back; nothing when another page holds it, even after waiting for so long. */
   claim(name: string, waitMs?: number): Promise<(() => void) | undefined>;
+  /** The same once its page has ended for good: a reloaded one takes it again. Nothing where locks are refused. */
+  inherit(name: string): Promise<(() => void) | undefined>;
 }
 
 /** Nothing where the browser has no locks. */
 export function createPageClaims(locks: LockManager | undefined = globalThis.navigator?.locks): PageClaims | undefined {
   if (!locks) return undefined;
+  const request = (name: string, options: LockOptions) =>
+    new Promise<(() => void) | undefined>((resolve) => {
+      const hold = (lock: Lock | null) =>
+        new Promise<void>((release) => {
+          if (lock) {
+            resolve(release);
+            return;
+          }
+          resolve(undefined);
+          release();
+        });
+      // Rejects when the wait is over, or where locks are refused.
+      locks.request(name, options, hold).catch(() => resolve(undefined));
+    });
   return {
     claim: (name, waitMs) =>
-      new Promise((resolve) => {
-        const options = waitMs === undefined ? { ifAvailable: true } : { signal: AbortSignal.timeout(waitMs) };
-        const hold = (lock: Lock | null) =>
-          new Promise<void>((release) => {
-            if (lock) {
-              resolve(release);
-              return;
-            }
-            resolve(undefined);
-            release();
-          });
-        // Rejects when the wait is over, or where locks are refused.
-        locks.request(name, options, hold).catch(() => resolve(undefined));
-      }),
+      request(name, waitMs === undefined ? { ifAvailable: true } : { signal: AbortSignal.timeout(waitMs) }),
+    async inherit(name) {
+      for (;;) {
+        const release = await request(name, {});
+        if (!release) return undefined;
+        release();
+        await abortableWait(RELOAD_MS);
+        const heritage = await request(name, { ifAvailable: true });
+        if (heritage) return heritage;
+      }
+    },
   };
 }

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { settle } from "../../test/clock";
+import { testPage } from "../../test/page";
 import { testStorage } from "../../test/storage";
 import type { PageClaims } from "./pageClaims";
 import type { DatabaseTable } from "./pageDatabase";
@@ -28,15 +29,23 @@ function states(queue: SendQueueStore) {
 function browserClaims() {
   const held = new Map<string, string>();
   const waiting: (() => void)[] = [];
+  const nextEnd = () => new Promise<void>((resolve) => waiting.push(resolve));
   return {
-    open: (page: string): PageClaims => ({
-      async claim(name, waitMs) {
-        if (held.has(name) && waitMs !== undefined) await new Promise<void>((resolve) => waiting.push(resolve));
-        if (held.has(name)) return undefined;
-        held.set(name, page);
-        return () => held.delete(name);
-      },
-    }),
+    open(page: string): PageClaims {
+      const claims: PageClaims = {
+        async claim(name, waitMs) {
+          if (held.has(name) && waitMs !== undefined) await nextEnd();
+          if (held.has(name)) return undefined;
+          held.set(name, page);
+          return () => held.delete(name);
+        },
+        async inherit(name) {
+          while (held.has(name)) await nextEnd();
+          return claims.claim(name);
+        },
+      };
+      return claims;
+    },
     end(page: string) {
       for (const [name, holder] of [...held]) if (holder === page) held.delete(name);
       for (const wake of waiting.splice(0)) wake();
@@ -206,6 +215,44 @@ describe("two windows", () => {
     expect(storage.content).toEqual({});
   });
 
+  it("lose nothing when one is closed: the other goes on with what waits there", async () => {
+    const { storage, writeElsewhere } = testPage();
+    const browser = browserClaims();
+    const one = createSendQueueStore({ storage, claims: browser.open("one") });
+    const two = createSendQueueStore({ storage, claims: browser.open("two") });
+    await settle();
+    enqueue(two, "from two");
+    const [key = "", document] = Object.entries(storage.content)[0] ?? [];
+    writeElsewhere(key, document);
+    await settle();
+    expect(states(one)).toEqual([]);
+    browser.end("two");
+    await settle();
+    expect(states(one)).toEqual(["from two queued"]);
+  });
+
+  it("both stop when one is told to, until it turns out that nothing has been stopped", async () => {
+    const { storage, writeElsewhere } = testPage();
+    const browser = browserClaims();
+    const [one, two] = ["one", "two"].map((page) => createSendQueueStore({ storage, claims: browser.open(page) }));
+    if (!one || !two) throw new Error("Two windows");
+    await settle();
+    enqueue(one);
+    const tell = () => {
+      const [key = "", value] = Object.entries(storage.content).find(([name]) => name.includes("Pause")) ?? [];
+      writeElsewhere(key, value);
+    };
+    const release = two.pauseForOperation(DIRECTORY, SESSION);
+    tell();
+    expect(one.isSessionPaused(DIRECTORY, SESSION)).toBe(true);
+    two.pauseForOperation(DIRECTORY, SESSION)();
+    tell();
+    expect(one.isSessionPaused(DIRECTORY, SESSION)).toBe(true);
+    release();
+    tell();
+    expect(one.isSessionPaused(DIRECTORY, SESSION)).toBe(false);
+  });
+
   it("lets a reloaded page find its queue although its predecessor ends late", async () => {
     const storage = testStorage();
     const browser = browserClaims();
@@ -230,7 +277,8 @@ describe("two windows", () => {
 
   it("still stores the queue where the browser refuses claims", async () => {
     const storage = testStorage();
-    const queue = createSendQueueStore({ storage, claims: { claim: async () => undefined } });
+    const refuse = async () => undefined;
+    const queue = createSendQueueStore({ storage, claims: { claim: refuse, inherit: refuse } });
     await settle();
     enqueue(queue);
     expect(createSendQueueStore({ storage }).getSnapshot()).toHaveLength(1);

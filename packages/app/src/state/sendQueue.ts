@@ -1,11 +1,12 @@
 import { createEmitter } from "@ostrel/protocol/collections";
 import type { PromptRequest } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
 import { useMemo, useSyncExternalStore } from "react";
 import type { MessageKey } from "../i18n/catalogue";
 import { requestFailureText } from "../i18n/requestFailures";
 import { createMessageID, directorySessionKey, randomBase62 } from "../util/ids";
-import { type KeyValueStorage, localPageStorage } from "../util/storage";
-import { createPageClaims, type PageClaims } from "./pageClaims";
+import { type KeyValueStorage, localPageStorage, onStorageChange } from "../util/storage";
+import { createPageClaims, type PageClaims, RELOAD_MS } from "./pageClaims";
 import { type DatabaseTable, openTable } from "./pageDatabase";
 import {
   completeHeavyEntry,
@@ -16,6 +17,7 @@ import {
   type SendQueueEntry,
   writeSendQueue,
 } from "./sendQueueDocument";
+import { readStoredJson, writeStoredJson } from "./storedJson";
 
 /**
  * Every prompt passes through this queue. It is stored with each change, so that a crash loses none; and an entry whose
@@ -26,8 +28,8 @@ export const SEND_QUEUE_STORAGE_KEY = "ostrel.composerQueue.v1";
 const DOCUMENT_KEYS = Array.from({ length: 32 }, (_, index) =>
   index === 0 ? SEND_QUEUE_STORAGE_KEY : `${SEND_QUEUE_STORAGE_KEY}.${index + 1}`,
 );
-/** A reloading page's claims end a moment after its successor has started. */
-const PREDECESSOR_WAIT_MS = 5_000;
+/** Tells the other windows what has been stopped: a prompt may wait in each of them. */
+const PAUSE_KEY = "ostrel.queuePause.v1";
 
 const SEND_FAILED = "发送失败";
 const DELIVERY_UNKNOWN = "发送结果待确认";
@@ -45,7 +47,7 @@ export interface SendQueueStore {
   onEnqueue(listener: (directory: string, sessionID: string) => void): () => void;
   /** A pause outlives the page: what the user has stopped doesn't start by itself. */
   isSessionPaused(directory: string, sessionID: string): boolean;
-  /** Pauses a session's queue; the returned function ends this pause, but no later one. */
+  /** Pauses a session's queue in all windows; the returned function ends this pause, but no later one. */
   pauseForOperation(directory: string, sessionID: string): () => void;
   pauseSession(directory: string, sessionID: string): void;
   /** Also queues a failed head again and lets an armed one go. */
@@ -127,6 +129,8 @@ export function createSendQueueStore({
   let storedApart: ReadonlySet<string> = new Set();
   /** The stored document that belongs to this page; none until it is claimed. */
   let documentKey: string | undefined;
+  /** Documents of other windows. */
+  const watched = new Set<string>();
 
   function notify(): void {
     version += 1;
@@ -217,12 +221,50 @@ export function createSendQueueStore({
     await Promise.all(
       others.map(async (key) => {
         if (!storage || storage.getItem(key) === null) return;
-        const release = await owner.claim(key, PREDECESSOR_WAIT_MS);
-        if (!release) return;
+        const release = await owner.claim(key, RELOAD_MS);
+        if (!release) {
+          inherit(owner, key).catch(() => {});
+          return;
+        }
         await load(key);
         release();
       }),
     );
+  }
+
+  /** When another window is closed, what waits there goes on from here. */
+  async function inherit(owner: PageClaims, key: string): Promise<void> {
+    if (key === documentKey || watched.has(key) || !storage?.getItem(key)) return;
+    watched.add(key);
+    const release = await owner.inherit(key);
+    if (release && storage.getItem(key) !== null) await load(key);
+    release?.();
+    watched.delete(key);
+  }
+
+  /** The returned function ends this pause, but no later one. */
+  function pause(session: string): () => void {
+    const isEmpty = !entries.some((entry) => directorySessionKey(entry.directory, entry.sessionID) === session);
+    if (pauses.has(session) || isEmpty) return () => {};
+    const token = Symbol(session);
+    pauses.set(session, token);
+    persist();
+    notify();
+    return () => {
+      if (pauses.get(session) !== token) return;
+      pauses.delete(session);
+      persist();
+      notify();
+    };
+  }
+
+  /** What ends the pauses that other windows have asked for. */
+  const followed = new Map<unknown, () => void>();
+
+  function followPause(): void {
+    const { id, session, isPaused } = asPlainRecord(readStoredJson(PAUSE_KEY, storage)) ?? {};
+    if (isPaused === true && typeof session === "string") followed.set(id, pause(session));
+    else followed.get(id)?.();
   }
 
   if (onEnqueue) enqueued.on((session) => onEnqueue(...session));
@@ -231,6 +273,10 @@ export function createSendQueueStore({
     claimDocuments(claims)
       .then(removeForgottenRequests)
       .catch(() => {});
+    onStorageChange((key) => {
+      if (key === PAUSE_KEY) followPause();
+      else if (key && documentKey && DOCUMENT_KEYS.includes(key)) inherit(claims, key).catch(() => {});
+    });
   } else if (storage) {
     adopt(SEND_QUEUE_STORAGE_KEY, readSendQueue(storage, SEND_QUEUE_STORAGE_KEY));
   }
@@ -247,17 +293,15 @@ export function createSendQueueStore({
     isSessionPaused: (directory, sessionID) => pauses.has(directorySessionKey(directory, sessionID)),
 
     pauseForOperation(directory, sessionID) {
-      const key = directorySessionKey(directory, sessionID);
-      if (pauses.has(key) || entriesOf(directory, sessionID).length === 0) return () => {};
-      const token = Symbol(key);
-      pauses.set(key, token);
-      persist();
-      notify();
+      const session = directorySessionKey(directory, sessionID);
+      const id = crypto.randomUUID();
+      const tellOthers = (isPaused: boolean) =>
+        claims && writeStoredJson(PAUSE_KEY, { id, session, isPaused }, storage);
+      const release = pause(session);
+      tellOthers(true);
       return () => {
-        if (pauses.get(key) !== token) return;
-        pauses.delete(key);
-        persist();
-        notify();
+        release();
+        tellOthers(false);
       };
     },
 

@@ -144,10 +144,10 @@ export function cachedSunTimes(storage = localPageStorage()): SunTimes {
 
 // Places
 
-/** One row for each city, in the order of their Chinese names. */
+/** One row for each city. Whoever offers them to choose from sorts them in the page's language. */
 export const WEATHER_CITY_LIST: readonly WeatherCity[] = [
   ...new Map([...TIMEZONE_CITIES.values()].reverse().map((place) => [place.city, place])).values(),
-].sort((a, b) => a.city.localeCompare(b.city, "zh-Hans-CN"));
+];
 
 export function findWeatherCity(name: unknown): WeatherCity | undefined {
   return typeof name === "string" ? WEATHER_CITY_LIST.find(({ city }) => city === name.trim()) : undefined;

@@ -312,6 +312,32 @@ test("a tooltip comes for the pointer, but not when the mouse has closed a dialo
   expect(get("rename").getAttribute("aria-describedby")).toBeNull();
 });
 
+test("a sign that changes under a resting pointer brings no tooltip, which would cover what the press has brought", async () => {
+  await show(
+    <>
+      <button type="button" data-tip="Send" data-testid="send">
+        x
+      </button>
+      <Tooltips />
+      <p data-testid="text">Text</p>
+    </>,
+  );
+  const button = get("send");
+  const tooltip = () => document.querySelector('[role="tooltip"]');
+  button.addEventListener("pointerup", ({ clientX, clientY }) => {
+    // What the browser tells when the element below the pointer has given way to another one.
+    const relatedTarget = document.createElement("i");
+    const event = new PointerEvent("pointerover", { bubbles: true, clientX, clientY, relatedTarget });
+    button.addEventListener("click", () => button.dispatchEvent(event));
+  });
+  await userEvent.click(button);
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  expect(tooltip()).toBeNull();
+  await userEvent.hover(get("text"));
+  await userEvent.hover(button);
+  await expect.poll(tooltip).not.toBeNull();
+});
+
 test("a tooltip shows at once for the keyboard, describes its button, and goes with Escape", async () => {
   await show(
     <>

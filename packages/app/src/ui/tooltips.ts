@@ -32,6 +32,8 @@ export function installTooltips(root: HTMLElement, { attribute, tooltipId, publi
   let buttonHeld = false;
   // After a touch, the focus that it causes shows nothing.
   let afterTouch = false;
+  // Until the pointer moves, what comes below it has come by itself, and covers nothing with its tooltip.
+  let pressedAt: { x: number; y: number } | undefined;
   let titles: { element: Element; title: string }[] = [];
   let describedBy: { before: string | null; written: string } | undefined;
 
@@ -125,6 +127,8 @@ export function installTooltips(root: HTMLElement, { attribute, tooltipId, publi
       // An element that is taken away under the pointer never says that the pointer has left it.
       if (current && !current.isConnected) hide();
       const target = targetOf(event.target);
+      if (event.clientX === pressedAt?.x && event.clientY === pressedAt.y) return;
+      pressedAt = undefined;
       if (event.buttons !== 0 || !target || target === targetOf(event.relatedTarget)) return;
       show(target, false);
     },
@@ -156,6 +160,7 @@ export function installTooltips(root: HTMLElement, { attribute, tooltipId, publi
     (event) => {
       buttonHeld = true;
       if (event.pointerType === "touch") afterTouch = true;
+      pressedAt = { x: event.clientX, y: event.clientY };
       hide();
     },
     anywhere,

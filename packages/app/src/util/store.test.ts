@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { createStore, perOwner } from "./store";
+import { createStore, perOwner, withFields } from "./store";
 
 test("listeners hear of a new snapshot only, and find it frozen", () => {
   const store = createStore({ count: 0 });
@@ -10,6 +10,8 @@ test("listeners hear of a new snapshot only, and find it frozen", () => {
   store.update(({ count }) => ({ count: count + 1 }));
   expect(listener).toHaveBeenCalledTimes(1);
   expect(Object.isFrozen(store.getSnapshot())).toBe(true);
+  store.update(withFields({ count: 1 }));
+  expect(listener).toHaveBeenCalledTimes(1);
   stop();
   store.set({ count: 5 });
   expect(listener).toHaveBeenCalledTimes(1);

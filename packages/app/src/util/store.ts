@@ -30,6 +30,14 @@ export function createStore<T>(initial: T): WritableStore<T> {
   };
 }
 
+/** For `update`: changes some fields. Where they have these values already, nobody is told. */
+export const withFields =
+  <T extends object>(change: Partial<T>) =>
+  (current: T): T => {
+    const isNew = Object.keys(change).some((key) => !Object.is(current[key as keyof T], change[key as keyof T]));
+    return isNew ? { ...current, ...change } : current;
+  };
+
 /** One value for each owner, made at first use. It is held weakly and goes with its owner. */
 export function perOwner<K extends object, V>(make: (owner: K) => V): (owner: K) => V {
   const values = new WeakMap<K, { readonly value: V }>();

@@ -1,3 +1,5 @@
+import { once } from "./once";
+
 /** Colours, cursor movements, window titles and link targets of terminal output, then all other signs without a shape. */
 const TERMINAL_CODE =
   /\u001b(?:\[[0-?]*[ -/]*[@-~]|\][^\u0007\u001b]*(?:\u0007|\u001b\\)|[ -/]*[0-~])|[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g;
@@ -27,6 +29,11 @@ export function formatTaskDuration(ms: number): string {
   const seconds = Math.round(ms / 1000);
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
 }
+
+const collator = once(() => new Intl.Collator());
+
+/** The order of the platform's language. `localeCompare` would make a new collator for each call. */
+export const compareInLanguage = (a: string, b: string): number => collator().compare(a, b);
 
 /** Orders by code units: the order of ids, the same on every machine. */
 export function compareText(a: string, b: string): number {

@@ -167,7 +167,9 @@ describe("a beta update", () => {
     expect([engine.asked, coordinator.getState().status]).toEqual([5, "downloaded"]);
     // The installer still reads from this process, and the engine was stopped for it.
     await clock.advance(120_000);
-    expect(engine.asked).toBe(5);
+    await coordinator.getBetaState();
+    await expect(coordinator.setBetaEnabled(false)).rejects.toEqual(code("UPDATER_CONFLICT"));
+    expect([engine.asked, coordinator.getState().status]).toEqual([5, "downloaded"]);
     updater.emit("error", new Error("refused"));
     await clock.advance(30_000);
     expect(engine.asked).toBe(6);

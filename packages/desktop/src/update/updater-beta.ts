@@ -346,7 +346,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
   async function refreshBeta(): Promise<BetaUpdateState> {
     if (state.status === "unsupported") return { enabled, status: "unsupported", eligible: false };
     // A failure is in the state.
-    if (!operation && !isChanging && !nativeWork) await query(false, generation).catch(() => {});
+    if (!operation && !isChanging && !nativeWork && !isHandedOver) await query(false, generation).catch(() => {});
     return { ...beta };
   }
 
@@ -379,7 +379,8 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
     getBetaState: () => joined("beta", refreshBeta),
 
     async setBetaEnabled(value) {
-      if (isDisposed || isChanging || operation === "install") throw authorizationError("UPDATER_CONFLICT");
+      const isInstalling = operation === "install" || isHandedOver;
+      if (isDisposed || isChanging || isInstalling) throw authorizationError("UPDATER_CONFLICT");
       if (value && state.status === "unsupported") throw authorizationError();
       isChanging = true;
       try {

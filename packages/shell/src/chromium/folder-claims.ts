@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { rmSync } from "node:fs";
+import { lstatSync, rmSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
@@ -25,9 +25,16 @@ export async function claimFolder(folder: string, onOther: () => void = () => {}
       server.listen(path, () => resolve(true));
     });
     if (free) return server;
+    const found = madeAt(path);
     if (await tellOwner(folder)) return null;
-    rmSync(path, { force: true }); // left behind by a process that was killed
+    // Left behind by a process that was killed, unless another launch has its own there by now.
+    if (madeAt(path) === found) rmSync(path, { force: true });
   }
+}
+
+/** Looking at a pipe of Windows would count as a call; it goes with its process anyway. */
+function madeAt(path: string): bigint | undefined {
+  return process.platform === "win32" ? undefined : lstatSync(path, { bigint: true, throwIfNoEntry: false })?.ctimeNs;
 }
 
 /** False: nobody has it */

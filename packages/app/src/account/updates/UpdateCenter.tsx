@@ -3,7 +3,7 @@ import { Download } from "lucide-react";
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useRuntime } from "../../runtime/provider/hooks";
+import { useOptionalRuntime } from "../../runtime/provider/hooks";
 import { getDesktopBridge } from "../../util/bridge";
 import { countBusySessions, type UpdateControlModel, type UpdateStoreSnapshot, useUpdateState } from "./store";
 import { TitleBarUpdateControl } from "./TitleBarUpdateControl";
@@ -33,7 +33,7 @@ const UNKNOWN_VERSIONS = { ostrel: "未知", engine: "未知" } as const;
 /** Looks after the application's updates in a window: the small control and the dialog. */
 export function UpdateCenter({ showEntry = true, renderEntry }: UpdateCenterProps) {
   useLocale();
-  const runtime = useRuntime();
+  const runtime = useOptionalRuntime();
   const state = useUpdateState();
   const bridge = getDesktopBridge();
   const [isOpen, setOpen] = useState(false);
@@ -78,8 +78,9 @@ export function UpdateCenter({ showEntry = true, renderEntry }: UpdateCenterProp
     counts.current += 1;
     const mine = counts.current;
     setCounting(true);
-    const directories = Object.keys(runtime.store.get().instances);
-    const count = await countBusySessions(directories, runtime.api.sessionStatuses);
+    const count = runtime
+      ? await countBusySessions(Object.keys(runtime.store.get().instances), runtime.api.sessionStatuses)
+      : undefined;
     if (counts.current !== mine) return;
     setCounting(false);
     setGate({ count });

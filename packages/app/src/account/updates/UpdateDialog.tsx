@@ -237,6 +237,13 @@ function Transfer({ update }: { readonly update: Extract<UpdateState, { status: 
   );
 }
 
+/** Each step brings other buttons under the pointer: the second half of a double click isn't meant for them. */
+const onFirstClick =
+  (act: () => void) =>
+  ({ detail }: { readonly detail: number }): void => {
+    if (detail <= 1) act();
+  };
+
 function UpdateActions(props: UpdateDialogProps & { readonly phase: Phase }) {
   const { phase, snapshot, restartGate, activityPending, canCancel, onClose } = props;
   const { update, pending, userError } = snapshot;
@@ -244,7 +251,7 @@ function UpdateActions(props: UpdateDialogProps & { readonly phase: Phase }) {
     return (
       <>
         <Button onClick={props.onKeepWorking}>{translate("ws.update.keepWorking")}</Button>
-        <Button tone="primary" data-testid="update-restart" onClick={props.onConfirmInstall}>
+        <Button tone="primary" data-testid="update-restart" onClick={onFirstClick(props.onConfirmInstall)}>
           {translate("ws.update.restartAnyway")}
         </Button>
       </>
@@ -274,14 +281,16 @@ function UpdateActions(props: UpdateDialogProps & { readonly phase: Phase }) {
   return (
     <>
       {update.status === "downloading" && canCancel && phase !== "cancelling" && (
-        <Button onClick={props.onCancel}>{translate("ws.update.cancelDownload")}</Button>
+        <Button onClick={onFirstClick(props.onCancel)}>{translate("ws.update.cancelDownload")}</Button>
       )}
       {canClose && (
-        <Button onClick={onClose}>{translate(phase === "downloading" ? "ws.update.background" : "ws.close")}</Button>
+        <Button onClick={onFirstClick(onClose)}>
+          {translate(phase === "downloading" ? "ws.update.background" : "ws.close")}
+        </Button>
       )}
       {phase === "cancelling" && <Button disabled>{translate("ws.update.cancelBusy")}</Button>}
       {phase !== "unsupported" && !isTransferring && (
-        <Button tone="primary" data-testid="update-action" busy={isBusy} onClick={act}>
+        <Button tone="primary" data-testid="update-action" busy={isBusy} onClick={onFirstClick(act)}>
           {translate(label())}
         </Button>
       )}

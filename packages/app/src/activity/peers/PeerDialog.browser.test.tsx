@@ -14,7 +14,10 @@ test("a letter that isn't accepted is kept, also when the dialog is closed", asy
     answers: [
       {
         get: `/session/${SESSION}/peers`,
-        reply: { subagents: [], peers: [peer("ses_map", "harbor-map"), peer("ses_notes", "field-notes")] },
+        reply: {
+          subagents: [],
+          peers: [peer("ses_map", "harbor-map"), peer("ses_new", "New session - 2026-12-27T15:30:24.167Z")],
+        },
       },
       { post: send, status: 500, times: 1 },
       { post: send, reply: { success: true, status: "queued", targetSessionID: "ses_map" } },
@@ -33,6 +36,7 @@ test("a letter that isn't accepted is kept, also when the dialog is closed", asy
       world.wrap(isOpen && <PeerDialog directory={DIRECTORY} sessionID={SESSION} onClose={() => show(false)} />),
     );
   show(true);
+  await expect.element(page.getByRole("button", { name: "新会话" })).toBeInTheDocument();
   await page.getByRole("button", { name: "harbor-map" }).click();
   const text = page.getByTestId("peer-compose-input");
   await text.fill("Please rebuild the tiles.");

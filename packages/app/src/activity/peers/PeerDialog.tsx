@@ -13,6 +13,7 @@ import {
   type PeerSendReceipt,
   type PeerSession,
 } from "../../session/actions/peers";
+import { listedTitle } from "../../session/titles/autoTitle";
 import { cleanPeerNoticeText, describePeerDelivery } from "../../thread/models/peerMessages";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
@@ -106,7 +107,7 @@ function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
     listPeerSessions(runtime, directory, sessionID, controller.signal).then(
       (found) => {
         if (controller.signal.aborted) return;
-        setTargets(found);
+        setTargets(found.map((each) => ({ ...each, name: listedTitle({ id: each.id, title: each.name }) })));
         setPhase("ready");
       },
       (reason: unknown) => {

@@ -1,5 +1,5 @@
 import { FileDiff } from "lucide-react";
-import { Fragment, type MouseEvent } from "react";
+import { Fragment, type MouseEvent, useMemo } from "react";
 import { joinList } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -30,8 +30,12 @@ export function AssistantPartView(props: AssistantPartViewProps) {
   const { view, directory, onWorkspacePreview, onWorkspaceContextMenu } = props;
   useLocale();
   const messageID = "part" in view ? view.part.messageID : undefined;
-  const preview: PreviewCallback | undefined =
-    onWorkspacePreview && ((request) => onWorkspacePreview({ sourceMessageID: messageID, ...request }));
+  const preview = useMemo(
+    (): PreviewCallback | undefined =>
+      onWorkspacePreview && ((request) => onWorkspacePreview({ sourceMessageID: messageID, ...request })),
+    [onWorkspacePreview, messageID],
+  );
+  const previewTarget = useMemo(() => preview && ((rawTarget: string) => preview({ rawTarget })), [preview]);
   switch (view.type) {
     case "text":
       return (
@@ -42,7 +46,7 @@ export function AssistantPartView(props: AssistantPartViewProps) {
             streamingKey={view.part.id}
             workspaceDirectory={directory}
             workspaceArtifacts={props.workspaceArtifacts}
-            onWorkspacePreview={preview && ((rawTarget) => preview({ rawTarget }))}
+            onWorkspacePreview={previewTarget}
             onWorkspaceDownload={props.onWorkspaceDownload}
             onWorkspaceContextMenu={onWorkspaceContextMenu}
           />

@@ -1,6 +1,6 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { FileText, Globe, Pencil, Search, Shapes, SquareTerminal } from "lucide-react";
-import { Fragment, type ReactElement, type ReactNode, useContext, useEffect, useState } from "react";
+import { type ReactElement, type ReactNode, useContext, useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { onFocusBackgroundTask, peekFocusedBackgroundTask } from "../../state/paneRequests";
@@ -16,6 +16,7 @@ import {
 } from "../../thread/models/toolFamilies";
 import { describeToolInterruption, resolveToolStatus } from "../../thread/models/toolStatus";
 import { useLatest } from "../../ui/layers";
+import { useKeyed } from "../../ui/useKeyed";
 import { routinePresentationText } from "../model/actionWords";
 import { commandRowPresentation, isUnsuccessfulExit } from "../model/commandRow";
 import {
@@ -28,6 +29,8 @@ import {
   flattenViewParts,
   isLiveActivityStatus,
   isWaitingToolPart,
+  viewsOfItem,
+  viewToolParts,
 } from "../model/items";
 import { combinedOutputCoverage } from "../model/outputCoverage";
 import {
@@ -316,11 +319,29 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
 export interface BatchedProcessItemsProps extends GroupScope {
   readonly items: readonly ActivityItem[];
   readonly renderItem: (item: ActivityItem) => ReactNode;
+  /** What `renderItem` shows of these views beside their parts: steps render again only when one of both changes. */
+  readonly inputsOf: (views: readonly ThreadPartItem[]) => readonly unknown[];
   /** The thought that is being written. */
   readonly liveReasoningID?: string | undefined;
 }
 
-const TITLED_KINDS: ReadonlySet<ActivityItem["kind"]> = new Set([
+interface StepProps {
+  readonly inputs: readonly unknown[];
+  readonly render: () => ReactNode;
+}
+
+/** A turn has hundreds of steps, and only the last ones change. */
+function Step({ inputs, render }: StepProps) {
+  return useKeyed(inputs, render);
+}
+
+/** A part that grows keeps its record. */
+function contentOfView(view: ThreadPartItem): readonly unknown[] {
+  if (view.type === "text" || view.type === "reasoning") return [view.id, view.part.text, view.part.time?.end];
+  return [view.id, ...("part" in view ? [view.part] : viewToolParts(view))];
+}
+
+const TITLED_KINDS: ReadonlySet<ActivityItem["kind"] | undefined> = new Set([
   "background-output",
   "task-observation",
   "internal-process",
@@ -328,41 +349,46 @@ const TITLED_KINDS: ReadonlySet<ActivityItem["kind"]> = new Set([
 
 /** The steps of a turn; calls in a row fold into one line. */
 export function BatchedProcessItems(props: BatchedProcessItemsProps) {
-  const { items, renderItem, liveReasoningID, thinkingLabel, active = true } = props;
+  const { items, renderItem, inputsOf, liveReasoningID, thinkingLabel: thought, ...group } = props;
+  // Which message a part belongs to never changes.
+  const { sourceMessageIDByPartID: _, ...changing } = group;
+  const scope = Object.values(changing);
+  const renderStep = (item: ActivityItem) => {
+    const views = viewsOfItem(item);
+    const inputs = [item.kind, ...scope, ...views.flatMap(contentOfView), ...inputsOf(views)];
+    return <Step key={item.id} inputs={inputs} render={() => renderItem(item)} />;
+  };
   return batchProcessItems(items).map((entry) => {
-    if (entry.kind === "entry") return <Fragment key={entry.id}>{renderItem(entry.item)}</Fragment>;
-    const sources = [...collectMessageIDs(entry.views)];
-    const [item, ...others] = entry.items;
-    const thinksHere = active && liveReasoningID !== undefined && entry.views.some(({ id }) => id === liveReasoningID);
-    return (
-      <ActivityContentRow
-        key={entry.id}
-        status="completed"
-        headerMode="delegated"
-        data-source-message-id={sources[0]}
-        data-source-message-ids={sources.join(" ")}
-      >
-        <RoutineActivityGroup
-          id={entry.id}
-          views={entry.views}
-          directory={props.directory}
-          sessionID={props.sessionID}
-          turnID={props.turnID}
-          active={active}
-          sourceMessageIDByPartID={props.sourceMessageIDByPartID}
-          onWorkspacePreview={props.onWorkspacePreview}
-          waitingToolReferences={props.waitingToolReferences}
-          inspectable
-          batch
-          titled={others.length === 0 && item !== undefined && TITLED_KINDS.has(item.kind)}
-          thinkingLabel={thinksHere ? thinkingLabel : undefined}
+    if (entry.kind === "entry") return renderStep(entry.item);
+    const { id, views } = entry;
+    const thinksHere = group.active !== false && views.some((view) => view.id === liveReasoningID);
+    const thinkingLabel = thinksHere ? thought : undefined;
+    const kinds = entry.items.map(({ kind }) => kind);
+    const renderBatch = () => {
+      const sources = [...collectMessageIDs(views)];
+      return (
+        <ActivityContentRow
+          status="completed"
+          headerMode="delegated"
+          data-source-message-id={sources[0]}
+          data-source-message-ids={sources.join(" ")}
         >
-          {entry.items.map((each) => (
-            <Fragment key={each.id}>{renderItem(each)}</Fragment>
-          ))}
-        </RoutineActivityGroup>
-      </ActivityContentRow>
-    );
+          <RoutineActivityGroup
+            id={id}
+            views={views}
+            {...group}
+            inspectable
+            batch
+            titled={kinds.length === 1 && TITLED_KINDS.has(kinds[0])}
+            thinkingLabel={thinkingLabel}
+          >
+            {entry.items.map(renderStep)}
+          </RoutineActivityGroup>
+        </ActivityContentRow>
+      );
+    };
+    const inputs = [thinkingLabel, ...kinds, ...scope, ...views.flatMap(contentOfView), ...inputsOf(views)];
+    return <Step key={id} inputs={inputs} render={renderBatch} />;
   });
 }
 

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { testClock } from "../../../test/clock";
 import { testCloud, traceEntry } from "../../../test/cloudService";
-import { type CloudTraceState, createCloudTraceSubscriber } from "./traceSubscriber";
+import { type CloudTraceParts, type CloudTraceState, createCloudTraceSubscriber } from "./traceSubscriber";
 
 const entries = (count: number, from = 1) =>
   Array.from({ length: count }, (_, index) => traceEntry(from + index, "assistant"));
 
-function follow() {
+function follow(parts: CloudTraceParts = {}) {
   const clock = testClock();
   const cloud = testCloud({ tasks: [{ id: "t", status: "running" }], trace: entries(2) });
   const { operate: read, stream } = cloud.services;
@@ -15,6 +15,7 @@ function follow() {
     read,
     stream,
     timers: clock,
+    ...parts,
   });
   return { clock, cloud, states, subscriber };
 }
@@ -39,7 +40,7 @@ test.each([
   expect(cloud.openStreams()).toEqual([]);
   // The task itself can be read all the same: that mends nothing.
   await subscriber.refreshTask();
-  expect(states.at(-1)).toMatchObject({ error, streamStopped: true });
+  expect(states.at(-1)).toMatchObject({ error, sync: "stopped" });
 });
 
 test("a burst is published once, and an older version of an entry loses", async () => {
@@ -55,6 +56,12 @@ test("a burst is published once, and an older version of an entry loses", async 
   }
   await clock.advance(150);
   expect(states.map((state) => state.entries.map(({ text }) => text))).toEqual([["same", undefined, "new"]]);
+});
+
+test("nothing is lost while the first connection is under way", async () => {
+  const { states, subscriber } = follow({ stream: () => () => {} });
+  await subscriber.start();
+  expect(states.at(-1)).toMatchObject({ loading: false, sync: "connecting" });
 });
 
 test("lost streams wait longer and longer, until something arrives; a stopped one stays stopped", async () => {

@@ -15,19 +15,20 @@ const PAGE_ENTRIES = 1000;
 /** Entries after which the task itself has changed. */
 const TASK_KINDS: ReadonlySet<string> = new Set(["status", "question", "todo", "goal"]);
 
+/** "stopped": nothing connects again by itself, since the host refuses or the record before the stream is missing. */
+export type CloudSync = "connecting" | "connected" | "lost" | "stopped";
+
 export interface CloudTraceState {
   /** By time, then by their place in the service's record. */
   readonly entries: readonly CloudTraceEntry[];
   readonly loading: boolean;
-  readonly connected: boolean;
+  readonly sync: CloudSync;
   readonly task?: CloudTaskRecord | undefined;
   readonly signals?: CloudSignals | undefined;
   readonly error?: string | undefined;
-  /** Nothing connects again by itself: the host refuses, or the record before the stream is missing. */
-  readonly streamStopped: boolean;
 }
 
-export const EMPTY_TRACE: CloudTraceState = { entries: [], loading: true, connected: false, streamStopped: false };
+export const EMPTY_TRACE: CloudTraceState = { entries: [], loading: true, sync: "connecting" };
 
 export interface CloudTraceParts {
   readonly read?: typeof performCloudOperation;
@@ -175,11 +176,11 @@ export function createCloudTraceSubscriber(
     cancelReconnect = undefined;
     closeStream?.();
     closeStream = undefined;
-    state = { ...state, connected: false };
+    if (state.sync === "connected") state = { ...state, sync: "connecting" };
   }
 
   function goLive(): void {
-    const { task, streamStopped } = state;
+    const { task, sync } = state;
     if (isDisposed || !isRecordRead || !task) return;
     if (isTerminal(task)) {
       close();
@@ -187,7 +188,7 @@ export function createCloudTraceSubscriber(
       return;
     }
     hasFinalSignals = false;
-    if (closeStream || cancelReconnect || streamStopped) return;
+    if (closeStream || cancelReconnect || sync === "stopped") return;
     generation += 1;
     const mine = generation;
     try {
@@ -212,7 +213,7 @@ export function createCloudTraceSubscriber(
     if (frame.event === "connection") {
       if (frame.connected) {
         broken = undefined;
-        publish({ connected: true, streamStopped: false, error: undefined });
+        publish({ sync: "connected", error: undefined });
       } else lose(frame);
       return;
     }
@@ -240,7 +241,7 @@ export function createCloudTraceSubscriber(
     close();
     const { task } = state;
     broken = "record";
-    publish({ error: message, streamStopped: retry === "stop" });
+    publish({ error: message, sync: retry === "stop" ? "stopped" : "lost" });
     if (isDisposed || retry === "stop" || !task || isTerminal(task)) return;
     const delay =
       retry === "backoff" ? Math.min(MAX_RECONNECT_MS, RECONNECT_MS * 2 ** Math.min(losses, 5)) : RECONNECT_MS;
@@ -267,7 +268,7 @@ export function createCloudTraceSubscriber(
         goLive();
       } catch (error) {
         broken = "record";
-        publish({ loading: false, streamStopped: true, error: failureText(error, "执行记录暂不可用") });
+        publish({ loading: false, sync: "stopped", error: failureText(error, "执行记录暂不可用") });
       }
     },
 

@@ -60,6 +60,18 @@ test("a question is answered once; a refusal keeps the answer, and a new questio
   await expect.element(id("cloud-task-answer-0")).toHaveValue("");
 });
 
+test("what is written to a task waits there while another one is on show", async () => {
+  const question = { requestID: "q1", questions: [{ question: "One?" }] };
+  const tasks = ["t", "u"].map((task): CloudTaskRecord => ({ id: task, status: "waiting-question", question }));
+  const { show } = await showWithCloud(testCloud({ tasks }), TASK_PAGE);
+  const fields = [id("cloud-task-answer-0"), id("cloud-task-steer")];
+  for (const field of fields) await field.fill("For t");
+  show(<CloudTaskPage taskID="u" onBack={() => {}} />);
+  for (const field of fields) await expect.element(field).toHaveValue("");
+  show(TASK_PAGE);
+  for (const field of fields) await expect.element(field).toHaveValue("For t");
+});
+
 test("a task is steered, stopped, and its result taken into a new conversation", async () => {
   const cloud = cloudWith({ hasDiff: true });
   cloud.replies["diff"] = () => ({});

@@ -26,7 +26,7 @@ export function CloudTaskPage({ taskID, onBack }: CloudTaskPageProps) {
 function TaskDetail(props: { readonly directory: string; readonly taskID: string; readonly onBack: () => void }) {
   const { directory, taskID, onBack } = props;
   const { task, trace, refresh, readFull, reload } = useFollowedTask(directory, taskID);
-  const { entries, signals, connected, loading, streamStopped, error } = trace;
+  const { entries, signals, loading, sync, error } = trace;
   const header = <TaskHeader directory={directory} task={task} trace={entries} onBack={onBack} />;
   const failure = error && (
     <Notice
@@ -49,9 +49,7 @@ function TaskDetail(props: { readonly directory: string; readonly taskID: string
           onChanged={refresh}
           header={header}
           toolbar={<CloudTaskWebLink taskID={taskID} directory={directory} />}
-          status={
-            <CloudTaskStatusLine task={task} trace={entries} {...{ signals, connected, loading, streamStopped }} />
-          }
+          status={<CloudTaskStatusLine task={task} trace={entries} signals={signals} sync={sync} />}
           intro={
             <section aria-label="任务目标" className="cloud-task-objective">
               <h2>目标</h2>
@@ -61,7 +59,7 @@ function TaskDetail(props: { readonly directory: string; readonly taskID: string
         >
           <CloudTaskPlan task={task} />
           {/* Without entries it says that they come soon. */}
-          {(entries.length > 0 || !streamStopped) && (
+          {(entries.length > 0 || sync !== "stopped") && (
             <CloudTaskStory task={task} trace={entries} loading={loading} onFull={readFull} />
           )}
           {failure}

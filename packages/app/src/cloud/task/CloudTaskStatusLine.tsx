@@ -12,7 +12,7 @@ export interface CloudTaskStatusLineProps extends TickerConnection {
 export function CloudTaskStatusLine({ task, trace, ...connection }: CloudTaskStatusLineProps) {
   const { headline, detail } = describeTicker(task, lastActivityEntry(trace), connection.signals);
   const rest = detail && ` · ${detail}`;
-  const sync = syncNotice(task, connection);
+  const sync = syncNotice(task, connection.sync);
   const hasTrouble = troubleRows(task, connection, Date.now()).length > 0;
   const now = useSecondClock(hasTrouble);
   return (

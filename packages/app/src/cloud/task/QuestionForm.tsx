@@ -1,8 +1,8 @@
-import { useState } from "react";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { AskCard, ChoiceRow } from "../../ui/Card";
 import { TextField } from "../../ui/Field";
+import { createTaskDrafts, useTaskDraft } from "../model/drafts";
 import { type CloudQuestion, type CloudTaskRecord, mergeCloudQuestionAnswers } from "../model/records";
 import { useCloudServices } from "../model/services";
 import type { TaskActions } from "./useTaskActions";
@@ -32,14 +32,16 @@ interface Answer {
 }
 
 const NO_ANSWER: Answer = { selected: [], draft: "" };
+const NOTHING_GIVEN: Readonly<Record<number, Answer>> = {};
+const answerDrafts = createTaskDrafts<typeof NOTHING_GIVEN>();
 
 function OpenQuestion({ requestID, questions, taskID, actions }: OpenQuestionProps) {
   const { transport } = useRuntime();
   const { api } = useCloudServices();
-  const [given, setGiven] = useState<Readonly<Record<number, Answer>>>({});
+  const [given, setGiven] = useTaskDraft(answerDrafts, `${taskID} ${requestID}`, NOTHING_GIVEN);
   const { directory, isBusy, running } = actions;
   const answerTo = (index: number) => given[index] ?? NO_ANSWER;
-  const change = (index: number, answer: Answer) => setGiven((all) => ({ ...all, [index]: answer }));
+  const change = (index: number, answer: Answer) => setGiven({ ...given, [index]: answer });
   const answers = mergeCloudQuestionAnswers(
     questions,
     questions.map((_, index) => answerTo(index).selected),

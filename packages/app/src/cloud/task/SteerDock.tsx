@@ -1,9 +1,10 @@
 import { ArrowUp, Cloud } from "lucide-react";
-import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, type KeyboardEvent, useEffect, useRef } from "react";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { TextArea } from "../../ui/Field";
 import { isComposingKey } from "../../ui/layers";
+import { createTaskDrafts, useTaskDraft } from "../model/drafts";
 import { CLOUD_ACTIVE_STATUSES, type CloudTaskRecord } from "../model/records";
 import { useCloudServices } from "../model/services";
 import { isPaused, isTerminal } from "../model/status";
@@ -17,11 +18,13 @@ export interface SteerDockProps {
   readonly onStop: () => void;
 }
 
+const steerDrafts = createTaskDrafts<string>();
+
 /** Where the user goes on talking to the cloud agent. */
 export function SteerDock({ task, actions, error, onStop }: SteerDockProps) {
   const { transport } = useRuntime();
   const { api } = useCloudServices();
-  const [draft, setDraft] = useState("");
+  const [draft, setDraft] = useTaskDraft(steerDrafts, task.id, "");
   const { directory, isBusy } = actions;
   const isEnded = isTerminal(task);
   const hint = isPaused(task) ? "补充要求将在恢复后处理" : isEnded ? "发送后开始新一轮" : "给云端补充要求";

@@ -4,6 +4,7 @@ import { type CloudSignals, cloudQueueDetail, cloudSignalRows } from "../model/s
 import { CLOUD_STATUS_LABELS, cloudActivityGlyph, hasPartialCloudResult, isPaused, isTerminal } from "../model/status";
 import { type CloudTraceEntry, firstLineExcerpt, isRunningCall, lastLineTail } from "../model/story";
 import { cloudStepText, cloudToolLine } from "../model/toolCalls";
+import type { CloudSync } from "../model/traceSubscriber";
 
 export interface Ticker {
   readonly headline: string;
@@ -42,20 +43,18 @@ function activityDetail({ step, status, worktree }: CloudTaskRecord, last: Cloud
 
 export interface TickerConnection {
   readonly signals?: CloudSignals | undefined;
-  readonly connected: boolean;
-  readonly loading?: boolean | undefined;
-  readonly streamStopped?: boolean | undefined;
+  readonly sync: CloudSync;
 }
 
 /** Says that the page no longer follows the task; nothing while it does, or needn't. */
-export function syncNotice(task: CloudTaskRecord, connection: TickerConnection): string | undefined {
-  if (connection.connected || connection.loading || isTerminal(task)) return undefined;
-  return `同步中断，${connection.streamStopped ? "已停止自动重连" : "正在重连…"}`;
+export function syncNotice(task: CloudTaskRecord, sync: CloudSync): string | undefined {
+  if (isTerminal(task) || (sync !== "lost" && sync !== "stopped")) return undefined;
+  return `同步中断，${sync === "stopped" ? "已停止自动重连" : "正在重连…"}`;
 }
 
 const TROUBLES: ReadonlySet<string> = new Set(["沙箱失联", "模型重试中"]);
 
 /** The signals that explain why nothing moves. */
-export function troubleRows(task: CloudTaskRecord, { signals, connected }: TickerConnection, now: number) {
-  return cloudSignalRows(task, signals, now, connected).filter(({ label }) => TROUBLES.has(label));
+export function troubleRows(task: CloudTaskRecord, { signals, sync }: TickerConnection, now: number) {
+  return cloudSignalRows(task, signals, now, sync === "connected").filter(({ label }) => TROUBLES.has(label));
 }

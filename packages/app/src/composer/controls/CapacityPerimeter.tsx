@@ -49,19 +49,20 @@ const Perimeter = memo(function Perimeter({ used }: PerimeterProps) {
   const outlineRef = useRef<SVGRectElement>(null);
   const [measured, setMeasured] = useState<Measured>();
   const id = useId();
+  const isDrawn = used !== undefined && used >= LEAST_SHOWN;
 
   useLayoutEffect(() => {
     const svg = svgRef.current;
     const outline = outlineRef.current;
-    if (!svg || !outline) return;
+    if (!isDrawn || !svg || !outline) return;
     const measure = () => setMeasured(measureOutline(outline));
     measure();
     const sizes = new ResizeObserver(measure);
     sizes.observe(svg);
     return () => sizes.disconnect();
-  }, []);
+  }, [isDrawn]);
 
-  const drawing = measured && used && used >= LEAST_SHOWN ? perimeterSegments(measured, used) : undefined;
+  const drawing = measured && isDrawn ? perimeterSegments(measured, used) : undefined;
   return (
     <svg
       ref={svgRef}

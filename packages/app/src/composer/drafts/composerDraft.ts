@@ -1,11 +1,11 @@
 import { createLruCache } from "@ostrel/protocol/collections";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import { openTable } from "../../state/pageDatabase";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 import { storedSessionKey } from "../../util/ids";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
 import { onStorageChange, pageStorage, windowStorage } from "../../util/storage";
 import { composerDraftKey } from "../rules/preferences";
+import { createDraftFiles } from "./draftFiles";
 
 /**
  * What stands in the composer of a conversation, sent or not. It outlives a restart. Windows share it, until two of them
@@ -27,14 +27,22 @@ export function writeComposerDraft(directory: string, sessionID: string, text: s
   else pageStorage.write(key, text);
 }
 
-/** Keeps this window's text apart once another window writes in the same conversation, or sends from there. */
+/** Keeps this window's draft apart once another window writes in the same conversation, or sends from there. */
 export function guardComposerDraft(directory: string, sessionID: string, text: () => string): () => void {
   const key = composerDraftKey(directory, sessionID);
-  return onStorageChange((changed) => {
+  const stopText = onStorageChange((changed) => {
     if (changed !== key) return;
     windowStorage.write(key, text());
     if (text() !== "" && pageStorage.read(key) === undefined) pageStorage.write(key, text());
   });
+  const draft = storedSessionKey(directory, sessionID);
+  const stopFiles = draftFiles.onChangeElsewhere((changed) => {
+    if (changed === draft) draftFiles.keepApart(draft, getDraftAttachments(directory, sessionID));
+  });
+  return () => {
+    stopText();
+    stopFiles();
+  };
 }
 
 /** What was sent and came back is first; what was typed meanwhile follows. */
@@ -75,7 +83,12 @@ const attachmentDrafts = createLruCache<string, readonly ComposerAttachment[]>({
 });
 
 /** What memory has let go, or a page before this one has left. */
-const storedFiles = openTable("ostrel.draft-files.v1", "drafts");
+const draftFiles = createDraftFiles();
+// Also of conversations that aren't on show.
+draftFiles.onChangeElsewhere((draft) => {
+  const attachments = attachmentDrafts.get(draft);
+  if (attachments) draftFiles.keepApart(draft, attachments);
+});
 
 const NO_ATTACHMENTS: readonly ComposerAttachment[] = Object.freeze([]);
 
@@ -92,8 +105,7 @@ export function setDraftAttachments(
   if (attachments.length === 0 && !attachmentDrafts.has(key)) return;
   if (attachments.length === 0) attachmentDrafts.delete(key);
   else attachmentDrafts.set(key, attachments);
-  // Without room there they live as long as the page.
-  (attachments.length === 0 ? storedFiles.remove(key) : storedFiles.write(key, attachments)).catch(() => {});
+  draftFiles.write(key, attachments);
 }
 
 /** Attachments of the draft that aren't in memory. */
@@ -103,7 +115,7 @@ export async function readStoredAttachments(
 ): Promise<readonly ComposerAttachment[]> {
   const key = storedSessionKey(directory, sessionID);
   if (attachmentDrafts.has(key)) return NO_ATTACHMENTS;
-  const stored = await storedFiles.read(key).catch(() => undefined);
+  const stored = await draftFiles.read(key);
   return isAttachmentList(stored) ? stored : NO_ATTACHMENTS;
 }
 

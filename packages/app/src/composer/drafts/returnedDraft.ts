@@ -1,4 +1,5 @@
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { makeMessageDescriptor } from "../../i18n/translate";
 import { type ComposerAttachment, mergeLocalAttachments } from "../../thread/models/attachments";
 import type { SpecAction } from "../../thread/models/specAction";
 import { directorySessionKey } from "../../util/ids";
@@ -7,6 +8,8 @@ import type { ComposerNotice } from "../composerModel";
 import type { WorkspaceSendFailure } from "../knowledge/bridge";
 import { storeRefinementDraft } from "../spec/refinementDraft";
 import {
+  captureComposerSnapshot,
+  fillComposerDraft,
   getDraftAttachments,
   isAttachmentList,
   joinDrafts,
@@ -54,6 +57,16 @@ export function returnDraft(returned: ReturnedDraft): void {
     setDraftAttachments(directory, sessionID, mergeLocalAttachments(returned.attachments, added));
   }
   if (error || workspaceFailure) untold.set(directorySessionKey(directory, sessionID), { error, workspaceFailure });
+}
+
+/** Takes along what nobody has sent from a conversation that is gone, to the start of a new one. False without any. */
+export function rescueDraft(directory: string, sessionID: string): boolean {
+  const { text, attachments } = captureComposerSnapshot(directory, sessionID);
+  if (text === "" && attachments.length === 0) return false;
+  const error = makeMessageDescriptor("composer.conversationGone");
+  returnDraft({ directory, sessionID: "", draft: text, attachments, filePaths: [], error });
+  fillComposerDraft(directory, sessionID, "", []);
+  return true;
 }
 
 /** For the composer that shows the conversation next. */

@@ -9,7 +9,7 @@ function createBrowser() {
   const held = new Set<string>();
   const open = () => {
     const own = new Set<string>();
-    const claims: PageClaims = {
+    const claims: Pick<PageClaims, "claim"> = {
       async claim(name) {
         if (held.has(name)) return undefined;
         held.add(name);

@@ -1,5 +1,5 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { createPageClaims, type PageClaims } from "../../state/pageClaims";
+import { createPageClaims, type PageClaims, RELOAD_MS } from "../../state/pageClaims";
 import { type DatabaseTable, openTable } from "../../state/pageDatabase";
 import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import type { ComposerAttachment } from "../../thread/models/attachments";
@@ -8,8 +8,6 @@ import { pageStorage, windowStorage } from "../../util/storage";
 import { isAttachmentList, joinDrafts } from "./composerDraft";
 import { returnDraft } from "./returnedDraft";
 
-/** How long a reloading page may take to let go of its name. */
-const PREDECESSOR_WAIT_MS = 5_000;
 const PAGE_KEY = "ostrel.page";
 
 /**
@@ -29,7 +27,7 @@ export interface UnsentPrompts {
 }
 
 export function createUnsentPrompts(
-  claims: PageClaims | undefined = createPageClaims(),
+  claims: Pick<PageClaims, "claim"> | undefined = createPageClaims(),
   files: DatabaseTable = openTable("ostrel.unsent-files.v1", "prompts"),
 ): UnsentPrompts {
   const page = `ostrel.page.${crypto.randomUUID()}`;
@@ -70,7 +68,7 @@ export function createUnsentPrompts(
       const owners = new Set(Object.keys(read(key)).map((name) => name.split(" ")[0] ?? ""));
       for (const owner of owners) {
         // Another window that lives gives its prompts back itself.
-        const waitMs = owner === predecessor ? PREDECESSOR_WAIT_MS : undefined;
+        const waitMs = owner === predecessor ? RELOAD_MS : undefined;
         const release = owner === page ? undefined : await claims?.claim(owner, waitMs);
         if (!release) continue;
         const own = Object.entries(read(key)).filter(([name]) => name.split(" ")[0] === owner);

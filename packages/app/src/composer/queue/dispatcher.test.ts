@@ -252,6 +252,7 @@ test("two windows send what was written in them, each once and in order", async 
       taken.add(name);
       return () => taken.delete(name);
     },
+    inherit: () => new Promise<never>(() => {}), // neither window is closed
   };
   const open = () => openPage(createSendQueueStore({ storage, claims }));
   const [one, other] = [await open(), await open()];

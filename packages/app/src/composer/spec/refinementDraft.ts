@@ -3,7 +3,7 @@ import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import { parseSpecAction, type SpecAction } from "../../thread/models/specAction";
 import { directorySessionKey, storedSessionKey } from "../../util/ids";
 import { pageStorage } from "../../util/storage";
-import { specActionPrompt } from "./specTexts";
+import { specActionPrompts } from "./specTexts";
 
 /** A draft that begins with the line of a refine action; the action goes along when it is sent. */
 export interface Refinement {
@@ -26,8 +26,8 @@ function matchRefinementDraft(
   if (detail?.action !== "refine" || detail.directory !== directory || detail.sessionID !== sessionID) {
     return undefined;
   }
-  const prompt = specActionPrompt(detail);
-  return text.startsWith(prompt) ? { owner: directorySessionKey(directory, sessionID), prompt, detail } : undefined;
+  const prompt = specActionPrompts(detail).find((line) => text.startsWith(line));
+  return prompt === undefined ? undefined : { owner: directorySessionKey(directory, sessionID), prompt, detail };
 }
 
 /** Remembers the action for as long as the draft begins with its line. */

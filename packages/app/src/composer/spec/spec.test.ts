@@ -2,6 +2,7 @@ import type { MessageInfo, MessagePart } from "@ostrel/protocol/engine";
 import { describe, expect, test } from "vitest";
 import { testPage } from "../../../test/page";
 import { answerMessage, toolPart, userMessage } from "../../../test/records";
+import { setLocale } from "../../i18n/translate";
 import type { SpecAction } from "../../thread/models/specAction";
 import { type ArchiveExitState, archivedChangePath, createSpecArchiveExitDetector } from "./archiveExit";
 import { restoreRefinementDraft, storeRefinementDraft } from "./refinementDraft";
@@ -41,11 +42,14 @@ describe("a refinement", () => {
     expect(mergeRefineIntoDraft(`${PROMPT} faster`, other, PROMPT)?.text).toBe(`${specActionPrompt(other)} faster`);
   });
 
-  test("goes along only while the draft begins with it", () => {
+  test("goes along only while the draft begins with it, in whatever language", () => {
     testPage();
     storeRefinementDraft("/w", "ses_1", `${PROMPT}x`, ACTION);
     expect(restoreRefinementDraft("/w", "ses_1", `${PROMPT}x`)?.detail).toEqual(ACTION);
+    setLocale("en");
+    expect(specActionPrompt(ACTION)).toContain("change the plan “new-thing”");
     expect(restoreRefinementDraft("/w", "ses_1", `${PROMPT}x`)?.detail).toEqual(ACTION);
+    setLocale("zh-CN");
     storeRefinementDraft("/w", "ses_1", "something else", ACTION);
     expect(restoreRefinementDraft("/w", "ses_1", "something else")).toBeUndefined();
   });

@@ -1,4 +1,5 @@
 import type { PromptPart } from "@ostrel/protocol/engine";
+import { inLanguage, type TextPair } from "../../i18n/translate";
 import { parseSpecAction, type SpecAction } from "../../thread/models/specAction";
 
 /** What an action on a spec change says: to the user in the draft, and to the agent beside the prompt. */
@@ -9,18 +10,21 @@ function assertSpecAction(value: SpecAction): SpecAction {
   return action;
 }
 
+const PROMPTS: Readonly<Record<SpecAction["action"], (name: string) => TextPair>> = {
+  implement: (name) => [`我确认按《${name}》方案开始实施。`, `I confirm: start implementing the plan “${name}”.`],
+  archive: (name) => [`我确认验收并归档《${name}》方案。`, `I confirm: accept and archive the plan “${name}”.`],
+  refine: (name) => [`我想调整《${name}》方案：`, `I want to change the plan “${name}”: `],
+};
+
+/** The line of an action in each language: a draft keeps the one that it was begun in. */
+export function specActionPrompts(value: SpecAction): TextPair {
+  const { action, title, slug } = assertSpecAction(value);
+  return PROMPTS[action](title ?? slug);
+}
+
 /** The line that the user sees and sends. */
 export function specActionPrompt(value: SpecAction): string {
-  const { action, title, slug } = assertSpecAction(value);
-  const name = title ?? slug;
-  switch (action) {
-    case "implement":
-      return `我确认按《${name}》方案开始实施。`;
-    case "archive":
-      return `我确认验收并归档《${name}》方案。`;
-    case "refine":
-      return `我想调整《${name}》方案：`;
-  }
+  return inLanguage(...specActionPrompts(value));
 }
 
 const ACTION_RULES = {

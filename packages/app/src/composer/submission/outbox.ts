@@ -7,7 +7,7 @@ import { returnDraft } from "../drafts/returnedDraft";
 import { returnReasonOf } from "./refusal";
 
 /** A prompt that has left a composer and isn't in the send queue yet. */
-interface OutboxItem {
+export interface OutboxItem {
   readonly text: string;
   /** With those that were still being read. */
   readonly attachments: Promise<readonly ComposerAttachment[]>;
@@ -25,8 +25,10 @@ export interface OutboxLine {
   sessionID: string;
   /** The user has stopped the conversation meanwhile: what comes from here waits in the queue. */
   isStopped: boolean;
-  readonly items: OutboxItem[];
+  items: readonly OutboxItem[];
 }
+
+const NO_ITEMS: readonly OutboxItem[] = [];
 
 async function giveBack({ directory, sessionID }: OutboxLine, items: readonly OutboxItem[], error: unknown) {
   const attachments = await Promise.all(items.map((item) => item.attachments));
@@ -51,28 +53,31 @@ function createOutbox() {
 
   const work = async (line: OutboxLine) => {
     for (let [item] = line.items; item; [item] = line.items) {
-      let ended = [item];
+      let ended: readonly OutboxItem[] = [item];
       try {
         await item.deliver(line);
       } catch (error) {
         await whenPageStays();
-        ended = [...line.items];
+        ended = line.items;
         await giveBack(line, ended, error);
       }
-      line.items.splice(0, ended.length);
+      line.items = line.items.slice(ended.length);
       for (const each of ended) each.onEnd();
+      if (line.items.length === 0) for (const [key, each] of lines) if (each === line) lines.delete(key);
+      changes.emit();
     }
-    for (const [key, each] of lines) if (each === line) lines.delete(key);
-    changes.emit();
   };
 
   return {
     subscribe: changes.on,
     isBusy: (key: string) => lines.has(key),
+    /** What has left the composer and isn't in the queue yet. */
+    itemsFrom: (key: string) => lines.get(key)?.items ?? NO_ITEMS,
     send(key: string, place: Pick<OutboxLine, "directory" | "sessionID">, item: OutboxItem): void {
       const known = lines.get(key);
       if (known) {
-        known.items.push(item);
+        known.items = [...known.items, item];
+        changes.emit();
         return;
       }
       const line: OutboxLine = { ...place, isStopped: false, items: [item] };

@@ -1,6 +1,6 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
 import { ArrowLeft, Bot } from "lucide-react";
-import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useMemo, useState } from "react";
 import type { ActivityStatus } from "../../activity/model/items";
 import { ActivityMarker } from "../../activity/rows/RowParts";
 import { pendingResultText, subagentStatusLabel } from "../../activity/subagents/identity";
@@ -12,14 +12,7 @@ import { renderForeignPart } from "../../activity/tools/AssistantPart";
 import { readToolDelegation } from "../../composer/rules/models";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import {
-  useChildBackgroundTasks,
-  useRuntime,
-  useSessionStructureRevision,
-  useStableRuntimeSelector,
-} from "../../runtime/provider/hooks";
-import type { EngineState } from "../../runtime/store/engineStore";
-import { isBackgroundTaskPresented, usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
+import { useRuntime, useSessionStructureRevision } from "../../runtime/provider/hooks";
 import { useListedTitle } from "../../session/titles/useListedTitle";
 import { openSubagent, type SubagentTarget } from "../../state/paneRequests";
 import { registerOpenSubagentPanel, subagentTabTitle } from "../../state/subagentTabs";
@@ -28,7 +21,7 @@ import type { TaskToolView } from "../../thread/models/toolView";
 import { Button } from "../../ui/Button";
 import { bumpPerformanceAuditCount } from "../../util/audit";
 import { ChildThread, type ChildWorkspacePreview } from "./ChildThread";
-import { findSubagentDescriptor, listSubagentTargets } from "./subagentTargets";
+import { findSubagentDescriptor } from "./subagentTargets";
 import "./conversations.css";
 
 export interface SubagentPanelProps {
@@ -233,34 +226,20 @@ function SubagentStatus({ status }: { readonly status: ActivityStatus }) {
 export interface SubagentTaskListProps {
   readonly directory: string;
   readonly parentSessionID?: string | undefined;
+  readonly targets: readonly SubagentTarget[];
 }
 
 /** The subagents of the session on show. */
-export function SubagentTaskList({ directory, parentSessionID }: SubagentTaskListProps) {
+export function SubagentTaskList({ directory, parentSessionID, targets }: SubagentTaskListProps) {
   useLocale();
-  const markers = usePresentedBackgroundTasks(directory, parentSessionID);
-  const backgroundTasks = useChildBackgroundTasks(parentSessionID, directory);
-  const targets = useStableRuntimeSelector(
-    useCallback(
-      (state: EngineState) =>
-        listSubagentTargets({
-          instance: state.instances[directory],
-          directory,
-          parentSessionID,
-          backgroundTasks,
-          isPresented: (task) => isBackgroundTaskPresented(task, markers),
-        }),
-      [directory, parentSessionID, backgroundTasks, markers],
-    ),
-  );
   return (
     <section className="subagent-list" aria-label={translate("taskNavigation.title")}>
       <h3>{translate("taskNavigation.title")}</h3>
       <ParentLine directory={directory} sessionID={parentSessionID} />
-      {targets?.map((target) => (
+      {targets.map((target) => (
         <SubagentListRow key={target.partID} directory={directory} target={target} parentSessionID={parentSessionID} />
       ))}
-      {!targets?.length && <p className="muted">{translate("taskNavigation.empty")}</p>}
+      {targets.length === 0 && <p className="muted">{translate("taskNavigation.empty")}</p>}
     </section>
   );
 }

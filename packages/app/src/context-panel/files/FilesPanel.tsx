@@ -5,7 +5,6 @@ import { writeWorkspaceFileDragData } from "../../composer/files/workspaceFiles"
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntime } from "../../runtime/provider/hooks";
-import { compareNames } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { SearchField } from "../../ui/Field";
@@ -13,6 +12,7 @@ import { useElementSize } from "../../ui/hooks";
 import { Row } from "../../ui/List";
 import { Spinner } from "../../ui/StateMark";
 import { pathBaseName, workspaceRelativePath } from "../../util/paths";
+import { compareInLanguage } from "../../util/text";
 import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
 import { ROW_PX, useRowWindow } from "./useRowWindow";
 import "./FilesPanel.css";
@@ -32,7 +32,7 @@ interface Listing {
 
 function sortNodes(nodes: readonly FileEntry[]): FileEntry[] {
   return [...nodes].sort((a, b) =>
-    a.type === b.type ? compareNames(a.name, b.name) : a.type === "directory" ? -1 : 1,
+    a.type === b.type ? compareInLanguage(a.name, b.name) : a.type === "directory" ? -1 : 1,
   );
 }
 

@@ -7,7 +7,7 @@ import { FilesPanel } from "../files/FilesPanel";
 import { PreviewPane } from "../files/PreviewPane";
 import { ActivityTracePane } from "../panes/ActivityPane";
 import { PlanPane } from "../panes/PlanPane";
-import { SideTasksPane } from "../panes/SideTasksPane";
+import { TasksPane } from "../panes/TasksPane";
 import { ChangesReviewPane } from "../review/ChangesReviewPane";
 import { OpenedPane } from "./OpenedPane";
 import { PaneLoading } from "./PaneLoading";
@@ -28,9 +28,6 @@ import "./panel.css";
 const HtmlPreview = lazy(() => import("../viewers/HtmlPreview"));
 const TerminalPanel = lazy(() => import("../terminal/TerminalPanel"));
 const BrowserPane = lazy(() => import("../browser/BrowserPane"));
-const SubagentTaskList = lazy(async () => ({
-  default: (await import("../conversations/SubagentPanel")).SubagentTaskList,
-}));
 
 /** The pane of the active tab, and those that keep their state behind it. */
 export function PaneLayers(props: PaneLayersProps) {
@@ -87,16 +84,7 @@ export function PaneLayers(props: PaneLayersProps) {
         </StayingLayer>
       ))}
       {toolLayer("todos", <PlanPane directory={directory} sessionID={sessionID} />, true)}
-      {toolLayer(
-        "tasks",
-        <>
-          <Suspense fallback={<PaneLoading text={translate("subagent.loading")} />}>
-            <SubagentTaskList key={owner} directory={directory} parentSessionID={sessionID} />
-          </Suspense>
-          <SideTasksPane directory={directory} sessionID={sessionID} />
-        </>,
-        true,
-      )}
+      {toolLayer("tasks", <TasksPane directory={directory} sessionID={sessionID} />, true)}
       {toolLayer(
         "diff",
         <FeatureErrorBoundary

@@ -2,7 +2,7 @@ import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
-import { createThreadWorld, DIRECTORY as directory, type ThreadWorld } from "../../../test/thread";
+import { createThreadWorld, DIRECTORY as directory, prompt, reply, type ThreadWorld, tool } from "../../../test/thread";
 import { setLocale } from "../../i18n/translate";
 import { getSessionTabState, markConversationStarted } from "../../state/viewMemory";
 import { ContextPanel, type ContextPanelProps } from "./ContextPanel";
@@ -274,4 +274,20 @@ test("a command is ended once, though its row was closed while the request ran",
   row()?.click();
   await expect.poll(() => end()?.disabled).toBe(true);
   await expect.poll(() => find('.side-task-actions [role="status"]')).not.toBeNull();
+});
+
+test("the tasks never say that there are none while a subagent is listed", async () => {
+  render({ requests: [open("tasks")] });
+  const text = () => find('[data-right-tab-id="tasks"]') && find(".panel-body")?.textContent;
+  await expect.poll(text).toContain("No background tasks");
+  const question = prompt("Look", {}, "ses_1");
+  const { info, parts } = reply(question, [
+    tool("task", { description: "Check the gauges", subagent_type: "general" }),
+  ]);
+  world.runtime.store.update(({ instances }) => {
+    const instance = instances[directory];
+    if (instance) Object.assign(instance, { messages: { ses_1: [info] }, parts: { [info.id]: parts } });
+  });
+  await expect.poll(() => find(".subagent-row")?.textContent).toContain("Check the gauges");
+  expect(text()).not.toMatch(/No (background|running) tasks/);
 });

@@ -21,8 +21,13 @@ import { createStore, perOwner } from "../../util/store";
 import type { PaneProps } from "./paneProps";
 import "./panes.css";
 
+interface SideTasksPaneProps extends PaneProps {
+  /** Other tasks stand above: that there are none, or none that run, would be wrong then. */
+  readonly followsTasks: boolean;
+}
+
 /** Commands that run beside the conversation. Runs of the same command are one task. */
-export function SideTasksPane({ directory, sessionID }: PaneProps) {
+export function SideTasksPane({ directory, sessionID, followsTasks }: SideTasksPaneProps) {
   useLocale();
   const shells = useBatchedRuntimeState((state) => {
     const all = state.instances[directory]?.shells ?? EMPTY_LIST;
@@ -38,11 +43,12 @@ export function SideTasksPane({ directory, sessionID }: PaneProps) {
     ({ display, displayOutcome }) => display.type !== "monitor" && displayOutcome === "running",
   ).length;
   const shown = filterShellRunGroups(groups, { runningOnly, hideResolved });
+  if (followsTasks && groups.length === 0) return null;
   return (
     <section className="side-tasks" data-testid="side-tasks">
       <div className="side-tasks-toolbar">
         <span className="side-tasks-count">
-          {running > 0 ? translate("tasks.running", { n: running }) : translate("tasks.idle")}
+          {running > 0 ? translate("tasks.running", { n: running }) : !followsTasks && translate("tasks.idle")}
         </span>
         <span className="side-tasks-filters">
           <Filter label={translate("tasks.hideDone")} checked={runningOnly} onChange={setRunningOnly} />
@@ -58,7 +64,7 @@ export function SideTasksPane({ directory, sessionID }: PaneProps) {
           onToggle={() => setExpandedKey((key) => (key === group.key ? undefined : group.key))}
         />
       ))}
-      {shown.length === 0 && <p className="pane-empty">{translate("tasks.empty")}</p>}
+      {shown.length === 0 && !followsTasks && <p className="pane-empty">{translate("tasks.empty")}</p>}
     </section>
   );
 }

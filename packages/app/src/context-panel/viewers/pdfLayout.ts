@@ -41,6 +41,8 @@ export function scrollToPdfViewport(pane: HTMLElement, { page, offsetX, offsetY 
   const height = element?.offsetHeight ?? 0;
   if (!element || height === 0) return false;
   const distance = element.getBoundingClientRect().top - pane.getBoundingClientRect().top;
-  pane.scrollTo({ top: pane.scrollTop + distance + Math.min(offsetY, height - 1), left: offsetX });
+  const top = pane.scrollTop + distance + Math.min(offsetY, height - 1);
+  // The room above the first page belongs to it.
+  pane.scrollTo({ top: page === 1 && offsetY === 0 ? 0 : top, left: offsetX });
   return true;
 }

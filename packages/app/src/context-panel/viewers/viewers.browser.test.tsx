@@ -5,6 +5,7 @@ import { setLocale } from "../../i18n/translate";
 import { computeHunksInWorker } from "../diff/workerHunks";
 import { CodePreview } from "./CodePreview";
 import HtmlPreview from "./HtmlPreview";
+import { scrollToPdfViewport } from "./pdfLayout";
 
 let place: HTMLElement;
 let root: Root;
@@ -79,4 +80,19 @@ test("a page runs its own scripts, and reaches neither the application nor the n
 test("large texts are compared by a real worker", async () => {
   const hunks = await computeHunksInWorker("a", "1\n2\n3\n", "1\n4\n3\n");
   expect(hunks[0]?.lines).toEqual([" 1", "-2", "+4", " 3"]);
+});
+
+test("whoever goes back to the beginning of a PDF sees the room above its first page", async () => {
+  show(
+    <div id="pane" style={{ height: 80, overflow: "auto", paddingTop: 12 }}>
+      <div data-page-number="1" style={{ height: 300 }} />
+    </div>,
+  );
+  await expect.poll(() => find("#pane")).not.toBeNull();
+  const pane = find("#pane") as HTMLElement;
+  const placeAt = (offsetY: number) => {
+    scrollToPdfViewport(pane, { page: 1, offsetX: 0, offsetY, zoom: 1 });
+    return pane.scrollTop;
+  };
+  expect([placeAt(40), placeAt(0)]).toEqual([52, 0]);
 });

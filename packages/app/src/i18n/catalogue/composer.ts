@@ -55,6 +55,7 @@ export const composer = {
   "composer.attachmentCommandConflict": ["附件不能和命令同时发送，请先移除附件或改为普通消息", "Attachments cannot be sent with commands. Remove the attachments or switch to a regular message"],
   "composer.attachmentUnknownFile": ["未知文件", "Unknown file"],
   "composer.sendFailed": ["发送失败,请检查连接后重试(草稿已保留)", "Send failed. Check the connection and retry (draft kept)"],
+  "composer.conversationGone": ["原对话已被删除，未发送的内容保留在这里", "That conversation was deleted. What you had not sent is kept here"],
   "composer.removeAttachment": ["移除附件 {name}", "Remove attachment {name}"],
   "composer.docSkillSpecify": ["指定文档技能", "Choose a document skill"],
   "composer.docSkillAuto": ["自动选择技能", "Choose skills automatically"],

@@ -6,6 +6,7 @@ export const navigation = {
   "session.deleting": ["正在删除…", "Deleting…"],
   "session.deletingNamed": ["正在删除会话“{title}”", "Deleting conversation “{title}”"],
   "session.confirmDeleteNamed": ["确定删除会话“{title}”？", "Delete conversation “{title}”?"],
+  "session.openFailed": ["无法打开此会话，请稍后重试。", "Could not open this conversation. Please try again."],
   "session.deleteFailed": ["会话“{title}”删除失败，请稍后重试。", "Could not delete conversation “{title}”. Please try again."],
   "session.actionsNamed": ["会话 {title} 的更多操作", "More actions for conversation {title}"],
   "session.rename": ["重命名", "Rename"],

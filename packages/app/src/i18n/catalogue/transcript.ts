@@ -88,7 +88,6 @@ export const transcript = {
   "fork.busy": ["会话忙碌中", "Conversation is busy"],
   "fork.error": ["创建对话分支失败，请重试", "Could not create conversation branch. Please retry"],
   "quickFork.action": ["创建对话分支", "Create conversation branch"],
-  "quickFork.error": ["无法创建对话分支，请稍后重试", "Could not create a conversation branch. Please retry later"],
   "revert.title": ["回退到这里", "Revert to here"],
   "revert.confirm": ["回退到这条消息?之后的对话和代码改动都会被撤销", "Revert to this message? All later conversation content and code changes will be undone"],
   "revert.yes": ["回退", "Revert"],

@@ -144,14 +144,15 @@ function Buttons({ state, actions, form }: PartProps) {
         {translate("settings.knowledgeDelete")}
       </Button>
       <span className="grow" />
-      {form.needsAuthorization && (
-        <Button tone="primary" disabled={!enabled.authorize} onClick={actions.authorize}>
-          {translate("settings.knowledgeAuthorize")}
-        </Button>
-      )}
+      {/* On this side nothing moves: the second half of a double click on "authorize" doesn't cancel. */}
       {state.operation === "authorize" && (
         <Button disabled={state.authorizationCancelling} onClick={actions.cancelAuthorization}>
           {translate("settings.knowledgeCancel")}
+        </Button>
+      )}
+      {form.needsAuthorization && (
+        <Button tone="primary" disabled={!enabled.authorize} onClick={actions.authorize}>
+          {translate("settings.knowledgeAuthorize")}
         </Button>
       )}
       <Button disabled={!enabled.test} onClick={actions.test}>

@@ -33,24 +33,15 @@ export function McpPanel() {
       <section>
         <h3>{translate("market.mcpList")}</h3>
         {names.length === 0 && <p className="muted">{translate("market.empty")}</p>}
-        {names.map(([name, { status }]) => {
-          const isConnected = status === "connected";
-          return (
-            <div key={name} className="market-row">
-              <StateMark state={markOf(status)} />
-              <b className="cut grow">{name}</b>
-              <span className="muted">{status}</span>
-              <Button
-                size="s"
-                onClick={() =>
-                  void change(isConnected ? api.mcpDisconnect(directory, name) : api.mcpConnect(directory, name))
-                }
-              >
-                {translate(isConnected ? "market.disconnect" : "market.connect")}
-              </Button>
-            </div>
-          );
-        })}
+        {names.map(([name, { status }]) => (
+          <ServerRow
+            key={name}
+            name={name}
+            status={status}
+            onConnect={() => change(api.mcpConnect(directory, name))}
+            onDisconnect={() => change(api.mcpDisconnect(directory, name))}
+          />
+        ))}
       </section>
       <AddServer
         onAdd={async (name, config) => {
@@ -60,6 +51,40 @@ export function McpPanel() {
         }}
       />
     </>
+  );
+}
+
+interface ServerRowProps {
+  readonly name: string;
+  readonly status: string;
+  readonly onConnect: () => Promise<void>;
+  readonly onDisconnect: () => Promise<void>;
+}
+
+function ServerRow({ name, status, onConnect, onDisconnect }: ServerRowProps) {
+  const [isBusy, setBusy] = useState(false);
+  const isConnected = status === "connected";
+  const toggle = async () => {
+    setBusy(true);
+    await (isConnected ? onDisconnect() : onConnect());
+    setBusy(false);
+  };
+  return (
+    <div className="market-row">
+      <StateMark state={markOf(status)} />
+      <b className="cut grow">{name}</b>
+      <span className="muted">{status}</span>
+      <Button
+        size="s"
+        busy={isBusy}
+        // The second half of a double click would take the first one back.
+        onClick={({ detail }) => {
+          if (detail <= 1) void toggle();
+        }}
+      >
+        {translate(isConnected ? "market.disconnect" : "market.connect")}
+      </Button>
+    </div>
   );
 }
 

@@ -39,7 +39,9 @@ export function SpecChatCard({ slug, phase, tasks, errors = 0, failed, onOpen }:
     >
       <ScrollText className="i" />
       <span className="spec-card-facts grow">
-        <b className="cut">{slug}</b>
+        <b className="cut" title={slug}>
+          {slug}
+        </b>
         <span className="muted">{facts.filter(Boolean).join(" · ")}</span>
       </span>
       <ChevronRight className="i i-s" />

@@ -1,4 +1,5 @@
 import type { Tokens } from "marked";
+import { once } from "../../util/once";
 import { KnownTagsTokenizer } from "./knownTags";
 
 /**
@@ -36,18 +37,21 @@ function markRules(mark: string, run: string, skipped: string) {
   };
 }
 
-const STARS = markRules("*", String.raw`\*+`, "~*");
-const WAVES = markRules("~", "~~?", "");
 const SKIPPED_BEFORE_STARS = String.raw`^[^_*]*?__[^_*]*?\*[^_*]*?(?=__)|[^*]+(?=[^*])`;
-const RULES = {
-  emStrongLDelim: new RegExp(
-    String.raw`^(?:\*+(?:(${STARS.opener})|([^\s*]))?)|^_+(?:((?![_~])[\p{P}\p{S}])|([^\s_]))?`,
-    "u",
-  ),
-  emStrongRDelimAst: new RegExp(`${SKIPPED_BEFORE_STARS}|${STARS.closers}`, "gu"),
-  delLDelim: new RegExp(String.raw`^~~?(?:(${WAVES.opener})|[^\s~])`, "u"),
-  delRDelim: new RegExp(`[^~]+(?=[^~])|${WAVES.closers}`, "gu"),
-};
+
+const asianRules = once(() => {
+  const stars = markRules("*", String.raw`\*+`, "~*");
+  const waves = markRules("~", "~~?", "");
+  return {
+    emStrongLDelim: new RegExp(
+      String.raw`^(?:\*+(?:(${stars.opener})|([^\s*]))?)|^_+(?:((?![_~])[\p{P}\p{S}])|([^\s_]))?`,
+      "u",
+    ),
+    emStrongRDelimAst: new RegExp(`${SKIPPED_BEFORE_STARS}|${stars.closers}`, "gu"),
+    delLDelim: new RegExp(String.raw`^~~?(?:(${waves.opener})|[^\s~])`, "u"),
+    delRDelim: new RegExp(`[^~]+(?=[^~])|${waves.closers}`, "gu"),
+  };
+});
 
 export class AsianTextTokenizer extends KnownTagsTokenizer {
   #judged = "";
@@ -75,8 +79,8 @@ export class AsianTextTokenizer extends KnownTagsTokenizer {
       this.#judged = text;
       this.#isAsian = ASIAN_SIGN.test(text);
     }
-    if (this.#isAsian && this.rules.inline.emStrongRDelimAst !== RULES.emStrongRDelimAst) {
-      this.rules = { ...this.rules, inline: { ...this.rules.inline, ...RULES } };
+    if (this.#isAsian && this.rules.inline.emStrongRDelimAst !== asianRules().emStrongRDelimAst) {
+      this.rules = { ...this.rules, inline: { ...this.rules.inline, ...asianRules() } };
     }
     return this.#isAsian;
   }

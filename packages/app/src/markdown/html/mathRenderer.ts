@@ -1,4 +1,5 @@
 import { type Links, Renderer } from "marked";
+import { copyFormulas } from "../dom/copiedFormulas";
 import { createRawTextStack, htmlPieces, scanHtmlTag } from "./htmlTags";
 import { createMarkdownInstance, escapeHtmlMarkup, parseWithDefinitions } from "./lexing";
 import { createMathExtension } from "./mathExtension";
@@ -84,6 +85,7 @@ export function loadMathRenderer(): Promise<MathRenderer> {
 async function load(): Promise<MathRenderer> {
   const [{ default: katex }] = await Promise.all([import("katex"), import("katex/dist/katex.min.css")]);
   await loadFonts();
+  globalThis.document?.addEventListener("copy", copyFormulas);
   renderer = createMathMarkdownRenderer((text, displayMode) => {
     try {
       return katex.renderToString(text, { ...TYPESETTING, displayMode });

@@ -5,7 +5,7 @@ import {
   resolveFileReferenceInWorkspace,
 } from "../../thread/models/references";
 import { fileUrlToPath, resolveFileLinkUrl } from "../../util/fileLinks";
-import { joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
+import { decodeRelativeLink, joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
 import { UNREFERENCED } from "./candidates";
 import { addPending, knownArtifacts, type PendingReference, type WorkspaceDecorationState } from "./decorationState";
 import {
@@ -147,7 +147,8 @@ function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
   const written = link.getAttribute("href")?.trim() ?? "";
   // Where a section of another document is, its own links say when they are followed.
   const href = isDocument ? written : namedFile(written, directory);
-  const text = link.textContent.trim();
+  // Read again, it has an icon already.
+  const text = (link.querySelector(".workspace-path-link-name") ?? link).textContent.trim();
   const insidePath = pass.inWorkspace(href);
 
   const url = resolveFileLinkUrl(href, isDocument ? undefined : directory);
@@ -198,7 +199,7 @@ function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
   link.classList.add("workspace-path-link");
   link.dataset["testid"] = "workspace-path-link";
   markInteractive(link, path, label);
-  if (!link.title) link.title = href;
+  if (!link.title) link.title = decodeRelativeLink(href) ?? href;
   if (!link.querySelector(".workspace-path-link-icon")) fillPathLink(link, href, label);
   pass.register(link, href, label);
 }

@@ -16,8 +16,9 @@ import { Skeleton } from "../../ui/Progress";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { pathBaseName } from "../../util/paths";
 import { useMinuteClock } from "../row/clocks";
+import { LastUsed } from "../row/LastUsed";
 import { formatRailRelativeTime } from "../row/relativeTime";
-import { formatFullTime, listedState, SessionItem, type SessionItemActions } from "../row/SessionItem";
+import { listedState, SessionItem, type SessionItemActions } from "../row/SessionItem";
 import {
   groupRecentSessions,
   orderRecentSection,
@@ -244,11 +245,7 @@ function ProjectGroup(props: ProjectGroupProps) {
         <ChevronRight className="i i-s chev" />
         <span className="name cut grow">{pathBaseName(directory)}</span>
         {marker && <StateMark state={marker.mark} label={marker.label} title={marker.label} />}
-        {age && (
-          <time dateTime={new Date(lastUsed).toISOString()} title={formatFullTime(lastUsed)}>
-            {age}
-          </time>
-        )}
+        {age && <LastUsed time={lastUsed} age={age} />}
         {isCollapsed && props.holdsCurrent && <span className="sr">{translate("sessions.containsCurrent")}</span>}
       </button>
       <div className="group-rows" data-collapsed={isCollapsed} inert={isCollapsed} aria-hidden={isCollapsed}>

@@ -38,6 +38,21 @@ test("rows keep their places, and a new one comes in at the top", () => {
   expect(names(orderRecentSection(rows, order, NOW))).toBe("r2 r3 r1");
 });
 
+test("an older row neither comes in while a newer one runs, nor jumps over others when one is gone", () => {
+  const ages = [1, 2, 3, 4, 5, 6];
+  const order = ages.slice(0, 5).map((age) => storedSessionKey("/a", `r${age}`));
+  const rows = ages.map((age) => row(`r${age}`, age, { running: age === 2 }));
+  expect(names(orderRecentSection(rows, order, NOW))).toBe("r1 r2 r3 r4 r5");
+  expect(names(orderRecentSection(rows.slice(1), order, NOW))).toBe("r2 r3 r4 r5 r6");
+});
+
+test("while nothing is known of the conversations, after a start, all that stood there stay", () => {
+  const order = ["r1", "waits", "r2", "r3", "r4", "r5"].map((id) => storedSessionKey("/a", id));
+  const fields = { status: "unknown" } as const;
+  const rows = [...[1, 2, 3, 4, 5, 6].map((age) => row(`r${age}`, age, fields)), row("waits", 30, fields)];
+  expect(names(orderRecentSection(rows, order, NOW))).toBe("r1 waits r2 r3 r4 r5");
+});
+
 test("projects stand in the order of their last use, those without a conversation at the end", () => {
   const rows = [row("a1", 5), row("b1", 1, { directory: "/b" }), row("a2", 2)];
   const groupsOf = (filter = {}) =>

@@ -93,14 +93,17 @@ function compareRecentRows(a: RecentSessionRow, b: RecentSessionRow): number {
 
 /**
  * What runs, what needs the user, and the last few that he used. Rows keep the place that they had; new ones come in at
- * the top.
+ * the top. Older ones only fill up what is free: else one of them would come and go with each turn that runs above.
  */
 export function orderRecentSection(
   rows: readonly RecentSessionRow[],
   order: readonly string[],
   now: number,
 ): readonly RecentSessionRow[] {
-  const isPinned = (row: RecentSessionRow) => row.running || row.attention;
+  const placed = new Set(order);
+  // After a start nobody knows yet what is going on: until then each row stays where it stood.
+  const isPinned = (row: RecentSessionRow) =>
+    row.running || row.attention || (row.status === "unknown" && placed.has(recentRowKey(row)));
   const isRecent = (row: RecentSessionRow) => {
     const recency = rowRecency(row);
     return Number.isFinite(recency) && recency > 0 && recency <= now && now - recency < SECTION_WINDOW_MS;
@@ -110,9 +113,12 @@ export function orderRecentSection(
     .sort((a, b) => rowRecency(b) - rowRecency(a) || compareRecentRows(a, b))
     .slice(0, SECTION_LIMIT);
   const section = new Map([...recent, ...rows.filter(isPinned)].map((row) => [recentRowKey(row), row]));
-  const placed = new Set(order);
-  const added = [...section].flatMap(([key, row]) => (placed.has(key) ? [] : row)).sort(compareRecentRows);
-  return [...added, ...order.flatMap((key) => section.get(key) ?? [])];
+  const kept = order.flatMap((key) => section.get(key) ?? []);
+  const added = [...section.values()].filter((row) => !kept.includes(row)).sort(compareRecentRows);
+  const oldest = kept.length > 0 ? Math.min(...kept.filter((row) => !isPinned(row)).map(rowRecency)) : 0;
+  const isOlder = (row: RecentSessionRow) => !isPinned(row) && rowRecency(row) < oldest;
+  const shown = [...added.filter((row) => !isOlder(row)), ...kept];
+  return [...shown, ...added.filter(isOlder).slice(0, Math.max(0, SECTION_LIMIT - shown.length))];
 }
 
 export interface RecentProjectGroup {

@@ -17,7 +17,7 @@ export function useListFailure() {
   }, []);
   const text =
     failure === "navigation"
-      ? translate("notifications.navigationFailed")
+      ? translate("session.openFailed")
       : failure && translate("session.deleteFailed", { title: listedTitle(failure.undeleted) });
   return { text, open, remove };
 }

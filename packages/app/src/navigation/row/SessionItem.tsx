@@ -1,6 +1,6 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import { memo } from "react";
-import { getLocale, translate } from "../../i18n/translate";
+import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import {
   displayedLifecycle,
@@ -13,6 +13,7 @@ import { queuedEntryLabelKey } from "../../state/sendQueue";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { Row } from "../../ui/List";
 import { type MarkState, StateMark } from "../../ui/StateMark";
+import { LastUsed } from "./LastUsed";
 import { SessionActionsMenu } from "./SessionActionsMenu";
 import "./SessionItem.css";
 
@@ -76,10 +77,6 @@ function statusText(state: DisplayedState, queueItem: SendQueueEntry | undefined
   return translate(queuedEntryLabelKey(state, queueItem) ?? taskLifecycleLabelKey(state));
 }
 
-export function formatFullTime(time: number): string {
-  return new Date(time).toLocaleString(getLocale());
-}
-
 /** A conversation in a list. */
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { session, actions, projectName, usedAt, age, deleting = false, unreadCompletion = false } = props;
@@ -115,11 +112,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
             {shownProject}
           </span>
         )}
-        {usedAt !== undefined && age && (
-          <time dateTime={new Date(usedAt).toISOString()} title={formatFullTime(usedAt)}>
-            {age}
-          </time>
-        )}
+        {usedAt !== undefined && age && <LastUsed time={usedAt} age={age} />}
         <span className="sr">{describe(props.isInProject ? projectName : undefined, status, news)}</span>
       </Row>
       <SessionActionsMenu

@@ -71,7 +71,8 @@ export function EngineUnavailableDialog(props: EngineUnavailableDialogProps) {
   };
 
   // The button comes with a later state. It takes the focus, unless the user has moved that away from where it began.
-  const hasPrimary = status === "unavailable" || (status === "restarted" && onReconnect !== undefined);
+  const isBack = status === "restarted";
+  const hasPrimary = isBack ? onReconnect !== undefined : status === "unavailable";
   useEffect(() => {
     const button = primary.current;
     const focused = document.activeElement;
@@ -80,14 +81,15 @@ export function EngineUnavailableDialog(props: EngineUnavailableDialogProps) {
     if (hasPrimary && isUntouched) button?.focus();
   }, [hasPrimary]);
 
-  const restartLabel = () => {
+  const primaryLabel = () => {
+    if (isBack) return translate("engine.reconnect");
     if (isRestarting) return translate("engine.restartingEngine");
     return translate(onRestartEngine ? "engine.restartEngine" : "engine.restart");
   };
 
   return (
     <Dialog
-      title={translate(status === "restarted" ? "engine.restartedTitle" : "engine.unavailableTitle")}
+      title={translate(isBack ? "engine.restartedTitle" : "engine.unavailableTitle")}
       description={translate("engine.unavailableSubtitle")}
       closeLabel={translate("engine.dismissUnavailable")}
       className="engine-unavailable"
@@ -101,14 +103,16 @@ export function EngineUnavailableDialog(props: EngineUnavailableDialogProps) {
           <Button disabled={isRestarting && status === "unavailable"} onClick={onClose}>
             {translate("engine.acknowledge")}
           </Button>
-          {status === "restarted" && onReconnect && (
-            <Button ref={primary} tone="primary" data-testid="engine-reconnect" onClick={onReconnect}>
-              {translate("engine.reconnect")}
-            </Button>
-          )}
-          {status === "unavailable" && (
-            <Button ref={primary} tone="primary" data-testid="engine-restart" busy={isRestarting} onClick={restart}>
-              {restartLabel()}
+          {hasPrimary && (
+            // One button, which keeps the focus when the engine that it has restarted is back.
+            <Button
+              ref={primary}
+              tone="primary"
+              data-testid={isBack ? "engine-reconnect" : "engine-restart"}
+              busy={isRestarting}
+              onClick={isBack ? onReconnect : restart}
+            >
+              {primaryLabel()}
             </Button>
           )}
         </>

@@ -27,7 +27,6 @@ export function PlanReviewCard(props: PlanReviewCardProps) {
   useLocale();
   const idBase = useId();
   const isModern = protocol === "modern";
-  const title = plan.title || translate("planReview.title");
   const current = steps.find(({ status }) => status === "in-progress");
   const currentTitle = current && (current.title || translate("planReview.untitledStep"));
   const summary = plan.summaryMarkdown || plan.summary.join("\n");
@@ -53,9 +52,9 @@ export function PlanReviewCard(props: PlanReviewCardProps) {
       data-testid="plan-review-card"
       state="asking"
       kind={translate("planReview.review")}
-      title={<b>{title}</b>}
+      title={<b>{plan.title}</b>}
       trailing={<span className="muted">{translate("planReview.awaiting")}</span>}
-      aria-label={title}
+      aria-label={plan.title || translate("planReview.title")}
       aria-busy={busy}
     >
       <p className="plan-review-meta muted">

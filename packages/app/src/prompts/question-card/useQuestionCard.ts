@@ -1,5 +1,6 @@
+import { LimitedMap } from "@ostrel/protocol/collections";
 import type { QuestionRecord } from "@ostrel/protocol/engine";
-import { createRef, type RefObject, useRef, useState } from "react";
+import { createRef, type RefObject, useEffect, useRef, useState } from "react";
 import { applyPermissionLevel, refreshTrustState } from "../../composer/rules/permissionLevels";
 import {
   announceComposerPrefs,
@@ -26,10 +27,25 @@ export interface QuestionCardInput {
   readonly isConfirmation: boolean;
 }
 
-/** Answers of an inline card live as long as the card; secrets never leave their fields. */
+const MAX_KEPT_ANSWERS = 64;
+const keptAnswers = new LimitedMap<string, CardAnswers>(MAX_KEPT_ANSWERS);
+
+/** Answers of an inline card outlive the card; secrets never leave their fields. */
+function useAnswers({ sessionID, id, questions }: QuestionRecord) {
+  const key = JSON.stringify([sessionID, id, questions]);
+  const [answers, setAnswers] = useState<CardAnswers>(() => ({
+    ...(keptAnswers.get(key) ?? NO_ANSWERS),
+    hasSecret: {},
+  }));
+  useEffect(() => {
+    keptAnswers.set(key, answers);
+  }, [key, answers]);
+  return [answers, setAnswers] as const;
+}
+
 export function useQuestionCard({ runtime, directory, request, plan, isConfirmation }: QuestionCardInput) {
   const { sessionID, questions } = request;
-  const [answers, setAnswers] = useState<CardAnswers>(NO_ANSWERS);
+  const [answers, setAnswers] = useAnswers(request);
   const [replyError, setReplyError] = useState("");
   const [hasStopFailed, setStopFailed] = useState(false);
   const [isWorking, setWorking] = useState(false);

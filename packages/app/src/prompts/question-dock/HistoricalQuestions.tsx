@@ -6,7 +6,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { isQuestionSuperseded } from "../../thread/models/questions";
-import { getSentQuestions, withSentQuestions } from "../sentQuestions";
+import { getSentQuestions, useSentQuestions, withSentQuestions } from "../sentQuestions";
 import {
   commitQuestionAnswer,
   getQuestionDraftStore,
@@ -20,6 +20,21 @@ import "./QuestionDock.css";
 
 /** By message, the row of the conversation that shows it. */
 export const MessageRowOwnersContext = createContext<ReadonlyMap<string, string>>(new Map());
+
+/** Whether the project has any open question. Most have none, and no row needs to look for its own. */
+export const OpenQuestionsContext = createContext(true);
+
+export function useHasOpenQuestions(directory: string): boolean {
+  const sent = useSentQuestions(useRuntime(), directory);
+  const isAnyAsked = useRuntimeSelector(
+    useCallback(
+      ({ instances }: EngineState) =>
+        Object.values(instances[directory]?.questions ?? {}).some((questions = []) => questions.length > 0),
+      [directory],
+    ),
+  );
+  return isAnyAsked || sent.length > 0;
+}
 
 interface HistoricalQuestionListProps extends HistoricalPlace {
   readonly directory: string;
@@ -62,10 +77,15 @@ export interface HistoricalQuestionGateProps extends Omit<HistoricalQuestionList
 
 /** In a row, only the questions of messages that this row shows. */
 export function HistoricalQuestionGate({ readOnly = false, ...place }: HistoricalQuestionGateProps) {
+  const hasQuestions = useContext(OpenQuestionsContext);
+  return hasQuestions && !readOnly ? <OwnedQuestions {...place} /> : null;
+}
+
+function OwnedQuestions(place: Omit<HistoricalQuestionListProps, "owners">) {
   const owners = useContext(MessageRowOwnersContext);
   const { messageID, rowID } = place;
   const isForeign = rowID !== undefined && (messageID === undefined || owners.get(messageID) !== rowID);
-  return readOnly || isForeign ? null : <HistoricalQuestionList {...place} owners={owners} />;
+  return isForeign ? null : <HistoricalQuestionList {...place} owners={owners} />;
 }
 
 interface HistoricalQuestionProps {

@@ -3,6 +3,7 @@ import type { QuestionRecord } from "@ostrel/protocol/engine";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { type MessageDescriptor, makeMessageDescriptor } from "../../i18n/translate";
 import { questionResolutionState } from "../../thread/models/questions";
+import { windowStorage } from "../../util/storage";
 import { perOwner } from "../../util/store";
 import { createSentQuestions, getSentQuestions } from "../sentQuestions";
 import { clearSecretAnswers, hasSecretAnswer, readSecretAnswer, setSecretAnswer } from "./secretAnswers";
@@ -145,6 +146,24 @@ export interface QuestionDraftStore {
 
 const MAX_ENTRIES = 128;
 
+// A reload finds the answers again; those beside a secret live as long as the page.
+
+type StoredAnswers = Pick<QuestionDraft, "index" | "selected" | "custom" | "answered">;
+
+const storageKey = (key: string) => `ostrel.questionDraft.v1.${key}`;
+
+function storeAnswers({ key, shape, request, draft }: StoredEntry): void {
+  const { index, selected, custom, answered } = draft;
+  if (hasSecrets(request)) return;
+  windowStorage.write(storageKey(key), JSON.stringify({ shape, answers: { index, selected, custom, answered } }));
+}
+
+function readAnswers(key: string, shape: string): StoredAnswers | undefined {
+  const text = windowStorage.read(storageKey(key));
+  const stored: { shape: string; answers: StoredAnswers } | undefined = text && JSON.parse(text);
+  return stored?.shape === shape ? stored.answers : undefined;
+}
+
 function questionDraftKey(directory: string, { sessionID, id }: QuestionRecord): string {
   return JSON.stringify([directory, sessionID, id]);
 }
@@ -173,7 +192,8 @@ export function createQuestionDraftStore(sentQuestions = createSentQuestions()):
         const oldest = [...entries.values()].find(({ draft }) => !draft.pending);
         if (oldest) entries.delete(oldest.key);
       }
-      const draft = { ...initialQuestionDraft(request), collapsed: startCollapsed || windowEnded };
+      const answers = readAnswers(key, shape);
+      const draft = { ...initialQuestionDraft(request), ...answers, collapsed: startCollapsed || windowEnded };
       const entry = { key, directory, request, shape, windowEnded, draft };
       entries.set(key, entry);
       return entry;
@@ -196,6 +216,11 @@ export function createQuestionDraftStore(sentQuestions = createSentQuestions()):
     return known;
   }
 
+  function remove({ key }: StoredEntry): void {
+    entries.delete(key);
+    windowStorage.remove(storageKey(key));
+  }
+
   return {
     read: () => version,
     subscribe: changes.on,
@@ -205,6 +230,7 @@ export function createQuestionDraftStore(sentQuestions = createSentQuestions()):
       const entry = obtain(directory, request);
       if (entry.draft.pending) entry.draft = { ...entry.draft, collapsed: next.collapsed };
       else entry.draft = next.collapsed ? dropSecrets(next, request) : withoutSecretTexts(next, request);
+      storeAnswers(entry);
       publish();
     },
 
@@ -220,9 +246,9 @@ export function createQuestionDraftStore(sentQuestions = createSentQuestions()):
       publish();
       try {
         await send(answers);
-        entries.delete(entry.key);
+        remove(entry);
       } catch (error) {
-        if (stillPending() === false) entries.delete(entry.key);
+        if (stillPending() === false) remove(entry);
         else {
           const message = requestFailureText(error);
           entry.draft = { ...dropSecrets(entry.draft, sent), error: message };

@@ -1,5 +1,6 @@
 import { Folder } from "lucide-react";
 import { useMemo, useState } from "react";
+import type { OutboxItem } from "../../composer/submission/outbox";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { dispatchOpenDetail } from "../../state/paneRequests";
@@ -82,6 +83,24 @@ export function PendingUserMessage({ pending, rowID, onDismiss }: PendingUserMes
       {notice && !syncing && <p role="status">{translatePhrase(notice)}</p>}
     </article>
   );
+}
+
+/** Prompts that have left the composer, before the queue has them: a slow engine can keep them for seconds. */
+export function OutgoingMessages({ items }: { readonly items: readonly OutboxItem[] }) {
+  useLocale();
+  return items.map(({ text }, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a prompt is its place in the line
+    <article key={index} className="thread-message pending-user-message" data-testid="thread-message">
+      <div className="user-bubble" data-testid="msg-user">
+        <span className="user-bubble-text">
+          {text.trim() === "" ? translate("composer.queueAttachment") : <ChunkedPlainText text={text} />}
+        </span>
+      </div>
+      <div className="pending-status">
+        <Spinner /> {translate("composer.queueSending")}
+      </div>
+    </article>
+  ));
 }
 
 function FilePill({ file, sessionID }: { readonly file: MessageAttachment; readonly sessionID: string }) {

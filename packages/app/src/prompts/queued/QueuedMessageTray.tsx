@@ -1,4 +1,5 @@
 import { useState } from "react";
+import type { OutboxItem } from "../../composer/submission/outbox";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
@@ -6,30 +7,28 @@ import { isEntryDispatchable, sendQueue, useSessionQueuePaused } from "../../sta
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { acknowledgeStopRequest } from "../../state/stopRequests";
 import { Button } from "../../ui/Button";
-import { StateMark } from "../../ui/StateMark";
+import { Spinner, StateMark } from "../../ui/StateMark";
 import { KnowledgeNote } from "./KnowledgeNote";
 import { QueuedMessageActions } from "./QueuedMessageActions";
 import "../composerColumn.css";
 import "./queued.css";
 
-/** Prompts that wait for their turn, above the composer. */
-export function QueuedMessageTray({ items }: { readonly items: readonly SendQueueEntry[] }) {
-  const [first] = items;
-  return first ? <Tray items={items} directory={first.directory} sessionID={first.sessionID} /> : null;
-}
-
-interface TrayProps {
-  readonly items: readonly SendQueueEntry[];
+export interface QueuedMessageTrayProps {
   readonly directory: string;
   readonly sessionID: string;
+  readonly items: readonly SendQueueEntry[];
+  /** Those that the queue doesn't have yet. */
+  readonly outgoing?: readonly OutboxItem[];
 }
 
-function Tray({ items, directory, sessionID }: TrayProps) {
+/** Prompts that wait for their turn, above the composer. */
+export function QueuedMessageTray({ directory, sessionID, items, outgoing = [] }: QueuedMessageTrayProps) {
   useLocale();
   const isPaused = useSessionQueuePaused(directory, sessionID);
   const [notice, setNotice] = useState("");
+  if (items.length + outgoing.length === 0) return null;
   const title = translate("composer.queueTitle");
-  const count = translate("composer.queueCount", { n: items.length });
+  const count = translate("composer.queueCount", { n: items.length + outgoing.length });
   return (
     <section
       className="queued-tray composer-column"
@@ -73,6 +72,13 @@ function Tray({ items, directory, sessionID }: TrayProps) {
               <span role="status">{translate("conversation.returnWorkspace")}</span>
             )}
             <QueuedMessageActions item={item} removeLabel={translate("composer.queueRemove")} onNotice={setNotice} />
+          </li>
+        ))}
+        {outgoing.map(({ text }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a prompt is its place in the line
+          <li key={index} className="queued-item">
+            <span className="queued-text cut">{text || translate("composer.queueAttachment")}</span>
+            <Spinner /> {translate("composer.queueSending")}
           </li>
         ))}
       </ul>

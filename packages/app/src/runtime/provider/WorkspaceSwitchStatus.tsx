@@ -26,9 +26,15 @@ export function WorkspaceSwitchStatus() {
     const timer = setTimeout(() => setShown(directory), SHOW_AFTER_MS);
     return () => clearTimeout(timer);
   }, [isBusy, directory]);
-
-  if (phase === "idle" || (isBusy && shown !== directory)) return null;
   const hasFailed = phase === "failed";
+  /** When it is tried again, the notice stays, and with it the button that has the focus. */
+  const [failed, setFailed] = useState<string>();
+  useEffect(() => {
+    if (!isBusy) setFailed(hasFailed ? directory : undefined);
+  }, [isBusy, hasFailed, directory]);
+  const isRetried = isBusy && failed === directory;
+
+  if (phase === "idle" || (isBusy && !isRetried && shown !== directory)) return null;
   const isLocked = committing || !controller;
   return (
     <WorkspaceNotice data-testid="workspace-switch-status" data-target-directory={directory} data-phase={phase}>
@@ -38,7 +44,7 @@ export function WorkspaceSwitchStatus() {
         <b data-tip={directory}>{directory ? pathBaseName(directory) : translate("ws.switch.target")}</b>
         {hasFailed && translate("request.failure.reason", { reason: translate("ws.switch.failed") })}
       </p>
-      {hasFailed && (
+      {(hasFailed || isRetried) && (
         <NoticeAction
           label={translate("ws.switch.retry")}
           testID="workspace-switch-retry"

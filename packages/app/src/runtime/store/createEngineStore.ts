@@ -1,3 +1,4 @@
+import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { EngineClient } from "../wire/engineClient";
 import { createChangeActions } from "./actions";
 import type { EngineStore } from "./engineStore";
@@ -12,15 +13,15 @@ export interface EngineStoreOptions {
   readonly loadSession: (directory: string, sessionID: string) => Promise<void>;
   /** The session that the user looks at is never cut or dropped. */
   readonly isSelected: (directory: string, sessionID: string) => boolean;
-  readonly now?: () => number;
+  readonly timers?: Timers;
   readonly messageCap?: number;
 }
 
 /** The engine's records as the page sees them, for every workspace that it touches. */
 export function createEngineStore(client: EngineClient, options: EngineStoreOptions): EngineStore {
-  const { loadSession, isSelected, now = Date.now, messageCap = MESSAGE_CAP } = options;
+  const { loadSession, isSelected, timers = systemTimers, messageCap = MESSAGE_CAP } = options;
   const records = createStoreRecords(isSelected);
-  const loads = createLoadActions(client, records, { loadSession, holdWork });
+  const loads = createLoadActions(client, records, { loadSession, holdWork, timers });
   const ignored = () => {};
 
   /** Loads the conversations that are at work and not held yet. */
@@ -42,7 +43,7 @@ export function createEngineStore(client: EngineClient, options: EngineStoreOpti
 
   const dispatch = createReducer({
     records,
-    now,
+    now: timers.now,
     messageCap,
     isSelected,
     loadSession: (directory, sessionID) => void loadSession(directory, sessionID).catch(ignored),

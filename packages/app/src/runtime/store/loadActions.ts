@@ -1,6 +1,8 @@
+import { abortableWait, type Timers } from "@ostrel/protocol/async";
 import type { SessionInfo, SessionStatus } from "@ostrel/protocol/engine";
 import { emptyRecord } from "@ostrel/protocol/records";
 import { toErrorMessage } from "../../util/engineErrors";
+import { mayHaveHappened } from "../../util/engineHttp";
 import type { EngineClient } from "../wire/engineClient";
 import type { EngineInstance, EngineStore } from "./engineStore";
 import { createPermissionRefresh } from "./permissionRefresh";
@@ -14,6 +16,9 @@ import {
   sessionsUnchanged,
 } from "./records";
 import { compareIds } from "./sortedArray";
+
+/** Waits before what couldn't be read is tried again. */
+export const READ_RETRY_DELAYS_MS = [1000, 2000, 4000, 8000, 16_000] as const;
 
 export type LoadActions = Pick<
   EngineStore,
@@ -31,13 +36,14 @@ interface SessionLoads {
   readonly loadSession: (directory: string, sessionID: string) => Promise<void>;
   /** Called when sessions or their statuses were read. */
   readonly holdWork: (directory: string) => void;
+  readonly timers: Timers;
 }
 
 /** Reads from the engine. What events change during a read wins over its answer. */
 export function createLoadActions(
   client: EngineClient,
   records: StoreRecords,
-  { loadSession, holdWork }: SessionLoads,
+  { loadSession, holdWork, timers }: SessionLoads,
 ): LoadActions {
   const { box, questions } = records;
   const hydrations = new Map<string, Promise<void>>();
@@ -182,26 +188,44 @@ export function createLoadActions(
     }, conversationUnchanged(directory));
   }
 
+  /** Nothing else reads it again: the agent would wait for an answer to a question that nobody sees. */
+  async function readUntilDone(
+    directory: string,
+    instance: EngineInstance,
+    read: () => Promise<unknown>,
+  ): Promise<void> {
+    for (const delayMs of [...READ_RETRY_DELAYS_MS, undefined]) {
+      try {
+        await read();
+        return;
+      } catch (error) {
+        // An engine that refuses, or lacks a route, does so again.
+        if (delayMs === undefined || !mayHaveHappened(error)) return;
+      }
+      await abortableWait(delayMs, records.disposal, timers).catch(() => {});
+      if (!records.isCurrent(directory, instance)) return;
+    }
+  }
+
   /** Each by itself: a failure leaves that one as it was. */
   function loadCatalogues(directory: string, instance: EngineInstance): void {
-    const project = load(directory, instance, "project", () => client.getProject(directory));
-    const reads = [
-      loadStatuses(directory, instance),
-      refreshPermissions(directory, instance),
-      refreshQuestions(directory),
-      instance.providers ? undefined : refreshProviders(directory),
-      load(directory, instance, "agents", () => client.listAgents(directory)),
-      load(directory, instance, "config", () => client.getConfig(directory)),
-      load(directory, instance, "commands", () => client.listCommands(directory)),
-      load(directory, instance, "skills", () => client.listSkills(directory)),
-      load(directory, instance, "vcs", () => client.getVcs(directory)),
-      loadShells(directory, instance),
-      loadPtys(directory, instance),
-      project,
-      // Its paths are relative to the project's worktree, which must be known first.
-      project.catch(() => {}).then(() => load(directory, instance, "fileStatus", () => client.fileStatus(directory))),
-    ];
-    void Promise.allSettled(reads);
+    const start = (read: () => Promise<unknown>) => readUntilDone(directory, instance, read);
+    void start(() => loadStatuses(directory, instance));
+    void start(() => refreshPermissions(directory, instance));
+    void start(() => refreshQuestions(directory));
+    // Of the workspace on show they are read until they are known anyway.
+    if (!instance.providers) refreshProviders(directory).catch(() => {});
+    void start(() => load(directory, instance, "agents", () => client.listAgents(directory)));
+    void start(() => load(directory, instance, "config", () => client.getConfig(directory)));
+    void start(() => load(directory, instance, "commands", () => client.listCommands(directory)));
+    void start(() => load(directory, instance, "skills", () => client.listSkills(directory)));
+    void start(() => load(directory, instance, "vcs", () => client.getVcs(directory)));
+    void start(() => loadShells(directory, instance));
+    void start(() => loadPtys(directory, instance));
+    // The paths of changed files are relative to the project's worktree, which must be known first.
+    void start(() => load(directory, instance, "project", () => client.getProject(directory))).then(() =>
+      start(() => load(directory, instance, "fileStatus", () => client.fileStatus(directory))),
+    );
   }
 
   function hydrateInstance(directory: string): Promise<void> {

@@ -30,6 +30,8 @@ export interface StoreRecords {
   readonly listOverlays: Map<string, Map<string, SessionInfo | undefined>>;
   isDisposed(): boolean;
   dispose(): void;
+  /** Ends what waits for another try. */
+  readonly disposal: AbortSignal;
   instance(directory: string): EngineInstance | undefined;
   ensureInstance(directory: string): EngineInstance;
   /** False once a late result must be dropped. */
@@ -57,7 +59,7 @@ export function createStoreRecords(isSelected: (directory: string, sessionID: st
   const held = new Map<string, string[]>();
   const diffs = new Map<string, string[]>();
   const listOverlays: StoreRecords["listOverlays"] = new Map();
-  let disposed = false;
+  const disposal = new AbortController();
 
   const instanceOf = (directory: string) => box.get().instances[directory];
   const isDeleted = (directory: string, sessionID: string) => deleted.get(directory)?.has(sessionID) ?? false;
@@ -115,15 +117,16 @@ export function createStoreRecords(isSelected: (directory: string, sessionID: st
     pendingDeletes: new Map(),
     pendingPermissionReplies: new Map(),
     permissionsToVerify: new Set(),
-    isDisposed: () => disposed,
+    isDisposed: () => disposal.signal.aborted,
+    disposal: disposal.signal,
     dispose() {
-      disposed = true;
+      disposal.abort();
       box.seal();
     },
     instance: instanceOf,
     ensureInstance,
     isCurrent: (directory, instance): instance is EngineInstance =>
-      !disposed && instance !== undefined && instanceOf(directory) === instance,
+      !disposal.signal.aborted && instance !== undefined && instanceOf(directory) === instance,
     isDeleted,
     markDeleted(directory, sessionID) {
       const ids = deleted.get(directory) ?? new Set();

@@ -1,8 +1,7 @@
-/** One instance for all: `localeCompare` makes a new one for each call. */
-const collator = new Intl.Collator();
+import { compareInLanguage } from "../../util/text";
 
 /** The order of sessions, and of the parts of a message. */
-export const compareIds = collator.compare;
+export const compareIds = compareInLanguage;
 
 /** Lists that stay sorted by a key. */
 export const sortedArray = {

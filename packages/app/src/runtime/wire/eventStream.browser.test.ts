@@ -31,3 +31,27 @@ test.each([
   expect(await takenBeforeOtherWork).toBeLessThan(EVENTS);
   await expect.poll(() => taken).toBe(EVENTS);
 });
+
+test("the pieces of a long text that have piled up are handed on together, not one by one", async () => {
+  const stream = testStream();
+  let taken = 0;
+  let handedOn = 0;
+  let isOpen = false;
+  const opened = openGlobalEventStream(testEngine([{ get: "/global/event", stream }], testClock()), {
+    onEvent() {
+      taken += 1;
+      if (isOpen) return;
+      isOpen = true;
+      queueMicrotask(() => {
+        isOpen = false;
+        handedOn += 1;
+      });
+    },
+  });
+  onTestFinished(opened.close);
+  await expect.poll(() => stream.connections).toBe(1);
+  const event = { payload: { type: "message.part.updated", properties: { part: { text: "tide ".repeat(2000) } } } };
+  stream.send(`data: ${JSON.stringify(event)}\n\n`.repeat(EVENTS));
+  await expect.poll(() => taken).toBe(EVENTS);
+  expect(handedOn).toBeLessThan(EVENTS / 4);
+});

@@ -55,14 +55,14 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
     onState?.("connected");
     const decoder = new TextDecoder();
     const reader = response.body.getReader();
-    const pause = createPause();
+    const { isStretchOver, pause } = createStretches();
     while (true) {
       const { done, value } = await reader.read();
       if (done || signal.aborted) return;
       onData();
       for (let at = 0; at < value.length; at += SLICE_BYTES) {
+        if (isStretchOver()) await pause();
         splitter.push(decodePieces(decoder, value.subarray(at, at + SLICE_BYTES)), handleFrame);
-        await pause();
       }
       if (value.length < SMALL_READING_BYTES) await gather();
     }
@@ -114,14 +114,17 @@ function decodePieces(decoder: TextDecoder, bytes: Uint8Array): string {
 
 /**
  * What has piled up is read without any wait, all in one task: under a flood the window would neither draw nor take a
- * key. This ends the task from time to time. Not by a timer, which a hidden page gets only once a second.
+ * key. A pause ends the task from time to time. Not by a timer, which a hidden page gets only once a second. Between two
+ * pauses nothing is awaited, since each wait hands on the events read so far: what comes together is taken in together.
  */
-function createPause(): () => Promise<void> {
+function createStretches(): { isStretchOver(): boolean; pause(): Promise<void> } {
   let since = performance.now();
-  return async () => {
-    if (performance.now() - since < MAX_STRETCH_MS) return;
-    await globalThis.scheduler?.postTask(() => {});
-    since = performance.now();
+  return {
+    isStretchOver: () => performance.now() - since >= MAX_STRETCH_MS,
+    async pause() {
+      await globalThis.scheduler?.postTask(() => {});
+      since = performance.now();
+    },
   };
 }
 

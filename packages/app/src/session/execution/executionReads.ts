@@ -49,6 +49,8 @@ export function createExecutionReads(transport: EngineTransport, signal: AbortSi
         body = await read(path, MAX_EXECUTION_RESPONSE_BYTES, directory);
       } catch (error) {
         if (statusOf(error) === 413 && ids.length > 1) return undefined;
+        // The session was deleted while no window was open.
+        if (statusOf(error) === 404) return { current: undefined, executions: [], missing: ids };
         throw error;
       }
       const snapshot = parseExecutionSnapshot(body, scope);

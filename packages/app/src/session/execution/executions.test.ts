@@ -150,9 +150,11 @@ test("an update brings the session's status along, before its own event repeats 
   expect(setUp().tracker.gate(status(idle))).toBe(true);
 });
 
-test("an execution that the engine has lost is given up after a while", async () => {
-  const snapshot = { protocolVersion: 1, executions: [], missing: ["exe_1"] };
-  const { page, tracker, status, update } = setUp([{ get: "/session/*/execution", reply: snapshot }]);
+test.each([
+  ["an execution that the engine has lost", { reply: { protocolVersion: 1, executions: [], missing: ["exe_1"] } }],
+  ["one whose session is gone", { status: 404 }],
+])("%s is given up after a while", async (_, answer) => {
+  const { page, tracker, status, update } = setUp([{ get: "/session/*/execution", ...answer }]);
   tracker.gate(status(reference(1)));
   update(record(1));
   for (let round = 0; round < 30; round += 1) await page.clock.advance(5000);

@@ -108,6 +108,7 @@ test.each<[state: SessionLifecycleState, name: string, given: Case]>([
     "an answer without an end",
     { instance: { messages: { [SESSION]: [user("u1", 100), reply("a1", "u1", 110, { time: { created: 110 } })] } } },
   ],
+  ["done", "a turn taken back", { session: { revert: { messageID: "u1" } } }],
   ["delegated", "only a workflow runs", { work: { workflow: "running" } }],
   ["working", "a paused workflow and a running engine", { instance: { statuses: busy }, work: { workflow: "paused" } }],
   ["paused", "a paused workflow", { work: { workflow: "paused" } }],

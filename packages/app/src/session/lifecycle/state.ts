@@ -70,6 +70,8 @@ export interface LifecycleInputs {
   readonly nonblockingQuestionCount?: number;
   readonly queueCount?: number;
   readonly messageCount?: number;
+  /** It ends at a prompt whose answer the user has taken back. */
+  readonly reverted?: boolean;
   readonly status?: string | undefined;
   readonly goalStatus?: string | undefined;
   readonly workflow?: SessionWorkflowState | undefined;
@@ -105,6 +107,7 @@ export function decideSessionLifecycle(inputs: LifecycleInputs): SessionLifecycl
     [background === "cancelled", "cancelled"],
     [background === "unknown" || background === "interrupted" || (workflow === "unknown" && hasMessages), "syncing"],
     [completionConfirmed && !inputs.incompleteWork, "done"],
+    [inputs.reverted, "done"],
     [completionConfirmed === false && hasMessages, "syncing"],
   ];
   return rules.find(([holds]) => holds)?.[1] ?? "new";
@@ -212,6 +215,7 @@ export function deriveSessionState(context: SessionContext): DerivedSessionState
     background: BACKGROUND_ORDER.find((each) => [...background.values()].includes(each)),
     goalStatus,
     messageCount,
+    reverted: getRevertMessageID(session) !== undefined,
     queueCount,
     paused: isPaused(context),
     queueFailed,

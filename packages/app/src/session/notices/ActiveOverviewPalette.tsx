@@ -91,7 +91,7 @@ export function ActiveOverviewPalette({ catalog, onClose, onSelect }: ActiveOver
       </p>
       {loading && <p>{translate("session.searchLoading", { loaded, total })}</p>}
       {errors.length > 0 && <p>{translate("session.searchErrors", { n: errors.length })}</p>}
-      {hasFailed && <p role="alert">{translate("notifications.navigationFailed")}</p>}
+      {hasFailed && <p role="alert">{translate("session.openFailed")}</p>}
       <div className="groups">
         {groups.map(({ category, rows }) => (
           <section key={category} data-category={category}>

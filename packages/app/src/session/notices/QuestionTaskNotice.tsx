@@ -2,6 +2,7 @@ import { MessageCircleQuestionMark, X } from "lucide-react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
+import { useListedTitle } from "../titles/useListedTitle";
 import type { NotificationRecord } from "./notificationRecords";
 import "./QuestionTaskNotice.css";
 import { notificationSummaryText } from "./summaryText";
@@ -15,6 +16,7 @@ export interface QuestionTaskNoticeProps {
 /** A question has been asked in a conversation that the user doesn't look at. */
 export function QuestionTaskNotice({ notification, onOpen, onDismiss }: QuestionTaskNoticeProps) {
   useLocale();
+  const conversation = useListedTitle(notification.directory, notification.sessionID);
   return (
     <div
       className="question-notice"
@@ -24,6 +26,7 @@ export function QuestionTaskNotice({ notification, onOpen, onDismiss }: Question
     >
       <MessageCircleQuestionMark className="i" aria-hidden="true" />
       <span className="grow">{notificationSummaryText(notification)}</span>
+      {conversation && <small className="muted cut">{conversation}</small>}
       <Button size="s" data-testid="question-task-notice-open" onClick={() => onOpen(notification)}>
         <span className="sr">{translate("conversation.viewPendingQuestion")}</span>
         <span aria-hidden="true">{translate("conversation.viewQuestion")}</span>

@@ -48,7 +48,7 @@ export function deriveTurnOutcome({ turnID, messages, parts, history, status }: 
       (!isAnswered || reply.sessionID !== sessionID) &&
       partsOf(parts, reply.id).some((part) => part.type === "tool" && /^(?:pending|running)$/.test(part.state.status)),
   );
-  const none: TurnOutcome = { outcome: "none", hasLivePart, pausePresentation: false };
+  const none: TurnOutcome = { outcome: "none", hasLivePart, pausePresentation: isAnswered };
   if (!failed && !entry) return none;
   if (latest && isMessageAbortedError(latest.error)) {
     return { outcome: "cancelled", hasLivePart: false, pausePresentation: true, key: latest.id };

@@ -109,12 +109,18 @@ test.each<
   expect(deriveTurnOutcome(input).outcome).toBe(outcome);
 });
 
-test("a running tool is live until an answer has left it behind", () => {
+test("an answer leaves running tools behind and ends the turn's work at once, but only when the engine rests", () => {
   const answer = reply("a3", "u1", 140);
   const parts = partsByMessage(running, text("a3", "Done"));
   const input = { turnID: "u1", parts, history: [], messages: [prompt, open, answer] };
-  expect(deriveTurnOutcome({ ...input, status: "busy" }).hasLivePart).toBe(true);
-  expect(deriveTurnOutcome({ ...input, status: "idle" }).hasLivePart).toBe(false);
+  expect(deriveTurnOutcome({ ...input, status: "busy" })).toMatchObject({
+    hasLivePart: true,
+    pausePresentation: false,
+  });
+  expect(deriveTurnOutcome({ ...input, status: "idle" })).toMatchObject({
+    hasLivePart: false,
+    pausePresentation: true,
+  });
 });
 
 test("each error stands once, in its place", () => {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { type TestWindow, testWindow } from "../../../test/shellWindow";
+import { readComposerDraft, writeComposerDraft } from "../../composer/drafts/composerDraft";
 import { readOpenProjectTabs, readWorkspaceList } from "../../state/workspaces";
 
 const LISTED = { "ostrel.workspaces": ["/a", "/b", "/c"] };
@@ -122,6 +123,19 @@ test("the history has a step for each place, and steps lead there and back", asy
   }
 });
 
+test("a step to the start of a new conversation elsewhere opens none of the old ones", async () => {
+  const window = testWindow({ hash: "#/p/%2Fb/t/ses_b1", storage: LISTED, sessions: SESSIONS });
+  await window.settle();
+  await window.mounted.navigation.openNewSession();
+  await window.settle();
+  void window.mounted.tabs.openProject("/c");
+  await window.settle();
+  const entries = ["#/p/%2Fb/t/ses_b1", "#/p/%2Fb", "#/p/%2Fc"];
+  await window.go(-1);
+  expect(window.shown).toMatchObject({ directory: "/b", view: "work", session: null });
+  expect(window.steps).toEqual({ entries, at: 1 });
+});
+
 test("a step to a workspace that can't be opened keeps what is on show", async () => {
   const refused: string[] = [];
   const window = testWindow({ hash: "#/p/%2Fb/t/ses_b1", storage: LISTED, sessions: SESSIONS, refused });
@@ -218,6 +232,16 @@ test("a session that is gone from the engine is let go, one that is only missing
   expect(window.shown.session).toBe("ses_a2");
 });
 
+test("who was writing in a conversation that is gone writes on in a new one", async () => {
+  const window = testWindow({ hash: "#/p/%2Fa/t/ses_a1", storage: LISTED, sessions: SESSIONS });
+  await window.settle();
+  writeComposerDraft("/a", "ses_a1", "half a thought");
+  window.gone.add("ses_a1");
+  window.changeList("/a", (sessions) => sessions.filter(({ id }) => id !== "ses_a1"));
+  await window.settle(600);
+  expect([window.shown.session, readComposerDraft("/a", "")]).toEqual([null, "half a thought"]);
+});
+
 test("tabs: closing the current one shows its neighbour, closing the last one the home view", async () => {
   const storage = { ...LISTED, "ostrel.projectTabs.v1": ["/a", "/b"] };
   const window = testWindow({ hash: "#/p/%2Fa", storage, sessions: SESSIONS });
@@ -225,8 +249,26 @@ test("tabs: closing the current one shows its neighbour, closing the last one th
   void window.mounted.tabs.closeProject("/a");
   await window.settle();
   expect(window.shown).toMatchObject({ directory: "/b", view: "work", tabs: ["/b"] });
+  const { page } = window.mounted.context;
+  const earlier = page.beginNavigationIntent();
   await window.mounted.tabs.closeProject("/b");
   expect(window.shown).toMatchObject({ view: "home", session: null, tabs: [] });
+  expect(page.isNavigationIntentCurrent(earlier), "what ends late shows nothing").toBe(false);
+});
+
+test("a project whose tab is closed keeps it while the next project can't be opened", async () => {
+  const storage = { ...LISTED, "ostrel.projectTabs.v1": ["/a", "/b"] };
+  const refused = ["/b"];
+  const window = testWindow({ hash: "#/p/%2Fa/t/ses_a1", storage, sessions: SESSIONS, refused });
+  await window.settle();
+  void window.mounted.tabs.closeProject("/a");
+  await window.settle();
+  expect(window.shown).toMatchObject({ directory: "/a", session: "ses_a1", tabs: ["/a", "/b"] });
+  refused.length = 0;
+  void window.mounted.tabs.closeProject("/a");
+  void window.mounted.tabs.selectProject("/c");
+  await window.settle();
+  expect(window.shown).toMatchObject({ directory: "/c", tabs: ["/b", "/c"] });
 });
 
 test("removing the current workspace goes on to the next one, or takes everything back", async () => {

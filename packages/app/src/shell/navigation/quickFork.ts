@@ -57,6 +57,8 @@ export function createQuickFork(
     messageID: string | undefined,
     receipts: { readonly key: string; readonly intent: number },
   ): Promise<SessionInfo | undefined> => {
+    // The sidebar also lists conversations of projects that this window hasn't opened yet.
+    await actions.hydrateInstance(directory);
     const { session, target } = resolveForkTarget(runtime, directory, sessionID, messageID);
     const latest = await api.getSession(directory, sessionID);
     const isUnchanged =
@@ -119,6 +121,7 @@ export function createQuickFork(
     if (!page.beginQuickFork()) return;
     const key = JSON.stringify([directory, sessionID, messageID ?? null]);
     let intent = page.beginNavigationIntent();
+    parts.showError(undefined);
     showError(undefined);
     try {
       const receipt = page.forkReceipts.get(key);

@@ -94,6 +94,8 @@ export function startRouteSync(context: ShellContext, navigation: SessionNavigat
       return;
     }
     const intent = navigation.beginIntent();
+    // The place of a new conversation: the last one isn't restored there.
+    if (dir && !home) memory.markSwitch(dir, state.getSnapshot().mode, intent);
     if (dir && dir !== directory) {
       await navigation.moveTo(dir, home ? "home" : "work", intent);
       return;
@@ -101,7 +103,6 @@ export function startRouteSync(context: ShellContext, navigation: SessionNavigat
     if (home) return navigation.setView("home");
     unmarkWorkspaceClosed(directory);
     patch({ openProjects: openProjectTab(storage, directory) });
-    memory.markSwitch(directory, state.getSnapshot().mode, intent);
     navigation.selectSession(null);
     navigation.setView("work");
   };

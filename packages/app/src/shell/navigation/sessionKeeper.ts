@@ -1,5 +1,7 @@
+import { rescueDraft } from "../../composer/drafts/returnedDraft";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { fetchSessionIfPresent } from "../../session/actions/capabilityClient";
+import { getSessionCatalogLoader } from "../../session/lists/catalogue";
 import { readActiveSession, storeActiveSession } from "../../state/activeSession";
 import { rememberWorkspaceSession } from "../../state/viewMemory";
 import { createRetryTimer } from "../../util/retryTimer";
@@ -39,6 +41,8 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
       if (!session) {
         stopCheck();
         if (context.expectedSessionID === sessionID) context.expectedSessionID = undefined;
+        // Who was writing there writes on, but not in a conversation that they haven't chosen.
+        if (rescueDraft(directory, sessionID)) page.memory.markSwitch(directory, state.getSnapshot().mode);
         navigation.selectSession(null);
         return;
       }
@@ -118,7 +122,16 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
     } else if (!check) scheduleCheck(selected, MISSING_SESSION_CHECK_MS);
   };
 
-  const stops = [context.changes.subscribe(settle), context.onceSettled(settle)];
+  // Where the sidebar's own reading has worked, perhaps because the user asked for it, this one need wait no longer.
+  const catalog = getSessionCatalogLoader(runtime);
+  let wasListed = catalog.isLoaded(directory);
+  const followCatalog = () => {
+    const isListed = catalog.isLoaded(directory);
+    if (isListed && !wasListed) listRetry.hurry();
+    wasListed = isListed;
+  };
+
+  const stops = [context.changes.subscribe(settle), context.onceSettled(settle), catalog.subscribe(followCatalog)];
   settle();
   return () => {
     for (const stop of stops) stop();

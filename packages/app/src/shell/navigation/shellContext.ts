@@ -10,7 +10,7 @@ import { homeProjectViewOf, loadSettings } from "../../state/settings";
 import { readWorkspaceList } from "../../state/workspaces";
 import { routeViewOf, type ShellView } from "../../util/route";
 import { type KeyValueStorage, localPageStorage } from "../../util/storage";
-import { createStore, type WritableStore } from "../../util/store";
+import { createStore, type WritableStore, withFields } from "../../util/store";
 import type { ShellPage } from "./shellPage";
 
 /** What a shell shows. A change of the workspace ends it together with its shell. */
@@ -96,7 +96,7 @@ export function createShellContext({ hash = "", ...parts }: ShellContextParts): 
     storage,
     timers: parts.timers ?? systemTimers,
     state,
-    patch: (change) => state.update((current) => ({ ...current, ...change })),
+    patch: (change) => state.update(withFields(change)),
     onceSettled(listener) {
       let isWaiting = false;
       let isStopped = false;
@@ -132,6 +132,15 @@ export function findShownSession(context: ShellContext): SessionInfo | undefined
   const { selectedSessionID: selected } = context.state.getSnapshot();
   const { lastSeenSession } = context;
   return findListedSession(context, selected) ?? (lastSeenSession?.id === selected ? lastSeenSession : undefined);
+}
+
+/** It isn't known yet which session is to be shown, or what it is. */
+export function isSessionAwaited(context: ShellContext): boolean {
+  const { directory, page, runtime, state } = context;
+  const { selectedSessionID, mode } = state.getSnapshot();
+  if (selectedSessionID !== null) return findShownSession(context) === undefined;
+  const isListed = runtime.store.get().instances[directory]?.hydration === "ready";
+  return !isListed && !page.memory.isSwitchMarked(directory, mode);
 }
 
 /** Projects are sorted by how much they are used. */

@@ -23,7 +23,7 @@ export interface ShellMemory {
   /** The view with which a shell of that directory starts, if one is known. */
   firstView(directory: string): ShellView | undefined;
   rememberView(directory: string, view: ShellView): void;
-  /** The workspace is being opened without a session: its last one isn't restored. */
+  /** The workspace is opened without a session: its last one isn't restored, also not while the user is leaving it. */
   markSwitch(directory: string, mode: WorkspaceMode, owner?: number): void;
   isSwitchMarked(directory: string, mode: WorkspaceMode): boolean;
   clearSwitchMark(directory: string, mode: WorkspaceMode, owner?: number): void;
@@ -49,12 +49,9 @@ export function createShellMemory(): ShellMemory {
   const views = new Map<string, ShellView>();
   let lastView: ShellView | undefined;
   let pendingView: PendingView | undefined;
-  let mark:
-    | { readonly directory: string; readonly mode: WorkspaceMode; readonly owner?: number | undefined }
-    | undefined;
+  const marks = new Map<string, { readonly mode: WorkspaceMode; readonly owner: number | undefined }>();
   let isRouteRead = false;
-  const isSwitchMarked = (directory: string, mode: WorkspaceMode) =>
-    mark?.directory === directory && mark.mode === mode;
+  const isSwitchMarked = (directory: string, mode: WorkspaceMode) => marks.get(directory)?.mode === mode;
   return {
     pendingSelection: createPendingSessionSelection(),
     runningNavigations,
@@ -75,12 +72,13 @@ export function createShellMemory(): ShellMemory {
       views.set(directory, view);
     },
     markSwitch(directory, mode, owner) {
-      mark = { directory, mode, owner };
+      marks.set(directory, { mode, owner });
     },
     isSwitchMarked,
     clearSwitchMark(directory, mode, owner) {
-      const isOwned = owner === undefined || mark?.owner === undefined || mark.owner === owner;
-      if (isSwitchMarked(directory, mode) && isOwned) mark = undefined;
+      const marked = marks.get(directory)?.owner;
+      const isOwned = owner === undefined || marked === undefined || marked === owner;
+      if (isSwitchMarked(directory, mode) && isOwned) marks.delete(directory);
     },
     takeRouteRead() {
       const isFirst = !isRouteRead;

@@ -1,6 +1,6 @@
 import { DEFAULT_SESSION_FILTER, type SessionFilter } from "../../session/lists/catalogue";
 import type { WorkspaceMode } from "../../state/activeSession";
-import { createStore, type WritableStore } from "../../util/store";
+import { createStore, type WritableStore, withFields } from "../../util/store";
 import { createNavigationIntents, type NavigationIntents, type SessionNavigationRecord } from "./intents";
 import { createShellMemory, type ShellMemory } from "./shellMemory";
 
@@ -47,7 +47,7 @@ export function createShellPage(): ShellPage {
     sessionFilter: DEFAULT_SESSION_FILTER,
     quickForkInFlight: false,
   });
-  const patchFrame = (change: Partial<ShellFrame>) => frame.update((current) => ({ ...current, ...change }));
+  const patchFrame = (change: Partial<ShellFrame>) => frame.update(withFields(change));
   return {
     ...createNavigationIntents(),
     memory: createShellMemory(),

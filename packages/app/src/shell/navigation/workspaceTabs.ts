@@ -1,4 +1,8 @@
-import { clearUnclaimedBootstrapFlag, unclaimedBootstrapFlag } from "../../runtime/workspace/currentWorkspace";
+import {
+  clearUnclaimedBootstrapFlag,
+  isWindowAt,
+  unclaimedBootstrapFlag,
+} from "../../runtime/workspace/currentWorkspace";
 import { closeWorkspaceViewState, lastWorkspaceSession, unmarkWorkspaceClosed } from "../../state/viewMemory";
 import {
   addWorkspace,
@@ -54,7 +58,7 @@ export function createWorkspaceTabs(
 ): WorkspaceTabs {
   const { directory, page, state, storage, bridge, patch } = context;
   const { memory } = page;
-  const { setView, selectSession, beginIntent, moveTo, stayHere } = navigation;
+  const { setView, goHome, selectSession, beginIntent, moveTo, stayHere } = navigation;
   const mode = () => state.getSnapshot().mode;
 
   const showTabs = (openProjects: readonly string[]) => patch({ openProjects });
@@ -136,7 +140,7 @@ export function createWorkspaceTabs(
 
   const leaveLastWorkspace = () => {
     selectSession(null);
-    setView("home");
+    goHome();
   };
 
   const removeCurrent = async (next: string, restore: () => void) => {
@@ -174,14 +178,22 @@ export function createWorkspaceTabs(
     },
     selectProject,
     async closeProject(target) {
-      closeWorkspaceViewState(target);
+      const tabs = readOpenProjectTabs(storage);
       const { open, fallback } = closeProjectTab(storage, target);
       showTabs(open);
-      if (target !== directory) return;
-      if (fallback) return selectProject(fallback);
+      if (target === directory && fallback) {
+        await selectProject(fallback);
+        if (isWindowAt(directory) && !memory.isLeaving()) {
+          // The other project couldn't be opened, and this one stays on show.
+          writeOpenProjectTabs(storage, tabs);
+          return showTabs(tabs);
+        }
+      }
+      closeWorkspaceViewState(target);
+      if (target !== directory || fallback) return;
       selectSession(null);
       parts.closeWorkbench();
-      setView("home");
+      goHome();
     },
     async addWorkspace(path) {
       if (state.getSnapshot().workspaceBusy) return false;

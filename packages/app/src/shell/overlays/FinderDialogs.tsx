@@ -59,7 +59,7 @@ function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderPro
       onOpenMarket={(market) => overlays.patch({ market })}
       onOpenMemory={(returnFocus) => overlays.patch({ memory: { returnFocus } })}
       onOpenTemplates={() => {
-        navigation.setView("home");
+        navigation.goHome();
         context.patch({ homeNav: "template" });
       }}
       onSearchAllSessions={() => overlays.patch({ finder: "session-search" })}

@@ -18,6 +18,9 @@ import { findListedSession } from "../navigation/shellContext";
 import { KnowledgeDialogs } from "./KnowledgeDialogs";
 import { ShellGalaxyManager } from "./ShellGalaxyManager";
 
+/** The engine that has come back listens elsewhere: until then the page can do nothing at all. */
+const reconnect = () => location.reload();
+
 /** Dialogs and menus above the workspace. */
 export function ShellOverlays({ shell }: { readonly shell: Shell }) {
   const { context, tabs, sessions, overlays } = shell;
@@ -109,10 +112,12 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
       {engineState && (
         <EngineUnavailableDialog
           state={engineState}
-          onClose={() => overlays.patch({ engineState: undefined })}
+          onClose={() =>
+            engineState.status === "restarted" ? reconnect() : overlays.patch({ engineState: undefined })
+          }
           onRestartEngine={bridge?.restartEngine && (async () => (await bridge.restartEngine?.())?.ok === true)}
           onRestartApp={bridge?.restart && (async () => (await bridge.restart?.()) === true)}
-          onReconnect={() => location.reload()}
+          onReconnect={reconnect}
         />
       )}
     </Suspense>

@@ -2,7 +2,7 @@ import type { EngineStateEvent } from "@ostrel/protocol/bridge";
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import type { MarketTab } from "../../knowledge/market/Marketplace";
 import type { WorkspaceMenuState } from "../../navigation/side/WorkspaceContextMenu";
-import { createStore, type Store } from "../../util/store";
+import { createStore, type Store, withFields } from "../../util/store";
 
 interface SessionRename {
   readonly directory: string;
@@ -62,7 +62,7 @@ export interface Overlays extends Store<OverlayState> {
 
 export function createOverlays(): Overlays {
   const store = createStore<OverlayState>({});
-  const patch = (change: OverlayState) => store.update((current) => ({ ...current, ...change }));
+  const patch = (change: OverlayState) => store.update(withFields<OverlayState>(change));
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,

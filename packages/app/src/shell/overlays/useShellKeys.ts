@@ -59,7 +59,7 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
         case "show-work":
           return navigation.setView("work");
         case "go-home":
-          return navigation.setView("home");
+          return navigation.goHome();
         case "toggle-project-view":
           return navigation.showHomePage(state.getSnapshot().homeNav === "graph" ? "grid" : "graph");
         case "theme":

@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, useContext, useLayoutEffect, useRef, useState } from "react";
+import { UpdateCenter } from "../../account/updates/UpdateCenter";
 import { useStoreValue } from "../../ui/hooks";
 import { StartupScreen } from "./StartupScreen";
 import { createStartupGate, type StartupGate } from "./startupGate";
@@ -23,8 +24,10 @@ export function StartupOverlay({ children }: { readonly children: ReactNode }) {
         {children}
       </div>
       {shown && (
-        <div className="startup-overlay">
+        <div className="startup-overlay" data-failed={shown.failed ? "" : undefined}>
           <StartupScreen {...shown} />
+          {/* Whoever can't start because of a fault gets its mending here. */}
+          {shown.failed && <UpdateCenter showEntry={false} />}
         </div>
       )}
     </StartupGateContext>

@@ -10,6 +10,7 @@ import {
 } from "../../thread/find/findRows";
 import type { FindMessage } from "../../thread/find/findText";
 import { getRevertMessageID, visibleMessagesAtRevert } from "../../thread/models/revertPoint";
+import { parseUserTextLinks } from "../../transcript/timeline/userTextLinks";
 import { useLatest } from "../../ui/layers";
 
 const loadRenderer = async () => (await import("../../markdown/html/render")).renderSearchableMarkdown;
@@ -20,6 +21,11 @@ const toRow = ({ id, role, text }: FindMessage): FindRow => ({
   role: role === "user" ? "user" : "assistant",
   text,
 });
+
+const showPrompt = (text: string) =>
+  parseUserTextLinks(text)
+    .map((segment) => (segment.kind === "text" ? segment.text : segment.label))
+    .join("");
 
 export interface ConversationFindProps {
   readonly directory: string;
@@ -46,7 +52,7 @@ export function ConversationFind({ directory, sessionID, compactionRows, reveal,
       getRevertMessageID(session),
       retracted,
     );
-    return conversationFindRows(messages, instance.parts, compactionRows.map(toRow), renderer);
+    return conversationFindRows(messages, instance.parts, compactionRows.map(toRow), renderer, showPrompt);
   }, [store, directory, sessionID, content, retracted, compactionRows, renderer]);
   const fingerprint = useMemo(() => findRowsFingerprint(rows), [rows]);
   const latestReveal = useLatest(reveal);

@@ -38,6 +38,8 @@ type PassedOn = Pick<
 export interface ConversationPaneProps extends PassedOn {
   readonly directory: string;
   readonly sessionID: string | undefined;
+  /** It isn't known yet which conversation is to be shown. */
+  readonly isAwaited: boolean;
   readonly mode: WorkspaceMode;
   readonly creatingSession: boolean;
   /** Rises with each start of a new conversation. */
@@ -57,6 +59,7 @@ export function ConversationPane(props: ConversationPaneProps) {
   const {
     directory,
     sessionID,
+    isAwaited,
     mode,
     creatingSession,
     startNumber,
@@ -102,6 +105,8 @@ export function ConversationPane(props: ConversationPaneProps) {
       </Suspense>
     );
   }
+  // Not the start of a new one: what is typed there would be cut off in the middle.
+  if (isAwaited) return <ThreadViewLoading />;
   if (!sessionID) {
     return (
       <section className="new-session" data-testid="new-session">

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { testCloud } from "../../../test/cloudService";
 import { showWithCloud } from "../../../test/cloudView";
@@ -21,6 +21,9 @@ vi.mock("../../cloud/switch", () => ({ CLOUD_TASKS_ENABLED: true }));
 
 const nothing = () => {};
 let shell: ReturnType<typeof createShell> | undefined;
+beforeEach(() => {
+  shell = undefined;
+});
 
 function createShell(runtime: ReturnType<typeof useRuntime>) {
   const context = createShellContext({
@@ -46,6 +49,7 @@ function Pane() {
     <ConversationPane
       directory={DIRECTORY}
       sessionID={SESSION}
+      isAwaited={false}
       mode="code"
       creatingSession={false}
       startNumber={0}
@@ -77,4 +81,20 @@ test("switched on, a task is reached from its card and from the list, and the co
   await id("composer-cloud-dispatch").click();
   await page.getByRole("menuitem", { name: "云端任务" }).click();
   await expect.element(id("cloud-task-list-page")).toHaveTextContent("Smooth the gauges");
+});
+
+test("a conversation that ends with many tasks doesn't seem to load for ever", async () => {
+  await page.viewport(1000, 500);
+  const tasks = Array.from({ length: 8 }, (_, index) => {
+    return { id: `t${index}`, status: "running", directory: DIRECTORY, sessionID: SESSION } as const;
+  });
+  const question = prompt("Smooth them");
+  const { show } = await showWithCloud(testCloud({ tasks }), <Pane />, {
+    entries: [question, reply(question, ["Done"])],
+  });
+  const card = page.getByTestId("cloud-session-task").last();
+  await expect.element(card).toBeInViewport();
+  show(<Pane key="again" />);
+  await expect.element(card).toBeInViewport();
+  await expect.element(page.getByTestId("session-hydration-loading")).not.toBeInTheDocument();
 });

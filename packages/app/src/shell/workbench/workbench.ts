@@ -17,7 +17,7 @@ import {
 } from "../../state/paneRequests";
 import { getSessionPanelLayout, hasJustStarted, rememberSessionPanelLayout } from "../../state/viewMemory";
 import { storedSessionKey } from "../../util/ids";
-import { createStore, type Store } from "../../util/store";
+import { createStore, type Store, withFields } from "../../util/store";
 import type { SessionNavigation } from "../navigation/sessionNavigation";
 import type { ShellContext } from "../navigation/shellContext";
 import { type PanelLayout, readPanelLayout, type WidthBounds, within, writePanelLayout } from "./panelLayout";
@@ -105,7 +105,7 @@ export function createWorkbench(context: ShellContext, navigation: SessionNaviga
     layout: readPanelLayout(storage),
     isMounted: false,
   });
-  const patch = (change: Partial<WorkbenchState>) => state.update((current) => ({ ...current, ...change }));
+  const patch = (change: Partial<WorkbenchState>) => state.update(withFields(change));
   let shownSession = shell.getSnapshot().selectedSessionID;
   let lastRequestID = 0;
 

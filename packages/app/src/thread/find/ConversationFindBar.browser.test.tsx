@@ -39,10 +39,10 @@ function Page(props: PageProps) {
   return (
     <>
       <div data-testid="transcript">
-        <div className="thread-message" data-message-id="m1">
+        <div className="thread-message" data-source-message-ids="m1">
           <p data-testid="msg-user">{prompt}</p>
         </div>
-        <div className="thread-message" data-message-id="m2">
+        <div className="thread-message" data-source-message-ids="m2">
           <div data-testid="msg-assistant" data-streaming={streaming}>
             <span aria-hidden="true">foo</span>
             <div className="markdown-progressive" aria-busy={drawn !== undefined || undefined}>
@@ -95,7 +95,7 @@ test("matches are counted, marked and stepped through", async () => {
 });
 
 test("a match that runs through several elements is marked in each", () => {
-  host.innerHTML = `<div class="thread-message" data-message-id="m"><p data-testid="msg-assistant">a <b>fo</b>o b</p>
+  host.innerHTML = `<div class="thread-message" data-source-message-ids="m"><p data-testid="msg-assistant">a <b>fo</b>o b</p>
     <p data-testid="msg-assistant">bar foo <i>bar</i> end</p></div>`;
   const before = host.innerHTML;
   const match = { messageID: "m", start: 0, end: 0 };
@@ -106,7 +106,7 @@ test("a match that runs through several elements is marked in each", () => {
 });
 
 test("toolbars and formulas aren't searched, and a match in closed code opens it", () => {
-  host.innerHTML = `<div class="thread-message" data-message-id="m"><div data-testid="msg-assistant">
+  host.innerHTML = `<div class="thread-message" data-source-message-ids="m"><div data-testid="msg-assistant">
     <span class="katex">foo</span><figure class="code-block" data-collapsed="true"><b class="code-block-bar">foo</b>
     <pre>foo</pre><button class="code-block-expand">foo</button></figure></div></div>`;
   const expand = vi.fn();
@@ -114,6 +114,29 @@ test("toolbars and formulas aren't searched, and a match in closed code opens it
   keepFindHighlights(host, "foo", [{ messageID: "m", start: 0, end: 3 }], 0);
   expect([...host.querySelectorAll("mark")].map((mark) => mark.parentElement?.localName)).toEqual(["pre"]);
   expect(expand).toHaveBeenCalledOnce();
+});
+
+test("a message is marked in all of its rows, and a subagent's words in none", () => {
+  const said = (text: string) => `<p data-testid="msg-assistant">${text}</p>`;
+  host.innerHTML = `<div class="thread-message" data-source-message-ids="m n"><li data-source-message-id="m">Thought</li>
+    <li data-source-message-id="n">${said("foo")}</li><li data-source-message-id="m">${said("foo")}
+    <div class="subagent-transcript">${said("foo")}</div></li></div>
+    <div class="thread-message" data-source-message-ids="m">${said("foo")}</div>`;
+  const match = { messageID: "m", start: 0, end: 3 };
+  keepFindHighlights(host, "foo", [match, match, match], 1);
+  expect([...host.querySelectorAll(".thread-message")].map((row) => row.querySelectorAll("mark").length)).toEqual([
+    1, 1,
+  ]);
+});
+
+test("links in a prompt and answers to questions are marked, and what is folded opens", () => {
+  host.innerHTML = `<div class="thread-message" data-source-message-ids="a"><p data-testid="msg-user">foo <a>foo</a></p></div>
+    <div class="thread-message" data-source-message-ids="b"><div class="record-stack question-reply-stack"><details>
+      <summary><b>Answered</b><span>foo</span></summary><dl><dt>Which?</dt><dd>foo</dd></dl></details></div></div>`;
+  const matches = ["a", "a", "b"].map((messageID) => ({ messageID, start: 0, end: 3 }));
+  keepFindHighlights(host, "foo", matches, 2);
+  expect([...host.querySelectorAll("mark")].map((mark) => mark.parentElement?.localName)).toEqual(["p", "a", "dd"]);
+  expect(host.querySelector("details")?.open).toBe(true);
 });
 
 test("new text is searched at once, and closing leaves the page as it was", async () => {
@@ -125,6 +148,21 @@ test("new text is searched at once, and closing leaves the page as it was", asyn
   root.render(<Page answer="bar bar" isOpen={false} />);
   await expect.poll(marks).toEqual([]);
   expect(find("msg-assistant")?.lastChild?.textContent).toBe("bar bar");
+});
+
+test("quick steps add up, and the place that they lead to stays while the agent writes on", async () => {
+  const revealMessage = () => new Promise<void>((resolve) => setTimeout(resolve, 50));
+  root.render(<Page revealMessage={revealMessage} />);
+  await search("foo");
+  await expect.poll(count).toBe("1/3");
+  await userEvent.keyboard("{Enter}{Enter}");
+  await expect.poll(count).toBe("3/3");
+  const scroll = vi.spyOn(Element.prototype, "scrollIntoView");
+  root.render(<Page revealMessage={revealMessage} answer="foo and bar, then foo, foo" />);
+  await expect.poll(marks).toEqual(["foo", "foo", "[foo]", "foo"]);
+  await revealMessage();
+  expect([count(), scroll.mock.calls.length]).toEqual(["3/4", 0]);
+  scroll.mockRestore();
 });
 
 test("a very long answer is marked again when all of it has been drawn", async () => {

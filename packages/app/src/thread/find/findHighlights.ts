@@ -14,32 +14,23 @@ interface TextSegment {
 
 const HIGHLIGHT = 'mark[data-conversation-find-highlight="true"]';
 const PEER_MESSAGE = '[data-testid="peer-message"]';
+/** The texts of messages. What the closed line of a recorded answer shows stands inside once more. */
+const TEXTS = `[data-testid="msg-assistant"], [data-testid="msg-user"], [data-conversation-find-text],
+  .question-reply-stack summary > b, .record-stack dt:not(.sr), .record-stack dd`;
+/** A subagent's words belong to its own conversation. */
+const FOREIGN_TEXT = ".subagent-transcript, .subagent-final-answer";
 /** Toolbars aren't text, and the index leaves formulas out. */
 const NOT_SEARCHED = `${HIGHLIGHT}, [aria-hidden="true"], [hidden], .code-block-bar, .code-block-expand, .katex`;
 const BUSY_TEXT = ".markdown-progressive[aria-busy]";
 const STREAMING = '[data-streaming="true"], [data-live-activity-row="true"]';
 
-function listMatching(root: Element, selector: string): Element[] {
-  return [...(root.matches(selector) ? [root] : []), ...root.querySelectorAll(selector)];
-}
-
-/** The elements that hold the text of a message, in the order of the find index. */
-function listTextSources(element: Element): Element[] {
-  const answers = [...element.querySelectorAll('[data-testid="msg-assistant"]')];
-  if (answers.length > 0) return answers;
-  const prompt = element.querySelector('[data-testid="msg-user"]');
-  if (prompt) return [prompt];
-  const letters = listMatching(element, PEER_MESSAGE).flatMap((letter) => [
-    ...letter.querySelectorAll('[data-conversation-find-text="peer"]'),
-  ]);
-  if (letters.length > 0) return letters;
-  return [...element.querySelectorAll('[data-conversation-find-text="compaction"]')];
-}
-
-function collectFindText(element: Element): { readonly text: string; readonly segments: TextSegment[] } {
+function collectFindText(texts: readonly Element[]): {
+  readonly text: string;
+  readonly segments: readonly TextSegment[];
+} {
   const segments: TextSegment[] = [];
   let text = "";
-  for (const [index, source] of listTextSources(element).entries()) {
+  for (const [index, source] of texts.entries()) {
     if (index > 0) text += "\n";
     for (const node of listTextNodes(source)) {
       if (node.data === "") continue;
@@ -51,9 +42,6 @@ function collectFindText(element: Element): { readonly text: string; readonly se
 }
 
 function listTextNodes(source: Element): Text[] {
-  if (source.matches('[data-testid="msg-user"]')) {
-    return [...source.childNodes].filter((node) => node instanceof Text);
-  }
   const nodes: Text[] = [];
   const walker = source.ownerDocument.createTreeWalker(source, NodeFilter.SHOW_TEXT);
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
@@ -62,13 +50,23 @@ function listTextNodes(source: Element): Text[] {
   return nodes;
 }
 
-/** The element that draws each message: the first that names it as its source, else its row. */
-function indexMessageElements(root: Element): ReadonlyMap<string | null, Element> {
-  const byAttribute = (selector: string, attribute: string) =>
-    listMatching(root, selector).map((element) => [element.getAttribute(attribute), element] as const);
-  const sources = byAttribute("[data-source-message-id]:not([hidden])", "data-source-message-id");
-  const rows = byAttribute(".thread-message[data-message-id]", "data-message-id");
-  return new Map([...sources, ...rows].reverse());
+/** By message, in the order of the page: one message may stand in several rows, as its work and as its answer. */
+function listTextsByMessage(root: Element): ReadonlyMap<string, readonly Element[]> {
+  const texts = new Map<string, Element[]>();
+  for (const text of root.querySelectorAll(TEXTS)) {
+    const messageID = text.closest(FOREIGN_TEXT) ? undefined : messageOf(text);
+    if (!messageID) continue;
+    const known = texts.get(messageID);
+    if (known) known.push(text);
+    else texts.set(messageID, [text]);
+  }
+  return texts;
+}
+
+function messageOf(text: Element): string | null | undefined {
+  const part = text.closest("[data-source-message-id]");
+  if (part) return part.getAttribute("data-source-message-id");
+  return text.closest(".thread-message")?.getAttribute("data-source-message-ids");
 }
 
 /** What a text node has lent to the marks after it. */
@@ -83,7 +81,7 @@ interface LentText {
 const lentTexts = new WeakMap<Element, LentText>();
 
 function clearFindHighlights(root: Element): void {
-  for (const letter of listMatching(root, "[data-find-expanded]")) letter.removeAttribute("data-find-expanded");
+  for (const letter of root.querySelectorAll("[data-find-expanded]")) letter.removeAttribute("data-find-expanded");
   for (const lent of new Set([...root.querySelectorAll(HIGHLIGHT)].map((mark) => lentTexts.get(mark)))) {
     if (!lent) continue;
     for (const node of lent.added) node.remove();
@@ -101,19 +99,19 @@ interface MarkedPiece {
 /**
  * Marks matches until the returned function is called, also in rows that are drawn later or anew: files turn into
  * links, and a very long text gets its middle over some frames. Matches that the page doesn't show stay without a mark;
- * the count still names them.
+ * the count still names them. The page is scrolled to the current match unless `place` says that it has been.
  */
 export function keepFindHighlights(
   root: Element,
   query: string,
   matches: readonly FindMatch[],
   currentIndex: number,
+  place = { isShown: false },
 ): () => void {
-  let isShown = false;
   const draw = () => {
     markMatches(root, query, matches, currentIndex);
     // Only of a whole text it is certain which match is which.
-    if (!isShown) isShown = showCurrentMatch(root) && !root.querySelector(BUSY_TEXT);
+    if (!place.isShown) place.isShown = showCurrentMatch(root) && !root.querySelector(BUSY_TEXT);
     observer.takeRecords();
   };
   const observer = new MutationObserver(draw);
@@ -134,12 +132,12 @@ function markMatches(root: Element, query: string, matches: readonly FindMatch[]
     if (indices) indices.push(index);
     else byMessage.set(messageID, [index]);
   }
-  const elements = indexMessageElements(root);
-  for (const [messageID, indices] of byMessage) {
-    const element = elements.get(messageID);
-    if (!element || element.closest(STREAMING) || element.querySelector(STREAMING)) continue;
-    listMatching(element, PEER_MESSAGE)[0]?.setAttribute("data-find-expanded", "true");
-    markMessage(element, query, indices, currentIndex);
+  const isStreaming = (text: Element) => Boolean(text.closest(STREAMING) ?? text.querySelector(STREAMING));
+  for (const [messageID, texts] of listTextsByMessage(root)) {
+    const indices = byMessage.get(messageID);
+    if (!indices || texts.some(isStreaming)) continue;
+    for (const text of texts) text.closest(PEER_MESSAGE)?.setAttribute("data-find-expanded", "true");
+    markMessage(texts, query, indices, currentIndex);
   }
 }
 
@@ -147,12 +145,13 @@ function showCurrentMatch(root: Element): boolean {
   const current = root.querySelector('[data-conversation-find-current="true"]');
   // Scrolled to in closed code, the match would push the code's beginning out of reach.
   current?.closest(".code-block[data-collapsed]")?.querySelector<HTMLElement>(".code-block-expand")?.click();
+  for (let fold = current?.closest("details"); fold; fold = fold.parentElement?.closest("details")) fold.open = true;
   current?.scrollIntoView({ block: "center", inline: "nearest" });
   return current !== null;
 }
 
-function markMessage(element: Element, query: string, indices: readonly number[], currentIndex: number): void {
-  const { text, segments } = collectFindText(element);
+function markMessage(texts: readonly Element[], query: string, indices: readonly number[], currentIndex: number): void {
+  const { text, segments } = collectFindText(texts);
   const ranges = findTextMatches(text, query).slice(0, indices.length);
   // Segments and matches both come in the order of the text, so one walk pairs them.
   let order = 0;

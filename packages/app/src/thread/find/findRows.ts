@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { joinTextParts } from "../models/displayItems";
 import { formatPeerMessageText } from "../models/peerMessages";
-import { questionAnswerSummaryText } from "../models/questionAnswers";
+import { formatAnswerList, parseQuestionAnswerMessage, questionAnswerTitle } from "../models/questionAnswers";
 import { stripReasoningMarkers } from "../models/reasoningText";
 import {
   isCompactionRequestMessage,
@@ -22,12 +22,16 @@ export interface FindRow {
 /** Markdown as HTML. */
 export type RenderMarkdown = (markdown: string) => string;
 
-/** Rows that the conversation has drawn already come in as `cached`: they needn't be rendered again. */
+/**
+ * Rows that the conversation has drawn already come in as `cached`: they needn't be rendered again. `showPrompt` gives
+ * a user's words as they stand in the conversation, where a link may have a shorter name.
+ */
 export function conversationFindRows(
   messages: readonly MessageInfo[],
   parts: PartsByMessage,
   cached: readonly FindRow[],
   render: RenderMarkdown,
+  showPrompt: (text: string) => string = (text) => text,
 ): FindRow[] {
   const known = new Map(cached.map((row) => [row.id, row]));
   return messages.flatMap((message) => {
@@ -36,13 +40,28 @@ export function conversationFindRows(
     if (row) return row;
     if (isCompactionSummaryMessage(message) || isCompactionRequestMessage(message, parts)) return [];
     const ownParts = partsOf(parts, id);
-    const text = role === "user" ? promptText(ownParts) : answerText(ownParts, render);
+    const text = role === "user" ? promptText(ownParts, showPrompt) : answerText(ownParts, render);
     return text.trim() === "" ? [] : { id, role, text };
   });
 }
 
-function promptText(parts: readonly MessagePart[]): string {
-  return formatPeerMessageText(parts) ?? questionAnswerSummaryText(parts) ?? joinTextParts(parts);
+function promptText(parts: readonly MessagePart[], showPrompt: (text: string) => string): string {
+  const written = joinTextParts(parts);
+  // Defaults that the engine took for the user aren't shown.
+  return formatPeerMessageText(parts) ?? (written && (answerRecordText(parts) ?? showPrompt(written)));
+}
+
+function answerRecordText(parts: readonly MessagePart[]): string | undefined {
+  const reply = parseQuestionAnswerMessage(parts);
+  if (!reply) return undefined;
+  const items = reply.items.flatMap(({ question, previousDefaults, answers }) => [
+    question,
+    ...(previousDefaults
+      ? [translate("conversation.previousDefault", { answer: formatAnswerList(previousDefaults) })]
+      : []),
+    formatAnswerList(answers),
+  ]);
+  return [questionAnswerTitle(reply), ...items].join("\n");
 }
 
 function answerText(parts: readonly MessagePart[], render: RenderMarkdown): string {

@@ -36,8 +36,8 @@ test("rows hold what the conversation shows", () => {
     ...partsIn("msg_a", toolPart("read")),
   };
   const cached = [{ id: "msg_a", role: "assistant", text: "drawn" }] as const;
-  expect(conversationFindRows(messages, parts, cached, render)).toEqual([
-    { id: "msg_u", role: "user", text: "hi" },
+  expect(conversationFindRows(messages, parts, cached, render, (text) => `${text}!`)).toEqual([
+    { id: "msg_u", role: "user", text: "hi!" },
     cached[0],
   ]);
 });

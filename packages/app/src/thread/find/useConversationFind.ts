@@ -23,6 +23,25 @@ export interface ConversationFind {
 
 const NO_MATCHES: readonly FindMatch[] = [];
 
+/** A match by its place in its message: new words and older messages may come before it in the list. */
+interface ChosenMatch {
+  readonly messageID: string;
+  readonly nth: number;
+  /** The page has been scrolled to it. From then on the reader may look elsewhere. */
+  isShown: boolean;
+}
+
+function chooseMatch(matches: readonly FindMatch[], { messageID }: FindMatch, index: number): ChosenMatch {
+  const first = matches.findIndex((match) => match.messageID === messageID);
+  return { messageID, nth: index - first, isShown: false };
+}
+
+function indexOfMatch(matches: readonly FindMatch[], chosen: ChosenMatch | undefined): number {
+  if (!chosen) return -1;
+  const index = matches.findIndex(({ messageID }) => messageID === chosen.messageID) + chosen.nth;
+  return matches[index]?.messageID === chosen.messageID ? index : -1;
+}
+
 function findTranscript(): Element | null {
   return document.querySelector('[data-testid="transcript"]');
 }
@@ -30,61 +49,60 @@ function findTranscript(): Element | null {
 export function useConversationFind(input: ConversationFindInput): ConversationFind {
   const { messages, messageFingerprint, loading, error, revealMessage } = input;
   const [query, setQuery] = useState("");
-  const [current, setCurrent] = useState(-1);
-  const [reveals, setReveals] = useState(0);
-  /** The last navigation wins over reveals that take longer. */
-  const navigation = useRef(0);
+  const [chosen, setChosen] = useState<ChosenMatch>();
+  /** Where the last step leads; a slower one before it doesn't count any more. */
+  const target = useRef<ChosenMatch>(undefined);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the fingerprint stands for the messages
   const matches = useMemo(
     () => (loading || error ? NO_MATCHES : findConversationMatches(messages, query)),
     [messageFingerprint, query, loading, error],
   );
+  const current = indexOfMatch(matches, chosen);
 
   const goTo = useCallback(
     async (index: number) => {
-      navigation.current += 1;
-      const mine = navigation.current;
       const match = matches[index];
-      if (!match) {
-        setCurrent(-1);
-        return;
-      }
+      const next = match && chooseMatch(matches, match, index);
+      target.current = next;
       try {
-        await revealMessage(match.messageID);
+        if (next) await revealMessage(next.messageID);
       } catch {
         // It may still be on the page; without it only the mark is missing.
       }
-      if (mine !== navigation.current) return;
-      setCurrent(index);
-      setReveals((count) => count + 1);
+      if (target.current === next) setChosen(next);
     },
     [matches, revealMessage],
   );
 
+  // Who has found something keeps it, though the agent writes on.
   useEffect(() => {
-    void goTo(0);
-    return () => {
-      navigation.current += 1;
-    };
-  }, [goTo]);
+    if (indexOfMatch(matches, target.current) < 0) void goTo(0);
+  }, [matches, goTo]);
+  useEffect(
+    () => () => {
+      target.current = undefined;
+    },
+    [],
+  );
 
   // Before the page is painted, since React may have replaced marked text.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a reveal or new text asks for new marks
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new text asks for new marks
   useLayoutEffect(() => {
     const transcript = findTranscript();
-    return transcript ? keepFindHighlights(transcript, query, matches, current) : undefined;
-  }, [messageFingerprint, query, matches, current, reveals]);
+    return transcript ? keepFindHighlights(transcript, query, matches, current, chosen) : undefined;
+  }, [messageFingerprint, query, matches, current, chosen]);
 
   return {
     query,
     setQuery: (next) => {
-      navigation.current += 1;
-      setCurrent(-1);
+      target.current = undefined;
+      setChosen(undefined);
       setQuery(next);
     },
     count: matches.length,
     current,
-    step: (direction) => void goTo(nextFindIndex(current, direction, matches.length)),
+    // From where the last step leads: quick ones add up.
+    step: (direction) => void goTo(nextFindIndex(indexOfMatch(matches, target.current), direction, matches.length)),
   };
 }

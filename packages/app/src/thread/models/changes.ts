@@ -1,10 +1,11 @@
 import type { DiffHunk, FileStatusEntry, MessageInfo, ToolPart, TurnFileDiff } from "@ostrel/protocol/engine";
 import { fnv1a32 } from "../../util/hash";
 import { normalizeChangedFilePath } from "../../util/paths";
+import { compareInLanguage } from "../../util/text";
 import { workspaceFileDiffsOfToolPart } from "./changedFiles";
 import { cachedToolPartFileDiffs } from "./diffCache";
 import { countFileDiffChanges } from "./diffs";
-import { cleanCount, compareNames } from "./fileChanges";
+import { cleanCount } from "./fileChanges";
 import { type PartsByMessage, partsOf } from "./records";
 import { FILE_MUTATION_TOOL_NAMES } from "./toolDiffs";
 
@@ -174,7 +175,7 @@ export function mergeTurnFileDiffs(diffs: readonly TurnFileDiff[], directory?: s
     const earlier = byFile.get(file);
     byFile.set(file, earlier ? mergeFileDiff(earlier, diff) : { ...diff, file });
   }
-  return [...byFile.values()].sort((a, b) => compareNames(a.file, b.file));
+  return [...byFile.values()].sort((a, b) => compareInLanguage(a.file, b.file));
 }
 
 function mergeFileDiff(earlier: TurnFileDiff, later: TurnFileDiff): TurnFileDiff {

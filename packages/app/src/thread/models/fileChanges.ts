@@ -1,5 +1,6 @@
 import type { FileStatusEntry, TurnFileDiff } from "@ostrel/protocol/engine";
 import { normalizeChangedFilePath } from "../../util/paths";
+import { compareInLanguage } from "../../util/text";
 
 /** Change records of many sources as one list of files, or as a tree. */
 export interface FileChangeEntry {
@@ -20,9 +21,6 @@ export interface FileChangeSummary {
   readonly deletions: number;
   readonly countsUnavailable?: true;
 }
-
-/** The order in which people look for names. One collator for all: `localeCompare` makes a new one for each call. */
-export const { compare: compareNames } = new Intl.Collator();
 
 /** A count from outside as a whole number, 0 at least. */
 export function cleanCount(value: number | undefined): number {
@@ -66,7 +64,7 @@ function mergeChanges(changes: readonly FileChangeEntry[]): FileChangeEntry[] {
   for (const change of changes) {
     if (change.path !== "") byPath.set(change.path, mergeChange(byPath.get(change.path), change));
   }
-  return [...byPath.values()].sort((a, b) => compareNames(a.path, b.path));
+  return [...byPath.values()].sort((a, b) => compareInLanguage(a.path, b.path));
 }
 
 function mergeChange(known: FileChangeEntry | undefined, change: FileChangeEntry): FileChangeEntry {
@@ -164,7 +162,7 @@ export function buildChangedFileTree(changes: readonly FileChangeEntry[]): Chang
 /** Folders first. */
 function listNodes({ folders, files }: Folder, prefix: string): ChangedFileTreeNode[] {
   const directories = [...folders]
-    .sort(([a], [b]) => compareNames(a, b))
+    .sort(([a], [b]) => compareInLanguage(a, b))
     .map(([name, folder]): ChangedDirectoryNode => {
       const path = prefix + name;
       const children = listNodes(folder, `${path}/`);

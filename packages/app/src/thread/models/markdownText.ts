@@ -1,8 +1,15 @@
-import { lexer, type Token } from "marked";
+import { Lexer, lexer, type Token } from "marked";
 
 /** The words of a Markdown text without its marks, for places that show plain text only. */
 export function markdownText(source: string): string {
   return lexer(source).map(textOfToken).filter(Boolean).join("\n");
+}
+
+/** The same for one line, which may speak of tags. */
+export function markdownLineText(source: string): string {
+  return Lexer.lexInline(source)
+    .map((token) => (token.type === "html" ? token.raw : textOfToken(token)))
+    .join("");
 }
 
 type MarkdownToken = Pick<Token, "type"> & {

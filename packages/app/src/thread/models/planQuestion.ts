@@ -1,5 +1,6 @@
 import type { QuestionRecord } from "@ostrel/protocol/engine";
 import { lexer } from "marked";
+import { markdownLineText } from "./markdownText";
 import { type PartsByMessage, partsOf } from "./records";
 
 /** The plan that the agent shows before it begins, with the question how to go on. */
@@ -88,10 +89,14 @@ export function parsePlanMarkdown(text: string): PlanText {
     step = undefined;
     const heading = isProtected || title !== undefined ? undefined : readHeading(line);
     const item = isProtected ? null : CHECKLIST_ITEM.exec(line);
-    if (heading) title = heading;
+    if (heading) title = markdownLineText(heading);
     else if (item) {
       const isFirstOpen = !steps.some((each) => each.status === "in-progress");
-      step = { title: (item[2] ?? "").trim(), status: stepStatus(item[1] ?? "", isFirstOpen), lines: [] };
+      step = {
+        title: markdownLineText((item[2] ?? "").trim()),
+        status: stepStatus(item[1] ?? "", isFirstOpen),
+        lines: [],
+      };
       steps.push(step);
     } else {
       markdown.push(line);

@@ -90,10 +90,10 @@ test("a question is over when the user has gone on or the turn has ended", () =>
 // Plans
 
 test("a plan is read as title, summary and steps", () => {
-  const plan = parsePlanMarkdown(`# Port the exporter #
+  const plan = parsePlanMarkdown(`# Port the *exporter* #
 Short and safe.
 
-- [x] Read
+- [x] Read **all** of \`src/a_b_c.ts\` and <Gauge> & co
 - [ ] Write
   with care
 - [ ] Test
@@ -102,7 +102,7 @@ Short and safe.
 \`\`\``);
   expect(plan).toMatchObject({ title: "Port the exporter", completed: 1, total: 3 });
   expect(plan.steps.map(({ title, status, detail }) => [title, status, detail])).toEqual([
-    ["Read", "completed", ""],
+    ["Read all of src/a_b_c.ts and <Gauge> & co", "completed", ""],
     ["Write", "in-progress", "with care"],
     ["Test", "pending", ""],
   ]);

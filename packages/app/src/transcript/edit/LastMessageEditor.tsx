@@ -9,14 +9,22 @@ import { joinTextParts } from "../../thread/models/displayItems";
 import { Button } from "../../ui/Button";
 import { isComposingKey } from "../../ui/layers";
 import { EngineError, mayHaveHappened } from "../../util/engineHttp";
+import { windowStorage } from "../../util/storage";
 import "./LastMessageEditor.css";
 import type { EditSnapshot } from "./resend";
 import { resendPrompt } from "./resendPrompt";
 import type { PromptPlace } from "./takeBack";
 import { useCanEdit } from "./useEditMode";
 
+/** Holds the changed text until it is sent or given up, wherever the user goes meanwhile. */
+const changedTextKey = ({ messageID }: PromptPlace) => `ostrel.changedPrompt.v1.${messageID}`;
+
 export function EditButton({ place, onOpen }: { readonly place: PromptPlace; readonly onOpen: () => void }) {
   const canEdit = useCanEdit(place);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the message comes back on show
+  useLayoutEffect(() => {
+    if (windowStorage.read(changedTextKey(place)) !== undefined) onOpen();
+  }, []);
   return (
     <Button
       tone="quiet"
@@ -53,15 +61,20 @@ export interface LastMessageEditorProps {
 /** Stands in the place of the last prompt's text while the user changes it. */
 export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice }: LastMessageEditorProps) {
   const { runtime, directory, sessionID, messageID } = place;
-  const [text, setText] = useState(() => joinTextParts(snapshot.parts));
+  const [changed] = useState(() => windowStorage.read(changedTextKey(place)));
+  const [text, setText] = useState(changed ?? joinTextParts(snapshot.parts));
   const [isSubmitting, setSubmitting] = useState(false);
   const runs = useRef(false);
   const canEdit = useCanEdit(place);
   useLayoutEffect(() => () => queueMicrotask(focusComposer), []);
   const canSend = canEdit && !isSubmitting && text.trim() !== "";
+  const end = () => {
+    windowStorage.remove(changedTextKey(place));
+    onClose();
+  };
   const close = () => {
     onError("");
-    onClose();
+    end();
   };
   const submit = async () => {
     if (runs.current || !canSend) return;
@@ -73,7 +86,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
       const { state, notice } = await resendPrompt(place, snapshot, draft);
       if (notice) onNotice(translate(notice));
       if (state === "retained") onNotice(translatePhrase(RETAINED));
-      onClose();
+      end();
     } catch (error) {
       const isDraftError = error instanceof HistoricalDraftError;
       const isUnconfirmed = error instanceof EngineError && mayHaveHappened(error);
@@ -98,14 +111,17 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
     <div className="last-message-editor" data-testid="last-message-editor">
       <textarea
         // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
-        autoFocus
+        autoFocus={changed === undefined}
         ref={goOnAtEnd}
         rows={1}
         data-testid="last-message-edit-input"
         aria-label={translate("conversation.editLast")}
         value={text}
         disabled={isSubmitting}
-        onChange={(event) => setText(event.target.value)}
+        onChange={({ target: { value } }) => {
+          windowStorage.write(changedTextKey(place), value);
+          setText(value);
+        }}
         onKeyDown={handleKey}
       />
       <div className="last-message-editor-actions">

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from "react";
 import { createFrameCoalescer } from "../../util/frames";
 
-/** True as soon as the reader can see a row; with no rows as soon as the conversation is loaded. */
+/** True as soon as the reader can see the conversation; with no rows as soon as it is loaded. */
 export function useFirstVisiblePaint(
   containerRef: RefObject<HTMLElement | null>,
   hydrated: boolean,
@@ -22,7 +22,7 @@ export function useFirstVisiblePaint(
     }
     if (!container) return;
     const check = createFrameCoalescer(() => {
-      if (isFirstRowPainted(container)) setPainted(true);
+      if (isInSight(container)) setPainted(true);
     });
     const sizes = new ResizeObserver(check.request);
     sizes.observe(container);
@@ -41,9 +41,12 @@ export function useFirstVisiblePaint(
   return hydrated && isPainted;
 }
 
-function isFirstRowPainted(container: HTMLElement): boolean {
+/** A row, or what follows the last one, when that alone fills the view. */
+function isInSight(container: HTMLElement): boolean {
   const viewport = container.getBoundingClientRect();
   if (viewport.height <= 0) return false;
+  const tail = container.querySelector(".thread-tail")?.getBoundingClientRect();
+  if (tail && tail.top <= viewport.top && tail.bottom > viewport.top) return true;
   return [...container.querySelectorAll(".thread-message")].some((row) => {
     const { top, bottom, height } = row.getBoundingClientRect();
     return height > 0 && bottom > viewport.top && top < viewport.bottom;

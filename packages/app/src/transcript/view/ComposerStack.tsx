@@ -2,6 +2,7 @@ import type { TodoItem, TurnFileDiff } from "@ostrel/protocol/engine";
 import { memo } from "react";
 import { cloudSlots } from "../../cloud/slots";
 import type { ComposerProps } from "../../composer/Composer";
+import type { OutboxItem } from "../../composer/submission/outbox";
 import { LinkedComposer } from "../../knowledge/link/LinkedComposer";
 import { GoalDock } from "../../prompts/goal/GoalDock";
 import { QuestionDock } from "../../prompts/question-dock/QuestionDock";
@@ -24,6 +25,7 @@ export interface ComposerStackProps extends Pick<ComposerProps, "sessionID" | "o
   /** Nothing was said yet. */
   readonly isNew: boolean;
   readonly queuedItems: readonly SendQueueEntry[];
+  readonly outgoing: readonly OutboxItem[];
   readonly busy: boolean;
   readonly running: boolean;
   readonly activeTurnID: string | undefined;
@@ -57,7 +59,13 @@ export const ComposerStack = memo(function ComposerStack(props: ComposerStackPro
         </>
       )}
       <QuestionDock directory={directory} sessionID={sessionID}>
-        <QueuedMessageTray key={`${directory}:${sessionID}`} items={queuedItems} />
+        <QueuedMessageTray
+          key={`${directory}:${sessionID}`}
+          directory={directory}
+          sessionID={sessionID}
+          items={queuedItems}
+          outgoing={props.outgoing}
+        />
         <LinkedComposer
           sessionID={sessionID}
           mode={mode}

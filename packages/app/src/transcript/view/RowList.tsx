@@ -12,12 +12,12 @@ import type { PlacedError } from "../../session/turns/placement";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowRows";
 import { isCompactionSummaryWithoutError, isFinalAnswerMessage, partsOf } from "../../thread/models/records";
+import { useKeyed } from "../../ui/useKeyed";
 import { perOwner } from "../../util/store";
 import { ActivityRow } from "../rows/activity/ActivityRow";
 import type { RowSurroundings } from "../rows/base/surroundings";
 import { MessageRow } from "../rows/message/MessageRow";
 import { type ActivityTurnRow, hasCompactionPart, type MessageRowRecord, type TranscriptRow } from "../timeline/rows";
-import { useKeyed } from "./useKeyed";
 import { disclosureKeyOfRow } from "./useReading";
 import type { RowKnowledge } from "./useRowKnowledge";
 import type { ThreadModel } from "./useThreadModel";
@@ -49,7 +49,6 @@ export interface RowListProps {
   readonly marks: {
     readonly copiedMessageID: string | undefined;
     readonly copyErrorMessageID: string | undefined;
-    readonly forkErrorMessageID: string | undefined;
   };
 }
 
@@ -230,7 +229,6 @@ function SingleRow(props: RowListProps & { row: MessageRowRecord }) {
       disclosurePolicyKey={policyKey}
       copied={marks.copiedMessageID === id}
       copyError={marks.copyErrorMessageID === id}
-      forkError={marks.forkErrorMessageID === id}
     />
   );
 }

@@ -6,7 +6,11 @@ import {
 } from "../../activity/rows/contexts";
 import { WorkspaceReferenceVerifierContext } from "../../markdown/references/contexts";
 import type { WorkspaceReferenceVerifier } from "../../markdown/references/verifier";
-import { MessageRowOwnersContext } from "../../prompts/question-dock/HistoricalQuestions";
+import {
+  MessageRowOwnersContext,
+  OpenQuestionsContext,
+  useHasOpenQuestions,
+} from "../../prompts/question-dock/HistoricalQuestions";
 import type { WorkflowCardEntry } from "../../prompts/workflow-cards/lifecycle";
 import { WorkflowCardControlsProvider } from "../../prompts/workflow-cards/WorkflowCardControls";
 import { WorkflowRowCardsContext } from "../../prompts/workflow-cards/WorkflowRowCards";
@@ -16,6 +20,7 @@ import type { TranscriptScroller } from "../scroll/following";
 import type { ThreadModel } from "./useThreadModel";
 
 export interface ThreadContextsProps {
+  readonly directory: string;
   readonly model: ThreadModel;
   readonly workflowReadOnly: boolean;
   readonly readOnly: boolean;
@@ -27,10 +32,11 @@ export interface ThreadContextsProps {
 
 /** What reaches the views inside rows without being handed down. */
 export function ThreadContexts(props: ThreadContextsProps) {
-  const { model, workflowReadOnly, readOnly, scroller, isForkDisabled, verifier, children } = props;
+  const { directory, model, workflowReadOnly, readOnly, scroller, isForkDisabled, verifier, children } = props;
   const { background, rowIDByMessageID, waitingToolReferences } = model;
   const { workflowData, workflowCardLifecycle } = background;
   const rowCards = useRowCards(workflowCardLifecycle.history, rowIDByMessageID);
+  const hasOpenQuestions = useHasOpenQuestions(directory);
   return (
     <BackgroundTurnContext value={background.errorBackground}>
       <WorkflowChildViewContext value={workflowReadOnly}>
@@ -45,7 +51,7 @@ export function ThreadContexts(props: ThreadContextsProps) {
                       workflows={workflowData}
                       lifecycle={workflowCardLifecycle}
                     >
-                      {children}
+                      <OpenQuestionsContext value={hasOpenQuestions}>{children}</OpenQuestionsContext>
                     </WorkflowCardControlsProvider>
                   </WorkflowRowCardsContext>
                 </WorkspaceReferenceVerifierContext>

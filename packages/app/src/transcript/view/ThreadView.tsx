@@ -28,12 +28,12 @@ import { TaskNotice, useTaskNotice } from "./TaskNotice";
 import { ThreadContexts } from "./ThreadContexts";
 import { ThreadToast } from "./ThreadToast";
 import "./ThreadView.css";
+import { useKeyed } from "../../ui/useKeyed";
 import { Transcript } from "./Transcript";
 import { useAgentHue } from "./useAgentHue";
 import { type ReportFindMessages, useCompactionFindMessages } from "./useCompactionFindMessages";
 import { useDiagnosis } from "./useDiagnosis";
 import { useHistoryGaps } from "./useHistoryGaps";
-import { useKeyed } from "./useKeyed";
 import { useMarkdownExport } from "./useMarkdownExport";
 import { usePendingMessages } from "./usePendingMessages";
 import { useReading } from "./useReading";
@@ -165,15 +165,16 @@ function ThreadViewContent(props: ThreadViewContentProps) {
   useDiagnosis(runtime, directory, sessionID, model.outcome);
 
   const hasCloudTask = useSessionHasCloudTask(directory, sessionID, CLOUD_TASKS_ENABLED);
-  // Between its creation and the queue, the first prompt of a conversation is only there.
-  const isSending = useSyncExternalStore(outbox.subscribe, () =>
-    outbox.isBusy(directorySessionKey(directory, sessionID)),
+  const outgoing = useSyncExternalStore(outbox.subscribe, () =>
+    outbox.itemsFrom(directorySessionKey(directory, sessionID)),
   );
+  // A prompt that will have to wait for its turn stands where it will wait.
+  const waits = (running && model.rows.length > 0) || model.queuedItems.length > 0;
   const isNew =
     workbench &&
     !hasCloudTask &&
     hydrated &&
-    !isSending &&
+    outgoing.length === 0 &&
     // A conversation that was taken back to its first message isn't new: the user may undo that.
     model.messagesThroughRevert.length === 0 &&
     model.queuedItems.length === 0 &&
@@ -195,6 +196,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
 
   return (
     <ThreadContexts
+      directory={directory}
       model={model}
       workflowReadOnly={workflowReadOnly}
       readOnly={readOnly}
@@ -245,6 +247,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
             history={history}
             gaps={gaps}
             pending={pending}
+            outgoing={waits ? EMPTY_LIST : outgoing}
             policies={policies}
             workflowActivity={workflowActivity}
             knowledge={knowledge}
@@ -271,6 +274,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
               readOnly={readOnly}
               isNew={isNew}
               queuedItems={pending.tray}
+              outgoing={waits ? outgoing : EMPTY_LIST}
               busy={model.status !== "idle" || running}
               running={running}
               activeTurnID={activeTurnID}

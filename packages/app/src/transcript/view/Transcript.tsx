@@ -1,10 +1,11 @@
 import { Suspense } from "react";
 import type { DisclosurePolicy } from "../../activity/model/items";
 import { cloudSlots } from "../../cloud/slots";
+import type { OutboxItem } from "../../composer/submission/outbox";
 import { translate } from "../../i18n/translate";
 import { PendingPromptList } from "../../prompts/question-card/PendingPromptList";
 import { HistoricalQuestionGate } from "../../prompts/question-dock/HistoricalQuestions";
-import { PendingUserMessage } from "../../prompts/queued/PendingUserMessage";
+import { OutgoingMessages, PendingUserMessage } from "../../prompts/queued/PendingUserMessage";
 import { ResponseStatus } from "../../prompts/turn-status/ResponseStatus";
 import { RetryStatus } from "../../prompts/turn-status/RetryStatus";
 import {
@@ -15,6 +16,7 @@ import {
 import { useOutcomeReadReceipt } from "../../session/lifecycle/readReceipt";
 import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowRows";
 import { Button } from "../../ui/Button";
+import { useKeyed } from "../../ui/useKeyed";
 import { HistoryNotices, HydrationLoadingPlaceholder } from "../history/HistoryStates";
 import { useFirstVisiblePaint } from "../history/useFirstVisiblePaint";
 import { type HistoryLoading, useVisibleHistory } from "../history/useHistoryLoading";
@@ -26,7 +28,6 @@ import { pendingKey, RowList } from "./RowList";
 import type { StatusLine } from "./statusLine";
 import type { MessageMarks } from "./useCopyAndFork";
 import type { HistoryGaps } from "./useHistoryGaps";
-import { useKeyed } from "./useKeyed";
 import type { PendingMessages } from "./usePendingMessages";
 import type { RowKnowledge } from "./useRowKnowledge";
 import type { ThreadModel } from "./useThreadModel";
@@ -41,6 +42,7 @@ export interface TranscriptProps {
   readonly history: HistoryLoading;
   readonly gaps: HistoryGaps;
   readonly pending: PendingMessages;
+  readonly outgoing: readonly OutboxItem[];
   readonly policies: ReadonlyMap<string, DisclosurePolicy>;
   readonly workflowActivity: ReadonlyMap<string, RowWorkflowActivity>;
   readonly knowledge: RowKnowledge;
@@ -77,7 +79,8 @@ export function Transcript(props: TranscriptProps) {
     !hydrated || historyWindow.loading || historyWindow.hasOlder || historyWindow.incomplete === true;
 
   // It has room for what one can do with the answer.
-  const isLineFree = statusLine.isFree && errors.currentUnbound.length === 0 && pending.trailing.length === 0;
+  const isLineFree =
+    statusLine.isFree && errors.currentUnbound.length === 0 && pending.trailing.length + props.outgoing.length === 0;
 
   return (
     <div className="transcript-place">
@@ -134,6 +137,7 @@ export function Transcript(props: TranscriptProps) {
           {pending.trailing.map((each) => (
             <PendingUserMessage key={pendingKey(surroundings, each)} pending={each} onDismiss={pending.dismiss} />
           ))}
+          <OutgoingMessages items={props.outgoing} />
           <div className="thread-tail">
             {!workbench && (
               <RetryStatus directory={directory} sessionID={sessionID} recoveryNotice={errors.recoveryNotice} />

@@ -3,7 +3,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { FindMessage } from "../../thread/find/findText";
 import { compactionNoticeText, compactionPhaseLabel } from "../../thread/models/compaction";
-import { useKeyed } from "./useKeyed";
+import { useKeyed } from "../../ui/useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 
 export type ReportFindMessages = (report: {

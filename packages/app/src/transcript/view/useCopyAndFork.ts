@@ -10,7 +10,6 @@ const COPIED_MARK_MS = 1400;
 export interface MessageMarks {
   readonly copiedMessageID: string | undefined;
   readonly copyErrorMessageID: string | undefined;
-  readonly forkErrorMessageID: string | undefined;
 }
 
 export interface CopyAndFork {
@@ -25,12 +24,12 @@ export function useCopyAndFork(input: {
   readonly model: ThreadModel;
   /** Something that would belong into the copy isn't loaded. */
   readonly isPartial: (messageID: string) => boolean;
+  /** Shows why it failed before it rejects. */
   readonly onForkAnswer: ((messageID: string) => Promise<void>) | undefined;
   readonly forkInFlight: boolean;
 }): CopyAndFork {
   const latest = useLatest(input);
   const [copied, setCopied] = useState<{ readonly id: string; readonly failed: boolean }>();
-  const [forkErrorMessageID, setForkError] = useState<string>();
   const [isForking, setForking] = useState(false);
   const copies = useRef(0);
   const forks = useRef(false);
@@ -77,12 +76,7 @@ export function useCopyAndFork(input: {
       if (!onForkAnswer || forkInFlight || forks.current) return;
       forks.current = true;
       setForking(true);
-      setForkError(undefined);
-      try {
-        await onForkAnswer(id);
-      } catch {
-        setForkError(id);
-      }
+      await onForkAnswer(id).catch(() => {}); // the reason is on show
       forks.current = false;
       setForking(false);
     },
@@ -93,7 +87,6 @@ export function useCopyAndFork(input: {
     marks: {
       copiedMessageID: copied?.failed === false ? copied.id : undefined,
       copyErrorMessageID: copied?.failed ? copied.id : undefined,
-      forkErrorMessageID,
     },
     isForking,
     copyUserMessage,

@@ -1,4 +1,4 @@
-import { useKeyed } from "./useKeyed";
+import { useKeyed } from "../../ui/useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 
 export interface HistoryGaps {

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { findKnowledgePublishOutcome, type KnowledgePublishOutcome } from "../../knowledge/link/publishOutcome";
 import { createSpecTranscriptSelector, type SpecTranscriptCard } from "../../knowledge/spec/transcriptCards";
+import { useKeyed } from "../../ui/useKeyed";
 import { getDesktopBridge } from "../../util/bridge";
-import { useKeyed } from "./useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 
 /** What stays the same stays the same object: rows compare it by identity. */

@@ -3,9 +3,9 @@ import { useWorkspaceReferenceVerifier } from "../../markdown/references/useWork
 import type { WorkspaceReferenceVerifier } from "../../markdown/references/verifier";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { forkableMessageIds } from "../../session/actions/fork";
+import { useKeyed } from "../../ui/useKeyed";
 import type { RowActions, RowSurroundings } from "../rows/base/surroundings";
 import { type MessageMarks, useCopyAndFork } from "./useCopyAndFork";
-import { useKeyed } from "./useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 import { useWorkspaceTargets, type WorkspaceHost } from "./useWorkspaceTargets";
 

@@ -35,6 +35,7 @@ import {
   messagesThroughRevertPoint,
   visibleMessagesAtRevert,
 } from "../../thread/models/revertPoint";
+import { useKeyed } from "../../ui/useKeyed";
 import { bumpPerformanceAuditCount } from "../../util/audit";
 import { directorySessionKey } from "../../util/ids";
 import { useStickyTurnError } from "../timeline/errors";
@@ -48,7 +49,6 @@ import {
 import { type LiveTodoProjection, projectLiveTodos } from "../timeline/turnProjections";
 import { type ConversationFacts, createConversationFactsReader } from "./conversationFacts";
 import { createThreadRowsBuilder, type ThreadRows } from "./threadRows";
-import { useKeyed } from "./useKeyed";
 import { useWaitingCalls, type WaitingCalls } from "./useWaitingCalls";
 
 export interface ThreadModelInput {

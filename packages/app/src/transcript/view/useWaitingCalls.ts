@@ -6,8 +6,8 @@ import { useOwnedSessionQuestions } from "../../session/questions/ownedQuestions
 import { isBlockingQuestion } from "../../thread/models/questions";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
 import { describeSubagentTask } from "../../thread/models/tasks/subagents";
+import { useKeyed } from "../../ui/useKeyed";
 import { sessionToolCallKey } from "../../util/ids";
-import { useKeyed } from "./useKeyed";
 
 export interface WaitingCalls {
   readonly hasPendingPermissions: boolean;

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { associateWorkflowRuns } from "../../thread/models/outputs/workflowOwners";
 import { createWorkflowActivityGrouper, type RowWorkflowActivity } from "../../thread/models/outputs/workflowRows";
-import { useKeyed } from "./useKeyed";
+import { useKeyed } from "../../ui/useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 
 /** By row: the agent's calls to its workflows, which stand together in place of the single calls. */

@@ -13,9 +13,9 @@ import {
   resolveFileReferenceInWorkspace,
 } from "../../thread/models/references";
 import { useLatest } from "../../ui/layers";
+import { useKeyed } from "../../ui/useKeyed";
 import { isAbsoluteWorkspacePath, workspaceRelativePath } from "../../util/paths";
 import { openAttachmentDetail, openFileMenu } from "../rows/base/attachments";
-import { useKeyed } from "./useKeyed";
 import type { ThreadModel } from "./useThreadModel";
 
 /** What the host of a conversation does with files that it names. */

@@ -5,9 +5,9 @@ import markStar from "./mark-star.svg";
 import { ORBIT_PERIOD_MS, SHEEN_GRADIENT_STOPS, SHEEN_TIMING } from "./orbit";
 import { createOrbitAnimationController, type OrbitAnimationController } from "./orbitController";
 import ringMaterial from "./ring-material.svg";
-import { RING_CARRIER } from "./ringCarrier";
-import { BRAND_MARK_VIEW_BOX, BRAND_RING_GEOMETRY, type GradientStop } from "./ringGeometry";
-import { IDENTITY_POSE, planeMatrixForPose, RING_PATHS } from "./ringPaths";
+import { BRAND_MARK_VIEW_BOX, type GradientStop, IDENTITY_POSE } from "./ringGeometry";
+import { RING_PICTURE } from "./ringPicture";
+import { planeMatrixForPose } from "./ringPose";
 
 export interface BrandMarkProps {
   size: number;
@@ -24,12 +24,12 @@ export interface BrandMarkProps {
 
 type Side = "far" | "near";
 
-const { palette, starTexture } = BRAND_RING_GEOMETRY;
+const { center, basis, palette, paths, starTexture } = RING_PICTURE;
 const [viewX = 0, viewY = 0, viewWidth = 0, viewHeight = 0] = BRAND_MARK_VIEW_BOX.split(" ").map(Number);
 const VIEW_RECT = { x: viewX, y: viewY, width: viewWidth, height: viewHeight };
 const SQUARE = { x: 0, y: 0, width: 1024, height: 1024 };
 const REST_MATRIX = `matrix(${planeMatrixForPose(IDENTITY_POSE).join(" ")})`;
-const WIDTH_PROBES = JSON.stringify(RING_PATHS.widthProbes);
+const WIDTH_PROBES = JSON.stringify(paths.widthProbes);
 
 function GradientStops({ stops }: { stops: readonly GradientStop[] }) {
   return stops.map(({ offset, color, opacity }) => (
@@ -42,7 +42,7 @@ function DepthMask({ id, side }: { id: string; side: Side }) {
   return (
     <mask id={id} {...SQUARE} maskUnits="userSpaceOnUse" style={{ maskType: "luminance" }} colorInterpolation="sRGB">
       <rect {...SQUARE} fill={ground} />
-      <path d={RING_PATHS.nearClip} fill={clip} data-orbit-depth-clip={side} />
+      <path d={paths.nearClip} fill={clip} data-orbit-depth-clip={side} />
     </mask>
   );
 }
@@ -50,13 +50,13 @@ function DepthMask({ id, side }: { id: string; side: Side }) {
 function RingLayers({ id, side }: { id: string; side: Side }) {
   return (
     <g clipPath={`url(#${id}-opening)`} data-orbit-moving-ring={side} data-orbit-base="continuous">
-      <path d={RING_PATHS.sidewall} fill={`url(#${id}-sidewall)`} data-orbit-layer={`${side}-sidewall`} />
+      <path d={paths.sidewall} fill={`url(#${id}-sidewall)`} data-orbit-layer={`${side}-sidewall`} />
       <g clipPath={`url(#${id}-face)`} data-orbit-layer={`${side}-face`}>
         <image {...SQUARE} href={ringMaterial} preserveAspectRatio="none" data-orbit-material-image="" />
       </g>
-      <path d={RING_PATHS.edge} fill={`url(#${id}-edge)`} data-orbit-layer={`${side}-edge`} />
+      <path d={paths.edge} fill={`url(#${id}-edge)`} data-orbit-layer={`${side}-edge`} />
       <g opacity="0" style={{ display: "none" }} data-orbit-sheen={side}>
-        <path d={RING_PATHS.face} fill={`url(#${id}-sheen)`} data-orbit-sheen-face="" />
+        <path d={paths.face} fill={`url(#${id}-sheen)`} data-orbit-sheen-face="" />
       </g>
     </g>
   );
@@ -86,10 +86,10 @@ const Artwork = memo(function Artwork({ id }: { id: string }) {
           <GradientStops stops={palette.edge} />
         </linearGradient>
         <clipPath id={`${id}-face`}>
-          <path d={RING_PATHS.face} data-orbit-face-shape="" />
+          <path d={paths.face} data-orbit-face-shape="" />
         </clipPath>
         <clipPath id={`${id}-opening`}>
-          <path d={RING_PATHS.opening} transform={REST_MATRIX} data-orbit-plane="opening" data-orbit-opening-path="" />
+          <path d={paths.opening} transform={REST_MATRIX} data-orbit-plane="opening" data-orbit-opening-path="" />
         </clipPath>
         <DepthMask id={`${id}-far`} side="far" />
         <DepthMask id={`${id}-near`} side="near" />
@@ -138,12 +138,12 @@ export function BrandMark({ size, busy = false, paused = false, intro = false, c
       style={{ width: size, height: size }}
       data-orbit-state="idle"
       data-orbit-busy={busy}
-      data-orbit-carrier-center={RING_CARRIER.projectedCenter.join(" ")}
-      data-orbit-carrier-basis={RING_CARRIER.projectedBasis.join(" ")}
+      data-orbit-carrier-center={center.join(" ")}
+      data-orbit-carrier-basis={basis.join(" ")}
       data-orbit-carrier-period={ORBIT_PERIOD_MS}
       data-orbit-sheen-period={SHEEN_TIMING.period}
-      data-orbit-near-width={RING_PATHS.nearWidth}
-      data-orbit-far-width={RING_PATHS.farWidth}
+      data-orbit-near-width={paths.nearWidth}
+      data-orbit-far-width={paths.farWidth}
       data-orbit-width-probes={WIDTH_PROBES}
     >
       {/* biome-ignore lint/a11y/noSvgWithoutTitle: without a title the mark is an ornament */}

@@ -1,5 +1,5 @@
-import { BRAND_RING_GEOMETRY, type GradientStop, TAU } from "./ringGeometry";
-import { IDENTITY_POSE, type OrbitPose } from "./ringPaths";
+import { type GradientStop, IDENTITY_POSE, type OrbitPose, TAU } from "./ringGeometry";
+import { RING_PICTURE } from "./ringPicture";
 
 type OrbitState = "idle" | "entering" | "orbiting" | "returning" | "leaving";
 
@@ -187,7 +187,7 @@ export const SHEEN_GRADIENT_STOPS: readonly GradientStop[] = Object.freeze(
     const offset = index / SHEEN_STEPS;
     const wave = Math.cos(Math.PI * (offset - 0.5));
     const opacity = index === 0 || index === SHEEN_STEPS ? 0 : 0.2 * wave ** 2 + 0.8 * wave ** 8;
-    const [, , faint, bright] = BRAND_RING_GEOMETRY.palette.edge;
+    const [, , faint, bright] = RING_PICTURE.palette.edge;
     return { offset, color: (opacity > 0.85 ? bright : faint)?.color ?? "#FFFFFF", opacity };
   }),
 );

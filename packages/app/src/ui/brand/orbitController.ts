@@ -1,10 +1,11 @@
+import { once } from "../../util/once";
 import { loadBrandPicture, subscribeAnimationFrames } from "./animationFrames";
 import markStar from "./mark-star.svg";
 import { createOrbitAnimator, createSheenClock, ORBIT_PERIOD_MS, type OrbitFrame, sheenFrame } from "./orbit";
 import ringMaterial from "./ring-material.svg";
 import { createRingFilm, type RingFilm } from "./ringFilm";
-import { TAU } from "./ringGeometry";
-import { type AffineMatrix, type OrbitPose, planeMatrixForPose } from "./ringPaths";
+import { type OrbitPose, TAU } from "./ringGeometry";
+import { type AffineMatrix, planeMatrixForPose } from "./ringPose";
 
 export interface OrbitAnimationController {
   setPaused(paused: boolean): void;
@@ -56,13 +57,14 @@ export function createOrbitAnimationController(root: HTMLElement): OrbitAnimatio
   let lastFrameTime: number | undefined;
   /** There as soon as the pictures are. */
   let film: RingFilm | undefined;
+  /** Begins with what the markup says: a mark that rests changes nothing in it. */
   const written: {
-    sheenOpacity?: number;
+    sheenOpacity: number;
     sheenX?: number;
-    state?: OrbitFrame["state"];
+    state: OrbitFrame["state"];
     pose?: OrbitPose;
     material?: number | undefined;
-  } = {};
+  } = { sheenOpacity: 0, state: "idle" };
 
   const showMaterial = (material: number): void => {
     const whole = material === 1;
@@ -191,17 +193,21 @@ export function createOrbitAnimationController(root: HTMLElement): OrbitAnimatio
   motion.addEventListener("change", update, { signal: listening.signal });
   document.addEventListener("visibilitychange", update, { signal: listening.signal });
 
-  Promise.all([loadBrandPicture(ringMaterial), loadBrandPicture(markStar)]).then(
-    ([material, star]) => {
-      film = createRingFilm(root, { material, star });
-      update();
-    },
-    (error: unknown) => {
-      if (disposed) return;
-      root.setAttribute("data-orbit-error", "asset");
-      console.error("Orvane logo animation could not load its artwork", error);
-    },
+  const loadPictures = once(() =>
+    Promise.all([loadBrandPicture(ringMaterial), loadBrandPicture(markStar)]).then(
+      ([material, star]) => {
+        film = createRingFilm(root, { material, star });
+        update();
+      },
+      (error: unknown) => {
+        if (disposed) return;
+        root.setAttribute("data-orbit-error", "asset");
+        console.error("Orvane logo animation could not load its artwork", error);
+      },
+    ),
   );
+  // A mark at rest doesn't hold up the page that is just opening.
+  const rest = requestIdleCallback(() => loadPictures());
   update();
 
   return {
@@ -211,10 +217,12 @@ export function createOrbitAnimationController(root: HTMLElement): OrbitAnimatio
     },
     setActive(next) {
       active = next;
+      if (active) loadPictures();
       update();
     },
     dispose() {
       disposed = true;
+      cancelIdleCallback(rest);
       stop();
       film?.stop();
       sights?.disconnect();

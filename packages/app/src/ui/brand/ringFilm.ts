@@ -2,14 +2,14 @@ import { ORBIT_PERIOD_MS, orbitPoseAt, SHEEN_GRADIENT_STOPS, SHEEN_TIMING, sheen
 import {
   add,
   BRAND_MARK_VIEW_BOX,
-  BRAND_RING_GEOMETRY,
   type GradientStop,
   type LinearGradient,
   onCircle,
   type Point,
   toRadians,
 } from "./ringGeometry";
-import { type AffineMatrix, planeMatrixForPose, RING_PATHS } from "./ringPaths";
+import { RING_PICTURE } from "./ringPicture";
+import { type AffineMatrix, planeMatrixForPose } from "./ringPose";
 
 /** One whole turn, drawn ahead. The compositor moves it alone: a page that only waits has nothing to do for it. */
 export interface RingFilm {
@@ -108,25 +108,25 @@ function drawScene(to: CanvasRenderingContext2D, side: "far" | "near", atMs: num
   drawRing(to, atMs, pictures.material);
   if (side === "far") drawStar();
   to.globalCompositeOperation = side === "near" ? "destination-in" : "destination-out";
-  to.fill(new Path2D(RING_PATHS.nearClip));
+  to.fill(new Path2D(RING_PICTURE.paths.nearClip));
 }
 
 function drawRing(to: CanvasRenderingContext2D, atMs: number, material: HTMLImageElement): void {
-  const { sidewall, sidewallAttrs, edge, edgeAttrs } = BRAND_RING_GEOMETRY.palette;
+  const { sidewall, sidewallAttrs, edge, edgeAttrs } = RING_PICTURE.palette;
   to.save();
-  clip(to, RING_PATHS.opening, planeMatrixForPose(orbitPoseAt(atMs)));
+  clip(to, RING_PICTURE.paths.opening, planeMatrixForPose(orbitPoseAt(atMs)));
   to.fillStyle = paletteGradient(to, sidewallAttrs, sidewall);
-  to.fill(new Path2D(RING_PATHS.sidewall));
+  to.fill(new Path2D(RING_PICTURE.paths.sidewall));
   to.save();
-  clip(to, RING_PATHS.face);
+  clip(to, RING_PICTURE.paths.face);
   to.drawImage(material, 0, 0, 1024, 1024);
   to.restore();
   to.fillStyle = paletteGradient(to, edgeAttrs, edge);
-  to.fill(new Path2D(RING_PATHS.edge));
+  to.fill(new Path2D(RING_PICTURE.paths.edge));
   const { x, opacity } = sheenFrame(atMs);
   to.globalAlpha = opacity;
   to.fillStyle = lineGradient(to, [x, 512], SHEEN_REACH, SHEEN_GRADIENT_STOPS);
-  to.fill(new Path2D(RING_PATHS.face));
+  to.fill(new Path2D(RING_PICTURE.paths.face));
   to.restore();
 }
 

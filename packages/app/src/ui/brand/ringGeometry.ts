@@ -45,6 +45,14 @@ export function invert([a, b, c, d]: Matrix2): Matrix2 {
   return [d / determinant, -b / determinant, -c / determinant, a / determinant];
 }
 
+export interface OrbitPose {
+  readonly spin: number;
+  readonly tilt: number;
+  readonly bank: number;
+}
+
+export const IDENTITY_POSE: OrbitPose = Object.freeze({ spin: 0, tilt: 0, bank: 0 });
+
 const CENTER: Point = [462, 514];
 const REST_TILT = -25;
 const PROJECTION_RATIO = 0.535;
@@ -137,12 +145,15 @@ function ribbonSample(index: number): RingSample {
 
 const stop = (offset: number, color: string, opacity: number): GradientStop => ({ offset, color, opacity });
 
-/** Everything that the drawing of the ring is derived from, in units of a 1024 by 1024 picture. */
-export const BRAND_RING_GEOMETRY = deepFreeze({
+/**
+ * Everything that the drawing of the ring is derived from, in units of a 1024 by 1024 picture. Marked as pure, so that the
+ * built pages leave it out: they have what follows from it.
+ */
+export const BRAND_RING_GEOMETRY = /* @__PURE__ */ deepFreeze({
   center: CENTER,
   restTilt: REST_TILT,
   projectionRatio: PROJECTION_RATIO,
-  samples: Array.from({ length: SAMPLE_COUNT }, (_, index) => ribbonSample(index)),
+  samples: /* @__PURE__ */ Array.from({ length: SAMPLE_COUNT }, (_, index) => ribbonSample(index)),
   material: { sidewallDepth: 6.72 },
   palette: {
     sidewall: [

@@ -4,9 +4,10 @@ import {
   apply,
   BRAND_RING_GEOMETRY,
   dot,
+  IDENTITY_POSE,
   invert,
   type Matrix2,
-  multiply,
+  type OrbitPose,
   onCircle,
   type Point,
   TAU,
@@ -166,23 +167,6 @@ function projectRingPlane(pose: OrbitPose): string {
     return b >= 0 ? [...crossing, corner] : crossing;
   });
   return `M${kept.map(([x, y]) => `${x} ${y}`).join("L")}Z`;
-}
-
-export interface OrbitPose {
-  readonly spin: number;
-  readonly tilt: number;
-  readonly bank: number;
-}
-
-export const IDENTITY_POSE: OrbitPose = Object.freeze({ spin: 0, tilt: 0, bank: 0 });
-
-export type AffineMatrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
-
-/** Places the carrier's unit circle in the picture; a growing spin moves the opening clockwise. */
-export function planeMatrixForPose({ spin, tilt, bank }: OrbitPose): AffineMatrix {
-  if (![spin, tilt, bank].every(Number.isFinite)) throw new RangeError("Perspective pose must be finite");
-  const [co, si] = onCircle(spin % TAU);
-  return [...multiply(RING_CARRIER.projectedBasis, [co, si, -si, co]), ...RING_CARRIER.projectedCenter];
 }
 
 const FRONT_ANGLE = Math.atan2(DEPTH_AXIS[1], DEPTH_AXIS[0]);

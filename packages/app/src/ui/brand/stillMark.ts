@@ -1,5 +1,6 @@
-import { BRAND_MARK_VIEW_BOX, BRAND_RING_GEOMETRY, type GradientStop, type LinearGradient } from "./ringGeometry";
-import { IDENTITY_POSE, planeMatrixForPose, RING_PATHS } from "./ringPaths";
+import { BRAND_MARK_VIEW_BOX, type GradientStop, IDENTITY_POSE, type LinearGradient } from "./ringGeometry";
+import { RING_PICTURE } from "./ringPicture";
+import { planeMatrixForPose } from "./ringPose";
 
 const gradient = (id: string, attributes: LinearGradient, stops: readonly GradientStop[]): string =>
   `<linearGradient id="${id}" gradientUnits="userSpaceOnUse" ${Object.entries(attributes)
@@ -13,7 +14,7 @@ const gradient = (id: string, attributes: LinearGradient, stops: readonly Gradie
  * fades into the other. `mark-glyph.svg` holds its result.
  */
 export function drawStillMark(ringMaterial: string, star: string): string {
-  const { palette } = BRAND_RING_GEOMETRY;
+  const { palette, paths } = RING_PICTURE;
   const material = /<linearGradient id="f"(.*?)<\/linearGradient>/s.exec(ringMaterial)?.[1] ?? "";
   const starPath = /<path.*?\/>/s.exec(star)?.[0] ?? "";
   const rest = planeMatrixForPose(IDENTITY_POSE)
@@ -25,10 +26,10 @@ export function drawStillMark(ringMaterial: string, star: string): string {
     `<linearGradient id="f"${material}</linearGradient>`,
     gradient("w", palette.sidewallAttrs, palette.sidewall),
     gradient("e", palette.edgeAttrs, palette.edge),
-    `<clipPath id="o"><path transform="matrix(${rest})" d="${RING_PATHS.opening}"/></clipPath>`,
-    `<clipPath id="n"><path d="${RING_PATHS.nearClip}"/></clipPath>`,
-    `<g id="r"><path fill="url(#w)" d="${RING_PATHS.sidewall}"/><path fill="url(#f)" d="${RING_PATHS.face}"/>`,
-    `<path fill="url(#e)" d="${RING_PATHS.edge}"/></g></defs>`,
+    `<clipPath id="o"><path transform="matrix(${rest})" d="${paths.opening}"/></clipPath>`,
+    `<clipPath id="n"><path d="${paths.nearClip}"/></clipPath>`,
+    `<g id="r"><path fill="url(#w)" d="${paths.sidewall}"/><path fill="url(#f)" d="${paths.face}"/>`,
+    `<path fill="url(#e)" d="${paths.edge}"/></g></defs>`,
     `${ring}${starPath}<g clip-path="url(#n)">${ring}</g></svg>\n`,
   ].join("");
 }

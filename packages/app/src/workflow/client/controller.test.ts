@@ -2,7 +2,7 @@ import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { describe, expect, test } from "vitest";
 import { settle, testClock } from "../../../test/clock";
 import { type EngineAnswer, testEngine, testStream } from "../../../test/engine";
-import { DIRECTORY, RUN, SESSION, snapshotEvent, workflowRun } from "../../../test/workflowRuns";
+import { DIRECTORY, RUN, SESSION, snapshotEvent, workflowNode, workflowRun } from "../../../test/workflowRuns";
 import { createWorkflowController, type WorkflowControllerOptions } from "./controller";
 
 const IDS = [DIRECTORY, SESSION, RUN] as const;
@@ -136,9 +136,14 @@ describe("a run that is followed", () => {
   });
 
   test("many runs at once leave connections for the requests", async () => {
+    let text = "Reads";
+    const nodes = () => [workflowNode("n", "running", { activity: { text, updatedAt: clock.now() } })];
     const { controller, clock, engine, stream } = setUp([
       { get: "/workflow/*", reply: ({ path }: { path: string }) => workflowRun(2, { id: path.slice(10) }), times: 5 },
-      { get: "/workflow/*", reply: ({ path }: { path: string }) => workflowRun(3, { id: path.slice(10) }) },
+      {
+        get: "/workflow/*",
+        reply: ({ path }: { path: string }) => workflowRun(3, { id: path.slice(10), nodes: nodes() }),
+      },
       { get: "/workflow/*/events", stream: testStream() },
     ]);
     const ids = ["a", "b", "c", "d", "e"];
@@ -150,6 +155,10 @@ describe("a run that is followed", () => {
     const states = ids.map((id) => controller.getRunSnapshot(DIRECTORY, SESSION, id));
     expect(states.map(({ revision }) => revision)).toEqual([2, 2, 2, 3, 3]);
     expect(states.at(-1)?.connection).toBe("synced");
+    // That is no new revision.
+    text = "Waits for the user";
+    await clock.advance(2000);
+    expect(controller.getRunSnapshot(DIRECTORY, SESSION, "e").snapshot?.nodes[0]?.activity?.text).toBe(text);
   });
 
   test("only news of the current attempt counts as activity", async () => {

@@ -5,6 +5,7 @@ import {
   type WorkflowActivityEvent,
   WorkflowClientError,
   type WorkflowClientErrorDetail,
+  type WorkflowNode,
   type WorkflowRun,
   type WorkflowSnapshotEvent,
   type WorkflowStreamEvent,
@@ -133,7 +134,7 @@ export function createRunEntries({ http, maxCachedRuns, onPublish }: RunEntriesP
       return;
     }
     // Who compares by identity sees that nothing has changed.
-    const taken = run.revision === revision && snapshot ? snapshot : run;
+    const taken = snapshot && isSameRun(run, snapshot) ? snapshot : run;
     for (const buffered of entry.buffer.keys()) if (buffered <= run.revision) entry.buffer.delete(buffered);
     entry.needsSnapshot = false;
     publish(entry, {
@@ -289,6 +290,13 @@ export function createRunEntries({ http, maxCachedRuns, onPublish }: RunEntriesP
       }
     },
   };
+}
+
+/** What a step does just now changes without a new revision. */
+function isSameRun(a: WorkflowRun, b: WorkflowRun): boolean {
+  const isSameNode = ({ activity }: WorkflowNode, index: number) =>
+    activity?.updatedAt === b.nodes[index]?.activity?.updatedAt;
+  return a.revision === b.revision && a.nodes.every(isSameNode);
 }
 
 type Activities = WorkflowRunState["activities"];

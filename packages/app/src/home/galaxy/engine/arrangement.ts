@@ -1,3 +1,4 @@
+import { once } from "../../../util/once";
 import { compareText } from "../../../util/text";
 import { clusterExtents, hashToUnit, moveCluster } from "./geometry";
 import { type ClusterPlacement, placeClusterMembers, projectPlanetRadius } from "./members";
@@ -19,12 +20,14 @@ const DEFAULT_ASPECT = 1.4;
 /** By which a cluster stands beside its place of the cloud. */
 const MAX_JITTER = 10;
 
-/** Places for clusters, made once: dense near the hub, thinner outwards, nearest first. */
-const CLOUD_POINTS: readonly Point[] = Array.from({ length: 8192 }, (_, j) => {
-  const angle = hashToUnit(`cloud-angle:${j}`) * 2 * Math.PI;
-  const radius = 22 * Math.sqrt(j + 1) * (0.55 + 0.75 * hashToUnit(`cloud-radius:${j}`));
-  return { x: 1.35 * radius * Math.cos(angle), y: radius * Math.sin(angle) };
-}).sort((a, b) => Math.hypot(a.x, a.y) - Math.hypot(b.x, b.y));
+/** Places for clusters: dense near the hub, thinner outwards, nearest first. */
+const cloudPoints = once((): readonly Point[] =>
+  Array.from({ length: 8192 }, (_, j) => {
+    const angle = hashToUnit(`cloud-angle:${j}`) * 2 * Math.PI;
+    const radius = 22 * Math.sqrt(j + 1) * (0.55 + 0.75 * hashToUnit(`cloud-radius:${j}`));
+    return { x: 1.35 * radius * Math.cos(angle), y: radius * Math.sin(angle) };
+  }).sort((a, b) => Math.hypot(a.x, a.y) - Math.hypot(b.x, b.y)),
+);
 
 const finiteOr = (value: number | undefined, min: number, max: number, fallback: number) =>
   value !== undefined && Number.isFinite(value) ? clamp(value, min, max) : fallback;
@@ -44,9 +47,10 @@ function placeOnCloud(
   const aspect = finiteOr(options.aspectRatio, 0.65, 1.65, DEFAULT_ASPECT);
   const stretch = aspect >= 1 ? Math.max(1.25, aspect) : aspect;
   const hasFamily = placements.some(({ cluster }) => cluster.projectIds.length > 1);
+  const cloud = cloudPoints();
   const wide = hasFamily
-    ? CLOUD_POINTS.toSorted((a, b) => Math.hypot(a.x / stretch, a.y) - Math.hypot(b.x / stretch, b.y))
-    : CLOUD_POINTS;
+    ? cloud.toSorted((a, b) => Math.hypot(a.x / stretch, a.y) - Math.hypot(b.x / stretch, b.y))
+    : cloud;
   const placed: PlacedBox[] = isFocus ? [] : [{ x: 0, y: 0, ...HUB_AREA }];
   const boxes = new Map<string, PlacedBox>();
   const smallest = {
@@ -60,7 +64,7 @@ function placeOnCloud(
         Math.abs(point.x - x) >= rx + smallest.rx + gap - MAX_JITTER ||
         Math.abs(point.y - y) >= ry + smallest.ry + gap - MAX_JITTER,
     );
-  let forPlanets = CLOUD_POINTS;
+  let forPlanets = cloud;
   let forGroups = wide;
   placements.forEach(({ cluster }, index) => {
     const isGroup = isGroupCluster(cluster);

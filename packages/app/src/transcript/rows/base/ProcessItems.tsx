@@ -206,11 +206,22 @@ export function ProcessItems({
   readonly scope: ProcessScope;
   readonly renderItem?: ((item: ActivityItem) => ReactNode) | undefined;
 }) {
-  const { surroundings, active, sourceMessageIDByPartID, turnID, liveView, thinkingLabel } = scope;
+  const { surroundings, active, sourceMessageIDByPartID, turnID, liveView, thinkingLabel, liveTodos, images } = scope;
+  const inputsOf = (views: readonly ThreadPartItem[]) => {
+    const partIDs = new Set(views.flatMap(partIDsOfItem));
+    return [
+      surroundings,
+      scope.status,
+      liveView && views.includes(liveView),
+      liveTodos && partIDs.has(liveTodos.partID) && liveTodos.fingerprint,
+      ...images.filter(({ sourcePartID }) => partIDs.has(sourcePartID)).map(({ key }) => key),
+    ];
+  };
   return (
     <BatchedProcessItems
       items={items}
       renderItem={renderItem}
+      inputsOf={inputsOf}
       directory={surroundings.directory}
       sessionID={surroundings.sessionID}
       turnID={turnID}

@@ -9,7 +9,7 @@ import type { KnowledgePublishOutcome } from "../../../knowledge/link/publishOut
 import { Button } from "../../../ui/Button";
 import { MessageTime } from "../../../ui/MessageTime";
 import { AnswerForkDisabledContext, type RowActions } from "../base/surroundings";
-import "./AnswerActions.css";
+import "./messageActions.css";
 
 export interface AnswerActionsProps {
   /** Always visible: on the latest answer. */
@@ -18,7 +18,6 @@ export interface AnswerActionsProps {
   readonly messageParts: readonly MessagePart[];
   readonly copied: boolean;
   readonly copyError: boolean;
-  readonly forkError: boolean;
   readonly onCopyAnswer: RowActions["copyAnswer"];
   readonly onForkAnswer?: RowActions["forkAnswer"];
   readonly timestamp: number | undefined;
@@ -29,12 +28,11 @@ export interface AnswerActionsProps {
 }
 
 export const AnswerActions = memo(function AnswerActions(props: AnswerActionsProps) {
-  const { pinned, messageID, messageParts, copied, copyError, forkError, onCopyAnswer, onForkAnswer, timestamp } =
-    props;
+  const { pinned, messageID, messageParts, copied, copyError, onCopyAnswer, onForkAnswer, timestamp } = props;
   useLocale();
   const isForkDisabled = useContext(AnswerForkDisabledContext);
   const copyLabel = translate(copied ? "thread.copied" : "thread.copy");
-  const classes = ["assistant-answer-actions", pinned && "is-pinned", (forkError || copyError) && "is-error"];
+  const classes = ["assistant-answer-actions", pinned && "is-pinned", copyError && "is-error"];
   return (
     <div className={classes.filter(Boolean).join(" ")} data-pinned={pinned || undefined}>
       <Button
@@ -69,7 +67,6 @@ export const AnswerActions = memo(function AnswerActions(props: AnswerActionsPro
         </span>
       )}
       {props.knowledgeOutcome && <KnowledgeTurnOutcome result={props.knowledgeOutcome} />}
-      {forkError && <span role="alert">{translate("quickFork.error")}</span>}
       {copyError && <span role="alert">{translate("thread.copyFailed")}</span>}
     </div>
   );

@@ -203,7 +203,6 @@ function AnswerFooter({ surroundings, message, parts, ...row }: MessageRowProps)
         messageParts={parts}
         copied={row.copied}
         copyError={row.copyError}
-        forkError={row.forkError}
         onCopyAnswer={actions.copyAnswer}
         onForkAnswer={row.footer === "full" ? actions.forkAnswer : undefined}
         timestamp={finiteTime(completed) ?? finiteTime(created)}

@@ -10,6 +10,7 @@ import {
 import { Button } from "../../../ui/Button";
 import { MessageTime } from "../../../ui/MessageTime";
 import type { RowActions } from "../base/surroundings";
+import "./messageActions.css";
 import "./RecordRow.css";
 
 export interface RecordRowProps {

@@ -22,6 +22,7 @@ import { usePromptPlace } from "../../edit/usePromptPlace";
 import { openAttachmentDetail, openFileMenu } from "../base/attachments";
 import type { RowActions } from "../base/surroundings";
 import "../../../prompts/queued/UserBubble.css";
+import "./messageActions.css";
 import { UserMessageText } from "./UserMessageText";
 
 export interface UserBubbleProps {

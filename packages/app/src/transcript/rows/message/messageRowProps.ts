@@ -60,7 +60,6 @@ export interface MessageRowProps {
 
   readonly copied: boolean;
   readonly copyError: boolean;
-  readonly forkError: boolean;
 }
 
 const CARRIED: ReadonlySet<keyof MessageRowProps> = new Set([

@@ -6,7 +6,8 @@ import { useState } from "react";
  */
 export function useKeyed<T>(keys: readonly unknown[], make: () => T): T {
   const [last] = useState<{ entry?: { readonly keys: readonly unknown[]; readonly value: T } }>(() => ({}));
-  const isKnown = last.entry?.keys.every((key, index) => Object.is(key, keys[index]));
+  const known = last.entry?.keys;
+  const isKnown = known?.length === keys.length && known.every((key, index) => Object.is(key, keys[index]));
   if (!last.entry || !isKnown) last.entry = { keys, value: make() };
   return last.entry.value;
 }

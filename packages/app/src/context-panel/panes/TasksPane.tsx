@@ -1,0 +1,48 @@
+import { lazy, Suspense, useCallback } from "react";
+import { translate } from "../../i18n/translate";
+import { useChildBackgroundTasks, useStableRuntimeSelector } from "../../runtime/provider/hooks";
+import type { EngineState } from "../../runtime/store/engineStore";
+import { isBackgroundTaskPresented, usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
+import type { SubagentTarget } from "../../state/paneRequests";
+import { listSubagentTargets } from "../conversations/subagentTargets";
+import { PaneLoading } from "../panel/PaneLoading";
+import type { PaneProps } from "./paneProps";
+import { SideTasksPane } from "./SideTasksPane";
+
+const SubagentTaskList = lazy(async () => ({
+  default: (await import("../conversations/SubagentPanel")).SubagentTaskList,
+}));
+
+/** What was handed on: to subagents, and to commands that run beside the conversation. */
+export function TasksPane({ directory, sessionID }: PaneProps) {
+  const targets = useSubagentTargets(directory, sessionID) ?? [];
+  return (
+    <>
+      <Suspense fallback={<PaneLoading text={translate("subagent.loading")} />}>
+        <SubagentTaskList directory={directory} parentSessionID={sessionID} targets={targets} />
+      </Suspense>
+      <SideTasksPane directory={directory} sessionID={sessionID} followsTasks={targets.length > 0} />
+    </>
+  );
+}
+
+function useSubagentTargets(
+  directory: string,
+  parentSessionID: string | undefined,
+): readonly SubagentTarget[] | undefined {
+  const markers = usePresentedBackgroundTasks(directory, parentSessionID);
+  const backgroundTasks = useChildBackgroundTasks(parentSessionID, directory);
+  return useStableRuntimeSelector(
+    useCallback(
+      (state: EngineState) =>
+        listSubagentTargets({
+          instance: state.instances[directory],
+          directory,
+          parentSessionID,
+          backgroundTasks,
+          isPresented: (task) => isBackgroundTaskPresented(task, markers),
+        }),
+      [directory, parentSessionID, backgroundTasks, markers],
+    ),
+  );
+}

@@ -1,0 +1,45 @@
+import type { OstrelBridge } from "@ostrel/protocol/bridge";
+import { createRoot } from "react-dom/client";
+import { afterEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import "../../ui/tokens.css";
+import "../../ui/base.css";
+import { StartupOverlay, StartupPlaceholder } from "./StartupOverlay";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test("a start that failed lets the user update", async () => {
+  let reveal: Parameters<NonNullable<OstrelBridge["onUpdateOpenRequested"]>>[0] = () => {};
+  let state: object = { status: "idle" };
+  const installUpdate = vi.fn(async () => {});
+  vi.stubGlobal("ostrel", {
+    getUpdateState: async () => state,
+    async checkForUpdate() {
+      state = { status: "downloaded", version: "1.1.0" };
+    },
+    downloadUpdate: async () => {},
+    installUpdate,
+    onUpdateState: () => () => {},
+    onUpdateOpenRequested(listener: typeof reveal) {
+      reveal = listener;
+      return () => {};
+    },
+  });
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  root.render(
+    <StartupOverlay>
+      <StartupPlaceholder failed reason="initialization" onRetry={() => {}} />
+    </StartupOverlay>,
+  );
+  await expect.element(page.getByTestId("startup-retry")).toBeVisible();
+  reveal({ check: true });
+  const dialog = page.getByTestId("update-dialog");
+  await expect.element(dialog).toHaveAttribute("data-phase", "downloaded");
+  // Nothing lies over it. Its second half doesn't confirm what the first one asks.
+  await dialog.getByTestId("update-action").dblClick();
+  await expect.element(dialog).toHaveAttribute("data-phase", "confirm");
+  expect(installUpdate).not.toHaveBeenCalled();
+  await dialog.getByTestId("update-restart").click();
+  expect(installUpdate).toHaveBeenCalledOnce();
+  root.unmount();
+});

@@ -1,0 +1,15 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { claimFolder } from "../src/chromium/folder-claims";
+
+it("gives a killed run's folder to one of several launches at the same moment", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "ostrel-test-"));
+  writeFileSync(join(folder, "instance.sock"), ""); // nobody answers there
+  const claims = await Promise.all(Array.from({ length: 4 }, () => claimFolder(folder)));
+  const owners = claims.filter((claim) => claim !== null);
+  for (const owner of owners) owner.close();
+  rmSync(folder, { recursive: true, force: true });
+  expect(owners).toHaveLength(1);
+});
