@@ -9,6 +9,7 @@ import type {
   MessagePart,
   TodoItem,
 } from "@ostrel/protocol/engine";
+import { isPlainRecord } from "@ostrel/protocol/records";
 import type { ReactNode } from "react";
 import { createOstrelRuntime } from "../src/connection/createOstrelRuntime";
 import type { EngineRuntime } from "../src/runtime/core/engineRuntime";
@@ -48,13 +49,14 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
     [SESSION]: options.entries,
     ...options.sessions,
   };
+  const statuses: Record<string, unknown> = options.busy ? { [SESSION]: { type: "busy" } } : {};
   const engine = testEngine(
     [
       ...(options.answers ?? []),
       { get: "/global/event", stream },
       { get: "/session/*/message/page", reply: (request: { path: string }) => historyPage(request.path) },
       { get: "/session/*/todo", reply: options.todos ?? [] },
-      { get: "/session/status", reply: options.busy ? { [SESSION]: { type: "busy" } } : {} },
+      { get: "/session/status", reply: () => ({ ...statuses }) },
       { get: "/session", reply: Object.keys(sessions).map(sessionRecord) },
       { get: "/auth/status", reply: { status: "ready" } },
       { get: "/project/current", reply: { id: "global", worktree: "/", sandboxes: [] } },
@@ -90,8 +92,16 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
   // The engine has no workflows; as long as nobody asks for them, no session counts as finished.
   runtime.workflows.acquireWorkspace(DIRECTORY);
 
-  const send: ThreadWorld["send"] = (type, properties) =>
+  /** Who reads again is told the same. */
+  const keep = ({ sessionID, status, info }: Readonly<Record<string, unknown>>) => {
+    if (typeof sessionID === "string" && status) statuses[sessionID] = status;
+    const known = Object.values(sessions).flatMap((entries) => entries.map((entry) => entry.info));
+    if (isPlainRecord(info)) Object.assign(known.find(({ id }) => id === info["id"]) ?? {}, info);
+  };
+  const send: ThreadWorld["send"] = (type, properties) => {
+    keep({ ...properties });
     stream.send({ directory: DIRECTORY, payload: { type, properties } });
+  };
   return {
     runtime,
     engine,
