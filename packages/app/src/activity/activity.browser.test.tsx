@@ -97,6 +97,9 @@ test("of a turn's steps only those render again that show something new", () => 
   parts.push(textPart("Done", { id: "prt_3" }));
   expect(rendered()).toEqual(["prt_3"]);
   expect(rendered("another")).toHaveLength(3);
+  drawn = [];
+  flushSync(() => setLocale("zh-CN"));
+  expect(drawn).toHaveLength(3);
 });
 
 test.each([

@@ -352,7 +352,7 @@ export function BatchedProcessItems(props: BatchedProcessItemsProps) {
   const { items, renderItem, inputsOf, liveReasoningID, thinkingLabel: thought, ...group } = props;
   // Which message a part belongs to never changes.
   const { sourceMessageIDByPartID: _, ...changing } = group;
-  const scope = Object.values(changing);
+  const scope = [useLocale(), ...Object.values(changing)];
   const renderStep = (item: ActivityItem) => {
     const views = viewsOfItem(item);
     const inputs = [item.kind, ...scope, ...views.flatMap(contentOfView), ...inputsOf(views)];
