@@ -282,13 +282,16 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     "an engine killed in the middle of a turn comes back by itself, and after “%s” the page goes on",
     async (button) => {
       await send("wait 60");
-      await page.getByTestId("composer-stop").waitFor();
+      // The turn before may still run: then the button to stop is that one's, and this prompt waits in the queue.
+      await answer().filter({ hasText: "Waiting 60 seconds" }).waitFor();
       const [engine] = children(app.run.process.pid ?? 0).filter((each) => each.command.includes("orvane-engine"));
       process.kill(engine?.pid ?? 0, "SIGKILL");
       const dialog = page.getByTestId("engine-unavailable-dialog").filter({ hasText: "运行引擎已恢复" });
       await dialog.getByRole("button", { name: button }).click();
-      await send("list");
-      await answer().filter({ hasText: "README.md" }).waitFor();
+      await send(`find ${button}`);
+      await answer()
+        .filter({ hasText: `Lines with “${button}”` })
+        .waitFor();
     },
   );
 

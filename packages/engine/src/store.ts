@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type {
   BackgroundTask,
   MessageEntry,
+  MessageError,
   MessageInfo,
   MessagePart,
   SessionGoal,
@@ -20,6 +21,11 @@ import type { Step } from "./steps";
 const SAVE_DELAY_MS = 300;
 const SAVE_TIME_SHARE = 0.1;
 export const ENGINE_VERSION = "3.4.0";
+/** The error of replies that were under way when the program died. */
+export const CUT_OFF: MessageError = {
+  name: "UnknownError",
+  data: { message: "The engine stopped before this reply was complete" },
+};
 
 /** A file before and after a tool wrote it; null = there was none. */
 interface FileChange {
@@ -279,7 +285,7 @@ function settleInterrupted(session: Session): void {
     for (const part of parts) closePart(part, now);
     if (info.role !== "assistant" || info.time.completed !== undefined) continue;
     info.time.completed = now;
-    info.error ??= { name: "UnknownError", data: { message: "The engine stopped before this reply was complete" } };
+    info.error ??= CUT_OFF;
   }
   for (const task of session.tasks) {
     if (task.status !== "running" && task.status !== "warning") continue;

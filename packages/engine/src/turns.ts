@@ -3,7 +3,7 @@ import type { MessageError, MessageInfo, ModelRef, PromptPart, SessionStatus } f
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
 import type { Step } from "./steps";
-import { closePart, type Session, type Store } from "./store";
+import { CUT_OFF, closePart, type Session, type Store } from "./store";
 import { sumOfChanges, tokensOf, turnDiffs } from "./summary";
 
 export const ABORTED: MessageError = { name: "MessageAbortedError", data: { message: "Aborted by the user" } };
@@ -230,6 +230,13 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
     setImmediate(() => playNext(session));
     return user;
   }
+
+  /** A prompt that had just arrived when the program died reads as cut off, too. */
+  function settleUnanswered(session: Session): void {
+    const last = session.messages.at(-1)?.info;
+    if (last?.role === "user") endReply(session, beginReply(session, last, {}), { error: CUT_OFF });
+  }
+  store.sessions.forEach(settleUnanswered);
 
   return {
     accept,

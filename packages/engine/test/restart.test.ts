@@ -38,9 +38,12 @@ test.each(["SIGKILL", "SIGTERM"] as const)(
     const second = await startEngine({ home });
     onTestFinished(() => second.stop());
     const after = await second.request<MessageEntry[]>("GET", `/session/${id}/message`);
+    const cutOff = after.pop();
     expect(after.map(({ info, parts }) => [info.id, parts.length])).toEqual(
       before.map(({ info, parts }) => [info.id, parts.length]),
     );
+    const waiting = before.findLast(({ info }) => info.role === "user")?.info.id;
+    expect(cutOff?.info).toMatchObject({ parentID: waiting, error: { name: "UnknownError" } });
     const tools = after.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "tool" ? [part.state] : [])));
     expect(tools).toMatchObject([
       { status: "completed" },
