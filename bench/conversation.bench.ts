@@ -73,11 +73,14 @@ async function measureOpening(app: Application, page: Page, directory: string): 
 }
 
 /** A conversation opens with its latest page only. Searching it brings in all the rest. */
-async function loadWhole(page: Page): Promise<void> {
+async function loadWhole(page: Page, messages: number): Promise<void> {
   await page.getByTestId("composer-input").blur();
   await page.keyboard.press("ControlOrMeta+f");
-  await page.locator(".conversation-find-place input").fill("Question 0");
-  await page.getByTestId("msg-user").getByText("Question 0", { exact: true }).waitFor({ timeout: 120_000 });
+  const find = page.locator(".conversation-find-place");
+  await find.locator("input").fill("Question");
+  await find.getByText(`/${messages / 2}`).waitFor({ timeout: 120_000 });
+  await find.locator("input").fill("Question 0");
+  await page.getByTestId("msg-user").getByText("Question 0", { exact: true }).waitFor();
   await page.keyboard.press("Escape");
   const jump = page.getByTestId("jump-latest");
   if (await jump.isVisible()) await jump.click();
@@ -85,7 +88,7 @@ async function loadWhole(page: Page): Promise<void> {
 
 async function stream(app: Application, page: Page, directory: string, messages: number, isWhole = false) {
   const { id } = await openSeeded(app, page, directory, messages);
-  if (isWhole) await loadWhole(page);
+  if (isWhole) await loadWhole(page, messages);
   const say = Array.from({ length: PIECES }, (_, index) => (index % 60 === 59 ? "a.\n\n" : PIECE)).join("");
   const steps = [{ wait: REST_MS }, { say, cps: PIECES_PER_SECOND * PIECE.length }];
   await app.engine("POST", "/test/steps", { body: { steps, sessionID: id } });
@@ -149,7 +152,7 @@ async function measureStreaming(app: Application, page: Page, directory: string)
 /** What the page's own code does each time that a tool call or the end of a turn changes the conversation. */
 async function stepMs(app: Application, page: Page, directory: string, messages: number): Promise<number> {
   const { id } = await openSeeded(app, page, directory, messages);
-  await loadWhole(page);
+  await loadWhole(page, messages);
   await page.waitForTimeout(REST_MS);
   const call = { tool: "read", input: { filePath: "README.md" }, output: "ok", ms: CALL_MS };
   const steps = [{ wait: 2 * REST_MS }, ...Array.from({ length: CALLS }, () => call), { say: "Done.", cps: 0 }];
