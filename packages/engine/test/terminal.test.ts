@@ -43,8 +43,9 @@ test("a terminal has a prompt with colours, a size, Ctrl+C and an end", async ()
     })
     .toMatch(new RegExp(`40 123\\r\\n${directory}\\r\\n0\\r\\n`));
 
-  type("sleep 100\r");
-  await terminal.shows("sleep 100\r\n");
+  // It must run: a shell that still reads would throw away what comes after Ctrl+C.
+  type("sh -c 'echo begun; exec sleep 100'\r");
+  await terminal.shows("begun\r\n");
   type("\u0003echo after-$((40 + 2))\r");
   await terminal.shows("after-42");
 
