@@ -90,13 +90,7 @@ async function shownColour(): Promise<string> {
 }
 
 test("the agent opens a page beside the conversation, and the user goes on from there", async () => {
-  let answer = await browse(site);
-  // On a busy machine the guests' browser takes longer to start than the host waits for the first tab.
-  if (answer === "browser tab did not become ready") {
-    await page.locator(".browser-stage[data-interaction-ready]").waitFor();
-    answer = await browse(site);
-  }
-  expect(answer).toContain("Page: Tide tables");
+  expect(await browse(site)).toContain("Page: Tide tables");
   await expect.poll(() => addressField().inputValue()).toBe(site);
   await expect.poll(shownColour).toBe("001");
 

@@ -134,7 +134,8 @@ async function main() {
   const settings = join(dirname(staged.folder), "electron-builder.json");
   writeFileSync(settings, JSON.stringify(builderSettings(staged), undefined, 2));
   const npx = WINDOWS ? "npx.cmd" : "npx";
-  return run(npx, ["--yes", BUILDER, "--config", settings, "--publish", "never"], { shell: WINDOWS });
+  // Relative: the shell of Windows would part the folder's name at its blanks.
+  return run(npx, ["--yes", BUILDER, "--config", relative(ROOT, settings), "--publish", "never"], { shell: WINDOWS });
 }
 
 if (process.argv[1] === join(ROOT, "scripts", "package.mjs")) {

@@ -20,6 +20,7 @@ export function fakeEngine(
     file,
     `#!${process.execPath}
 ${first}
+if (process.argv[2] !== "serve") process.exit(); // it has no other command
 const expected = "Basic " + Buffer.from("orvane:" + process.env.ORVANE_SERVER_PASSWORD).toString("base64");
 const server = require("node:http").createServer((request, response) => {
   if (request.headers.authorization !== expected) return response.writeHead(401).end();

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
 import { fakeEngine, LISTENS } from "./fake-engine";
@@ -61,6 +61,15 @@ it("says so when a part of its installation is missing", async () => {
   const { status, stderr } = await launch(entry, { ...checkout.env, DISPLAY: "", WAYLAND_DISPLAY: "" });
   expect(status).toBe(1);
   expect(stderr).toMatch(/Orvane 启动失败\n\nError: ENOENT.*package\.json/);
+});
+
+it("says so when its data folder can't be used", async () => {
+  const settings = path.join(folder.path, "settings");
+  writeFileSync(settings, "");
+  const env = { ...packaged.env, XDG_CONFIG_HOME: settings, DISPLAY: "", WAYLAND_DISPLAY: "" };
+  const { status, stderr } = await launch(packaged.entry, env);
+  expect(status).toBe(1);
+  expect(stderr).toContain(`Orvane 启动失败\n\nError: ENOTDIR: not a directory, mkdir '${settings}`);
 });
 
 describe("a window", () => {

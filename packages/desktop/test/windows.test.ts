@@ -203,6 +203,42 @@ describe("an open window", () => {
     await expect.poll(() => pagesOf(host.browser).length).toBe(1);
   });
 
+  it("copies and pastes while another window is open", async () => {
+    const { page, shell, browser } = host;
+    await page.evaluate(() => ostrel?.openAbout?.());
+    const about = await pageWith(browser, "Orvane Ostrel");
+    const choose = async (label: string) => {
+      const chosen = page.evaluate(() => ostrel?.showTerminalContextMenu?.({ selectionText: "tide", canPaste: true }));
+      await expect.poll(() => shell.menu().catch(() => [])).toContain(label);
+      await shell.choose(label);
+      return chosen;
+    };
+    expect(await choose("复制")).toEqual({ action: "copied" });
+    expect(await choose("粘贴")).toEqual({ action: "paste", text: "tide" });
+    await about.close();
+  });
+
+  it("keeps a menu open when the hand moves a little during the click that asks for it", async () => {
+    const { page, shell } = host;
+    const field = await page.evaluateHandle(() => {
+      const area = document.createElement("textarea");
+      area.value = "tide";
+      document.body.append(area);
+      area.select();
+      return area;
+    });
+    const box = await field.boundingBox();
+    const [x, y] = [(box?.x ?? 0) + 10, (box?.y ?? 0) + 10];
+    await page.mouse.move(x, y);
+    await page.mouse.down({ button: "right" });
+    await expect.poll(() => shell.menu().catch(() => [])).toContain("剪切");
+    await page.mouse.move(x + 8, y + 8);
+    await page.mouse.up({ button: "right" });
+    await shell.choose("剪切");
+    await expect.poll(() => field.evaluate((area) => area.value)).toBe("");
+    await field.evaluate((area) => area.remove());
+  });
+
   it("answers the user's choice in a dialog, in a menu and in a notice", async () => {
     const { page, shell } = host;
     const file = path.join(install.env["HOME"] ?? "", "notes.md");

@@ -13,6 +13,8 @@ test.each([
   ["a/b:c", "a-b-c.md"],
   ["Ｎｏｔｅ", "Note.md"],
   ["x".repeat(178), `${"x".repeat(176)}.md`],
+  ["潮".repeat(100), `${"潮".repeat(79)}.md`],
+  [`${"x".repeat(175)}😀😀`, `${"x".repeat(175)}.md`],
 ])("%j is saved as %j", (title, name) => {
   expect(sanitizeMarkdownFilename(title)).toBe(name);
 });

@@ -107,7 +107,7 @@ describe("a tab", () => {
     await Promise.all(waits);
     expect(clock.pending).toBe(0);
     const never = expect(guests.waitForBrowserGuest(owner, "b")).rejects.toThrow("browser tab did not become ready");
-    await clock.advance(10_000);
+    await clock.advance(30_000);
     await never;
     const closed = expect(guests.waitForBrowserGuest(owner, "b")).rejects.toThrow("Ostrel window was closed");
     events.emit("windowForgotten", { window, pageId: owner });
@@ -172,6 +172,7 @@ it.each([
   ["..", "download"],
   ["a/../b.txt", "b.txt"],
   ["a".repeat(200), "a".repeat(180)],
+  [`${"潮汐表".repeat(40)}.pdf`, `${"潮汐表".repeat(26)}.pdf`],
 ])("offers a download under a safe name (case %$)", (name, safe) => {
   expect(browserDownloadFilename(name)).toBe(safe);
 });

@@ -16,7 +16,7 @@ export interface ToolResult {
 export interface BrowserToolCall {
   readonly ownerID: number;
   readonly browserID: string;
-  readonly request: BrowserToolRequest;
+  readonly request: Pick<BrowserToolRequest, "tool" | "input">;
   readonly platform: string;
   /** Runs one action on the tab; it refuses as soon as the conversation is no longer on screen. */
   readonly use: (ownerID: number, input: PlainRecord) => Promise<PlainRecord>;

@@ -7,7 +7,7 @@ import type { Shell, Window } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
 import type { PageRequest } from "../ipc/router";
 import type { TrustedSenders } from "../ipc/trusted-senders";
-import type { WindowBindings } from "../ipc/window-binding";
+import { type WindowBindings, windowRecords } from "../ipc/window-binding";
 import type { EngineAddress } from "../util/http";
 import type { BrowserGuests } from "./browser-guests";
 import {
@@ -47,6 +47,8 @@ export function createBrowserMcpIntegration(parts: {
 }) {
   const { shell, events, trust, bindings, guests, platform = process.platform, timers = systemTimers } = parts;
   const browserSessionCheckWaiters = new Map<string, SessionCheckWaiter>();
+  /** The tab that the agent of each session used last. It goes on there after the user has looked at something else. */
+  const agentTabs = windowRecords(events, () => new Map<string, string>());
   let running: { readonly server: BrowserMcpServer; readonly registration: BrowserMcpServerRegistration } | null = null;
 
   const browserMcpReadiness = createBrowserMcpReadiness({
@@ -100,7 +102,14 @@ export function createBrowserMcpIntegration(parts: {
     if (!(await confirmRendererSession(window, sessionID)) || !isShown()) {
       throw new Error("Browser Use requires its source conversation to be active");
     }
-    const browserID = guests.activeBrowserID(ownerID, sessionID) ?? agentBrowserID(ownerID);
+    request.signal.throwIfAborted();
+    const lastTabs = agentTabs.get(ownerID);
+    const last = lastTabs.get(sessionID);
+    const browserID =
+      guests.activeBrowserID(ownerID, sessionID) ??
+      // It may have been closed or have crashed since.
+      (last && guests.sessionOf(ownerID, last) === sessionID ? last : agentBrowserID(ownerID));
+    lastTabs.set(sessionID, browserID);
     trust.sendTo(window, CHANNELS.onBrowserUseOpenRequested, { browserID, sessionID });
     await guests.waitForBrowserGuest(ownerID, browserID);
     const checkSource = () => {
@@ -114,6 +123,7 @@ export function createBrowserMcpIntegration(parts: {
       request,
       platform,
       async use(owner, input) {
+        request.signal.throwIfAborted();
         checkSource();
         return guests.executeBrowserUse(owner, input);
       },

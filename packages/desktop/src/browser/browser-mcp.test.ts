@@ -29,6 +29,9 @@ let browser: ReturnType<typeof createBrowserMcpIntegration>;
 let server: Registration;
 let used: unknown[];
 let opened: FakeWindow[];
+let tabs: Set<string>;
+/** The browser's answer waits for it. */
+let held: Promise<void> | undefined;
 
 const open = () => {
   const window = shell.windows.create({ width: 1, height: 1, title: "" }) as FakeWindow;
@@ -52,6 +55,8 @@ beforeEach(async () => {
   shell = fakeShell();
   opened = [];
   used = [];
+  tabs = new Set();
+  held = undefined;
   const events = hostEvents();
   bindings = createWindowBindings({ defaultWorkspace: "/a", events });
   browser = createBrowserMcpIntegration({
@@ -61,10 +66,11 @@ beforeEach(async () => {
     trust: createTrustedSenders({ windows: shell.windows, assetDirectory: () => "/assets" }),
     guests: {
       activeBrowserID: () => undefined,
-      sessionOf: () => "ses_1",
-      waitForBrowserGuest: async () => {},
+      sessionOf: (_owner, browserID) => (tabs.has(browserID) ? "ses_1" : undefined),
+      waitForBrowserGuest: async (_owner, browserID) => void tabs.add(browserID),
       async executeBrowserUse(_owner, input) {
         used.push(input);
+        await held;
         await new Promise((resolve) => setTimeout(resolve, 5)); // room for another call to get in between
         return { ...page, elements: [button] };
       },
@@ -133,10 +139,46 @@ it("opens a tab for the agent and clicks what it has seen", async () => {
   expect(used).toMatchObject([{ action: "inspect" }, { action: "click", x: 40, y: 20 }, { action: "inspect" }]);
 });
 
+it("goes on in its own tab when the user has looked at something else, until that tab is gone", async () => {
+  await callTool("snapshot");
+  await callTool("snapshot");
+  expect(tabs.size).toBe(1);
+  const [first] = tabs;
+  tabs.clear();
+  expect(await callTool("snapshot")).toMatchObject({ isError: false });
+  expect([...tabs]).not.toEqual([first]);
+});
+
 it("takes calls that come together one after the other", async () => {
   await Promise.all([callTool("click", { ref: "e1" }), callTool("click", { ref: "e1" })]);
   const click = [{ action: "inspect" }, { action: "click" }, { action: "inspect" }];
   expect(used).toMatchObject([...click, ...click]);
+});
+
+it.each<[string, (stop: AbortController) => unknown]>([
+  ["ends its request", (stop) => stop.abort()],
+  ["cancels it", () => post({ jsonrpc: "2.0", method: "notifications/cancelled", params: { requestId: 5 } })],
+])("does nothing more for an agent that was stopped and %s", async (_name, giveUp) => {
+  let release = () => {};
+  held = new Promise((resolve) => {
+    release = resolve;
+  });
+  const stop = new AbortController();
+  const call = (name: string, input: object) =>
+    fetch(server.url, {
+      method: "POST",
+      headers: { authorization: `Bearer ${server.token}` },
+      body: JSON.stringify({ id: 5, method: "tools/call", params: { name, arguments: input, _meta: source } }),
+      signal: stop.signal,
+    }).catch(() => {});
+  const calls = [call("type", { ref: "e1", text: "rm", submit: true }), call("click", { ref: "e1" })];
+  await expect.poll(() => used).toHaveLength(1);
+  await giveUp(stop);
+  await post({ id: 6, method: "ping" }); // by then the host has heard
+  release();
+  await Promise.all(calls);
+  await callTool("screenshot");
+  expect(used).toMatchObject([{ action: "inspect" }, { action: "screenshot" }]);
 });
 
 it.each<[string, () => Promise<{ isError: boolean; text: string }>, string]>([

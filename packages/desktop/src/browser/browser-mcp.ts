@@ -23,6 +23,8 @@ export interface BrowserMcpServerRegistration {
 export interface BrowserToolRequest {
   readonly tool: string;
   readonly input: PlainRecord;
+  /** Aborts when the agent was stopped: nothing more may be clicked or typed then. */
+  readonly signal: AbortSignal;
 }
 
 /** The conversation and the tool call that a request comes from. */
@@ -47,6 +49,8 @@ export function createBrowserMcpServer(parts: {
   const token = randomBytes(32).toString("base64url");
   let origin: string | null = null;
   const server = createLoopbackServer(answer);
+  /** The calls under way, each with its number. */
+  const callers = new Map<AbortController, unknown>();
   // An agent may send several calls at once. They share one tab, which the first of them may have to open.
   const inTurn = serialChain();
 
@@ -56,17 +60,27 @@ export function createBrowserMcpServer(parts: {
     if (request.method !== "POST") return refuse(response, 405);
     const message = await readMessage(request);
     if (!message) return refuse(response, 400);
-    const { id, method, params } = message;
+    const { id, method } = message;
+    const params = asPlainRecord(message["params"]) ?? {};
     if (id === undefined) {
+      if (method === "notifications/cancelled") {
+        for (const [caller, known] of callers) if (known === params["requestId"]) caller.abort();
+      }
       response.writeHead(202).end(); // a notice wants no answer
       return;
     }
-    const reply = await respond(stringOrEmpty(method), asPlainRecord(params) ?? {});
+    const caller = new AbortController();
+    callers.set(caller, id);
+    response.once("close", () => {
+      callers.delete(caller);
+      caller.abort();
+    });
+    const reply = await respond(stringOrEmpty(method), params, caller.signal);
     response.writeHead(200, { "content-type": "application/json", "cache-control": "no-store" });
     response.end(JSON.stringify({ jsonrpc: "2.0", id, ...reply }));
   }
 
-  async function respond(method: string, params: PlainRecord): Promise<PlainRecord> {
+  async function respond(method: string, params: PlainRecord, signal: AbortSignal): Promise<PlainRecord> {
     switch (method) {
       case "initialize":
         return {
@@ -82,19 +96,21 @@ export function createBrowserMcpServer(parts: {
       case "tools/list":
         return { result: { tools: BROWSER_TOOLS } };
       case "tools/call":
-        return { result: await inTurn(() => callTool(params)) };
+        return { result: await inTurn(() => callTool(params, signal)) };
       default:
         return { error: { code: -32601, message: `Unknown method: ${method.slice(0, 100)}` } };
     }
   }
 
-  async function callTool(params: PlainRecord): Promise<unknown> {
+  async function callTool(params: PlainRecord, signal: AbortSignal): Promise<unknown> {
     const { sessionID, messageID, callID } = asPlainRecord(params["_meta"]) ?? {};
     const request = {
       tool: stringOrEmpty(params["name"]).replace(`${SERVER_NAME}_`, ""),
       input: asPlainRecord(params["arguments"]) ?? {},
+      signal,
     };
     try {
+      signal.throwIfAborted();
       return await parts.execute(BROWSER_MCP_PRIMARY_TARGET, request, { sessionID, messageID, callID });
     } catch (error) {
       parts.logger(error, `browser ${request.tool}`);

@@ -8,7 +8,8 @@ import type { TrustedSenders } from "../ipc/trusted-senders";
 import type { WindowBindings } from "../ipc/window-binding";
 import { createBrowserUseController } from "./browser-use";
 
-const BROWSER_GUEST_WAIT_MS = 10_000;
+/** The first tab may have to wait until a browser of its own has started, on a busy machine. */
+const BROWSER_GUEST_WAIT_MS = 30_000;
 const BROWSER_ACTIVE_WAIT_MS = 2_000;
 const BROWSER_ACTIVE_POLL_MS = 25;
 const WINDOW_CLOSED = "Ostrel window was closed";

@@ -1,8 +1,7 @@
 import path from "node:path";
+import { fitFileName } from "@ostrel/protocol/text";
 import type { Download, SaveQuestion, Shell } from "@ostrel/shell/port";
 import { NOTICE_TEXTS } from "../util/texts";
-
-const MAX_DOWNLOAD_NAME_CHARS = 180;
 
 export function createDownloadRules(parts: {
   readonly shell: Pick<Shell, "app" | "system" | "notifications">;
@@ -51,5 +50,5 @@ export function browserDownloadFilename(value: unknown): string {
     .basename(String(value ?? "").replaceAll("\\", "/"))
     .replace(/[<>:/\\|?*"\u0000-\u001f\u007f]/g, "_")
     .trim();
-  return name === "" || name === "." || name === ".." ? "download" : name.slice(0, MAX_DOWNLOAD_NAME_CHARS);
+  return name === "" || name === "." || name === ".." ? "download" : fitFileName(name);
 }

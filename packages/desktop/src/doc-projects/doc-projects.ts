@@ -4,6 +4,7 @@ import { copyFile, mkdir, readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { asPlainRecord, isPlainRecord, sanitizeDisplayName } from "@ostrel/protocol/records";
 import type { OpenQuestion } from "@ostrel/shell/port";
+import { startsWhenOpened } from "../files/doc-file-access";
 import { readSmallFile, writeFileAtomic } from "../util/files";
 import { isPathInside, realPathOf } from "../util/paths";
 
@@ -96,7 +97,8 @@ export function createDocProjectManager({ root }: { readonly root: string }) {
       if (!project.ok || !isRelative) throw new TypeError("invalid document project file");
       const file = await realPathOf(path.join(project.path, relativePath));
       // Behind a link the path may lead anywhere.
-      if (!file.ok || !isPathInside(project.path, file.path)) throw new TypeError("invalid document project file");
+      const isAllowed = file.ok && isPathInside(project.path, file.path) && !(await startsWhenOpened(file.path));
+      if (!isAllowed) throw new TypeError("invalid document project file");
       const failure = await openPath(file.path);
       if (failure !== "") throw new Error("the system can't open this file");
       return { opened: true };

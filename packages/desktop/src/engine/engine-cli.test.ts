@@ -52,6 +52,12 @@ describe("the engine's own command", () => {
     expect(cli.env).toEqual({ PATH: `${cli.directory};C:\\a` });
     cli.dispose();
 
+    const script = createEngineCliEnvironment(launch({ cmd: file, args: ["张三.mjs", "serve"] }), {}, options);
+    expect(readFileSync(path.join(script.directory, "orvane.cmd"), "utf8")).toContain(
+      `\r\nchcp 65001 >nul\r\n"${file.replace("%", "%%")}" "张三.mjs" %*`,
+    );
+    script.dispose();
+
     const quoted = path.join(folder.path, 'a"b.exe');
     writeFileSync(quoted, "");
     expect(() => createEngineCliEnvironment(launch({ cmd: quoted }), {}, options)).toThrow("Unsupported quote");

@@ -3,7 +3,7 @@ import path from "node:path";
 import { statOrNothing } from "../util/paths";
 import { makeTemporaryFolder } from "../util/temporary-folders";
 import type { EngineEnvironment } from "./engine-environment";
-import { type EngineLaunch, isExecutableFileSync } from "./engine-launch";
+import { type EngineLaunch, isExecutableFileSync, programArguments } from "./engine-launch";
 
 /** The `orvane` command of one engine: what the agent's shell commands reach first. */
 export interface EngineCliEnvironment {
@@ -107,7 +107,7 @@ function resolveCommand(launch: EngineLaunch, env: EngineEnvironment, platform: 
   if (!rules.isAbsolute(cwd)) throw new Error("The Ostrel Engine working directory must be absolute");
   const executable = resolveExecutable(requireText(launch.cmd, "executable"), cwd, env, platform);
   if (executable === null) throw new Error("The selected Ostrel Engine CLI executable is unavailable");
-  if (launch.kind !== "source") return { elements: [executable] };
+  if (launch.kind !== "source") return { elements: [executable, ...programArguments(launch)] };
 
   if (launch.args.slice(0, 4).join("\n") !== ["run", "--conditions=browser", "./src/index.ts", "serve"].join("\n")) {
     throw new Error("Unsupported source Engine CLI launch arguments");
@@ -161,5 +161,7 @@ function batchLauncher(elements: readonly string[], fromSource: boolean): string
     return `"${element.replaceAll("%", "%%")}"`;
   });
   const line = [...quoted, ...(fromSource ? ['"%CD%"'] : []), "%*"].join(" ");
-  return ["@echo off", "setlocal DisableDelayedExpansion", line, "exit /b %errorlevel%", ""].join("\r\n");
+  // The shell reads this file in the system's old code page, where a Chinese user's own folder has another name.
+  const encoding = /[^\0-\x7f]/.test(line) ? ["chcp 65001 >nul"] : [];
+  return ["@echo off", "setlocal DisableDelayedExpansion", ...encoding, line, "exit /b %errorlevel%", ""].join("\r\n");
 }

@@ -52,6 +52,17 @@ describe("which engine runs", () => {
     expect(resolveEngineLaunch(change(all(folder.path)))?.kind).toBe(kind);
   });
 
+  it("has Node.js run a script where the system doesn't", () => {
+    using folder = freshFolder();
+    const explicitBinary = put(path.join(folder.path, "engine.mjs"), "#!/usr/bin/env node\n");
+    const launched = (platform: NodeJS.Platform) => {
+      const { cmd, args = [] } = resolveEngineLaunch({ explicitBinary, platform }) ?? {};
+      return [cmd, ...args].slice(0, 3);
+    };
+    expect(launched("linux")).toEqual([explicitBinary, "serve", "--port"]);
+    expect(launched("win32")).toEqual(["node", explicitBinary, "serve"]);
+  });
+
   it("finds the native program behind a launcher script", () => {
     using folder = freshFolder();
     const modules = path.join(folder.path, "lib", "node_modules");

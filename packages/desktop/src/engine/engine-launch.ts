@@ -25,6 +25,9 @@ export interface EngineLaunch {
 const SERVE_ARGS = ["serve", "--port", "0", "--hostname", "127.0.0.1"];
 const SOURCE_ARGS = ["run", "--conditions=browser", "./src/index.ts", ...SERVE_ARGS];
 
+/** What stands before the command, which may be another one than "serve". */
+export const programArguments = ({ args }: EngineLaunch) => args.slice(0, Math.max(args.indexOf("serve"), 0));
+
 const PLATFORM_NAMES: Readonly<Record<string, string>> = { darwin: "darwin", linux: "linux", win32: "windows" };
 
 /** First four bytes of ELF, Mach-O (both widths and byte orders) and universal Mach-O files. */
@@ -115,7 +118,12 @@ export function resolveEngineLaunch(options: LaunchOptions): EngineLaunch | null
   if (sourceExplicit && sourceDir && probes.existsSync(sourceDir)) {
     return { kind: "source", cmd: "bun", args: SOURCE_ARGS, cwd: sourceDir };
   }
-  if (isUsable(explicitBinary)) return serve("explicit", explicitBinary);
+  if (isUsable(explicitBinary)) {
+    const launch = serve("explicit", explicitBinary);
+    // Windows runs no script by itself, and the stand-in engine is one.
+    const isScript = (options.platform ?? process.platform) === "win32" && /\.[cm]?js$/i.test(explicitBinary);
+    return isScript ? { ...launch, cmd: "node", args: [explicitBinary, ...SERVE_ARGS] } : launch;
+  }
   if (isUsable(bundledEngine)) return serve("bundled", bundledEngine);
   if (!allowInstalledFallback) return null;
   for (const candidate of installedCandidates(options.env ?? process.env, options.platform)) {

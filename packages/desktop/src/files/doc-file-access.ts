@@ -89,9 +89,14 @@ export async function resolveFolderToOpen(folder: string): Promise<string | null
   const real = await realPathOf(folder);
   if (!real.ok) return null;
   const facts = await stat(real.path).catch(() => null);
-  // Only a Mac has folders that are programs.
-  const isBundle = process.platform === "darwin" && opensAsProgram(real.path);
-  return facts?.isDirectory() && !isBundle ? real.path : null;
+  return facts?.isDirectory() && !(await startsWhenOpened(real.path)) ? real.path : null;
+}
+
+/** Opening this would run it, and a page can ask for that without the user's hand. */
+export async function startsWhenOpened(file: string): Promise<boolean> {
+  if (!opensAsProgram(file)) return false;
+  // Only a Mac has folders that are programs: elsewhere a project may well be called "example.com".
+  return process.platform === "darwin" || !(await stat(file).catch(() => null))?.isDirectory();
 }
 
 /** Archives get their menu only inside the workspace. */

@@ -20,9 +20,9 @@ import {
   readDocFileForPreview,
   resolveFolderToOpen,
   resolveOpenFileAccess,
+  startsWhenOpened,
 } from "./doc-file-access";
 import type { FileGrants } from "./file-grants";
-import { opensAsProgram } from "./file-types";
 import { type ReadPreviewCapabilityStore, verifyCompletedReadPreviewSource } from "./read-preview-capability";
 import { ENGINE_CHECK_TIMEOUT_MS, readBoundedAttachmentJSON, type SessionAttachments } from "./session-attachments";
 
@@ -160,8 +160,7 @@ export function createFileReading(parts: FileReadingParts) {
   async function openResolved(access: FileAccessResult, owner?: AttachmentVerificationOwner): Promise<OpenResult> {
     if (!access.ok) return { error: access.reason };
     if (owner && !owner.isCurrent()) return { error: "unavailable" };
-    // A page can ask for this without the user's hand: nothing that runs.
-    if (opensAsProgram(access.path)) return { error: "unsupported-type" };
+    if (await startsWhenOpened(access.path)) return { error: "unsupported-type" };
     const failure = await system.openPath(access.path).catch(() => "failed");
     return failure === "" ? { opened: true } : { error: "open-failed" };
   }

@@ -120,6 +120,16 @@ describe("what the user hands to a window", () => {
   });
 });
 
+it("opens a folder whose name only looks like a program's, but no program", async () => {
+  mkdirSync(at("example.run"), { recursive: true });
+  const file = write("build.run");
+  answers = [[at("example.run")]];
+  await rig.bridge.pickAttachmentDirectory();
+  await rig.bridge.resolveLocalAttachment(dropped(file));
+  expect(await rig.bridge.openLocalAttachment({ path: at("example.run") })).toEqual({ opened: true });
+  expect(await rig.bridge.openLocalAttachment({ path: file })).toEqual({ error: "unsupported-type" });
+});
+
 it.each(["run.sh", "id_rsa"])("takes no link that calls itself a document and leads to %s", async (name) => {
   symlinkSync(write(name), at("report.pdf"));
   answers = [true];

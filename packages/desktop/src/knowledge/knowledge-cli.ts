@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { withTimeout } from "@ostrel/protocol/async";
 import type { KnowledgeCredentialAction } from "@ostrel/protocol/knowledge";
 import { isPlainRecord } from "@ostrel/protocol/records";
-import type { EngineLaunch } from "../engine/engine-launch";
+import { type EngineLaunch, programArguments } from "../engine/engine-launch";
 import type { Environment } from "../util/environment";
 import { isAlive, sendSignal, waitForExit } from "../util/process";
 import { isKnowledgeReplyCode, KnowledgeError } from "./knowledge-error";
@@ -68,12 +68,6 @@ interface Request extends KnowledgeCall {
   readonly timeoutMs?: number;
 }
 
-/** The engine's command line serves, or answers one request: the arguments before the command are the same. */
-function knowledgeArguments({ args }: EngineLaunch): string[] {
-  const serve = args.indexOf("serve");
-  return [...args.slice(0, Math.max(serve, 0)), "knowledge"];
-}
-
 function parseReply(output: string, writes: boolean): unknown {
   let reply: unknown;
   try {
@@ -108,7 +102,7 @@ export function createKnowledgeCliBridge(parts: {
   const disposal = new AbortController();
 
   const start = (launch: EngineLaunch): ChildProcess => {
-    const child = spawn(launch.cmd, knowledgeArguments(launch), {
+    const child = spawn(launch.cmd, [...programArguments(launch), "knowledge"], {
       cwd: launch.cwd,
       env: parts.env,
       stdio: ["pipe", "pipe", "ignore"],

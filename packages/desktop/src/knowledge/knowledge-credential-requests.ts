@@ -19,14 +19,12 @@ interface Running {
 /** Credential actions by window and request id, so that a page can cancel its own. */
 export function createCredentialRequestRegistry() {
   const running = new Map<number, Map<string, Running>>();
-  let disposed = false;
-  const abort = (requests: Iterable<Running>) => {
+  const abortAll = (requests: Iterable<Running>) => {
     for (const { controller } of requests) controller.abort();
   };
 
   return {
     async run<T>(pageId: number, requestID: string, task: (signal: AbortSignal) => Promise<T>): Promise<T> {
-      if (disposed) throw new KnowledgeError("cancelled", "Knowledge unavailable");
       const requests = running.get(pageId) ?? new Map<string, Running>();
       if (requests.has(requestID)) throw new KnowledgeError("invalid_request", "Credential request id in use");
       const controller = new AbortController();
@@ -46,11 +44,10 @@ export function createCredentialRequestRegistry() {
       await request?.settled;
     },
     release(pageId: number): void {
-      abort(running.get(pageId)?.values() ?? []);
+      abortAll(running.get(pageId)?.values() ?? []);
     },
-    dispose(): void {
-      disposed = true;
-      for (const requests of running.values()) abort(requests.values());
+    abort(): void {
+      for (const requests of running.values()) abortAll(requests.values());
     },
   };
 }

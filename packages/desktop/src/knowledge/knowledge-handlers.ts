@@ -75,9 +75,10 @@ export function createKnowledgeHandlers(parts: {
         const check = () => assertCurrent(sender, directory, signal);
         const operation = async () => {
           check();
+          const cli = wiring.getKnowledgeCli();
           if (action === "save" || action === "delete") await knowledgeService.accountChanging();
           check();
-          const result = await wiring.getKnowledgeCli().credential(action, { token }, { directory, signal });
+          const result = await cli.credential(action, { token }, { directory, signal });
           // The write stands, whether or not its page still listens.
           if (action === "save") await knowledgeService.accountSaved(result);
           if (action === "delete") await knowledgeService.accountRemoved();

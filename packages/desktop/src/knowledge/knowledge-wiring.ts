@@ -92,9 +92,13 @@ export function createKnowledgeWiring(parts: {
     hasKnowledgeCli: () => knowledgeCli !== null,
     async stopKnowledgeCli() {
       knowledgeStopping = true;
-      credentialRequests.dispose();
+      credentialRequests.abort();
       await knowledgeCli?.dispose();
       knowledgeCli = null;
+    },
+    /** The application goes on after all. */
+    resumeKnowledgeCli() {
+      knowledgeStopping = false;
     },
     emergencyStopSync: () => knowledgeCli?.emergencyStopSync(),
     dispose() {

@@ -7,6 +7,7 @@ import { fakeEngine } from "../../test/fake-engine";
 import { fakeShell, freshFolder } from "../../test/fake-shell";
 import { fakeUpdater } from "../../test/fake-updater";
 import { readHostSettings } from "../util/environment";
+import { quietTimers } from "../util/timers";
 import { startHost } from "./boot";
 import { absentMembers, createChannels } from "./channels";
 import { createHost } from "./host";
@@ -142,7 +143,8 @@ it("comes back when it is wanted while it quits, and opens no window meanwhile",
   launches.serve?.();
   await expect(ask("newWindow")).rejects.toThrow("Ostrel is shutting down");
   await ask("openAbout");
-  expect([shell.calls, shell.opened, window.state.visible]).toEqual([["relaunch"], [window], false]);
+  await expect.poll(() => shell.calls).toEqual(["relaunch", "quit"]);
+  expect([shell.opened, window.state.visible]).toEqual([[window], false]);
 });
 
 it("asks the engine about its memory for the window's own workspace only", async () => {
@@ -163,6 +165,11 @@ describe("an update that the installer refuses", () => {
   async function downloaded(folder: string) {
     vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
     vi.stubEnv("OSTREL_FULL_OTA_BASE_URL", "https://feed.test");
+    // On a slow machine the first check of the application's own would come meanwhile, and forget the download.
+    const { after } = quietTimers;
+    vi.spyOn(quietTimers, "after").mockImplementation((delayMs, callback) =>
+      delayMs === 5_000 ? () => {} : after(delayMs, callback),
+    );
     const updater = fakeUpdater();
     const application = await running(folder, updater);
     const { ask } = application;
@@ -189,6 +196,9 @@ describe("an update that the installer refuses", () => {
 
     expect(await ask("restartEngine")).toEqual({ ok: true });
     expect(await ask("getServer")).toMatchObject({ directory: "/space/here" });
+    expect(await ask("knowledgeCredential", { action: "status" })).toMatchObject({ error: { code: "unsupported" } });
+    window.close();
+    expect([window.alive, window.state.visible]).toEqual([true, false]); // it comes back from the dock
     await ask("installUpdate");
     expect(updater.calls).toEqual(["check", "download", "install", "install"]);
     expect(await ask("getVersion")).toMatchObject({ engineOwned: false });

@@ -24,13 +24,13 @@ export interface HostOptions {
   readonly hostFolder: string;
 }
 
-/** What the application's life turns on; nothing here is ever turned off again. */
+/** What the application's life turns on. */
 export interface HostFlags {
   /** The first window stands. Before that a second launch is remembered and an activation ignored. */
   bootComplete: boolean;
   /** Nothing starts, restarts or hands out the engine any more, and no page is recovered. */
   isQuitting: boolean;
-  /** A close button closes, and hides no more. */
+  /** A close button closes, and hides no more. Only an installer that refuses turns it off again. */
   allowWindowClose: boolean;
 }
 

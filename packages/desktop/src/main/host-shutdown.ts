@@ -28,7 +28,10 @@ export function createHostShutdown(parts: {
   readonly engine: EngineHost;
   readonly files: Pick<FileServices, "workspaceHtmlPreviewServer">;
   readonly browserMcp: { readonly engineSupport: Pick<EngineBrowserSupport, "stop"> };
-  readonly knowledge: Pick<KnowledgeWiring, "hasKnowledgeCli" | "stopKnowledgeCli" | "emergencyStopSync">;
+  readonly knowledge: Pick<
+    KnowledgeWiring,
+    "hasKnowledgeCli" | "stopKnowledgeCli" | "resumeKnowledgeCli" | "emergencyStopSync"
+  >;
 }): HostShutdown {
   const { shell, flags, diagnostics, engine, knowledge } = parts;
   const { workspaceHtmlPreviewServer: htmlPreview } = parts.files;
@@ -70,8 +73,13 @@ export function createHostShutdown(parts: {
     recoverFromFailedInstall() {
       const wasHandedOver = coordinator.resetFailedInstall();
       // A quit that had joined the install still stands.
-      if (flags.isQuitting) shell.app.quit();
-      else if (wasHandedOver) engine.reportStopped();
+      if (flags.isQuitting) {
+        shell.app.quit();
+        return;
+      }
+      flags.allowWindowClose = false;
+      knowledge.resumeKnowledgeCli();
+      if (wasHandedOver) engine.reportStopped();
     },
   };
 }

@@ -14,8 +14,17 @@ import { failStart } from "./start-failure";
 const LEGACY_USER_DATA_NAME = "Orvane Ostrel";
 
 async function start(): Promise<void> {
-  const settings = readHostSettings();
   const shell = await openShell();
+  try {
+    await startIn(shell);
+  } catch (error) {
+    // Most users see no terminal.
+    await failStart(shell, error, { report: async () => null, cleanUp: async () => {} });
+  }
+}
+
+async function startIn(shell: Shell): Promise<void> {
+  const settings = readHostSettings();
   const { app } = shell;
   const dataFolder = path.join(settings.testDataRoot ?? app.folders.appData, LEGACY_USER_DATA_NAME);
   app.setDataFolder(dataFolder);
@@ -31,19 +40,8 @@ async function start(): Promise<void> {
     app.exit(0);
     return;
   }
-  await load(shell, async () => {
-    const { startHost } = await import("./boot");
-    startHost({ shell, settings, dataFolder, launches, hostFolder: path.dirname(fileURLToPath(import.meta.url)) });
-  });
-}
-
-/** A part that can't be loaded ends the start where the user sees it. */
-async function load(shell: Shell, run: () => Promise<void>): Promise<void> {
-  try {
-    await run();
-  } catch (error) {
-    await failStart(shell, error, { report: async () => null, cleanUp: async () => {} });
-  }
+  const { startHost } = await import("./boot");
+  startHost({ shell, settings, dataFolder, launches, hostFolder: path.dirname(fileURLToPath(import.meta.url)) });
 }
 
 if (process.argv.includes("--configure-knowledge-stdin")) {

@@ -60,6 +60,7 @@ it.each<[Record<string, unknown>, Partial<Note>]>([
     { title: " \u0007 ", finalReply: "a\n b" },
     { title: "Orvane Ostrel", body: "a b" },
   ],
+  [{ finalReply: `${"a".repeat(278)}😀${"b".repeat(9)}` }, { body: `${"a".repeat(278)}…` }],
   [{ title: "t".repeat(200) }, { title: "t".repeat(180), body: "" }],
   [{ requestID: "que_1" }, { body: "Orvane 有个问题" }],
   [{ requestID: "que_1", finalReply: "Orvane has a question" }, { body: "Orvane has a question" }],

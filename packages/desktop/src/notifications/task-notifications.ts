@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { CHANNELS, type TaskCompletionReply, type TaskNotificationTarget } from "@ostrel/protocol/bridge";
 import { asPlainRecord } from "@ostrel/protocol/records";
+import { startOfText } from "@ostrel/protocol/text";
 import type { Shell, Window } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
 import type { PageRequest } from "../ipc/router";
@@ -48,13 +49,13 @@ function parseTaskCompletionInput(value: unknown): TaskCompletion {
 }
 
 function sanitizeTaskNotificationTitle(value: unknown): string {
-  return sanitizeNotificationText(value).slice(0, MAX_TASK_NOTIFICATION_TITLE_CHARS) || NOTICE_TEXTS.untitledTask;
+  return startOfText(sanitizeNotificationText(value), MAX_TASK_NOTIFICATION_TITLE_CHARS) || NOTICE_TEXTS.untitledTask;
 }
 
 function sanitizeTaskNotificationBody(value: unknown): string {
   const text = sanitizeNotificationText(value);
   const isTooLong = text.length > MAX_TASK_NOTIFICATION_BODY_CHARS;
-  return isTooLong ? `${text.slice(0, MAX_TASK_NOTIFICATION_BODY_CHARS - 1)}…` : text;
+  return isTooLong ? `${startOfText(text, MAX_TASK_NOTIFICATION_BODY_CHARS - 1)}…` : text;
 }
 
 function sanitizeNotificationText(value: unknown): string {

@@ -145,6 +145,11 @@ async function windowsTarget(probes: MachineProbes, application: WindowsApplicat
   return program === null ? null : { id, label, path: program, command: program, args };
 }
 
+/** What a target is started with. Windows Terminal runs what stands behind a semicolon, in quotes too. */
+export function folderArguments({ command, args }: OpenWithTarget, folder: string): string[] {
+  return [...args, command.endsWith("\\wt.exe") ? folder.replaceAll(";", "\\;") : folder];
+}
+
 /** The system's own way to show a folder. */
 export function defaultWorkspaceOpenTarget({ platform, env }: MachineProbes): {
   readonly label: string;

@@ -9,7 +9,7 @@ import type { launchDetached } from "../util/process";
 import { OPEN_WITH_TEXTS } from "../util/texts";
 import type { ApplicationIcons } from "./application-icons";
 import { macFileApplications, wpsExecutableForFile } from "./file-applications";
-import { defaultWorkspaceOpenTarget, workspaceOpenTargets } from "./folder-applications";
+import { defaultWorkspaceOpenTarget, folderArguments, workspaceOpenTargets } from "./folder-applications";
 import type { MachineProbes } from "./probes";
 
 /** The items of the open-with and file menus. The host builds every action: a page names a path, never a program. */
@@ -64,9 +64,9 @@ export function createOpenMenus(parts: {
       const targetIcons = await Promise.all(targets.map((target) => icons.applicationIcon(target.path)));
       return [
         { label: standard.label, click: openDefault(folder), ...withIcon(standard.iconDataURL) },
-        ...targets.map(({ label, command, args }, index) => ({
-          label,
-          click: () => launch(command, [...args, folder]),
+        ...targets.map((target, index) => ({
+          label: target.label,
+          click: () => launch(target.command, folderArguments(target, folder)),
           ...withIcon(targetIcons[index] ?? ""),
         })),
         { separator: true },
@@ -89,7 +89,8 @@ export function createOpenMenus(parts: {
       if (platform === "win32") {
         items.push({
           label: OPEN_WITH_TEXTS.otherApplication,
-          click: () => launch("rundll32.exe", ["shell32.dll,OpenAs_RunDLL", file]),
+          // It takes all that follows for the file's name, quotes too.
+          click: () => launch("rundll32.exe", ["shell32.dll,OpenAs_RunDLL", file], { verbatim: true }),
         });
       }
       if (items.length === 0) {

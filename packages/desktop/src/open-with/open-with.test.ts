@@ -74,11 +74,11 @@ it("starts programs with the path as an argument of its own", async () => {
   const mac = menusOn(machine("darwin", ["/Applications/PyCharm 2024.app", "/Applications/PyCharm 2025.app"]));
   const windows = menusOn(machine("win32", ["C:\\Local\\Microsoft\\WindowsApps\\wt.exe"]));
   (await mac.menus.workspaceOpenMenu("/a b;c"))[1]?.click?.();
-  (await windows.menus.workspaceOpenMenu("C:\\a & b"))[1]?.click?.();
+  (await windows.menus.workspaceOpenMenu("C:\\a & b;calc"))[1]?.click?.();
   (await windows.menus.fileOpenMenu("C:\\a & b.txt"))[0]?.click?.();
   expect(mac.launched).toEqual([["/usr/bin/open", "-a", "/Applications/PyCharm 2025.app", "/a b;c"]]);
   expect(windows.launched).toEqual([
-    ["C:\\Local\\Microsoft\\WindowsApps\\wt.exe", "-d", "C:\\a & b"],
+    ["C:\\Local\\Microsoft\\WindowsApps\\wt.exe", "-d", "C:\\a & b\\;calc"],
     ["rundll32.exe", "shell32.dll,OpenAs_RunDLL", "C:\\a & b.txt"],
   ]);
 });

@@ -88,11 +88,16 @@ export function waitForExit(child: ChildProcess, timeoutMs: number): Promise<boo
   });
 }
 
-/** Starts another application and leaves it alone. */
-export function launchDetached(command: string, args: readonly string[]): void {
+/** Starts another application and leaves it alone. `verbatim`: on Windows it gets its arguments without quotes. */
+export function launchDetached(command: string, args: readonly string[], { verbatim = false } = {}): void {
   const report = (error: unknown) => console.error("detached application launch failed:", error);
   try {
-    const child = spawn(command, args, { detached: true, stdio: "ignore", windowsHide: false });
+    const child = spawn(command, args, {
+      detached: true,
+      stdio: "ignore",
+      windowsHide: false,
+      windowsVerbatimArguments: verbatim,
+    });
     child.once("error", report);
     child.unref();
   } catch (error) {

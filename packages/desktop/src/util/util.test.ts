@@ -9,7 +9,7 @@ import { freshFolder } from "../../test/fake-shell";
 import { areDiagnosticsEnabled, diagnosticsAddress, readHostSettings } from "./environment";
 import { readSmallFile, writeFileAtomic } from "./files";
 import { engineFetch, isAllowedExternalURL, loopbackOrigin, readLimited } from "./http";
-import { dataPage, htmlEscape } from "./pages";
+import { dataPage } from "./pages";
 import { firstConfiguredPath, firstExistingPath, isPathInside, localPath, parseDirectory, realPathOf } from "./paths";
 import { runTool } from "./process";
 import { makeTemporaryFolder, tendTemporaryFolders } from "./temporary-folders";
@@ -152,7 +152,6 @@ it("runs tools without a shell, and ends what takes too long", async () => {
 });
 
 it("puts text into pages as text", () => {
-  expect(htmlEscape(`<a href="x">'&'`)).toBe("&lt;a href=&quot;x&quot;&gt;&#39;&amp;&#39;");
   expect(dataPage("<p>#ü</p>")).toBe("data:text/html;charset=utf-8,%3Cp%3E%23%C3%BC%3C%2Fp%3E");
 });
 

@@ -95,7 +95,11 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
       app.allClosed();
     },
   });
-  const clipboard = createClipboard(() => windows.all().at(-1)?.page);
+  const clipboard = createClipboard(() => {
+    // A page that came from memory, as that of the small windows, has none.
+    const able = windows.all().filter(({ page }) => page.url.startsWith("file:"));
+    return (able.find(({ state }) => state.focused) ?? able.at(-1))?.page;
+  });
 
   const app = createApp({
     entry,

@@ -199,9 +199,11 @@ export async function createNotifications(applicationName: () => string): Promis
     async show({ title, body, clicked, ended }) {
       const takesMarkup = (await askBus(SERVICE, "GetCapabilities")).includes("'body-markup'");
       const text = takesMarkup ? escapeMarkup(body) : body;
-      const args = ["--wait", "--action=default=Open", `--app-name=${applicationName()}`, "--", title];
       // The program takes a backslash for the start of a sign.
-      const { output } = await runProgram(program, [...args, text.replaceAll("\\", "\\\\")]);
+      const args = [`--app-name=${applicationName()}`, "--", title, text.replaceAll("\\", "\\\\")];
+      const { status, output } = await runProgram(program, ["--wait", "--action=default=Open", ...args]);
+      // Older ones know no actions, and show nothing then.
+      if (status === 1) await runProgram(program, args);
       ended?.();
       if (output.trim() === "default") clicked?.();
     },

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { copyFile, rm } from "node:fs/promises";
+import { copyFile, mkdir, rm } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import type { Dialogs, Download, SaveQuestion, Window } from "../port";
 import type { Browser } from "./browser";
@@ -46,6 +46,7 @@ export async function createDownloads({ browser, folder, dialogs, rules, source 
       if (path === null) settle(REFUSED);
       else if (!completed) settle({ completed: false, cancelled: false, path });
       else {
+        await mkdir(dirname(path), { recursive: true }); // nobody may have needed a downloads folder so far
         await copyFile(file, path);
         settle({ completed: true, cancelled: false, path });
       }
@@ -63,7 +64,7 @@ export async function createDownloads({ browser, folder, dialogs, rules, source 
     const start = question.path.slice(0, question.path.length - end.length);
     let path = question.path;
     for (let count = 1; existsSync(path); count += 1) path = `${start} (${count})${end}`;
-    return existsSync(dirname(path)) ? path : null;
+    return path;
   }
 
   await browser.send("Browser.setDownloadBehavior", {

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 
 export interface Ended {
   /** Null: it was killed, or couldn't be started */
@@ -6,16 +6,30 @@ export interface Ended {
   output: string;
 }
 
-/** Runs a program of the desktop, without a command shell, and gives what it has printed. */
+const running = new Set<ChildProcess>();
+// Nobody would hear the answer to a question, or the click on a notice.
+process.on("exit", () => {
+  for (const child of running) child.kill();
+});
+
+/**
+ * Runs a program of the desktop, without a command shell, and gives what it has printed. It ends with this process at
+ * the latest.
+ */
 export function runProgram(program: string, args: readonly string[]): Promise<Ended> {
   return new Promise((resolve) => {
     const child = spawn(program, args, { stdio: ["ignore", "pipe", "ignore"] });
+    running.add(child);
     let output = "";
     child.stdout.setEncoding("utf8").on("data", (text) => {
       output += text;
     });
-    child.on("error", () => resolve({ status: null, output }));
-    child.on("close", (status) => resolve({ status, output }));
+    const end = (status: number | null) => {
+      running.delete(child);
+      resolve({ status, output });
+    };
+    child.on("error", () => end(null));
+    child.on("close", end);
   });
 }
 

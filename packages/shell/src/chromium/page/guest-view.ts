@@ -1,5 +1,6 @@
 import type { Point } from "../../port";
 import type { FromPage, GuestReport } from "./channel";
+import { signOf } from "./shortcuts";
 
 const STYLE = `
 :host { position: relative }
@@ -123,7 +124,7 @@ function createView(
     // An input method is at work, or the application wants the key.
     if (event.isComposing || event.keyCode === 229 || isShortcut(event)) return;
     const shortcut = event.ctrlKey || event.metaKey;
-    const name = event.key.toLowerCase();
+    const name = signOf(event).toLowerCase();
     if (shortcut && name === "v") return; // the paste follows
     event.preventDefault();
     event.stopPropagation();

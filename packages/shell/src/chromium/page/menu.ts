@@ -26,6 +26,15 @@ export interface PageMenus {
   /** A place on the screen in the pixels of this page */
   place(screen: Point): Point;
 }
+interface OpenMenu {
+  readonly id: number;
+  readonly host: HTMLElement;
+  readonly root: ShadowRoot;
+  readonly spoken: HTMLElement;
+  readonly levels: Level[];
+  /** The button was pressed in the menu: the press that has opened it may end above an item. */
+  isPressed: boolean;
+}
 interface Level {
   element: HTMLElement;
   entries: readonly MenuEntry[];
@@ -40,7 +49,7 @@ interface Level {
 export function createPageMenus(say: (...message: FromPage) => void): PageMenus {
   let pointer: Point = { x: MARGIN, y: MARGIN };
   let origin: Point = { x: screenX, y: screenY + outerHeight - innerHeight };
-  let open: { id: number; host: HTMLElement; root: ShadowRoot; spoken: HTMLElement; levels: Level[] } | null = null;
+  let open: OpenMenu | null = null;
 
   function finish(item: number | null): void {
     if (!open) return;
@@ -81,7 +90,7 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
       item.addEventListener("pointermove", ({ isTrusted, movementX, movementY }) => {
         if (isTrusted && (movementX !== 0 || movementY !== 0)) activate(depth, index, true);
       });
-      item.addEventListener("pointerup", (event) => event.isTrusted && choose(depth, index));
+      item.addEventListener("pointerup", (event) => event.isTrusted && open?.isPressed && choose(depth, index));
       return item;
     });
     open.root.append(element);
@@ -215,7 +224,11 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
       const dialogs = document.querySelectorAll("dialog:modal");
       (dialogs[dialogs.length - 1] ?? document.body ?? document.documentElement).append(host);
       host.showPopover();
-      open = { id, host, root, spoken, levels: [] };
+      const menu: OpenMenu = { id, host, root, spoken, levels: [], isPressed: false };
+      root.addEventListener("pointerdown", () => {
+        menu.isPressed = true;
+      });
+      open = menu;
       drawLevel(entries, at ?? pointer);
     },
     close(id) {

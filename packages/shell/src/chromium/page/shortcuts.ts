@@ -5,13 +5,21 @@ const KEPT = /^(Insert|Delete|Backspace|Home|End|PageUp|PageDown|Tab|Arrow\w+|[-
 const KEPT_WITH_CONTROL = /^[acvxyz]$/i;
 const KEPT_WITH_SHIFT = /^[vz]$/i;
 
+/**
+ * What a key writes, or under another script than the Latin one the letter of its place. A French "A" stands where others
+ * have the "Q".
+ */
+export function signOf({ key, code }: KeyboardEvent): string {
+  const letter = /[^\0-\x7f]/.test(key) ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
+  return letter?.toLowerCase() ?? key;
+}
+
 const matches = (event: KeyboardEvent, { key, control, meta, alt, shift }: Shortcut) =>
   event.ctrlKey === control &&
   event.metaKey === meta &&
   event.altKey === alt &&
   event.shiftKey === shift &&
-  // By its place too: with another script than the Latin one, the key has another sign.
-  (event.key.toLowerCase() === key || event.code === `Key${key.toUpperCase()}`);
+  signOf(event).toLowerCase() === key;
 
 export interface PageShortcuts {
   set(shortcuts: readonly Shortcut[]): void;
@@ -45,5 +53,5 @@ function isBrowserShortcut(event: KeyboardEvent): boolean {
   if (event.altKey && !event.ctrlKey && !event.metaKey) return /^(Arrow(Left|Right)|Home|[a-z])$/i.test(key);
   if (!event.ctrlKey && !event.metaKey) return false;
   if (KEPT.test(key)) return false;
-  return !(event.shiftKey ? KEPT_WITH_SHIFT : KEPT_WITH_CONTROL).test(key);
+  return !(event.shiftKey ? KEPT_WITH_SHIFT : KEPT_WITH_CONTROL).test(signOf(event));
 }
