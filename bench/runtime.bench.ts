@@ -73,11 +73,11 @@ async function measureStore(openPage: OpenPage): Promise<BenchRow[]> {
 }
 
 function floodRows(where: string, outcome: FloodOutcome): BenchRow[] {
-  const { eventsPerSecond, longTasksMs, heapBeforeMb, heapAfterMb, textMb } = outcome;
+  const { eventsPerSecond, longTasksMs, longestTaskMs, heapBeforeMb, heapAfterMb, textMb } = outcome;
   return [
     row(`events for 30 s into ${where}`, eventsPerSecond, "a second"),
     row("tasks above 50 ms", longTasksMs.length, "tasks", 0),
-    row("the longest of them", Math.max(0, ...longTasksMs), "ms"),
+    row("the longest task, by the processor's time", longestTaskMs, "ms", 30),
     row("heap before", heapBeforeMb, "MB"),
     row("heap afterwards, against before plus the text", heapAfterMb / (heapBeforeMb + textMb), "times", 1.1),
   ];

@@ -33,6 +33,8 @@ function floodSteps(seconds: number): Step[] {
 export interface FloodOutcome {
   readonly eventsPerSecond: number;
   readonly longTasksMs: readonly number[];
+  /** Of the processor, whatever else the machine does meanwhile. */
+  readonly longestTaskMs: number;
   readonly heapBeforeMb: number;
   readonly heapAfterMb: number;
   readonly textMb: number;
@@ -63,6 +65,7 @@ async function flood(
   await page.evaluate(() => {
     globalThis.longTasksMs = [];
   });
+  const endTrace = await traceTasks(page);
   const startedAt = performance.now();
   await app.engine("POST", `/permission/${requests[0].id}/reply`, { directory, body: { reply: "once" } });
   await sleep((seconds - 2) * 1000);
@@ -71,12 +74,44 @@ async function flood(
   const eventsPerSecond = events / ((performance.now() - startedAt) / 1000);
   // The window may be a little behind the engine.
   await sleep(1000);
+  const longestTaskMs = await endTrace();
   return {
     eventsPerSecond,
     longTasksMs: await page.evaluate(() => globalThis.longTasksMs),
+    longestTaskMs,
     heapBeforeMb,
     heapAfterMb: await heapMegabytes(page),
     textMb: (events * PIECE_CHARACTERS) / MB,
+  };
+}
+
+interface TraceEvent {
+  readonly name: string;
+  readonly pid: number;
+  readonly tid: number;
+  readonly args?: { readonly name?: string };
+  /** Microseconds of the processor. */
+  readonly tdur?: number;
+}
+
+/** Returns a function that ends the trace and tells the longest task on the main thread of any page. */
+async function traceTasks(page: Page): Promise<() => Promise<number>> {
+  const browser = page.context().browser();
+  if (!browser) throw new Error("The window has no browser");
+  const session = await browser.newBrowserCDPSession();
+  const events: TraceEvent[] = [];
+  session.on("Tracing.dataCollected", ({ value }) => events.push(...(value as unknown as TraceEvent[])));
+  const complete = new Promise((resolve) => session.once("Tracing.tracingComplete", resolve));
+  await session.send("Tracing.start", { traceConfig: { includedCategories: ["toplevel"] } });
+  return async () => {
+    await session.send("Tracing.end");
+    await complete;
+    await session.detach();
+    const threadOf = ({ pid, tid }: TraceEvent) => `${pid} ${tid}`;
+    const isMain = ({ name, args }: TraceEvent) => name === "thread_name" && args?.name === "CrRendererMain";
+    const mainThreads = new Set(events.filter(isMain).map(threadOf));
+    const tasks = events.filter((event) => event.tdur !== undefined && mainThreads.has(threadOf(event)));
+    return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
   };
 }
 

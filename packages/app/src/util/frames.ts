@@ -70,44 +70,83 @@ export function createFrameCoalescer(
   };
 }
 
-/** Longer than one frame of a usual display, shorter than two. */
+/** Two frames of a usual display. */
+const BEAT_MS = 33;
+/** Longer than one frame, shorter than two: who asks for a frame then gets the second one. */
 const BEAT_REST_MS = 18;
 let beatAt = Number.NEGATIVE_INFINITY;
 /** The time that animations have in the beat's frame: it stands still until the next one. */
 let beatFrame: CSSNumberish | null = null;
+/** Drawings that wait for their next frame. */
+const animations = new Set<object>();
+const afterBeat = new Set<() => void>();
 
 function startBeat(): void {
   beatAt = performance.now();
   beatFrame = globalThis.document?.timeline.currentTime ?? null;
 }
 
+function msToBeat(inFrame: boolean): number {
+  return hasDisplayFrames() ? Math.max(0, beatAt + (inFrame ? BEAT_REST_MS : BEAT_MS) - performance.now()) : 0;
+}
+
+function requestBeat(callback: () => void, inFrame: boolean): FrameHandle {
+  let frame: FrameHandle | undefined;
+  const run = () => {
+    startBeat();
+    callback();
+    // React has drawn by then what the callback has changed.
+    queueMicrotask(() => {
+      for (const listener of [...afterBeat]) listener();
+    });
+  };
+  const stopRest = systemTimers.after(msToBeat(inFrame), () => {
+    if (inFrame) frame = getFrameScheduler().request(run);
+    else run();
+  });
+  return {
+    cancel() {
+      stopRest();
+      frame?.cancel();
+    },
+  };
+}
+
 /**
- * Every second frame, for what changes without end: the words of an answer, the logo while the agent works. The eye is
- * content with thirty a second, and those between belong to scrolling and typing. All share one beat, since a frame
- * costs hardly more when two things change in it; no frame is asked for before it is due.
+ * Thirty times a second, for what changes without end: the words of an answer, the logo while the agent works. The eye is
+ * content with that, and the frames between belong to scrolling and typing. All share one beat, since a frame costs hardly
+ * more when two things change in it. Words come before their frame, not in it: when they make the view scroll, the browser
+ * tells of that in the same frame, and needs no other one for it.
  */
 export const beatScheduler: FrameScheduler = {
+  request: (callback) => requestBeat(callback, animations.size > 0),
+  cancel: (handle) => handle.cancel(),
+};
+
+/** The same for a drawing that moves: it has to come evenly, so the frame itself sets its time. */
+export const animationScheduler: FrameScheduler = {
   request(callback) {
-    const frames = getFrameScheduler();
-    let frame: FrameHandle | undefined;
-    const requestFrame = () => {
-      frame = frames.request(() => {
-        startBeat();
-        callback();
-      });
-    };
-    const restMs = hasDisplayFrames() ? beatAt + BEAT_REST_MS - performance.now() : 0;
-    if (restMs <= 0) requestFrame();
-    const stopRest = restMs > 0 ? systemTimers.after(restMs, requestFrame) : undefined;
+    const animation = {};
+    animations.add(animation);
+    const beat = requestBeat(() => {
+      animations.delete(animation);
+      callback();
+    }, true);
     return {
       cancel() {
-        stopRest?.();
-        frame?.cancel();
+        animations.delete(animation);
+        beat.cancel();
       },
     };
   },
   cancel: (handle) => handle.cancel(),
 };
+
+/** Calls when all that a beat has changed stands in the document, before it is painted. Returns the function that ends it. */
+export function subscribeAfterBeat(listener: () => void): () => void {
+  afterBeat.add(listener);
+  return () => afterBeat.delete(listener);
+}
 
 /**
  * Changes what may change at any moment: now if that is painted with the beat, else with the next one. A beat that is due
@@ -115,7 +154,7 @@ export const beatScheduler: FrameScheduler = {
  */
 export function runWithBeat(callback: () => void): () => void {
   const isBeat = !hasDisplayFrames() || document.timeline.currentTime === beatFrame;
-  if (!isBeat && performance.now() - beatAt < BEAT_REST_MS) return beatScheduler.request(callback).cancel;
+  if (!isBeat && msToBeat(animations.size > 0) > 0) return beatScheduler.request(callback).cancel;
   if (!isBeat) startBeat();
   callback();
   return () => {};

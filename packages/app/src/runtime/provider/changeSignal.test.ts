@@ -7,18 +7,13 @@ test("changes wake the views at most thirty times a second, and none is lost whi
   const { runtime } = testRuntime();
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
   onTestFinished(() => void vi.useRealTimers());
-  const frames = new Set<() => void>();
-  vi.stubGlobal("requestAnimationFrame", (call: () => void) => frames.add(call) && call);
-  vi.stubGlobal("cancelAnimationFrame", (call: () => void) => frames.delete(call));
+  vi.stubGlobal("requestAnimationFrame", () => {});
+  vi.stubGlobal("cancelAnimationFrame", () => {});
   vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false, timeline: { currentTime: 0 } }));
   const signal = getRuntimeChangeSignal(runtime);
   const listener = vi.fn();
   const callsAfterFrame = () => {
     vi.advanceTimersByTime(16);
-    for (const call of [...frames]) {
-      frames.delete(call);
-      call();
-    }
     return listener.mock.calls.length;
   };
 

@@ -1,5 +1,5 @@
 import { systemTimers } from "@ostrel/protocol/async";
-import { createFrameCoalescer, runForFrames } from "../../util/frames";
+import { createFrameCoalescer, runForFrames, subscribeAfterBeat } from "../../util/frames";
 import { createStore, type Store } from "../../util/store";
 import type { ReadingPosition } from "../rows/base/geometry";
 import {
@@ -202,6 +202,11 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (hasEnded && !mayFollow) return;
     if (hasEnded) endJump();
     keepAtEnd();
+  }
+
+  /** New words are followed at once, before the frame that shows them has begun. */
+  function followWords(): void {
+    if (facts?.hydrated && facts.running && phase() === "following") follow(true);
   }
 
   function keepAtEnd(): void {
@@ -539,7 +544,9 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       const inputs = ["wheel", "touchmove", "pointerdown", "keydown"] as const;
       for (const input of inputs) element.addEventListener(input, onScrollIntent, capture);
       element.addEventListener("scroll", onScroll, { passive: true });
+      const stopWords = subscribeAfterBeat(followWords);
       return () => {
+        stopWords();
         for (const input of inputs) element.removeEventListener(input, onScrollIntent, capture);
         element.removeEventListener("scroll", onScroll);
         sizes?.disconnect();

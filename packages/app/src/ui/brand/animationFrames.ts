@@ -1,9 +1,9 @@
-import { beatScheduler, createFrameCoalescer } from "../../util/frames";
+import { animationScheduler, createFrameCoalescer } from "../../util/frames";
 
 export type FrameCallback = (frameTime: number) => void;
 
 const callbacks = new Set<FrameCallback>();
-const frames = createFrameCoalescer(runFrame, beatScheduler);
+const frames = createFrameCoalescer(runFrame, animationScheduler);
 
 function runFrame(): void {
   const frameTime = performance.now();
