@@ -170,6 +170,9 @@ async function unfinishedOperation(directory: string): Promise<string | undefine
 async function commit(directory: string, message: string, paths?: string[]): Promise<void> {
   const operation = await unfinishedOperation(directory);
   if (operation) throw new HttpError(409, `A ${operation} is in progress: end it with git first`);
+  // As in a rebase or after a stash: their texts hold both sides, with git's marks between them.
+  const [unmerged] = (await git(directory, ["diff", "--name-only", "--diff-filter=U", "-z"])).split("\0");
+  if (unmerged) throw new HttpError(409, `${unmerged} is in conflict: resolve it with git first`);
   const base = await baseOf(directory);
   const changes = await (paths ? changesOf(directory, base, paths) : listChanges(directory, base));
   if (changes.length === 0) throw new HttpError(409, "These files have no changes");

@@ -134,6 +134,22 @@ test("discarding all changes ends a merge, so that no later commit claims to hol
   expect(runGit(directory, "rev-list", "--parents", "--max-count=1", "HEAD").split(" ")).toHaveLength(2);
 });
 
+test("a file in conflict isn't committed with both sides and git's marks between them", async () => {
+  const directory = makeRepository({ "a.txt": "a\n" });
+  writeFileSync(join(directory, "a.txt"), "put aside\n");
+  runGit(directory, "stash", "--quiet");
+  writeFileSync(join(directory, "a.txt"), "committed\n");
+  runGit(directory, "commit", "--quiet", "--all", "--message", "Meanwhile");
+  expect(() => runGit(directory, "stash", "pop", "--quiet")).toThrow();
+  const commit = () =>
+    engine.request("POST", "/experimental/git/commit", { directory, body: { message: "x", paths: ["a.txt"] } });
+  await expect(commit()).rejects.toThrow("a.txt is in conflict");
+  writeFileSync(join(directory, "a.txt"), "both\n");
+  runGit(directory, "add", "a.txt");
+  await commit();
+  expect(runGit(directory, "show", "HEAD:a.txt")).toBe("both\n");
+});
+
 test("a file that has become a folder, and a folder that has become a file", async () => {
   const directory = makeRepository({ docs: "one\n", "notes/a.txt": "a\n", "other.txt": "o\n" });
   const swap = () => {

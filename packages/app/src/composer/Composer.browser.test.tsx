@@ -37,6 +37,8 @@ const ANSWERS: readonly EngineAnswer[] = [
 ];
 
 beforeEach(() => {
+  // The composer of the last test has written once more as it left.
+  localStorage.clear();
   setLocale("en");
 });
 
@@ -112,9 +114,11 @@ test("Enter sends once, with everything that belongs to the prompt", async () =>
 test.each([
   ["gau{Enter}", "Look at @src/gauge.ts ", []],
   ["gau{Enter}now", "Look at @src/gauge.ts now", []],
+  ["src{Enter}{Enter}", "Look at @src/gauge.ts ", []],
   ["bob{Enter}", "", [[SESSION, "Look at @bob"]]],
 ])("Enter in %s is about the file that is meant, not about an older list", async (keys, left, sent) => {
-  const files: Readonly<Record<string, readonly string[]>> = { "": ["README.md"], gau: ["src/gauge.ts"] };
+  const found = ["src/gauge.ts"];
+  const files: Readonly<Record<string, readonly string[]>> = { "": ["README.md"], gau: found, src: found };
   const search = ({ path }: { path: string }) =>
     files[new URLSearchParams(path.split("?")[1]).get("query") ?? ""] ?? [];
   await open({}, [{ get: "/find/file", reply: search, delayMs: 100 }]);
@@ -161,6 +165,72 @@ test("an arrow key that replaces a draft doesn't lose it", async () => {
   await expect.poll(text).toBe("An earlier prompt");
   await userEvent.keyboard("!{ArrowUp}");
   await expect.poll(text).toBe("my draft");
+});
+
+test("a draft behind a recalled prompt outlives whatever comes next", async () => {
+  const { show } = await open();
+  await userEvent.keyboard("my draft{ArrowUp}");
+  await expect.poll(text).toBe("An earlier prompt");
+  returnDraft({ directory: DIRECTORY, sessionID: SESSION, draft: "sent", attachments: [], filePaths: [] });
+  await expect.poll(text).toBe("sent\n\nAn earlier prompt");
+  await userEvent.keyboard("{ArrowDown}");
+  expect(text()).toBe("sent\n\nAn earlier prompt");
+  await userEvent.keyboard("{ControlOrMeta>}a{/ControlOrMeta}another draft{ArrowUp}");
+  await expect.poll(text).toBe("my draft");
+  show({ sessionID: "ses_other" });
+  await expect.poll(() => field()?.textContent).toBe("");
+  show({ sessionID: SESSION });
+  await expect.poll(() => field()?.textContent).toBe("my draft");
+  field()?.focus();
+  await userEvent.keyboard("{ArrowUp}");
+  await expect.poll(text).toBe("another draft");
+});
+
+test("a key that is held down does its work once", async () => {
+  const { show, engine } = await open({}, [{ post: "/session/*/abort", reply: true }]);
+  await userEvent.keyboard("Look at @gau");
+  await expect.poll(() => find("composer-menu")).not.toBeNull();
+  await userEvent.keyboard("{Enter>5}{/Enter}");
+  await expect.poll(text).toBe("Look at @src/gauge.ts ");
+  show({ busy: true });
+  await expect.poll(() => find("composer-stop")).not.toBeNull();
+  await userEvent.keyboard("@gau");
+  await expect.poll(() => find("composer-menu")).not.toBeNull();
+  await userEvent.keyboard("{Escape>5}{/Escape}");
+  await expect.poll(() => find("composer-menu")).toBeNull();
+  expect([queued(), text()]).toEqual([[], "Look at @src/gauge.ts @gau"]);
+  expect(engine.requests.some(({ path }) => path.endsWith("/abort"))).toBe(false);
+});
+
+test("a file that was chosen goes along, though its name was taken out and put back", async () => {
+  await open();
+  await userEvent.keyboard("@gau");
+  await expect.poll(() => find("composer-menu")).not.toBeNull();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(text).toBe("@src/gauge.ts ");
+  await userEvent.keyboard("{ControlOrMeta>}a{/ControlOrMeta}{Backspace}");
+  await expect.poll(text).toBe("");
+  await userEvent.keyboard("{ControlOrMeta>}z{/ControlOrMeta}");
+  await expect.poll(text).toBe("@src/gauge.ts ");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(queued).toHaveLength(1);
+  expect(sendQueue.getSnapshot()[0]?.request.parts).toMatchObject([{ type: "text" }, { filename: "src/gauge.ts" }]);
+});
+
+test("of copied cells the words are pasted, not the picture of them; of a copied picture not its path", async () => {
+  await open();
+  const paste = (words: string) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", words);
+    clipboardData.items.add(new File(["picture"], "image.png", { type: "image/png" }));
+    field()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  };
+  paste("Ebb\t0.4\r\nFlood\t3.1");
+  await expect.poll(text).toBe("Ebb\t0.4\nFlood\t3.1");
+  expect(find("attachment-row")).toBeNull();
+  paste("/home/me/My pictures/image.png");
+  await expect.poll(() => find("attachment-row")).not.toBeNull();
+  expect(text()).toBe("Ebb\t0.4\nFlood\t3.1");
 });
 
 test("why a prompt came back stays until the user gives it up or sends it again", async () => {

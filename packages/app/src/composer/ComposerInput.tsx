@@ -13,7 +13,7 @@ import type { ComposerEditorHandle } from "./field/editorHandle";
 import { type ComposerKeyAction, composerKeyAction } from "./field/keys";
 import { useCompletion } from "./field/useCompletion";
 import { AttachmentStrip } from "./files/AttachmentStrip";
-import { addFiles } from "./files/intake";
+import { addFiles, readPastedFiles } from "./files/intake";
 import { useDropTarget } from "./files/useDropTarget";
 import { IDLE_HISTORY_NAVIGATION, navigateComposerHistory, shouldRecallHistory } from "./rules/history";
 import type { ComposerBinding } from "./useComposer";
@@ -53,7 +53,9 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
     const entries = active ? core.history.merge([]) : core.history.read();
     const step = navigateComposerHistory(entries, text, core.historyNavigation, direction);
     if (!step.handled) return false;
-    core.update({ mentions: [], starter: undefined, completion: undefined });
+    core.update({ starter: undefined, completion: undefined });
+    // Any other change of the text ends the recall.
+    core.historyNavigation = IDLE_HISTORY_NAVIGATION;
     core.setText(step.value);
     core.historyNavigation = step.navigation;
     core.focusField();
@@ -113,10 +115,10 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
   const onKeyDown = (event: KeyboardEvent) => {
     const editor = core.editor();
     if (!editor || event.defaultPrevented) return;
-    const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
+    const { key, shiftKey, altKey, ctrlKey, metaKey, repeat } = event;
     const isComposing = editor.getSnapshot().composing || isComposingKey(event.nativeEvent);
     const action = composerKeyAction(
-      { key, shiftKey, altKey, ctrlKey, metaKey, isComposing, apple: isApplePlatform() },
+      { key, shiftKey, altKey, ctrlKey, metaKey, repeat, isComposing, apple: isApplePlatform() },
       {
         isCompleting: state.completion !== undefined,
         canComplete: completion.canTake,
@@ -129,7 +131,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
   };
 
   const onPaste = (event: ClipboardEvent) => {
-    const files = [...event.clipboardData.files];
+    const files = readPastedFiles(event.clipboardData);
     if (files.length === 0) return;
     event.preventDefault();
     if (!facts.readOnly) addFiles(core, files, true);

@@ -8,7 +8,6 @@ import {
   type ComposerAttachment,
   limitLocalAttachments,
   MAX_COMPOSER_ATTACHMENTS,
-  mentionedPaths,
   mergeLocalAttachments,
 } from "../thread/models/attachments";
 import { hasPlanExitQuestion } from "../thread/models/questions";
@@ -62,7 +61,7 @@ export interface ComposerState {
   /** Rises with each change of the text. */
   readonly revision: number;
   readonly attachments: readonly ComposerAttachment[];
-  /** Files chosen from the completion menu that the text still names. */
+  /** Files chosen from the completion menu. Those that the text names when it is sent go along. */
   readonly mentions: readonly string[];
   readonly completion: CompletionTrigger | undefined;
   readonly menu: ComposerMenu | undefined;
@@ -139,7 +138,7 @@ export interface ComposerCore extends Store<ComposerState> {
   showLocalNotice(notice: ComposerNotice | undefined): void;
   focusField(caret?: number): void;
   historyNavigation: HistoryNavigation;
-  /** The recalled prompt is the user's text now. What stood there before can be recalled too. */
+  /** The recalled prompt is the user's text now, or gives way to another. What stood there before can be recalled too. */
   endRecall(): void;
 
   instance(): EngineInstance | undefined;
@@ -209,6 +208,7 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
 
   /** What follows from every change of the text, typed or not. */
   const changeText = (next: string, detail: SpecAction | undefined, change: Partial<ComposerState> = {}) => {
+    core.endRecall();
     const { starter, revision } = state.getSnapshot();
     const keepsStarter = starter !== undefined && (next === starter || next.startsWith(`${starter}\n\n`));
     writeComposerDraft(directory, sessionID, next);
@@ -250,10 +250,7 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     isShown: () => isMounted && isWindowAt(directory),
 
     typeText(next, caret) {
-      const { mentions, refinement } = state.getSnapshot();
-      core.endRecall();
-      changeText(next, refinement?.detail, {
-        mentions: mentionedPaths(next, mentions),
+      changeText(next, state.getSnapshot().refinement?.detail, {
         completion: detectCompletionTrigger(next, caret),
         // Whoever gives up a text that came back needs no reason any more.
         ...(next === "" && { error: undefined }),
@@ -384,14 +381,20 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
       const flushWhenHidden = () => {
         if (document.hidden) core.history.flush();
       };
+      const leave = () => {
+        core.endRecall();
+        core.history.flush();
+      };
       document.addEventListener("visibilitychange", flushWhenHidden);
+      window.addEventListener("pagehide", leave);
       return () => {
         isMounted = false;
         stopGuard();
         cancelError();
         cancelNotice();
         document.removeEventListener("visibilitychange", flushWhenHidden);
-        core.history.flush();
+        window.removeEventListener("pagehide", leave);
+        leave();
       };
     },
   };

@@ -35,7 +35,6 @@ const MAX_REFERENCE_PROMPT_CHARS = 16_000;
 
 /** A text put into the draft by another view: the user goes on from its end. */
 function takeText(core: ComposerCore, text: string, keepsStarter = false): void {
-  core.endRecall();
   core.update({ completion: undefined, ...(!keepsStarter && { starter: undefined }) });
   core.setText(text);
   core.focusField();

@@ -47,7 +47,6 @@ function prepare({ core, intents }: SubmissionParts, action: SpecAction): SpecRe
   const merged = mergeRefineIntoDraft(text, action, refinement?.prompt);
   if (!merged) return reject("draft-conflict");
   if (!intents.switchTo("spec", { preserveEntry: true, focus: false })) return reject("active-goal");
-  core.endRecall();
   core.update({ completion: undefined, menu: undefined, starter: undefined });
   core.setText(merged.text, { refinement: action });
   core.showError(undefined);

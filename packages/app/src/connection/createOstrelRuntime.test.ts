@@ -1,8 +1,9 @@
 import type { PermissionRequest, QuestionRecord } from "@ostrel/protocol/engine";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { DIRECTORY, testMessage, testRuntime, testSession } from "../../test/runtime";
 import { getHistoryWindowState } from "../runtime/history/historyWindows";
 import { requireRevisionTracker } from "../runtime/revision/revisionTracker";
+import { sendQueue } from "../state/sendQueue";
 import { recordStopRequest } from "../state/stopRequests";
 
 const SESSION = "ses_1";
@@ -178,6 +179,24 @@ test("an engine without pages gives its newest messages, more of them each time"
   expect(getHistoryWindowState(DIRECTORY, SESSION)).toMatchObject({ loadedCount: 150, hasOlder: false });
 });
 
+test("of a conversation whose page would be too large a smaller one is read", async () => {
+  const messages = Array.from({ length: 100 }, (_each, index) => testMessage(SESSION, `msg_${index}`, index));
+  messages[0] = testMessage(SESSION, "msg_0", 0, "x".repeat(9_000_000));
+  const { runtime, page } = testRuntime([
+    {
+      get: PAGE,
+      reply: ({ path }: { path: string }) => {
+        const limit = Number(new URL(path, "http://x").searchParams.get("limit"));
+        return historyPage(messages.slice(-limit), limit < messages.length);
+      },
+    },
+  ]);
+  const load = runtime.actions.hydrateSession(DIRECTORY, SESSION);
+  await page.clock.advance(100);
+  await load;
+  expect(getHistoryWindowState(DIRECTORY, SESSION)).toMatchObject({ loadedCount: 25, hasOlder: true });
+});
+
 test("an engine that never answers fails the load after 20 seconds", async () => {
   const { runtime, page } = testRuntime([{ get: PAGE, delayMs: 1_000_000 }]);
   const load = runtime.actions.hydrateSession(DIRECTORY, SESSION);
@@ -257,6 +276,21 @@ test("an answer that comes after the end of the runtime isn't written", async ()
   expect(runtime.store.version).toBe(version);
 });
 
+test("what waits in a conversation is lost when somebody else deletes it, and given up when it is deleted here", async () => {
+  const { runtime, page, send } = testRuntime([{ delete: "/session/*", delayMs: 500 }]);
+  const lost: string[] = [];
+  onTestFinished(sendQueue.onLoss((entries) => lost.push(...entries.map(({ text }) => text))));
+  for (const sessionID of [SESSION, "ses_2"]) {
+    sendQueue.enqueue({ directory: DIRECTORY, sessionID, text: `for ${sessionID}`, request: { parts: [] } });
+  }
+  await page.clock.advance(0);
+  const deletion = runtime.actions.deleteSession(DIRECTORY, "ses_2");
+  for (const sessionID of [SESSION, "ses_2"]) send("session.deleted", { info: testSession(sessionID) });
+  await page.clock.advance(1000);
+  await deletion;
+  expect([lost, sendQueue.getSnapshot()]).toEqual([[`for ${SESSION}`], []]);
+});
+
 test("a revert that the engine has done is no failure when the messages can't be read", async () => {
   const reverted = testSession(SESSION, { revert: { messageID: "msg_1" } });
   const { runtime, page } = testRuntime([
@@ -282,4 +316,21 @@ test("a broken event costs none of those that came with it", async () => {
   send("permission.asked", permission("per_2"));
   await page.clock.advance(20);
   expect(runtime.store.get().instances[DIRECTORY]?.permissions[SESSION]).toEqual([permission("per_2")]);
+});
+
+test("what a subagent asks shows in its conversation, even when the engine's list leaves the subagent out", async () => {
+  const conversation = testSession(SESSION);
+  const { runtime, page, send } = testRuntime([
+    { get: "/session", reply: [conversation] },
+    { get: "/session/ses_3", reply: testSession("ses_3", { parentID: "ses_2" }) },
+    { get: "/session/ses_2", reply: testSession("ses_2", { parentID: SESSION }) },
+  ]);
+  await runtime.actions.hydrateInstance(DIRECTORY);
+  const listed = () => runtime.store.get().instances[DIRECTORY]?.sessions.map(({ id }) => id);
+  expect(listed()).toEqual([SESSION]);
+  send("permission.asked", permission("per_1", "ses_3"));
+  await page.clock.advance(1000);
+  expect(listed()).toEqual([SESSION, "ses_2", "ses_3"]);
+  await runtime.actions.refreshSessions(DIRECTORY);
+  expect(listed()).toEqual([SESSION, "ses_2", "ses_3"]);
 });

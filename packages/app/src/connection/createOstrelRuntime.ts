@@ -38,8 +38,10 @@ import { forgetSessionErrorHistory } from "../session/turns/errors";
 import { sendQueue } from "../state/sendQueue";
 import { clearStopRequests, failStopRequest, recordStopRequest } from "../state/stopRequests";
 import { reportClientError } from "../util/diagnostics";
+import { directorySessionKey } from "../util/ids";
 import { whenPageStays } from "../util/leavingPage";
 import { onPageEvent } from "../util/pageEvents";
+import { isEquivalentPath } from "../util/paths";
 import { type KeyValueStorage, onStorageChange } from "../util/storage";
 import { createWorkflowController } from "../workflow/client/controller";
 import { createTrackedSends } from "./clientOverrides";
@@ -123,7 +125,9 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
   });
 
   const summaries = createWorkspaceSessionSummaries(store, revisions.currentEvent);
-  const questions = createQuestionOwnershipResolver(store.get, transport, timers);
+  const questions = createQuestionOwnershipResolver(store.get, transport, timers, (directory, session) => {
+    if (isEquivalentPath(directory, session.directory)) engineStore.upsertSession(directory, session);
+  });
   const notices = createQuestionNoticeStore(questions.owner, questions.resolved);
   const scheduleNotices = () => notices.schedule(store.get);
   const stopNotices = [
@@ -172,13 +176,17 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
     timers,
   });
 
+  /** Sessions that are being deleted from here; their event may come before the answer. */
+  const deleting = new Set<string>();
+
   function forgetSession(directory: string, sessionID: string): void {
     history.cancel(directory, sessionID);
     owners.removeSession(directory, sessionID);
     clearHistoryWindowState(directory, sessionID);
     clearCompletedGoals(directory, sessionID);
     revisions.forgetSession(directory, sessionID);
-    sendQueue.removeSession(directory, sessionID);
+    const isForeign = !deleting.has(directorySessionKey(directory, sessionID));
+    sendQueue.removeSession(directory, sessionID, { isForeign });
     forgetSessionErrorHistory(directory, sessionID);
     getAttentionStore(runtime)?.forget(directory, sessionID);
     getNotificationCentre(runtime).forget(directory, sessionID);
@@ -277,14 +285,18 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
     },
     async deleteSession(directory, sessionID) {
       const resumeQueue = sendQueue.pauseForOperation(directory, sessionID);
+      const key = directorySessionKey(directory, sessionID);
+      deleting.add(key);
       try {
         await engineStore.deleteSession(directory, sessionID);
+        forgetSession(directory, sessionID);
       } catch (error) {
         await whenPageStays();
         resumeQueue();
         throw error;
+      } finally {
+        deleting.delete(key);
       }
-      forgetSession(directory, sessionID);
     },
     async stop(directory, sessionID) {
       recordStopRequest(directory, sessionID);

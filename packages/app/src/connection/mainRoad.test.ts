@@ -359,5 +359,7 @@ test("a runtime that ends during a load leaves no write, no connection and no ti
   await load;
   await prompt(id, "think");
   await expect.poll(() => line.streams).toBe(0);
-  expect([store.version, clock.pending]).toEqual([version, 0]);
+  // What was read beside it ends a little later.
+  await expect.poll(() => clock.pending).toBe(0);
+  expect(store.version).toBe(version);
 });

@@ -62,7 +62,10 @@ export interface SendQueueStore {
   markRecoveryChecked(id: string): void;
   complete(id: string): void;
   remove(id: string): void;
-  removeSession(directory: string, sessionID: string): void;
+  /** The session is gone. `isForeign`: somebody else has deleted it, who didn't know what waits here. */
+  removeSession(directory: string, sessionID: string, options?: { readonly isForeign?: boolean }): void;
+  /** Told of what waited in a session that somebody else has deleted. */
+  onLoss(listener: (entries: readonly SendQueueEntry[]) => void): () => void;
   retry(id: string): void;
   reset(): void;
 }
@@ -122,6 +125,7 @@ export function createSendQueueStore({
 }: SendQueueParts = {}): SendQueueStore {
   const changes = createEmitter();
   const enqueued = createEmitter<readonly [directory: string, sessionID: string]>();
+  const losses = createEmitter<readonly SendQueueEntry[]>();
   const pauses = new Map<string, symbol>();
   let entries: readonly SendQueueEntry[] = [];
   let version = 0;
@@ -390,10 +394,13 @@ export function createSendQueueStore({
       if (next.length < entries.length) commit(next);
     },
 
-    removeSession(directory, sessionID) {
-      const next = entries.filter((entry) => entry.directory !== directory || entry.sessionID !== sessionID);
-      if (next.length < entries.length) commit(next);
+    removeSession(directory, sessionID, { isForeign = false } = {}) {
+      const removed = entriesOf(directory, sessionID);
+      if (removed.length === 0) return;
+      commit(entries.filter((entry) => !removed.includes(entry)));
+      if (isForeign) losses.emit(removed);
     },
+    onLoss: losses.on,
 
     retry(id) {
       change(id, (entry) => (isRetryable(entry) ? requeueEntry(entry) : entry));

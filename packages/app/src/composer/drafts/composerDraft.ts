@@ -3,9 +3,9 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 import { storedSessionKey } from "../../util/ids";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
-import { onStorageChange, pageStorage, windowStorage } from "../../util/storage";
-import { composerDraftKey } from "../rules/preferences";
+import { COMPOSER_DRAFT_PREFIX, composerDraftKey } from "../rules/preferences";
 import { createDraftFiles } from "./draftFiles";
+import { createDraftTexts } from "./draftTexts";
 
 /**
  * What stands in the composer of a conversation, sent or not. It outlives a restart. Windows share it, until two of them
@@ -15,31 +15,29 @@ import { createDraftFiles } from "./draftFiles";
 const MAX_ATTACHMENT_DRAFTS = 12;
 const MAX_ATTACHMENT_DRAFT_BYTES = 384 * 1024 * 1024;
 
+const draftTexts = createDraftTexts();
+
 export function readComposerDraft(directory: string, sessionID: string): string {
-  const key = composerDraftKey(directory, sessionID);
-  return windowStorage.read(key) ?? pageStorage.read(key) ?? "";
+  return draftTexts.read(composerDraftKey(directory, sessionID));
 }
 
 export function writeComposerDraft(directory: string, sessionID: string, text: string): void {
-  const key = composerDraftKey(directory, sessionID);
-  if (windowStorage.read(key) !== undefined) windowStorage.write(key, text);
-  if (text === "") pageStorage.remove(key);
-  else pageStorage.write(key, text);
+  draftTexts.write(composerDraftKey(directory, sessionID), text);
 }
 
 /** Keeps this window's draft apart once another window writes in the same conversation, or sends from there. */
 export function guardComposerDraft(directory: string, sessionID: string, text: () => string): () => void {
   const key = composerDraftKey(directory, sessionID);
-  const stopText = onStorageChange((changed) => {
-    if (changed !== key) return;
-    windowStorage.write(key, text());
-    if (text() !== "" && pageStorage.read(key) === undefined) pageStorage.write(key, text());
-  });
+  const stopText = draftTexts.show(key, text);
   const draft = storedSessionKey(directory, sessionID);
   const stopFiles = draftFiles.onChangeElsewhere((changed) => {
-    if (changed === draft) draftFiles.keepApart(draft, getDraftAttachments(directory, sessionID));
+    if (changed !== draft) return;
+    draftTexts.tellApart(key);
+    draftFiles.keepApart(draft, getDraftAttachments(directory, sessionID));
   });
+  shownDrafts.add(draft);
   return () => {
+    shownDrafts.delete(draft);
     stopText();
     stopFiles();
   };
@@ -84,8 +82,17 @@ const attachmentDrafts = createLruCache<string, readonly ComposerAttachment[]>({
 
 /** What memory has let go, or a page before this one has left. */
 const draftFiles = createDraftFiles();
-// Also of conversations that aren't on show.
+const shownDrafts = new Set<string>();
+// Of conversations that aren't on show.
 draftFiles.onChangeElsewhere((draft) => {
+  if (shownDrafts.has(draft)) return;
+  const attachments = attachmentDrafts.get(draft);
+  if (draftFiles.isApart(draft)) draftFiles.keepApart(draft, attachments ?? []);
+  // The user has gone on with them elsewhere: they may be sent by now.
+  else attachmentDrafts.delete(draft);
+});
+draftTexts.onApart((key) => {
+  const draft = decodeURIComponent(key.slice(COMPOSER_DRAFT_PREFIX.length));
   const attachments = attachmentDrafts.get(draft);
   if (attachments) draftFiles.keepApart(draft, attachments);
 });

@@ -18,6 +18,7 @@ export interface DraftFiles {
   write(draft: string, files: readonly ComposerAttachment[]): void;
   /** For when another window has changed the draft's files: these are this window's. */
   keepApart(draft: string, files: readonly ComposerAttachment[]): void;
+  isApart(draft: string): boolean;
   onChangeElsewhere(listener: (draft: string) => void): () => void;
 }
 
@@ -77,6 +78,7 @@ export function createDraftFiles(
       // Sent from there: a restart shall find what is still unsent here.
       if (list.length > 0 && pageStorage.read(CHANGE_PREFIX + draft) === undefined) files.write(draft, list);
     },
+    isApart: (draft) => copyOf(draft) !== undefined,
     onChangeElsewhere: (listener) =>
       onStorageChange((key) => {
         if (key?.startsWith(CHANGE_PREFIX)) listener(key.slice(CHANGE_PREFIX.length));

@@ -16,7 +16,8 @@ function press(keys: string, target: Partial<ComposerKeyTarget> = {}, isComposin
   const parts = keys.replace("apple ", "").split("+");
   const has = (name: string) => parts.slice(0, -1).includes(name);
   const event = { shiftKey: has("Shift"), altKey: has("Alt"), ctrlKey: has("Control"), metaKey: has("Meta") };
-  return composerKeyAction({ key: parts.at(-1) ?? "", isComposing, apple, ...event }, { ...IDLE, ...target });
+  const key = { key: parts.at(-1) ?? "", repeat: false, isComposing, apple, ...event };
+  return composerKeyAction(key, { ...IDLE, ...target });
 }
 
 describe("a key in the text field", () => {

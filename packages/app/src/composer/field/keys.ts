@@ -1,4 +1,4 @@
-export interface EnterKey {
+interface EnterKey {
   readonly key: string;
   /** The completion menu lists something. */
   readonly completionOpen: boolean;
@@ -55,11 +55,27 @@ const COMPLETION_KEYS: ReadonlyMap<string, ComposerKeyAction> = new Map([
   ["Tab", "insert-completion"],
 ]);
 
-/** What a key in the text field does: the first rule that fits. Nothing leaves it to the field. */
-export function composerKeyAction(
-  event: Omit<EnterKey, "completionOpen">,
-  target: ComposerKeyTarget,
-): ComposerKeyAction | undefined {
+/** Held down, a key doesn't go on with these: it has done what it was pressed for, here or elsewhere. */
+const ONCE: ReadonlySet<ComposerKeyAction | undefined> = new Set([
+  "submit",
+  "stop",
+  "insert-completion",
+  "restore-draft",
+]);
+
+export interface ComposerKey extends Omit<EnterKey, "completionOpen"> {
+  /** It was pressed a while ago and is still held. */
+  readonly repeat: boolean;
+}
+
+/** What a key in the text field does. Nothing leaves it to the field. */
+export function composerKeyAction(event: ComposerKey, target: ComposerKeyTarget): ComposerKeyAction | undefined {
+  const action = firstAction(event, target);
+  return event.repeat && ONCE.has(action) ? "ignore" : action;
+}
+
+/** The first rule that fits. */
+function firstAction(event: ComposerKey, target: ComposerKeyTarget): ComposerKeyAction | undefined {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
   if (event.isComposing) return undefined;
   const isModified = shiftKey || altKey || ctrlKey || metaKey;

@@ -52,7 +52,15 @@ function collect(parent: Token, start: number, found: ComposerLinkMatch[]): void
   }
 }
 
+let latest: { readonly text: string; readonly links: readonly ComposerLinkMatch[] } | undefined;
+
+/** Asked several times for each letter: reading a long draft takes longer than all else that a letter does. */
 export function detectComposerLinks(text: string): readonly ComposerLinkMatch[] {
+  if (latest?.text !== text) latest = { text, links: readLinks(text) };
+  return latest.links;
+}
+
+function readLinks(text: string): readonly ComposerLinkMatch[] {
   const isCandidate = text.length <= MAX_TEXT_CHARS && text.includes("[") && /[:/]/.test(text);
   if (!isCandidate) return [];
   try {

@@ -1,5 +1,5 @@
 import { withTimeout } from "@ostrel/protocol/async";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { ComposerCore, ComposerState } from "../composerCore";
 import { type CompletionEntry, fileEntry, listCompletions, MAX_COMPLETION_ROWS } from "./completion";
@@ -102,13 +102,17 @@ export function useCompletion(core: ComposerCore, state: ComposerState): Complet
     core.focusField(caret);
   };
 
+  const isTaking = useRef(false);
   /** A key was quicker than the list: it means the first file for the word as it stood then. */
   const takeFound = async (wanted: CompletionTrigger, otherwise: () => void) => {
+    if (isTaking.current) return;
+    isTaking.current = true;
     const { text: before } = core.getSnapshot();
     const [path] = await withTimeout(() => core.runtime.api.findFiles(directory, wanted.query, MAX_FILES), {
       timeoutMs: TAKE_LIMIT_MS,
       timers: core.timers,
     }).catch(() => []);
+    isTaking.current = false;
     const { text, completion } = core.getSnapshot();
     const hasTypedOn = text !== before;
     // Closed by the user.

@@ -33,6 +33,16 @@ export function isGenericImageName(name: string): boolean {
   return name === "" || /^(?:clipboard|image|图片|截图)(?:\.(?:png|jpe?g|gif|webp|avif|bmp|svg))?$/i.test(name);
 }
 
+/** Programs add a picture of copied cells or paragraphs to their words: then the words are meant. */
+export function readPastedFiles(data: DataTransfer): readonly File[] {
+  const files = [...data.files];
+  const text = data.getData("text/plain").trim();
+  const isPictureOfText = files.every((file) => isImage(file) && isGenericImageName(file.name));
+  // A picture that was copied in a browser may come with its address, a copied file with its name or path.
+  const isAboutPicture = /^https?:\/\/\S+$/.test(text) || files.some(({ name }) => text.endsWith(name));
+  return text !== "" && isPictureOfText && !isAboutPicture ? [] : files;
+}
+
 function readAsDataURL(file: File): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();

@@ -10,5 +10,13 @@ export function SendQueueDispatcher() {
   useEffect(() => createSendQueueDispatcher({ runtime, queue: sendQueue }), [runtime]);
   // A conversation moves to the top of its list as soon as the user has written in it.
   useEffect(() => sendQueue.onEnqueue(markSessionActivity), []);
+  useEffect(
+    () =>
+      sendQueue.onLoss(async (entries) => {
+        const { returnLostPrompts } = await import("../drafts/lostPrompts");
+        returnLostPrompts(entries);
+      }),
+    [],
+  );
   return null;
 }

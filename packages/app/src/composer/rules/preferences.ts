@@ -196,11 +196,13 @@ export function withSpecIntent(prefs: ComposerPrefs): ComposerPrefs {
   return { ...prefs, executionIntent: "spec", agent: "spec" };
 }
 
-/** A draft's goal mode: the next send sets a goal. */
+export const COMPOSER_DRAFT_PREFIX = "ostrel.composerDraft.v1.";
+
 export function composerDraftKey(directory: string, sessionID: string): string {
-  return `ostrel.composerDraft.v1.${encodeURIComponent(storedSessionKey(directory, sessionID))}`;
+  return COMPOSER_DRAFT_PREFIX + encodeURIComponent(storedSessionKey(directory, sessionID));
 }
 
+/** A draft's goal mode: the next send sets a goal. */
 export function readGoalDraftFlag(directory: string, sessionID: string): boolean {
   return stringOrEmpty(pageStorage.read(`${composerDraftKey(directory, sessionID)}.goal`)) === "true";
 }

@@ -181,7 +181,6 @@ export function takeSubmission({ core, permission }: SubmissionParts): Submissio
     newLevel: isNew ? levelOf() : undefined,
     startsUltra: isNew && ultra.enabled,
   };
-  core.endRecall();
   core.setText("");
   core.setAttachments([]);
   core.showError(undefined);

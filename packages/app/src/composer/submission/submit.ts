@@ -43,7 +43,6 @@ function submit(parts: SubmissionParts): void {
   }
   const { kind } = facts;
   if (kind.isBareSpecSwitch) {
-    core.endRecall();
     core.update({ completion: undefined });
     core.setText("");
     if (!permission.getSnapshot().syncFailed) core.showError(undefined);

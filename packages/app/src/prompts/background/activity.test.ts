@@ -78,6 +78,20 @@ test("two sources that contradict each other make a run unknown", () => {
   ]);
 });
 
+test("a run that goes on is known by its own stream, an ended one waits for the workspace's list", () => {
+  const isSyncing = (status: WorkflowRun["status"], revision: number) => {
+    const known = run("run_1", { status });
+    const workflows = { ...QUIET, runs: [known] };
+    const [evidence] = mergeWorkflowRunEvidence({
+      ...PLACE,
+      workflows,
+      workspace: workspaceOf(listed(known, { status: "running", revision })),
+    });
+    return evidence?.nodesSyncing;
+  };
+  expect([isSyncing("running", 2), isSyncing("running", 4), isSyncing("succeeded", 2)]).toEqual([false, true, true]);
+});
+
 test("a turn waits for the run that it has started, until its results are in", () => {
   const done = run("run_1");
   const workflows = { ...QUIET, runs: [done] };

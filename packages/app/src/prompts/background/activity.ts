@@ -165,7 +165,8 @@ function isSnapshotUnknown({ workflows, workspace }: RunSources): boolean {
     workspace !== undefined &&
     ((workspace.status !== "ready" && workspace.status !== "unsupported") || workspace.truncated);
   const isConnectionSure = connection === "synced" || connection === "unsupported";
-  return isListIncomplete || (supported !== false && (loading || truncated > 0 || !isConnectionSure));
+  const isFirstLoad = loading && supported === null;
+  return isListIncomplete || (supported !== false && (isFirstLoad || truncated > 0 || !isConnectionSure));
 }
 
 function isConsideredTask({ task, owner, state }: TaskItem, context: BackgroundTurnContext): boolean {

@@ -54,9 +54,15 @@ export function mergeWorkflowRunEvidence(sources: RunSources): readonly Workflow
     new Map(latestSessionWorkflowRuns(runs, directory, sessionID).map((run) => [run.id, run]));
   const runs = index(workflows.runs);
   const summaries = index(workspace?.runs ?? []);
-  const isSynced = !loading && connection === "synced";
+  // What is known of a run holds while the list is only read again.
+  const isSynced = connection === "synced";
   const isComplete =
-    workspace?.status === "ready" && !workspace.truncated && supported === true && truncated === 0 && isSynced;
+    workspace?.status === "ready" &&
+    !workspace.truncated &&
+    supported === true &&
+    truncated === 0 &&
+    !loading &&
+    isSynced;
 
   return [...new Set([...runs.keys(), ...summaries.keys()])].sort(compareText).flatMap((id) => {
     const run = runs.get(id);
@@ -65,7 +71,13 @@ export function mergeWorkflowRunEvidence(sources: RunSources): readonly Workflow
     if (!winner) return [];
     const isSameRevision = run?.revision === summary?.revision;
     const isConflict = run !== undefined && isSameRevision && run.status !== summary?.status;
-    const nodesSyncing = !run || isConflict || (summary !== undefined && !isSameRevision) || !isSynced;
+    // After each change the run's own stream is ahead of the workspace's list for a moment. Only an ended run has to wait
+    // for that: it alone tells what becomes of the results.
+    const isOutdated =
+      run !== undefined &&
+      summary !== undefined &&
+      (isTerminalWorkflowStatus(run.status) ? !isSameRevision : summary.revision > run.revision);
+    const nodesSyncing = !run || isConflict || isOutdated || !isSynced;
     return {
       id,
       originMessageID: winner.originMessageID ?? run?.originMessageID ?? summary?.originMessageID,

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { sendQueue } from "../../state/sendQueue";
@@ -45,6 +45,8 @@ export function QueuedMessageActions({ item, removeLabel, onDismiss, onNotice }:
 function UnknownDelivery({ item, onNotice }: Pick<QueuedMessageActionsProps, "item" | "onNotice">) {
   const { actions } = useRuntime();
   const [isStopping, setStopping] = useState(false);
+  // What was told of it is over with it.
+  useEffect(() => () => onNotice(""), [onNotice]);
 
   async function stop(): Promise<void> {
     onNotice("");

@@ -1,5 +1,5 @@
 import type { BoundedHistoryPage, HistoryPage, MessageEntry } from "@ostrel/protocol/engine";
-import { ApiResponseError, callEngine, EngineError } from "../../util/engineHttp";
+import { ApiResponseError, callEngine, EngineError, ResponseTooLargeError } from "../../util/engineHttp";
 import type { EngineClient } from "../wire/engineClient";
 import { isValidMessagesPage } from "../wire/historyReads";
 import type { EngineTransport } from "../wire/transport";
@@ -42,6 +42,10 @@ export async function loadSessionHistoryPage(
       if (!isValidMessagesPage(page)) throw new Error("Session messages page response was invalid");
       return { ...page, strategy: "cursor" };
     } catch (error) {
+      if (error instanceof EngineError && error.cause instanceof ResponseTooLargeError && limit > 1) {
+        const smaller = { ...request, limit: Math.ceil(limit / 4) };
+        return loadSessionHistoryPage(client, transport, directory, sessionID, smaller, signal);
+      }
       const isRouteMissing = error instanceof ApiResponseError && ROUTE_MISSING.has(error.status);
       if (!isRouteMissing || strategy === "cursor") throw error;
       // Of an engine without pages the session itself must be there.

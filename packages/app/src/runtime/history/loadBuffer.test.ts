@@ -38,6 +38,7 @@ const tool = (status: string, fields: object = {}) => ({
   callID: "c",
   state: { status, time: { start: 1 }, ...fields },
 });
+const subagent = (...summary: string[]) => tool("running", { metadata: { sessionId: "ses_2", summary } });
 const running = (output: string, start = 1) => tool("running", { metadata: { output }, time: { start } });
 
 function expectOutcome(event: EngineEvent, entry: object, outcome: string): void {
@@ -57,6 +58,8 @@ describe("what a page and an event make together", () => {
     ["two different ends", tool("completed"), tool("error"), "conflict"],
     ["more output", running("a"), running("ab"), "kept"],
     ["more output of another run", running("a"), running("ab", 2), "conflict"],
+    ["other output of the same run", running("a\nb"), running("b\nc"), "kept"],
+    ["what a subagent has done since", subagent("read"), subagent("read", "edit"), "kept"],
   ])("%s", (_name, known, update, outcome) => {
     const info = { id: "msg_1", sessionID: "ses_1", role: "assistant", time: { created: 1 } } as const;
     expectOutcome(partEvent(update, "x"), { info, parts: [{ ...ids, ...known }] }, outcome);

@@ -143,7 +143,9 @@ function ageOfPart(update: PlainRecord, stored: unknown, isDelta: boolean): Age 
   const follows = (later: unknown, earlier: unknown) =>
     supersedesToolSnapshot(later, earlier) || (isDelta && continuesText(later, earlier));
   if (follows(stored, update)) return "older";
-  return follows(update, stored) ? "newer" : "conflicting";
+  // What a call tells of itself while it runs may change in any way: the end of its output, or what a subagent does.
+  const isRunning = [update, stored].every((part) => toolStateOf(part)?.["status"] === "running");
+  return follows(update, stored) || (isRunning && isSameRun(update, stored)) ? "newer" : "conflicting";
 }
 
 /** The later text begins with the earlier one, and nothing else speaks against it. */
@@ -170,18 +172,23 @@ const TOOL_STATUS_RANK: ReadonlyMap<unknown, number> = new Map([
   ["error", 2],
 ]);
 
-/** True when the candidate is a later snapshot of the same tool call. */
-function supersedesToolSnapshot(candidate: unknown, other: unknown): boolean {
+const toolStateOf = (part: unknown) => asPlainRecord(asPlainRecord(part)?.["state"]);
+
+function isSameRun(candidate: unknown, other: unknown): boolean {
   if (!isPlainRecord(candidate) || !isPlainRecord(other)) return false;
   if (candidate["type"] !== "tool" || other["type"] !== "tool") return false;
-  const isSameCall = ["id", "sessionID", "messageID", "callID", "tool"].every((key) => candidate[key] === other[key]);
-  const [state, otherState] = [candidate["state"], other["state"]];
-  if (!isSameCall || !isPlainRecord(state) || !isPlainRecord(otherState)) return false;
+  if (["id", "sessionID", "messageID", "callID", "tool"].some((key) => candidate[key] !== other[key])) return false;
+  const startOf = (part: PlainRecord) => asPlainRecord(toolStateOf(part)?.["time"])?.["start"];
+  return !startOf(other) || startOf(candidate) === startOf(other);
+}
+
+/** True when the candidate is a later snapshot of the same tool call. */
+function supersedesToolSnapshot(candidate: unknown, other: unknown): boolean {
+  const [state, otherState] = [toolStateOf(candidate), toolStateOf(other)];
+  if (!state || !otherState || !isSameRun(candidate, other)) return false;
   const rank = TOOL_STATUS_RANK.get(state["status"]);
   const otherRank = TOOL_STATUS_RANK.get(otherState["status"]);
   if (rank === undefined || otherRank === undefined) return false;
-  const otherStart = asPlainRecord(otherState["time"])?.["start"];
-  if (otherStart && asPlainRecord(state["time"])?.["start"] !== otherStart) return false;
   if (rank !== otherRank) return rank > otherRank;
   return state["status"] === "running" && continuesOutput(state, otherState);
 }

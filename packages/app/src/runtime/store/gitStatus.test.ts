@@ -41,6 +41,16 @@ test("readers of one worktree share a request, and failures make it wait longer"
   expect(instance.fileStatus).toEqual([file]);
 });
 
+test("a clock that is set back doesn't end the looking for changed files", async () => {
+  const { runtime, page } = testRuntime();
+  runtime.actions.ensureInstance(DIRECTORY).project = { ...project, sandboxes: [DIRECTORY] };
+  const reads = () => page.engine.requests.filter((request) => request.path === "/file/status").length;
+  for (const now of [7_200_000, 3_600_000, 3_601_000]) {
+    await refreshWorkspaceFileStatus(runtime, DIRECTORY, { passive: true, now: () => now });
+  }
+  expect(reads()).toBe(2);
+});
+
 test("two spellings of a folder share a request, which ends when the engine doesn't answer", async () => {
   const clock = testClock();
   const engine = testEngine([{ get: "/file/status", delayMs: 600_000 }], clock);

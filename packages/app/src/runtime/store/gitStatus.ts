@@ -111,7 +111,9 @@ export async function refreshWorkspaceFileStatus(
   const known = scopes.get(scope);
   const schedule = known?.fingerprint === fingerprint ? known : { nextAt: 0, failures: 0, fingerprint };
   scopes.set(scope, schedule);
-  if (passive && schedule.nextAt > now()) return false;
+  const waitMs = schedule.nextAt - now();
+  // A longer wait than there is comes from a clock that was set back.
+  if (passive && waitMs > 0 && waitMs <= MAX_BACKOFF_MS) return false;
   schedule.nextAt = now() + REFRESH_INTERVAL_MS;
   let files: FileStatusEntry[];
   try {

@@ -72,8 +72,9 @@ export function createHistoryReads(transport: EngineTransport): HistoryReads {
     const reply = await callEngine(transport, route, { directory, signal, maxBytes }).catch((error: unknown) => {
       // Only its status counts: a refusal may repeat what the conversation says.
       if (error instanceof ApiResponseError) throw new ApiResponseError(error.status, "History content unavailable");
-      const isTooLarge = error instanceof EngineError && error.cause instanceof ResponseTooLargeError;
-      throw isTooLarge ? unreadable("History response exceeds byte limit") : error;
+      const cause = error instanceof EngineError ? error.cause : undefined;
+      if (!(cause instanceof ResponseTooLargeError)) throw error;
+      throw new EngineError("unreadable", "History response exceeds byte limit", { cause });
     });
     if (reply === undefined) throw unreadable("Missing history response");
     return reply;

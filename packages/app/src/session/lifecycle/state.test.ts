@@ -155,6 +155,15 @@ test.each<[state: SessionLifecycleState, name: string, given: Case]>([
   expect(deriveSessionState(contextOf(given)).lifecycle).toBe(state);
 });
 
+test("the request of a subagent's subagent waits in the conversation at the top", () => {
+  const context = contextOf({ instance: { permissions: { ses_3: [permission] } } });
+  context.instance.sessions.push(
+    testSession("ses_2", { parentID: SESSION }),
+    testSession("ses_3", { parentID: "ses_2" }),
+  );
+  expect(deriveSessionState(context).lifecycle).toBe("waiting-permission");
+});
+
 test("a child's request waits in its parent", () => {
   const context = contextOf({ instance: { permissions: { ses_2: [permission] } } });
   context.instance.sessions.push(testSession("ses_2", { parentID: SESSION }));

@@ -231,11 +231,15 @@ export function deriveSessionState(context: SessionContext): DerivedSessionState
   };
 }
 
-/** The session and its children: what they ask, they ask for it. */
+/** The session and its subagents, with theirs: what they ask, they ask for it. */
 function familyOf({ instance, session, directory = session?.directory }: SessionContext): readonly string[] {
   if (!session) return [];
-  const children = childSessionsOf(instance, session.id).filter((child) => child.directory === directory);
-  return [session.id, ...children.map(({ id }) => id)];
+  const family = new Set([session.id]);
+  // The set grows while it is walked.
+  for (const id of family) {
+    for (const child of childSessionsOf(instance, id)) if (child.directory === directory) family.add(child.id);
+  }
+  return [...family];
 }
 
 export function hasOpenQuestion(instance: EngineInstance | undefined, sessionID: string): boolean {

@@ -2,11 +2,12 @@ import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import { createEmitter, LimitedMap } from "@ostrel/protocol/collections";
 import type { EngineEvent, QuestionRecord, SessionInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord, isNonBlankText } from "@ostrel/protocol/records";
-import type { EngineState } from "../../runtime/store/engineStore";
+import type { EngineInstance, EngineState } from "../../runtime/store/engineStore";
 import { sessionOfEvent } from "../../runtime/store/eventEffects";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import { isQuestionOpen } from "../../thread/models/questions";
 import { callEngine } from "../../util/engineHttp";
+import { findSession } from "../lists/metadataIndex";
 import { directoryOfNewestSession, findLiveQuestion, sessionsWithId } from "./lookup";
 
 const MAX_SESSIONS = 4096;
@@ -27,11 +28,15 @@ export interface QuestionOwnershipResolver {
   dispose(): void;
 }
 
-/** Asks the engine for the workspace of a session that has a question and that the store can't place. */
+/**
+ * Asks the engine for a session that waits for the user and that its list leaves out, and for those above it: without
+ * them nobody knows in which workspace and conversation to ask. `adopt` puts them beside the listed ones.
+ */
 export function createQuestionOwnershipResolver(
   getState: () => EngineState,
   transport: EngineTransport,
   timers: Timers = systemTimers,
+  adopt: (directory: string, session: SessionInfo) => void = () => {},
 ): QuestionOwnershipResolver {
   const changes = createEmitter();
   const known = new Map<string, SessionInfo>();
@@ -82,7 +87,7 @@ export function createQuestionOwnershipResolver(
         changes.emit();
       }
     } catch {
-      // The agent waits for an answer, and without an owner nobody sees its question.
+      // The agent waits for an answer, and without an owner nobody sees what it asks.
     } finally {
       if (fetches.get(sessionID) === controller) fetches.delete(sessionID);
       if (!isDisposed && !known.has(sessionID)) {
@@ -101,8 +106,12 @@ export function createQuestionOwnershipResolver(
     const state = getState();
     const asking = new Map<string, string>();
     for (const [directory, instance] of Object.entries(state.instances)) {
-      for (const [sessionID, questions = []] of Object.entries(instance?.questions ?? {})) {
-        if (questions.some((question) => isQuestionOpen(question, instance))) asking.set(sessionID, directory);
+      if (!instance) continue;
+      for (const waiting of sessionsThatWait(instance)) {
+        let id: string | undefined = waiting;
+        for (; id && !asking.has(id); id = (findSession(instance, id) ?? known.get(id))?.parentID) {
+          asking.set(id, directory);
+        }
       }
     }
     for (const sessionID of [...attempted.keys(), ...known.keys()]) {
@@ -110,6 +119,10 @@ export function createQuestionOwnershipResolver(
       attempted.get(sessionID)?.();
       attempted.delete(sessionID);
       known.delete(sessionID);
+    }
+    for (const [sessionID, directory] of asking) {
+      const record = known.get(sessionID);
+      if (record && !findSession(state.instances[directory], sessionID)) adopt(directory, record);
     }
     for (const [sessionID, directory] of asking) {
       if (fetches.size >= MAX_FETCHES || attempted.size >= MAX_SESSIONS) return;
@@ -179,6 +192,14 @@ export function createQuestionOwnershipResolver(
       changes.clear();
     },
   };
+}
+
+function sessionsThatWait(instance: EngineInstance): readonly string[] {
+  const asking = Object.entries(instance.questions).filter(([, questions]) =>
+    questions?.some((question) => isQuestionOpen(question, instance)),
+  );
+  const blocked = Object.entries(instance.permissions).filter(([, requests]) => requests?.length);
+  return [...asking, ...blocked].map(([sessionID]) => sessionID);
 }
 
 function isSession(info: object | undefined): info is SessionInfo {

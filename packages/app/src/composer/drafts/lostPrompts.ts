@@ -1,0 +1,43 @@
+import { makeMessageDescriptor } from "../../i18n/translate";
+import type { SendQueueEntry } from "../../state/sendQueueDocument";
+import { limitLocalAttachments, mentionedPaths, mergeLocalAttachments } from "../../thread/models/attachments";
+import { captureComposerSnapshot, joinDrafts } from "./composerDraft";
+import { buildHistoricalDraft } from "./historicalDraft";
+import { returnDraft } from "./returnedDraft";
+
+/** What a waiting prompt was written with. */
+function readPrompt({ id, directory, sessionID, text, request }: SendQueueEntry) {
+  const parts = request.parts.map((part, index) => ({ ...part, id: `${id}:${index}`, messageID: id, sessionID }));
+  const names = parts.flatMap((part) => (part.type === "file" && part.filename ? [part.filename] : []));
+  const filePaths = mentionedPaths(text, names);
+  const attached = parts.filter((part) => part.type !== "file" || !filePaths.includes(part.filename ?? ""));
+  return { text, filePaths, attachments: buildHistoricalDraft(directory, sessionID, id, attached).attachments };
+}
+
+/**
+ * Gives back what waited in a conversation that somebody else has deleted: to the start of a new one, or to the old one's
+ * composer while that is on show, since its draft is rescued next. Nobody gets it among the words that they are writing
+ * there, and would send it with them: like every prompt it can be recalled.
+ */
+export function returnLostPrompts(entries: readonly SendQueueEntry[]): void {
+  const [first] = entries;
+  if (!first) return;
+  const { directory, sessionID } = first;
+  const isShown = captureComposerSnapshot(directory, sessionID).revision !== undefined;
+  const start = captureComposerSnapshot(directory, "");
+  if (!isShown && start.revision !== undefined && start.text !== "") return;
+  const prompts = entries.map(readPrompt);
+  returnDraft({
+    directory,
+    sessionID: isShown ? sessionID : "",
+    draft: prompts.reduce((draft, { text }) => joinDrafts(draft, text), ""),
+    attachments: limitLocalAttachments(
+      mergeLocalAttachments(
+        [],
+        prompts.flatMap(({ attachments }) => attachments),
+      ),
+    ),
+    filePaths: prompts.flatMap(({ filePaths }) => filePaths),
+    error: makeMessageDescriptor("composer.conversationGone"),
+  });
+}
