@@ -59,7 +59,7 @@ test("words between two beats wait for the next one, but neither in a hidden pag
     show({ text: `**a** ${text}`, streaming: true, streamingKey: "part" });
     return host.textContent.trim();
   };
-  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 18);
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 33);
   const frame = vi.spyOn(document.timeline, "currentTime", "get").mockReturnValue(-1);
   expect([grow("b"), grow("b c")]).toEqual(["a b", "a b c"]);
   frame.mockReturnValue(-2);
@@ -337,6 +337,15 @@ test("a short column of a table keeps its words in one line beside a wide one", 
   expect(Math.max(...heights)).toBeLessThan(36);
 });
 
+test("an Arabic sentence runs from the right, around its code as well, and an English one beside it doesn't", () => {
+  show({ text: "مرحبا **بالعالم** `code` نص\n\n- A **b** `c`" });
+  const isToTheRight = [...host.querySelectorAll("code")].map((code) => {
+    const before = code.parentElement?.querySelector("strong")?.getBoundingClientRect().left ?? 0;
+    return before > code.getBoundingClientRect().left;
+  });
+  expect(isToTheRight).toEqual([true, false]);
+});
+
 test("a table of contents leads to its headings", () => {
   const headings = "# What's new?\n\n## Usage\n\n## Usage\n\n## 用法 (CLI)\n\n<a name='end'></a>";
   show({ text: `[a](#whats-new) [b](#usage-1) [c](#%E7%94%A8%E6%B3%95-cli) [d](#end) [e](#none)\n\n${headings}` });
@@ -572,6 +581,19 @@ test("neither much text at once nor its end makes an answer shorter", async () =
   watch.disconnect();
   expect(heights).toEqual(heights.toSorted((a, b) => a - b));
   expect(sections.filter((section) => !section.isConnected)).toEqual([]);
+});
+
+test("a picture of the workspace is a link in an answer, since the page can't read it", () => {
+  const text = "![The harbour](docs/a.png) [![badge](b.png)](https://example.org) ![c](https://example.org/c.png)";
+  const links = () => [...host.querySelectorAll("a")].map((link) => [link.textContent, link.getAttribute("href")]);
+  const expected = [
+    ["The harbour", "docs/a.png"],
+    ["badge", "https://example.org"],
+  ];
+  for (const streaming of [true, false]) {
+    show({ text, streaming, streamingKey: "part", workspaceDirectory: "/work" });
+    expect([links(), host.querySelectorAll("img").length]).toEqual([expected, 1]);
+  }
 });
 
 test("a picture on the web is fetched when it is pressed, and with it the others of its server", async () => {

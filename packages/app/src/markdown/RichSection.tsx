@@ -41,7 +41,9 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
   const artifacts = props.workspaceArtifacts ?? NO_ARTIFACTS;
   const locale = useLocale();
   const root = useRef<HTMLDivElement>(null);
-  const { html, isMathPending, renderGrown } = useSectionHtml({ text, referenceDefinitions, streaming, inert });
+  const isAnswer = directory !== undefined && workspaceFilePath === undefined;
+  const shown = useSectionHtml({ text, referenceDefinitions, streaming, inert, isAnswer });
+  const { html, isMathPending, renderGrown } = shown;
   // The element gets its HTML once; from then on it is patched.
   const [initialHtml] = useState({ __html: html });
   const [ownDecorationState] = useState(createWorkspaceDecorationState);

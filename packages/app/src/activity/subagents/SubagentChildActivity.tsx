@@ -5,6 +5,7 @@ import { useRuntime } from "../../runtime/provider/hooks";
 import { digestSubagentTranscript, type TranscriptEntry } from "../../thread/models/tasks/transcriptDigest";
 import { Button } from "../../ui/Button";
 import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount } from "../../util/audit";
+import { directorySessionKey } from "../../util/ids";
 import type { ActivityStatus } from "../model/items";
 import { SubagentTranscriptPresentation } from "./SubagentTranscript";
 import { fetchSubagentTranscript } from "./transcriptClient";
@@ -27,6 +28,10 @@ type LoadState =
 
 /** The conversation of a subagent, read from the engine while it is on show. */
 export function SubagentChildActivity(props: SubagentChildActivityProps) {
+  return <ChildActivity key={directorySessionKey(props.directory, props.sessionId)} {...props} />;
+}
+
+function ChildActivity(props: SubagentChildActivityProps) {
   const { sessionId, directory, live, pollMs, permissionToolReferenceKeys, permissionFingerprint, status } = props;
   const locale = useLocale();
   const [retries, setRetries] = useState(0);
@@ -57,7 +62,7 @@ export function SubagentChildActivity(props: SubagentChildActivityProps) {
   );
 }
 
-/** Every change of the input starts again, so that an answer for another session never shows. */
+/** What has been read stays on show while it is read again, as it is when the subagent has ended. */
 function useTranscript(
   directory: string,
   sessionID: string,
@@ -69,7 +74,7 @@ function useTranscript(
   const [state, setState] = useState<LoadState>({ phase: "loading" });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the last look comes when the child has gone idle
   useEffect(() => {
-    setState({ phase: "loading" });
+    setState((last) => (last.phase === "ready" ? last : { phase: "loading" }));
     const controller = new AbortController();
     let isReading = false;
     const read = async () => {

@@ -63,13 +63,13 @@ export default function BrowserPane(props: BrowserPaneProps) {
     if (active) onShown();
   }, [active, onShown]);
 
-  const { title, address, hasPage, isLoading, guestFailure, isActiveConfirmed, generation } = state;
+  const { title, pageURL, hasPage, isLoading, guestFailure, isActiveConfirmed, generation } = state;
   const titleKey = typeof title === "string" ? (title === "" ? "wb.browser.newTab" : undefined) : title.key;
   const titleText = titleKey === "wb.browser.newTab" ? translate(titleKey) : resolveMessage(title);
   useEffect(() => onTitleChange(titleText, titleKey), [onTitleChange, titleText, titleKey]);
 
   // Another page, another place: what was pointed at isn't there any more.
-  const annotationKey = [active, sessionID, address, generation, isLoading].join("\0");
+  const annotationKey = [active, sessionID, pageURL, generation, isLoading].join("\0");
   const [lastAnnotationKey, setLastAnnotationKey] = useState(annotationKey);
   if (lastAnnotationKey !== annotationKey) {
     setLastAnnotationKey(annotationKey);
@@ -100,7 +100,7 @@ export default function BrowserPane(props: BrowserPaneProps) {
           <BrowserAnnotationLayer
             browserID={browserID}
             sessionID={sessionID}
-            url={address}
+            url={pageURL}
             onClose={() => setAnnotating(false)}
             onAdded={() => setAnnotating(false)}
           />
@@ -122,7 +122,7 @@ interface ToolbarProps extends BrowserPaneProps {
 
 function BrowserToolbar(props: ToolbarProps) {
   const { browserID, sessionID, session, state, isUsable, isAnnotating, onAnnotatingChange } = props;
-  const { address, hasPage, isLoading, canGoBack, canGoForward } = state;
+  const { address, pageURL, hasPage, isLoading, canGoBack, canGoForward } = state;
   const bridge = getDesktopBridge();
   const hasGuests = hasGuestElements();
   const fieldID = useId();
@@ -182,7 +182,7 @@ function BrowserToolbar(props: ToolbarProps) {
       {hasGuests && bridge?.browserZoom && (
         <BrowserZoomControls
           browserID={browserID}
-          url={address}
+          url={pageURL}
           enabled={isUsable}
           onChange={() => onAnnotatingChange(false)}
         />

@@ -159,9 +159,15 @@ test("the address bar belongs to whoever writes in it, and to the page that was 
   session.setAddress("thi");
   arrive("https://new.example/");
   expect(address()).toBe("thi");
+  expect(session.state.getSnapshot().pageURL).toBe("https://new.example/");
   session.leaveAddress();
   arrive("https://new.example/next");
   expect(address()).toBe("https://new.example/next");
+  // As far back as it goes stands the empty page of the beginning.
+  guest.element.canGoForward = () => true;
+  guest.page.url = "about:blank";
+  guest.dispatch("did-stop-loading");
+  expect(session.state.getSnapshot()).toMatchObject({ address: "", hasPage: false, canGoForward: true });
 });
 
 test("an aborted load is no failure, any other of the page itself is", () => {
@@ -176,6 +182,24 @@ test("an aborted load is no failure, any other of the page itself is", () => {
   expect(fail({ errorCode: -3, isMainFrame: true })).toBeUndefined();
   expect(fail({ errorCode: -105, isMainFrame: false })).toBeUndefined();
   expect(fail({ errorCode: -105, isMainFrame: true })).toBe("ERR");
+});
+
+test("how a load ended behind another tab is known when the tab comes back", () => {
+  const { session } = setUp();
+  session.setActive(true);
+  const guest = fakeGuest();
+  session.attach(guest.element);
+  session.navigate("tide.example");
+  session.setActive(false);
+  guest.dispatch("dom-ready");
+  guest.dispatch("did-stop-loading");
+  session.setActive(true);
+  expect(session.state.getSnapshot()).toMatchObject({ isLoading: false, address: "https://tide.example/" });
+  session.setActive(false);
+  guest.dispatch("did-start-loading");
+  guest.dispatch("did-fail-load", { errorCode: -105, errorDescription: "ERR" });
+  session.setActive(true);
+  expect(session.state.getSnapshot()).toMatchObject({ isLoading: false, pageError: "ERR" });
 });
 
 test("the agent's pointer glides to its click, rings there, and goes after a moment", async () => {

@@ -9,6 +9,8 @@ import type { GuestElement, GuestEvent } from "./guestElement";
 export interface BrowserState {
   /** What stands in the address bar, finished or not. */
   readonly address: string;
+  /** Of the page on show, or on its way. */
+  readonly pageURL: string;
   readonly title: string | MessageDescriptor;
   readonly hasPage: boolean;
   readonly isLoading: boolean;
@@ -81,6 +83,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
   const { browserID, bridge, hasGuests, onURLChange, timers = systemTimers } = parts;
   const state = createStore<BrowserState>({
     address: parts.firstURL,
+    pageURL: parts.firstURL,
     title: browserTitleOfURL(parts.firstURL),
     hasPage: parts.firstURL !== "",
     isLoading: false,
@@ -106,7 +109,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
 
   const reportPage = (url: string) => {
     onURLChange(url);
-    patch({ hasPage: url !== "", ...(!isTyping && { address: url }) });
+    patch({ pageURL: url, hasPage: url !== "", ...(!isTyping && { address: url }) });
   };
   const reportTitle = (text: string) => {
     const title = text.trim();
@@ -122,12 +125,15 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
     if (!guest || !isActive || pendingURL !== undefined) return;
     const view = guest;
     const url = currentURL();
+    const canGoForward = readOr(() => view.canGoForward(), false);
     if (!isBlank(url)) reportPage(url);
+    else if (canGoForward) {
+      // Before the first page stands the empty one with which the web view began: a new tab.
+      reportPage("");
+      patch({ title: "" });
+    }
     reportTitle(readOr(() => view.getTitle(), ""));
-    patch({
-      canGoBack: readOr(() => view.canGoBack(), false),
-      canGoForward: readOr(() => view.canGoForward(), false),
-    });
+    patch({ canGoBack: readOr(() => view.canGoBack(), false), canGoForward });
   };
 
   const resolvePendingURL = () => {
@@ -269,11 +275,8 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
     };
     listen("dom-ready", () => {
       isFailed = false;
-      patch({ guestFailure: undefined });
-      if (isActive) {
-        if (!isStarting()) patch({ isLoading: false });
-        sync();
-      }
+      patch({ guestFailure: undefined, ...(!isStarting() && { isLoading: false }) });
+      sync();
       register();
       resolvePendingURL();
     });
@@ -284,37 +287,29 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
     listen("destroyed", () => failGuest(makeMessageDescriptor("wb.browser.stopped")));
     listen("unresponsive", noteUnresponsive);
     listen("responsive", noteResponsive);
-    listen(
-      "did-start-loading",
-      whileActive(() => patch({ isLoading: true, pageError: undefined })),
-    );
-    listen(
-      "did-stop-loading",
-      whileActive(() => {
-        if (isStarting()) return;
-        patch({ isLoading: false });
-        sync();
-      }),
-    );
+    // Nobody tells again how a load ended behind another tab.
+    listen("did-start-loading", () => patch({ isLoading: true, pageError: undefined }));
+    listen("did-stop-loading", () => {
+      if (isStarting()) return;
+      patch({ isLoading: false });
+      sync();
+    });
     listen("did-navigate", whileActive(noteNavigation));
     listen("did-navigate-in-page", whileActive(noteNavigation));
     listen(
       "page-title-updated",
       whileActive(({ title = "" }) => reportTitle(title)),
     );
-    listen(
-      "did-fail-load",
-      whileActive(({ isMainFrame, errorCode, errorDescription, validatedURL }) => {
-        // A new address ends the load of the one before.
-        const hasOtherPending = pendingURL !== undefined && pendingURL !== validatedURL && !isStarting();
-        const isSuperseded = errorCode === ABORTED && hasOtherPending;
-        if (isMainFrame === false || isSuperseded) return;
-        pendingURL = undefined;
-        patch({ isLoading: false });
-        if (errorCode === ABORTED) return;
-        patch({ pageError: errorDescription || makeMessageDescriptor("wb.browser.loadFailed") });
-      }),
-    );
+    listen("did-fail-load", ({ isMainFrame, errorCode, errorDescription, validatedURL }) => {
+      // A new address ends the load of the one before.
+      const hasOtherPending = pendingURL !== undefined && pendingURL !== validatedURL && !isStarting();
+      const isSuperseded = errorCode === ABORTED && hasOtherPending;
+      if (isMainFrame === false || isSuperseded) return;
+      pendingURL = undefined;
+      patch({ isLoading: false });
+      if (errorCode === ABORTED) return;
+      patch({ pageError: errorDescription || makeMessageDescriptor("wb.browser.loadFailed") });
+    });
     const stopHealth = bridge?.onBrowserGuestHealth?.(({ guestID: id, state: health }) => {
       if (id !== guestID) return;
       if (health === "unresponsive") noteUnresponsive();

@@ -131,7 +131,14 @@ export function WorkingTreeDiffBody(props: WorkingTreeDiffBodyProps) {
     return (
       <p className="diff-state" role="alert">
         {translate(state.message)}
-        <Button size="s" onClick={() => setRetries((count) => count + 1)}>
+        <Button
+          size="s"
+          onClick={({ currentTarget }) => {
+            // The button goes while the file is read; its section stays.
+            currentTarget.closest<HTMLElement>("[data-review-file-path]")?.focus({ preventScroll: true });
+            setRetries((count) => count + 1);
+          }}
+        >
           {translate("wb.retry")}
         </Button>
       </p>

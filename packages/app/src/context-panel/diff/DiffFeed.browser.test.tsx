@@ -107,6 +107,6 @@ test("after a jump there are files in view, though they turn out smaller than wa
     const { left = 0, top = 0 } = scroller()?.getBoundingClientRect() ?? {};
     return document.elementFromPoint(left + 5, top + y)?.closest("[data-review-file-path]") != null;
   };
-  await pass(1000);
-  expect([5, 200, 395].map(isFileAt)).toEqual([true, true, true]);
+  const hasSettled = () => [...sections()].every(({ clientHeight }) => clientHeight <= 41);
+  await expect.poll(() => hasSettled() && [5, 200, 395].every(isFileAt)).toBe(true);
 });

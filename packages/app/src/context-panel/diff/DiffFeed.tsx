@@ -200,6 +200,7 @@ export function DeferredDiffSection(props: DeferredDiffSectionProps) {
     <section
       ref={element}
       className="diff-section"
+      tabIndex={-1}
       data-review-file-path={path}
       data-active={active || undefined}
       style={{ "--expected-lines": change && expectedLines(change) }}

@@ -13,20 +13,20 @@ function setUp(...answers: EngineAnswer[]) {
   return { clock, engine, client: createDiffPreviewClient(engine) };
 }
 
-test("two files are read at a time, sixteen wait, and one more is refused", async () => {
+test("two files are read at a time, thirty-two wait, and one more is refused", async () => {
   const { client, clock, engine } = setUp({ ...answerAll, delayMs: 100 });
-  const reads = Array.from({ length: 18 }, (_, index) => client.read("/w", `${index}.ts`, "1"));
+  const reads = Array.from({ length: 34 }, (_, index) => client.read("/w", `${index}.ts`, "1"));
   await settle();
-  expect(client.stats()).toMatchObject({ active: 2, queued: 16 });
+  expect(client.stats()).toMatchObject({ active: 2, queued: 32 });
   await expect(client.read("/w", "one too many.ts", "1")).rejects.toThrow("Diff preview queue is full");
   const leaving = new AbortController();
   await clock.advance(100);
   const late = client.read("/w", "left.ts", "1", leaving.signal);
   leaving.abort(new Error("gone"));
   await expect(late).rejects.toThrow("gone");
-  await clock.advance(2000);
-  await expect(Promise.all(reads)).resolves.toHaveLength(18);
-  expect(engine.requests).toHaveLength(18);
+  await clock.advance(4000);
+  await expect(Promise.all(reads)).resolves.toHaveLength(34);
+  expect(engine.requests).toHaveLength(34);
   expect(client.stats()).toMatchObject({ active: 0, queued: 0 });
 });
 

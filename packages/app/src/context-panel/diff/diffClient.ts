@@ -14,7 +14,8 @@ const DIFF_PREVIEW_CACHE_ENTRIES = 16;
 const DIFF_PREVIEW_CACHE_BYTES = 2 * 1024 * 1024;
 const DIFF_PREVIEW_CACHE_TTL_MS = 3000;
 const MAX_ACTIVE_READS = 2;
-const MAX_WAITING_READS = 16;
+/** More than the feed ever renders: on a high screen dozens of short files are in view at a time. */
+const MAX_WAITING_READS = 32;
 /** From when the engine is asked: a file that only waits for others, on a busy machine, hasn't failed. */
 const READ_TIMEOUT_MS = 10_000;
 

@@ -42,18 +42,39 @@ export interface ReviewFileTreeProps {
   readonly sessionID?: string | undefined;
 }
 
-const SPLIT_NAME_CHARS = 20;
+/** Fits without a cut. Chinese letters are twice as wide. */
+const SHORT_NAME = /^[^\u2e80-\uffff]{0,19}$/;
+/** In narrow letters. A longer end wouldn't fit by itself, and lose what it is there for. */
+const END_ROOM = 12;
+const FIRST_WIDE_LETTER = 0x2e80;
+const ASCII = /^[ -~]*$/;
+/** Takes half a frame to make, and most names need none. */
+let letters: Intl.Segmenter | undefined;
+
+/** Where the end of a long name begins: at most half of it, and never inside a letter, for half an emoji is none. */
+function startOfEnd(name: string): number {
+  if (ASCII.test(name)) return Math.max(Math.ceil(name.length / 2), name.length - END_ROOM);
+  letters ??= new Intl.Segmenter();
+  let start = name.length;
+  let room = END_ROOM;
+  for (const { segment, index } of [...letters.segment(name)].reverse()) {
+    room -= segment.charCodeAt(0) < FIRST_WIDE_LETTER ? 1 : 2;
+    if (room < 0 || index < name.length / 2) break;
+    start = index;
+  }
+  return start;
+}
 
 /** A long name loses its middle: its end tells the files apart. */
 function MiddleTruncatedLabel({ name }: { readonly name: string }) {
-  if (name.length < SPLIT_NAME_CHARS) {
+  if (SHORT_NAME.test(name)) {
     return (
       <span className="tree-name" title={name}>
         {name}
       </span>
     );
   }
-  const middle = Math.ceil(name.length / 2);
+  const middle = startOfEnd(name);
   return (
     <span className="tree-name" title={name}>
       <span className="tree-name-start">{name.slice(0, middle)}</span>

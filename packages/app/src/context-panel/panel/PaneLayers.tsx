@@ -93,6 +93,8 @@ export function PaneLayers(props: PaneLayersProps) {
           onDismiss={() => panel.close("diff")}
         >
           <ChangesReviewPane
+            // What is asked, told and under way there belongs to one project.
+            key={directory}
             directory={directory}
             active={active && activeTab === "diff"}
             sessionID={sessionID}

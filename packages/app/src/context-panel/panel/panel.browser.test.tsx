@@ -143,6 +143,20 @@ test("the commit holds what is ticked: what the filter hides too, what was untic
   ]);
 });
 
+test("what is prepared for a commit waits while the review is closed", async () => {
+  const requests = [open("diff")];
+  render({ requests });
+  await press("Show files");
+  await press("Select or deselect file b.ts");
+  type('[data-testid="commit-message"]', "Without b");
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(2)");
+  render({ requests, active: false });
+  await expect.poll(() => find('[data-testid="commit"]')).toBeNull();
+  render({ requests });
+  await expect.poll(() => find('[data-testid="commit"]')?.textContent).toBe("Commit(2)");
+  expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Without b");
+});
+
 test("a failed commit says why and keeps the message", async () => {
   world.engine.answer({ post: "/experimental/git/commit", status: 500, reply: { error: "hook refused" } });
   render({ requests: [open("diff")] });
@@ -181,6 +195,18 @@ test("a diff is read again when its file is edited, though its counts stay the s
   await expect.poll(shown).toBe("second");
 });
 
+test("a file on show is read again when the agent has edited it", async () => {
+  let content = "before";
+  world.engine.answer({ get: "/file/content", reply: () => ({ content }) });
+  render({ sessionID: "ses_reading", requests: [open("files", "ses_reading")] });
+  await expect.poll(() => find('[data-testid="files-panel"] [data-kind="file"]')).not.toBeNull();
+  find('[data-testid="files-panel"] [data-kind="file"]')?.click();
+  await expect.poll(() => find(".code-preview")?.textContent).toContain("before");
+  content = "after";
+  world.send("file.edited", { file: `${directory}/a.ts` });
+  await expect.poll(() => find(".code-preview")?.textContent).toContain("after");
+});
+
 test("each session has its own tabs and finds them again", async () => {
   render({ requests: [open("diff")] });
   await expect.poll(tabs).toEqual(["diff", "workflow"]);
@@ -212,6 +238,44 @@ test("all that is asked for in one go opens, the last of it on show", async () =
   render({ sessionID, requests: [...asked, ask("todos")] });
   await expect.poll(tabs).toEqual(["diff", "tasks", "todos", "files", "workflow"]);
   expect(shown()).toBe("todos");
+});
+
+test("a tab that is closed by key leaves the focus to its neighbour, and a held key closes no more", async () => {
+  const ask = (pane: WorkbenchPane) => open(pane, "ses_keys");
+  render({ sessionID: "ses_keys", requests: [ask("files"), ask("tasks"), ask("diff")] });
+  await expect.poll(tabs).toEqual(["tasks", "diff", "files", "workflow"]);
+  find('[data-right-tab-id="diff"]')?.focus();
+  await userEvent.keyboard("{Delete}");
+  await expect.poll(() => document.activeElement).toBe(find('[data-right-tab-id="tasks"]'));
+  document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete", repeat: true, bubbles: true }));
+  await new Promise(requestAnimationFrame);
+  expect(tabs()).toEqual(["tasks", "files", "workflow"]);
+});
+
+test("whoever asks for a terminal gets one that lives, not one that has ended or was just closed", async () => {
+  const sessionID = "ses_terminals";
+  const pty = (id: string, status: "running" | "exited") => ({ id, title: id, status });
+  const list = (...ptys: ReturnType<typeof pty>[]) =>
+    world.runtime.store.update(({ instances }) => {
+      const instance = instances[directory];
+      if (instance) instance.ptys = ptys;
+    });
+  world.engine.answer({ delete: "/pty/one", delayMs: 60_000, reply: true });
+  list(pty("one", "running"), pty("two", "running"), pty("three", "running"));
+  const requests = [open("terminal", sessionID)];
+  const ask = () => {
+    requests.push(open("terminal", sessionID));
+    render({ sessionID, requests: [...requests] });
+  };
+  render({ sessionID, requests: [...requests] });
+  await expect.poll(tabs).toEqual(["terminal:one", "workflow"]);
+  find('[data-right-tab-id="terminal:one"] button')?.click();
+  await expect.poll(tabs).toEqual(["workflow"]);
+  ask();
+  await expect.poll(tabs).toEqual(["terminal:two", "workflow"]);
+  list(pty("one", "running"), pty("two", "exited"), pty("three", "running"));
+  ask();
+  await expect.poll(tabs).toEqual(["terminal:two", "terminal:three", "workflow"]);
 });
 
 test("what stands beside a new conversation stays as it is when that becomes a session", async () => {

@@ -111,12 +111,16 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   let lastRequestID = 0;
   let isShown = false;
   let isCreatingTerminal = false;
+  /** The engine still lists them for a moment. */
+  const closedTerminals = new Set<string>();
   let childPreviews = 0;
   let previewOwner: string | undefined;
   const openedFocus = createOpenedFocus();
 
   const tabs = () => state.getSnapshot().tabs;
   const instance = () => store.get().instances[state.getSnapshot().directory];
+  const liveTerminals = () =>
+    instance()?.ptys.filter(({ id, status }) => status !== "exited" && !closedTerminals.has(id)) ?? [];
   /** Numbers below zero never meet those of the shell. */
   const nextRequestID = () => {
     lastRequestID -= 1;
@@ -195,8 +199,9 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   };
 
   const openTerminalPane = () => {
-    const [shown] = model.shownTerminals(tabs());
-    const live = shown ? { id: shown.ptyID } : instance()?.ptys.find(({ status }) => status !== "exited");
+    const hasExited = (ptyID: string) => instance()?.ptys.some(({ id, status }) => id === ptyID && status === "exited");
+    const shown = model.shownTerminals(tabs()).find(({ ptyID }) => !hasExited(ptyID));
+    const live = shown ? { id: shown.ptyID } : liveTerminals()[0];
     if (!live) return void createTerminal();
     openedFocus.begin();
     showTerminal(live);
@@ -287,11 +292,15 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     const subagent = before.subagentTabs.find((tab) => tab.id === id);
     const isChild = subagent !== undefined || before.workflowChildTabs.some((tab) => tab.id === id);
     if (isChild) dropChildPreviews();
+    const isByKey = document.activeElement?.getAttribute("data-right-tab-id") === id;
     update(() => closed.tabs);
     if (before.fileTabs.some((tab) => tab.id === id)) forgetSessionFileTab(directory, sessionID, id);
-    // The tab is gone, whatever the engine says.
-    if (terminal) api.deletePty(directory, terminal.ptyID).catch(() => {});
-    if (isChild && closed.wasActive) moveFocusAfterClose(closed.next, subagent?.target.partID);
+    if (terminal) {
+      closedTerminals.add(terminal.ptyID);
+      // The tab is gone, whatever the engine says; what runs on can be opened again.
+      api.deletePty(directory, terminal.ptyID).catch(() => closedTerminals.delete(terminal.ptyID));
+    }
+    if ((isChild && closed.wasActive) || isByKey) moveFocusAfterClose(closed.next, subagent?.target.partID);
     if (closed.next === null) host().onRequestClose();
   };
 
@@ -350,8 +359,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     close,
     setMenuOpen,
     discoverTerminals() {
-      const live = instance()?.ptys.filter(({ status }) => status !== "exited") ?? [];
-      update((now) => model.discoverTerminals(now, live));
+      update((now) => model.discoverTerminals(now, liveTerminals()));
     },
 
     apply(requests) {

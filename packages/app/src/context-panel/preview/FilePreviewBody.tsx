@@ -8,6 +8,7 @@ import { useLatest } from "../../ui/layers";
 import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
 import { plainMimeType } from "../../util/fileKinds";
+import { fileEventTouchesPath } from "../diff/diffClient";
 import { CodePreview } from "../viewers/CodePreview";
 import { getEngineFiles } from "./engineFiles";
 import { isMissingOrRefusedError, previewErrorMessage } from "./loadError";
@@ -49,6 +50,8 @@ interface Shown {
   readonly loadKey: string;
   readonly relativePath: string;
   readonly file: LoadedFile;
+  /** It had been read for the same request before, and was edited since. */
+  readonly isReread: boolean;
 }
 
 interface Failure {
@@ -59,7 +62,7 @@ interface Failure {
 /** Reads a file and shows it in the view that fits it. */
 export function FilePreviewBody(props: FilePreviewBodyProps) {
   const { entry, selection, invalidated } = props;
-  const { file, failure, loadKey } = useFile(props);
+  const { file, failure, loadKey, isReread } = useFile(props);
   if (failure) {
     return (
       <p className="preview-notice" role="alert">
@@ -70,7 +73,13 @@ export function FilePreviewBody(props: FilePreviewBodyProps) {
   if (!file) return invalidated ? <Notice text={translate("preview.cancelled")} /> : <PreviewLoading />;
   return (
     <Suspense fallback={<PreviewLoading />}>
-      <FileView {...props} key={`${selection.directory}\0${entry.absolutePath}`} file={file} loadKey={loadKey} />
+      <FileView
+        {...props}
+        key={`${selection.directory}\0${entry.absolutePath}`}
+        file={file}
+        loadKey={loadKey}
+        isReread={isReread}
+      />
     </Suspense>
   );
 }
@@ -98,20 +107,25 @@ function useFile(props: FilePreviewBodyProps) {
   const { directory, workspaceGeneration, request, invalidationRequestID, scope } = selection;
   const { relativePath } = entry;
   const loadKey = [directory, workspaceGeneration, request.requestID, invalidationRequestID, relativePath].join("\0");
-  const engine = getEngineFiles(useRuntime());
+  const runtime = useRuntime();
+  const engine = getEngineFiles(runtime);
   const { directory: currentDirectory } = useRuntimeBoot();
   const latest = useLatest(props);
   const generation = useRef(0);
   const [shown, setShown] = useState<Shown>();
+  const edits = useEditCount(directory, relativePath, scope !== "external");
+  const lastReadKey = useRef<string>(undefined);
   const [failure, setFailure] = useState<Failure>();
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an edited file is read again
   useEffect(() => {
     generation.current += 1;
     const started = generation.current;
     const { entry: wanted, selection: wantedSelection } = latest.current;
     const cacheKey = previewContentCacheKey(wantedSelection, wanted);
-    const cached = PREVIEW_CONTENT_CACHE.get(cacheKey);
-    if (cached) setShown({ loadKey, relativePath: wanted.relativePath, file: cached });
+    const isReread = lastReadKey.current === loadKey;
+    const cached = isReread ? undefined : PREVIEW_CONTENT_CACHE.get(cacheKey);
+    if (cached) setShown({ loadKey, relativePath: wanted.relativePath, file: cached, isReread: false });
     setFailure((last) => (last?.loadKey === loadKey ? last : undefined));
     let isWanted = true;
     const isCurrent = () =>
@@ -120,31 +134,59 @@ function useFile(props: FilePreviewBodyProps) {
     loadPreviewFile(wantedSelection, wanted, readers).then(
       (file) => {
         if (!isCurrent()) return;
+        lastReadKey.current = loadKey;
         PREVIEW_CONTENT_CACHE.set(cacheKey, file);
-        setShown({ loadKey, relativePath: wanted.relativePath, file });
+        setShown({ loadKey, relativePath: wanted.relativePath, file, isReread });
         setFailure(undefined);
       },
       (error: unknown) => {
         if (!isCurrent()) return;
         // A conversation may name what was never there: its tab isn't worth keeping.
         const isGone = isMissingOrRefusedError(error) || error instanceof UnsafePreviewPathError;
-        if (wantedSelection.source === "assistant" && isGone) latest.current.onClose?.();
+        if (wantedSelection.source === "assistant" && isGone && !isReread) latest.current.onClose?.();
         else setFailure({ loadKey, message: previewErrorMessage(error) });
       },
     );
     return () => {
       isWanted = false;
     };
-  }, [loadKey, engine, currentDirectory, latest]);
+  }, [loadKey, engine, currentDirectory, latest, edits]);
 
   const isSameFile = scope !== "external" && shown?.relativePath === relativePath;
   const file = shown && (shown.loadKey === loadKey || isSameFile) ? shown.file : undefined;
-  return { file, failure: failure?.loadKey === loadKey ? failure.message : undefined, loadKey };
+  const isReread = shown?.loadKey === loadKey && shown.isReread;
+  return { file, failure: failure?.loadKey === loadKey ? failure.message : undefined, loadKey, isReread };
+}
+
+/** A log may grow all the time, and a file that is replaced is gone for a moment. */
+const EDITS_PAUSE_MS = 250;
+
+/** Counts the edits of the file while it is on show; those in quick succession count once. */
+function useEditCount(directory: string, path: string, isOfWorkspace: boolean): number {
+  const runtime = useRuntime();
+  const [count, setCount] = useState(0);
+  useEffect(() => {
+    if (!isOfWorkspace) return undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = runtime.store.subscribe(() => {
+      if (timer !== undefined || !fileEventTouchesPath(runtime, directory, path)) return;
+      timer = setTimeout(() => {
+        timer = undefined;
+        setCount((last) => last + 1);
+      }, EDITS_PAUSE_MS);
+    });
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
+  }, [runtime, directory, path, isOfWorkspace]);
+  return count;
 }
 
 interface FileViewProps extends FilePreviewBodyProps {
   readonly file: LoadedFile;
   readonly loadKey: string;
+  readonly isReread: boolean;
 }
 
 function FileView(props: FileViewProps) {
@@ -196,7 +238,15 @@ function FileView(props: FileViewProps) {
     case "markdown":
       return <MarkdownFile {...props} />;
     case "code":
-      return <CodePreview name={name} content={file.content} line={selection.request.line} revealKey={loadKey} />;
+      return (
+        <CodePreview
+          name={name}
+          content={file.content}
+          line={selection.request.line}
+          revealKey={loadKey}
+          keepsPlace={props.isReread}
+        />
+      );
   }
 }
 

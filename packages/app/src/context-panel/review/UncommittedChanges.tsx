@@ -4,7 +4,6 @@ import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
 import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { fileStatusFingerprint, gitStatusDirectory, refreshWorkspaceFileStatus } from "../../runtime/store/gitStatus";
-import { reconcileCommitSelection } from "../../thread/models/changes";
 import { type FileChangeEntry, summarizeFileStatus } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
 import { Empty } from "../../ui/Progress";
@@ -13,6 +12,7 @@ import { WorkingTreeDiffBody } from "../diff/DiffBody";
 import { DeferredDiffSection, VirtualDiffFeed } from "../diff/DiffFeed";
 import { ChangedFileHeader } from "../files/ReviewFileHeader";
 import { ReviewWorkspace } from "../files/ReviewWorkspace";
+import { useCommitMessage, useCommitSelection } from "./commitDraft";
 import { DiscardControl } from "./DiscardControl";
 import { ReviewScopeToolbar } from "./ReviewScopeToolbar";
 import { useReviewFiles } from "./useReviewFiles";
@@ -52,40 +52,6 @@ function useUncommittedFiles(directory: string): readonly FileChangeEntry[] {
   );
 }
 
-interface CommitSelection {
-  readonly files: readonly FileChangeEntry[];
-  readonly reviewDirectory: string;
-  readonly checked: ReadonlySet<string>;
-}
-
-/** All files are ticked at first. A file that the user unticked stays so as long as it is changed. */
-function useCommitSelection(files: readonly FileChangeEntry[], reviewDirectory: string) {
-  const selectAll = (): CommitSelection => ({
-    files,
-    reviewDirectory,
-    checked: new Set(files.map(({ path }) => path)),
-  });
-  const [selection, setSelection] = useState(selectAll);
-  let current = selection;
-  if (selection.reviewDirectory !== reviewDirectory) current = selectAll();
-  else if (selection.files !== files) {
-    const previous = selection.files.map(({ path }) => path);
-    current = { ...selection, files, checked: reconcileCommitSelection(selection.checked, previous, files) };
-  }
-  // Set while rendering, so that no list is ever shown with the ticks of another one.
-  if (current !== selection) setSelection(current);
-  const toggle = useCallback(
-    (path: string) =>
-      setSelection((last) => {
-        const checked = new Set(last.checked);
-        if (!checked.delete(path)) checked.add(path);
-        return { ...last, checked };
-      }),
-    [],
-  );
-  return { checked: current.checked, toggle };
-}
-
 /** What isn't committed yet: to be read, committed in parts, or discarded as a whole. */
 export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const { directory, sessionID, onWorkspacePreview, fileBrowserVisible, requestedPath, requestRevision } = props;
@@ -93,9 +59,9 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const reviewDirectory = useReviewDirectory(directory);
   const files = useUncommittedFiles(directory);
   const branch = useRuntimeSelector(useCallback((state) => state.instances[directory]?.vcs?.branch, [directory]));
-  const { checked, toggle } = useCommitSelection(files, reviewDirectory);
+  const { checked, toggle } = useCommitSelection(directory, files, reviewDirectory);
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: reviewDirectory });
-  const [message, setMessage] = useState("");
+  const { message, setMessage, clearCommitted } = useCommitMessage(directory);
   const [busy, setBusy] = useState<"commit" | "discard">();
   const [notice, setNotice] = useState<ReviewNotice>();
 
@@ -121,8 +87,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
     if (!canCommit) return;
     const commitChecked = async () => {
       const { hash } = await runtime.api.gitCommit(reviewDirectory, text, checkedPaths);
-      // What was written meanwhile is for the next commit.
-      setMessage((written) => (written === message ? "" : written));
+      clearCommitted(message);
       return `${translate("git.committed")} ${hash}`;
     };
     void run("commit", commitChecked);

@@ -20,6 +20,8 @@ export interface CodePreviewProps {
   readonly line?: number | undefined;
   /** Another key shows the line again. */
   readonly revealKey?: string | undefined;
+  /** The text was edited while it was read: the reader stays where he is. */
+  readonly keepsPlace?: boolean;
 }
 
 function isLineNumber(line: number | undefined): line is number {
@@ -27,10 +29,10 @@ function isLineNumber(line: number | undefined): line is number {
 }
 
 /** A text file: at once as it is, a moment later in colours. */
-export function CodePreview({ name, content, line, revealKey }: CodePreviewProps) {
+export function CodePreview({ name, content, line, revealKey, keepsPlace = false }: CodePreviewProps) {
   const root = useRef<HTMLDivElement>(null);
   const html = useHighlightedCode(name, content);
-  useTargetLine(root, { line, revealKey, content, html });
+  useTargetLine(root, { line, revealKey, keepsPlace, content, html });
   return (
     <div
       ref={root}
@@ -131,6 +133,7 @@ function useHighlightedCode(name: string, content: string): string | undefined {
 interface Target {
   readonly line: number | undefined;
   readonly revealKey: string | undefined;
+  readonly keepsPlace: boolean;
   readonly content: string;
   readonly html: string | undefined;
 }
@@ -138,7 +141,8 @@ interface Target {
 const TARGET_ATTRIBUTE = "data-target-line";
 
 /** Marks the wanted line and brings it to the middle, also after the colours have replaced the plain text. */
-function useTargetLine(root: RefObject<HTMLElement | null>, { line, revealKey, content, html }: Target): void {
+function useTargetLine(root: RefObject<HTMLElement | null>, wanted: Target): void {
+  const { line, revealKey, keepsPlace, content, html } = wanted;
   // biome-ignore lint/correctness/useExhaustiveDependencies: other elements stand there, or the line is asked for again
   useLayoutEffect(() => {
     const view = root.current;
@@ -151,7 +155,7 @@ function useTargetLine(root: RefObject<HTMLElement | null>, { line, revealKey, c
       }
       if (!target || target.hasAttribute(TARGET_ATTRIBUTE)) return;
       target.setAttribute(TARGET_ATTRIBUTE, "");
-      target.scrollIntoView({ block: "center", inline: "nearest" });
+      if (!keepsPlace) target.scrollIntoView({ block: "center", inline: "nearest" });
     };
     for (const marked of view.querySelectorAll(`[${TARGET_ATTRIBUTE}]`)) marked.removeAttribute(TARGET_ATTRIBUTE);
     reveal();

@@ -38,6 +38,13 @@ test("a source file shows the wanted line, before and after it gets its colours"
   await expect.poll(() => find("[data-preview-renderer]"), { timeout: 10_000 }).not.toBeNull();
   await expect.poll(target).toBe('const line200 = "200";');
   expect(isInView()).toBe(true);
+  // A text that is read again after an edit doesn't take the reader back, one that comes late does.
+  for (const [added, keepsPlace] of [[1, true] as const, [2, false] as const]) {
+    find(".code-preview")?.scrollTo(0, 0);
+    show(<CodePreview name="a.ts" content={"\n".repeat(added) + content} line={200} keepsPlace={keepsPlace} />);
+    await expect.poll(target).toBe(`const line${200 - added} = "${200 - added}";`);
+    expect(isInView()).toBe(!keepsPlace);
+  }
   show(<CodePreview name="a.ts" content={content} line={9999} />);
   await expect.poll(target).toBe('const line300 = "300";');
   show(<CodePreview name="a.ts" content={content} line={1.5} />);

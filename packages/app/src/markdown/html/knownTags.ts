@@ -3,7 +3,8 @@ import { createRawTextStack, htmlPieces } from "./htmlTags";
 
 /**
  * Agents write `Promise<string>` and `<Suspense>` without code marks. A browser would take them for elements that it
- * doesn't know, and show nothing. So only what HTML, SVG and MathML know is a tag; all else is text.
+ * doesn't know, and show nothing. So only what HTML, SVG and MathML know is a tag; all else is text. And where an answer
+ * speaks of "the <title>" or "a <section>", that is a name and no tag either.
  */
 
 const HTML =
@@ -12,7 +13,15 @@ const SVG =
   "animate animateMotion animateTransform circle clipPath defs desc ellipse feBlend feColorMatrix feComponentTransfer feComposite feConvolveMatrix feDiffuseLighting feDisplacementMap feDistantLight feDropShadow feFlood feFuncA feFuncB feFuncG feFuncR feGaussianBlur feImage feMerge feMergeNode feMorphology feOffset fePointLight feSpecularLighting feSpotLight feTile feTurbulence filter foreignObject g image line linearGradient marker mask metadata mpath path pattern polygon polyline radialGradient rect set stop switch symbol text textPath tspan use view";
 const MATHML =
   "math annotation annotation-xml maction merror mfrac mi mmultiscripts mn mo mover mpadded mphantom mprescripts mroot mrow ms mspace msqrt mstyle msub msubsup msup mtable mtd mtext mtr munder munderover none semantics";
-const KNOWN = new Set(`${HTML} ${SVG} ${MATHML}`.split(" "));
+/** These would swallow all that follows them. GitHub, too, shows them as text. */
+const SWALLOWING = new Set("iframe noembed noframes plaintext script style textarea title xmp".split(" "));
+const KNOWN = new Set(`${HTML} ${SVG} ${MATHML}`.split(" ").filter((name) => !SWALLOWING.has(name)));
+/** Alone they say something, or are closed by a later word of the same sentence. */
+const FORMATTING = new Set(
+  "a abbr b bdi bdo big br cite code del dfn em font hr i ins kbd mark q s samp small span strike strong sub sup tt u var wbr".split(
+    " ",
+  ),
+);
 
 /** HTML is written in small or in capital letters: `<Button>` is a component. */
 function isKnownTag(tag: string): boolean {
@@ -24,6 +33,12 @@ function isKnownTag(tag: string): boolean {
   );
 }
 
+/** A tag without attributes that nothing in its paragraph closes. */
+function isElementName(source: string): boolean {
+  const name = /^<([a-z][a-z\d]*)>/i.exec(source)?.[1]?.toLowerCase();
+  return name !== undefined && !FORMATTING.has(name) && !source.toLowerCase().includes(`</${name}`);
+}
+
 export class KnownTagsTokenizer extends Tokenizer {
   override html(source: string): Tokens.HTML | undefined {
     const token = isKnownTag(source.trimStart()) ? super.html(source) : undefined;
@@ -31,7 +46,7 @@ export class KnownTagsTokenizer extends Tokenizer {
   }
 
   override tag(source: string): Tokens.Tag | undefined {
-    return isKnownTag(source) ? super.tag(source) : undefined;
+    return isKnownTag(source) && !isElementName(source) ? super.tag(source) : undefined;
   }
 }
 

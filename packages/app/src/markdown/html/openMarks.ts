@@ -38,11 +38,17 @@ function isIndentedCode(text: string, paragraph: string): boolean {
   return /^(?:\t| {4})/.test(paragraph) && !/^ {0,3}(?:[-+*]|\d+[.)])\s/m.test(text);
 }
 
+/** In a list a fence is indented as far as the item's text, and may stand right behind its mark. */
+const FENCE_LINE = /^([ \t]*(?:(?:[-+*]|\d+[.)])[ \t]+)*)((?:`{3}|~{3}).*)$/gm;
+
 function isInFence(text: string): boolean {
   let fence: Fence | undefined;
-  for (const [line] of text.matchAll(/^[ \t]{0,3}(?:`{3}|~{3}).*$/gm)) {
-    if (!fence) fence = openingFence(line);
-    else if (closesFence(line, fence)) fence = undefined;
+  let maxIndent = 0;
+  for (const [, indent = "", marks = ""] of text.matchAll(FENCE_LINE)) {
+    if (!fence) {
+      fence = openingFence(marks);
+      maxIndent = indent.length + 3;
+    } else if (indent.length <= maxIndent && closesFence(marks, fence)) fence = undefined;
   }
   return fence !== undefined;
 }

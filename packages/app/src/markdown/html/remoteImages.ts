@@ -5,10 +5,15 @@ export const REMOTE_SOURCE = "data-ostrel-remote-image";
 /** Servers whose pictures the user has asked for in this window. */
 const wantedHosts = new Set<string>();
 
-const hostOf = (address: string): string => {
-  const url = URL.parse(address, "https://localhost");
-  return url?.host ?? "";
-};
+const hostOf = (address: string): string => URL.parse(address)?.host ?? "";
+
+const OWN_PLACE = "https://own.invalid";
+
+/** The whole address, if it leads to the web. The browser's own reading tells: "https:/a.org" and "\\a.org" do, too. */
+export function remoteAddress(address: string): string | undefined {
+  const url = URL.parse(address) ?? URL.parse(address, OWN_PLACE);
+  return url && /^https?:$/.test(url.protocol) && url.origin !== OWN_PLACE ? url.href : undefined;
+}
 
 /** The server of a picture that waits; nothing for any other element. */
 export function waitingImageHost(image: Element): string | undefined {

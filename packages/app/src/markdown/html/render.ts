@@ -1,4 +1,5 @@
 import { createMarkdownInstance, parseWithDefinitions } from "./lexing";
+import { linkLocalImages } from "./localImages";
 import { fallbackDisplayMathHtml, type MathSegment } from "./math";
 import { collectReferenceDefinitions } from "./mathExtension";
 import { createMathMarkdownRenderer, type MathRenderer } from "./mathRenderer";
@@ -18,7 +19,7 @@ const withoutFormulas = createMathMarkdownRenderer(() => "");
 
 /** The words that can be found on the page: a typeset formula isn't one of them. */
 export function renderSearchableMarkdown(text: string): string {
-  return sanitizeMarkdownHtml(withoutFormulas.renderMarkdown(text));
+  return linkLocalImages(sanitizeMarkdownHtml(withoutFormulas.renderMarkdown(text)));
 }
 
 /** Sanitised HTML. Without a renderer formulas stay as written. */

@@ -48,6 +48,9 @@ test.each([
   ["<Link to='/a'>\n**b**\n</Link>", "<p>&lt;Link to='/a'&gt;<br><strong>b</strong><br>&lt;/Link&gt;</p>"],
   ["<DIV>\nMap<K, V> or List<T>\n</DIV>", "<div>\nMap&lt;K, V&gt; or List&lt;T&gt;\n</div>"],
   ["H<sub>2</sub>O <!-- a -->", "<p>H<sub>2</sub>O </p>"],
+  ["a <title> and\n\n<script> b", "<p>a &lt;title&gt; and</p>\n<p>&lt;script&gt; b</p>"],
+  ["not <div> but <p>, as in <code>", "<p>not &lt;div&gt; but &lt;p&gt;, as in <code></code></p><code>\n</code>"],
+  ["a <div>b</div>", "<p>a </p><div>b</div><p></p>"],
 ])("%j shows as %j", (text, html) => {
   const template = document.createElement("template");
   template.innerHTML = renderMarkdown(text);
@@ -57,6 +60,7 @@ test.each([
 test("a search finds words and prices, not formulas", () => {
   expect(renderSearchableMarkdown("a $x^2$ for $5 `$y$`\n\n$$\nz\n$$\n")).not.toMatch(/[xz]/);
   expect(renderSearchableMarkdown("a $x^2$ for $5 `$y$`")).toBe("<p>a  for $5 <code>$y$</code></p>\n");
+  expect(renderSearchableMarkdown("![The harbour](a.png)")).toContain("The harbour</a>");
 });
 
 test("what streams is as clean as what has ended", () => {
@@ -86,6 +90,8 @@ test("nothing is fetched from the web on its own, and links still lead there", (
     `<img src="//example.invalid/a.png"><video src="${address}" poster="${address}"></video>`,
     `<audio><source src="${address}"></audio><table background="${address}"><tr><td>x</td></tr></table>`,
     `<svg><image href="${address}"/><image xlink:href="${address}"/></svg>`,
+    `<img src="https:/example.invalid/a.png"><img src="ht&#9;tps://example.invalid"><img src="\\\\example.invalid\\a">`,
+    `<b style="background: image-set('${address}' 1x)">a</b><svg><path mask="url(${address})" fill="url(#a)"/></svg>`,
   ];
   const template = document.createElement("template");
   template.innerHTML = sanitizeMarkdownHtml(`${hostile.join("")}<a href="${address}">here</a>`);
@@ -96,4 +102,5 @@ test("nothing is fetched from the web on its own, and links still lead there", (
   );
   expect(new Set(loading.map(({ name }) => name))).toEqual(new Set([REMOTE_SOURCE]));
   expect(template.content.querySelector("a")?.getAttribute("href")).toBe(address);
+  expect(template.content.querySelector("path")?.getAttribute("fill")).toBe("url(#a)");
 });

@@ -1,6 +1,6 @@
 import createDOMPurify, { type Config, type DOMPurify } from "dompurify";
 import { parseAbsoluteFileReference } from "../../thread/models/references";
-import { REMOTE_SOURCE } from "./remoteImages";
+import { REMOTE_SOURCE, remoteAddress } from "./remoteImages";
 
 /**
  * Two sanitisers stand between Markdown and the page. The interactive one keeps ordinary HTML and the link forms that
@@ -18,8 +18,12 @@ const MATH_CLASSES: ReadonlySet<string> = new Set(
 );
 const KEPT_CLASS = /^(?:language-|katex(?:-|$))/;
 
-/** Laid over the application, or loading something on its own. */
-const UNSAFE_STYLE = /fixed|absolute|sticky|url\s*\(|\\/i;
+/** Fetches something, or may say so in another way. What the text itself defines has a name with "#". */
+const LOADING_STYLE = /url\s*\((?!\s*["']?#)|image-set|\\/i;
+/** Laid over the application. */
+const COVERING_STYLE = /fixed|absolute|sticky/i;
+/** Styles that a drawing may carry as attributes. */
+const DRAWING_STYLES = /^(?:clip-path|cursor|fill|filter|marker(?:-\w+)?|mask|stroke)$/;
 
 const INTERACTIVE: Config = {
   FORBID_TAGS: ["style", "form", "dialog"],
@@ -50,7 +54,9 @@ function interactiveSanitiser(): DOMPurify {
       event.attrValue = keptClasses(value);
       event.keepAttr = event.attrValue !== "";
     } else if (name === "style") {
-      event.keepAttr = !UNSAFE_STYLE.test(value);
+      event.keepAttr = !LOADING_STYLE.test(value) && !COVERING_STYLE.test(value);
+    } else if (DRAWING_STYLES.test(name) && LOADING_STYLE.test(value)) {
+      event.keepAttr = false;
     }
   });
   purify.addHook("afterSanitizeAttributes", parkRemoteSources);
@@ -60,7 +66,6 @@ function interactiveSanitiser(): DOMPurify {
   return purify;
 }
 
-const REMOTE_ADDRESS = /^\s*(?:https?:)?\/\//i;
 const LOADED_ATTRIBUTES = ["src", "poster", "background", "href", "xlink:href"];
 
 /**
@@ -71,10 +76,11 @@ function parkRemoteSources(element: Element): void {
   if (element.localName === "a" || element.localName === "area") return;
   element.removeAttribute("srcset");
   for (const name of LOADED_ATTRIBUTES) {
-    const address = element.getAttribute(name);
-    if (address === null || !REMOTE_ADDRESS.test(address)) continue;
+    const value = element.getAttribute(name);
+    const address = value ? remoteAddress(value) : undefined;
+    if (address === undefined) continue;
     element.removeAttribute(name);
-    if (element.localName === "img" && name === "src") element.setAttribute(REMOTE_SOURCE, address.trim());
+    if (element.localName === "img" && name === "src") element.setAttribute(REMOTE_SOURCE, address);
   }
 }
 

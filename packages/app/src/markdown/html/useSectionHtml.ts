@@ -1,12 +1,15 @@
 import { useEffect, useMemo, useState } from "react";
 import { codeBlockLanguages, hasCodeBlock, highlightCodeBlocksInHtml } from "../highlight/codeBlocks";
 import { useCodeHighlighter } from "../highlight/useCodeHighlighter";
+import { linkLocalImages } from "./localImages";
 import { loadedMathRenderer, loadMathRenderer } from "./mathRenderer";
 import { buildSectionHtml, MAX_COLOURED_CHARS, type SectionHtml, type SectionSource } from "./sectionHtml";
 import { createStreamingRenderer, type StreamingRenderer } from "./streamingHtml";
 
 export interface ShownSource extends SectionSource {
   readonly streaming: boolean;
+  /** Said in a workspace, and not the text of a file there. */
+  readonly isAnswer: boolean;
 }
 
 export interface ShownSection {
@@ -18,15 +21,20 @@ export interface ShownSection {
 }
 
 /** The HTML that a section shows now; formulas and colours come as soon as they are loaded. */
-export function useSectionHtml({ text, referenceDefinitions, streaming, inert }: ShownSource): ShownSection {
+export function useSectionHtml(source: ShownSource): ShownSection {
+  const { text, referenceDefinitions, streaming, inert, isAnswer } = source;
   const [loadedRenderer, setLoadedRenderer] = useState(loadedMathRenderer);
   const [hasMathFailed, setHasMathFailed] = useState(false);
   const renderer = loadedRenderer ?? loadedMathRenderer();
-  const [renderGrown] = useState(() => createStreamingRenderer(inert));
+  const [renderGrown] = useState((): StreamingRenderer => {
+    const render = createStreamingRenderer(inert);
+    return isAnswer ? (grown) => linkLocalImages(render(grown)) : render;
+  });
   const section = useMemo((): SectionHtml => {
     if (streaming) return { html: renderGrown(text), length: text.length, lacksMath: false };
-    return buildSectionHtml({ text, referenceDefinitions, inert }, renderer);
-  }, [text, referenceDefinitions, streaming, inert, renderer, renderGrown]);
+    const built = buildSectionHtml({ text, referenceDefinitions, inert }, renderer);
+    return isAnswer ? { ...built, html: linkLocalImages(built.html) } : built;
+  }, [text, referenceDefinitions, streaming, inert, isAnswer, renderer, renderGrown]);
 
   const { lacksMath } = section;
   useEffect(() => {

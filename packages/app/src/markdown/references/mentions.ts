@@ -5,14 +5,23 @@ import { isFileLikeReferenceIn } from "../../thread/models/references";
 /** What running text may mention by a relative name. An absolute path counts whatever its ending. */
 const EXTENSIONS =
   "pdf|docx?|xlsx?|pptx?|markdown|mdown|mdx|mkd|md|txt|tex|jsonc|json|har|yaml|yml|toml|csv|tsx|ts|jsx|js|mjs|cjs|py|rs|go|java|cc|cpp|c|hpp|h|css|scss|html|xml|svg|png|jpg|jpeg|gif|webp|avif|log|sh|zsh|bash|fish|sql|ipynb|zip|tar|tgz|gz|7z|rar";
-const NAME = "[\\p{L}\\p{Nd}_@+.-]";
-/** A name begins where its word begins; tried from every letter, a long word would take ages. */
-const WORD_START = `(?<!${NAME})`;
 const LOCATION = "(?:#L\\d+(?:C\\d+)?|:\\d+(?::\\d+)?)?";
-const PATH_SOURCE =
-  `(?:[a-z]:[/\\\\]|/)[^\\s<>"'\`]+` +
-  `|${WORD_START}(?:\\./)?(?:${NAME}+/)*${NAME}+\\.(?:${EXTENSIONS})(?![\\p{L}\\p{Nd}_-])(?!\\.[\\p{L}\\p{Nd}_@+-])${LOCATION}`;
+
+/** A name begins where its word begins; tried from every letter, a long word would take ages. */
+function pathSource(letters: string, notBefore = ""): string {
+  const name = `[${letters}_@+.-]`;
+  return (
+    `(?<![${letters}_@+.${notBefore}-])(?:\\.?/)?(?:${name}+/)*${name}+\\.(?:${EXTENSIONS})` +
+    `(?![${letters}_-])(?!\\.[${letters}_@+-])${LOCATION}`
+  );
+}
+
+const REST_OF_PATH = "[^\\s<>\"'`、。，；！？]+";
+const PATH_SOURCE = `(?:[a-z]:[/\\\\]|(?<![a-z\\d_])/)${REST_OF_PATH}|${pathSource("\\p{L}\\p{Nd}")}`;
 const WORKSPACE_PATH_PATTERN = new RegExp(PATH_SOURCE, "giu");
+const HAN = /\p{Script=Han}/u;
+/** Chinese has no blanks between words: "请看docs/notes.md文件". */
+const LATIN_PATH_PATTERN = new RegExp(pathSource("a-z\\d", "/\\\\"), "gi");
 const SANDBOX_PATTERN = /sandbox:\/(?!\/)[^\s<>"'`]+/gi;
 const TRAILING_MARKS = /[),.;!?\]}]+$/;
 
@@ -26,17 +35,25 @@ export interface Mention {
 function patternFor(directory: string | undefined): RegExp {
   if (directory === undefined || !/[\s<>"'`]/.test(directory)) return WORKSPACE_PATH_PATTERN;
   const root = directory.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&");
-  return new RegExp(`${root}[/\\\\][^\\s<>"'\`]+|${PATH_SOURCE}`, "giu");
+  return new RegExp(`${root}[/\\\\]${REST_OF_PATH}|${PATH_SOURCE}`, "giu");
 }
 
-export function* findMentions(text: string, directory?: string): Generator<Mention> {
+/** By their beginnings. Some lie within others: of those the first that names a file counts. */
+export function findMentions(text: string, directory?: string): Mention[] {
   // Both forms need one of these; most texts have neither.
-  if (!text.includes("/") && !text.includes(".") && !text.includes("\\")) return;
-  for (const { 0: match, index } of text.matchAll(patternFor(directory))) {
-    if (text.charAt(index - 1) === ":") continue;
+  if (!text.includes("/") && !text.includes(".") && !text.includes("\\")) return [];
+  const mentions = [...text.matchAll(patternFor(directory))].flatMap(({ 0: match, index }): Mention[] => {
     const mention = match.replace(TRAILING_MARKS, "");
-    if (mention !== "") yield { text: mention, start: index, end: index + mention.length };
+    const isMention = text.charAt(index - 1) !== ":" && mention !== "";
+    return isMention ? [{ text: mention, start: index, end: index + mention.length }] : [];
+  });
+  if (!HAN.test(text)) return mentions;
+  const known = new Map(mentions.map(({ start, end }) => [start, end]));
+  for (const { 0: match, index } of text.matchAll(LATIN_PATH_PATTERN)) {
+    const end = index + match.length;
+    if (known.get(index) !== end) mentions.push({ text: match, start: index, end });
   }
+  return mentions.sort((a, b) => a.start - b.start);
 }
 
 /**

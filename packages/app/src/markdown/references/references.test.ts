@@ -14,6 +14,11 @@ test.each([
   ["See docs/report.pdf. Or src/a.ts:12:3, (b.md)", ["docs/report.pdf", "src/a.ts:12:3", "b.md"]],
   ["https://example.org/a.md and name.md5 a.tsv", []],
   ["/work/any.xyz C:\\a\\b.q", ["/work/any.xyz", "C:\\a\\b.q"]],
+  ["请看docs/notes.md文件，以及 报告.md。", ["docs/notes.md", "报告.md"]],
+  ["and/or 见/work/any.xyz。又", ["/work/any.xyz"]],
+  ["路径见/work/a.ts。", ["路径见/work/a.ts", "/work/a.ts"]],
+  ["改了a.ts和b.ts", ["改了a.ts和b.ts", "a.ts", "b.ts"]],
+  ["（见 /work/a.ts）", ["/work/a.ts）", "/work/a.ts"]],
   // The end of the scheme passes for a drive; nothing is found there.
   ["sandbox:/work/out.bin", ["x:/work/out.bin", "sandbox:/work/out.bin"]],
 ])("%j mentions %j", (text, mentions) => {

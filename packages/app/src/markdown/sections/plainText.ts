@@ -11,7 +11,7 @@ const CHARACTER_REFERENCE = /&#?\w+;/;
 const MAIL_ADDRESS = /[\p{L}\p{N}._%+-]@[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/u;
 const PATH_START = /(?:^|[\s(])(?:\.{0,2}[/\\]|[A-Za-z]:[/\\])/m;
 const FILE_NAME =
-  /[\p{L}\p{N}_@+-]\.(?:pdf|docx|xlsx|pptx|md|markdown|mdown|mdx|mkd|txt|tex|json|jsonc|yaml|yml|toml|csv|ts|tsx|js|jsx|mjs|cjs|py|rs|go|java|c|cc|cpp|h|hpp|css|scss|html|xml|svg|png|jpg|jpeg|gif|webp|avif|log|sh|zsh|bash|fish|sql|ipynb|zip|tar|tgz|gz|7z|rar)(?![\p{L}\p{N}_])/iu;
+  /[\p{L}\p{N}_@+-]\.(?:pdf|docx|xlsx|pptx|md|markdown|mdown|mdx|mkd|txt|tex|json|jsonc|yaml|yml|toml|csv|ts|tsx|js|jsx|mjs|cjs|py|rs|go|java|c|cc|cpp|h|hpp|css|scss|html|xml|svg|png|jpg|jpeg|gif|webp|avif|log|sh|zsh|bash|fish|sql|ipynb|zip|tar|tgz|gz|7z|rar)(?!(?!\p{Script=Han})[\p{L}\p{N}_])/iu;
 
 function isPlainMarkdownText(text: string): boolean {
   if (text === "" || MARKDOWN_CHARACTER.test(text) || WEB_ADDRESS.test(text) || BLOCK_LINE.test(text)) return false;

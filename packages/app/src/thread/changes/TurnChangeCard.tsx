@@ -1,10 +1,12 @@
 import { ChevronRight, FileDiff, Undo2 } from "lucide-react";
-import { useId, useState } from "react";
+import { type Ref, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
+import { joinList } from "../../i18n/format";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { requestOpenDiff } from "../../state/paneRequests";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { DiffCounts } from "../../ui/DiffCounts";
+import { pathBaseName } from "../../util/paths";
 import type { FileChangeEntry, FileChangeSummary } from "../models/fileChanges";
 import "../../ui/List.css";
 import "./TurnChangeCard.css";
@@ -13,7 +15,15 @@ export interface TurnUndo {
   readonly busy: boolean;
   /** Why the last try has failed. */
   readonly error: string | undefined;
+  /** What was written after the turn would be lost with it: that needs the user's word. */
+  readonly question?: UndoQuestion | undefined;
   run(): void;
+}
+
+interface UndoQuestion {
+  readonly files: readonly string[];
+  confirm(): void;
+  cancel(): void;
 }
 
 export interface TurnChangeCardProps {
@@ -30,6 +40,7 @@ export function TurnChangeCard({ summary, turnID, undo }: TurnChangeCardProps) {
   const { files, additions, deletions } = summary;
   const [expanded, setExpanded] = useState(false);
   const listID = useId();
+  const undoButton = useRef<HTMLButtonElement>(null);
   const hidden = files.length - SHOWN_FILES;
   const status = translate("conversation.editedFiles", { n: files.length });
   const stats = `+${additions} -${deletions}`;
@@ -45,7 +56,7 @@ export function TurnChangeCard({ summary, turnID, undo }: TurnChangeCardProps) {
       note={<DiffCounts additions={additions} deletions={deletions} />}
       actions={
         <>
-          {undo && <UndoButton undo={undo} />}
+          {undo && <UndoButton undo={undo} ref={undoButton} />}
           <Button
             size="s"
             data-testid="turn-change-summary-review"
@@ -74,6 +85,7 @@ export function TurnChangeCard({ summary, turnID, undo }: TurnChangeCardProps) {
           <ChevronRight className="i i-s chev" />
         </button>
       )}
+      {undo?.question && <UndoQuestionLine {...undo.question} opener={undoButton} />}
       {undo?.error !== undefined && (
         <p className="turn-change-error" role="alert">
           {translatePhrase(undo.error)}
@@ -83,10 +95,11 @@ export function TurnChangeCard({ summary, turnID, undo }: TurnChangeCardProps) {
   );
 }
 
-function UndoButton({ undo }: { undo: TurnUndo }) {
+function UndoButton({ undo, ref }: { undo: TurnUndo; ref: Ref<HTMLButtonElement> }) {
   const label = translate("conversation.undoTurn");
   return (
     <Button
+      ref={ref}
       size="s"
       tone="quiet"
       data-testid="turn-change-summary-undo"
@@ -98,6 +111,46 @@ function UndoButton({ undo }: { undo: TurnUndo }) {
       {!undo.busy && <Undo2 className="i i-s" />}
       {translate("conversation.undo")}
     </Button>
+  );
+}
+
+interface UndoQuestionLineProps extends UndoQuestion {
+  readonly opener: RefObject<HTMLButtonElement | null>;
+}
+
+function UndoQuestionLine({ files, confirm, cancel, opener }: UndoQuestionLineProps) {
+  const cancelButton = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    // The files were read before it asks: what somebody types elsewhere meanwhile is no answer.
+    if (document.activeElement === opener.current) cancelButton.current?.focus();
+  }, [opener]);
+  const answer = (act: () => void) => {
+    opener.current?.focus();
+    act();
+  };
+  const names = files.slice(0, SHOWN_FILES).map(pathBaseName);
+  if (files.length > names.length) names.push("…");
+  const question = translate("conversation.undoLaterChanges", { files: joinList(names) });
+  return (
+    <div
+      className="turn-change-question"
+      role="group"
+      aria-label={question}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.preventDefault();
+        event.stopPropagation();
+        answer(cancel);
+      }}
+    >
+      <span className="grow">{question}</span>
+      <Button size="s" tone="danger" data-testid="turn-change-summary-undo-confirm" onClick={() => answer(confirm)}>
+        {translate("conversation.undo")}
+      </Button>
+      <Button ref={cancelButton} size="s" onClick={() => answer(cancel)}>
+        {translate("revert.no")}
+      </Button>
+    </div>
   );
 }
 

@@ -1,8 +1,9 @@
-import type { MessageInfo } from "@ostrel/protocol/engine";
+import type { MessageInfo, TurnFileDiff } from "@ostrel/protocol/engine";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import { testClock } from "../../../test/clock";
-import { type TestEngine, testEngine, testStream } from "../../../test/engine";
+import { type EngineAnswer, type TestEngine, testEngine, testStream } from "../../../test/engine";
 import { answerMessage, textPart, userMessage } from "../../../test/records";
 import { DIRECTORY, EMPTY_ENGINE } from "../../../test/runtime";
 import { TEST_RUNTIME_PARTS } from "../../../test/runtimeParts";
@@ -54,10 +55,10 @@ function hold(messages: MessageInfo[]): void {
   });
 }
 
-async function showCard(names: string[]): Promise<void> {
+async function showCard(names: string[], diffs: TurnFileDiff[] = files(...names)): Promise<void> {
   root.render(
     <TestWindow runtime={runtime} directory={DIRECTORY}>
-      <TurnChangeSummary diffs={files(...names)} sessionID="ses_1" turnID="msg_u" />
+      <TurnChangeSummary diffs={diffs} sessionID="ses_1" turnID="msg_u" />
     </TestWindow>,
   );
   await expect.poll(() => find("turn-change-summary")).not.toBeNull();
@@ -83,6 +84,55 @@ test("only the latest turn can be taken back from its card", async () => {
     if (instance) instance.parts["msg_w"] = [textPart("next", { messageID: "msg_w" })];
   });
   await expect.poll(() => find("turn-change-summary-undo")).toBeNull();
+});
+
+test("a turn isn't taken back from under what was written later without a question", async () => {
+  hold([userMessage("msg_u", 1), answerMessage("msg_a", 2)]);
+  engine.answer({ post: "/session/ses_1/revert", reply: {} });
+  const texts: Record<string, string> = { "a.ts": "agent\n", "b.ts": "agent\nand I\n" };
+  engine.answer({
+    get: "/file/content",
+    reply: ({ path }: { path: string }) => ({
+      content: texts[new URLSearchParams(path.split("?")[1]).get("path") ?? ""],
+    }),
+  });
+  const diffs = Object.keys(texts).map((file) => ({ file, before: "", after: "agent\n", additions: 1, deletions: 0 }));
+  await showCard([], diffs);
+  const sent = () => engine.requests.filter(({ path }) => path.startsWith("/session/ses_1/revert")).length;
+  find("turn-change-summary-undo")?.focus();
+  find("turn-change-summary-undo")?.click();
+  await expect.poll(() => host.querySelector('[role="group"]')?.textContent).toMatch(/b\.ts(?!.*a\.ts)/);
+  expect(document.activeElement).toBe(find("turn-change-summary-undo-confirm")?.nextElementSibling);
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(() => find("turn-change-summary-undo-confirm")).toBeNull();
+  expect(document.activeElement).toBe(find("turn-change-summary-undo"));
+  expect(sent()).toBe(0);
+  find("turn-change-summary-undo")?.click();
+  await expect.poll(() => find("turn-change-summary-undo-confirm")).not.toBeNull();
+  find("turn-change-summary-undo-confirm")?.click();
+  await expect.poll(sent).toBe(1);
+});
+
+test.each<[string, EngineAnswer]>([
+  [
+    "another turn has begun",
+    {
+      reply: () => {
+        hold([userMessage("msg_u", 1), userMessage("msg_v", 2)]);
+        return { content: "agent\n" };
+      },
+    },
+  ],
+  ["the engine can't be reached", { cut: "before" }],
+])("nothing is taken back when %s while the files are compared", async (_, answer) => {
+  hold([userMessage("msg_u", 1), answerMessage("msg_a", 2)]);
+  engine.answer({ post: "/session/ses_1/revert", reply: {} }, { get: "/file/content", ...answer });
+  await showCard([], [{ file: "a.ts", before: "", after: "agent\n", additions: 1, deletions: 0 }]);
+  find("turn-change-summary-undo")?.click();
+  const asked = () => engine.requests.map(({ path }) => path.split("?")[0]);
+  await expect.poll(asked).toContain("/file/content");
+  for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+  expect(asked()).not.toContain("/session/ses_1/revert");
 });
 
 test("a letter from another conversation ends the turn before it, a result of its own task doesn't", () => {

@@ -1,4 +1,4 @@
-import type { MessageInfo } from "@ostrel/protocol/engine";
+import type { MessageInfo, TurnFileDiff } from "@ostrel/protocol/engine";
 import { useCallback, useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
@@ -6,39 +6,47 @@ import type { EngineState } from "../../runtime/store/engineStore";
 import { isInternalSyntheticTextPart } from "../models/attachments";
 import { parsePeerMessage } from "../models/peerMessages";
 import { type PartsByMessage, partsOf } from "../models/records";
+import { findLaterChanges } from "./laterChanges";
 import type { TurnUndo } from "./TurnChangeCard";
 
 /**
  * Taking a turn back also drops everything after it. So only a session's latest turn can be taken back from its card;
- * for an earlier one the user goes to its message, where that is said.
+ * for an earlier one the user goes to its message, where that is said. Where somebody has written into its files since,
+ * it asks first.
  */
-export function useTurnUndo(sessionID: string, turnID: string): TurnUndo | undefined {
+export function useTurnUndo(sessionID: string, turnID: string, diffs: readonly TurnFileDiff[]): TurnUndo | undefined {
   const runtime = useRuntime();
   const { directory } = useRuntimeBoot();
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
-  const isLatest = useRuntimeSelector(
-    useCallback(
-      ({ instances }: EngineState) => {
-        const { messages, parts = {} } = instances[directory] ?? {};
-        return isLatestTurn(messages?.[sessionID] ?? [], parts, turnID);
-      },
-      [directory, sessionID, turnID],
-    ),
+  const [laterChanges, setLaterChanges] = useState<readonly string[]>([]);
+  const readIsLatest = useCallback(
+    ({ instances }: EngineState) => {
+      const { messages, parts = {} } = instances[directory] ?? {};
+      return isLatestTurn(messages?.[sessionID] ?? [], parts, turnID);
+    },
+    [directory, sessionID, turnID],
   );
+  const isLatest = useRuntimeSelector(readIsLatest);
   if (!isLatest) return undefined;
-  const revert = async () => {
+  const run = async (isConfirmed: boolean) => {
+    if (busy) return;
     setBusy(true);
     setError(undefined);
+    setLaterChanges([]);
     try {
-      await runtime.actions.revertToMessage(directory, sessionID, turnID);
+      const changed = isConfirmed ? [] : await findLaterChanges(runtime.transport, directory, diffs);
+      if (changed.length > 0) setLaterChanges(changed);
+      // A turn that has begun meanwhile would go with it.
+      else if (readIsLatest(runtime.store.get())) await runtime.actions.revertToMessage(directory, sessionID, turnID);
     } catch (reason) {
       setError(requestFailureText(reason));
     } finally {
       setBusy(false);
     }
   };
-  return { busy, error, run: () => void (busy || revert()) };
+  const question = { files: laterChanges, confirm: () => void run(true), cancel: () => setLaterChanges([]) };
+  return { busy, error, run: () => void run(false), ...(laterChanges.length > 0 && { question }) };
 }
 
 /** From the end, since a later turn is found at once. */

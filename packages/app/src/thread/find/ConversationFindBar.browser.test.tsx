@@ -105,6 +105,14 @@ test("a match that runs through several elements is marked in each", () => {
   expect(host.innerHTML).toBe(before);
 });
 
+test("a match that runs through a table leaves its cells where they are", () => {
+  host.innerHTML = `<div class="thread-message" data-source-message-ids="m"><table data-testid="msg-assistant"><tbody>
+    <tr>\n<td>foo</td>\n<td>bar</td>\n</tr></tbody></table></div>`;
+  keepFindHighlights(host, "foo bar", [{ messageID: "m", start: 0, end: 7 }], 0);
+  expect(marks()).toEqual(["[foo]", "[bar]"]);
+  expect([...host.querySelectorAll("tr > *")].map(({ localName }) => localName)).toEqual(["td", "td"]);
+});
+
 test("toolbars and formulas aren't searched, and a match in closed code opens it", () => {
   host.innerHTML = `<div class="thread-message" data-source-message-ids="m"><div data-testid="msg-assistant">
     <span class="katex">foo</span><figure class="code-block" data-collapsed="true"><b class="code-block-bar">foo</b>

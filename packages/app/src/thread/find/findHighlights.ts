@@ -21,6 +21,8 @@ const TEXTS = `[data-testid="msg-assistant"], [data-testid="msg-user"], [data-co
 const FOREIGN_TEXT = ".subagent-transcript, .subagent-final-answer";
 /** Toolbars aren't text, and the index leaves formulas out. */
 const NOT_SEARCHED = `${HIGHLIGHT}, [aria-hidden="true"], [hidden], .code-block-bar, .code-block-expand, .katex`;
+/** The blanks between these elements aren't shown: a mark there would stand in the table like a cell of its own. */
+const WITHOUT_WORDS = "table, thead, tbody, tfoot, tr, ul, ol, dl";
 const BUSY_TEXT = ".markdown-progressive[aria-busy]";
 const STREAMING = '[data-streaming="true"], [data-live-activity-row="true"]';
 
@@ -163,7 +165,7 @@ function markMessage(texts: readonly Element[], query: string, indices: readonly
       if (range.end > end) break;
       order += 1;
     }
-    if (pieces.length > 0) markText(node, pieces, currentIndex);
+    if (pieces.length > 0 && !node.parentElement?.matches(WITHOUT_WORDS)) markText(node, pieces, currentIndex);
   }
 }
 

@@ -8,7 +8,6 @@ import { focusComposer } from "../../prompts/promptFocus";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { Button } from "../../ui/Button";
 import { isComposingKey } from "../../ui/layers";
-import { EngineError, mayHaveHappened } from "../../util/engineHttp";
 import { windowStorage } from "../../util/storage";
 import "./LastMessageEditor.css";
 import type { EditSnapshot } from "./resend";
@@ -43,7 +42,6 @@ export function EditButton({ place, onOpen }: { readonly place: PromptPlace; rea
 }
 
 const RETAINED = "原消息已撤回，修改后的输入已保留。请从输入框上方恢复后发送。";
-const UNCONFIRMED = "未能确认编辑结果，修改内容已保留，请勿重复发送";
 
 const goOnAtEnd = (field: HTMLTextAreaElement | null) =>
   field?.setSelectionRange(field.value.length, field.value.length);
@@ -89,9 +87,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
       end();
     } catch (error) {
       const isDraftError = error instanceof HistoricalDraftError;
-      const isUnconfirmed = error instanceof EngineError && mayHaveHappened(error);
-      const message = isUnconfirmed ? UNCONFIRMED : requestFailureText(error);
-      onError(isDraftError ? historicalDraftErrorMessage(error) : translatePhrase(message));
+      onError(isDraftError ? historicalDraftErrorMessage(error) : requestFailureText(error));
     }
     runs.current = false;
     setSubmitting(false);

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../test/records";
 import type { HistoricalDraft, HistoricalDraftStore } from "../../composer/drafts/draftStore";
 import { HistoricalDraftError, PromptRetractError } from "../../composer/drafts/historicalDraftError";
+import { EngineError } from "../../util/engineHttp";
 import { buildEditedRequest, lastMessageEditMode, saveDraftAndMutate } from "./resend";
 
 const last = userMessage("msg_u", 2, { agent: "build", model: { providerID: "lyra", modelID: "lyra-2" } });
@@ -77,8 +78,13 @@ test("the new text is kept until it is on its way", async () => {
 
 test("after a failure the text stays, unless the message surely does", async () => {
   const fail = (error: Error) => run({ mutate: () => Promise.reject(error) }).catch(() => {});
-  await fail(new PromptRetractError("conflict"));
-  expect(stored).toBeUndefined();
-  await fail(new PromptRetractError("unknown"));
-  expect(stored).toEqual(draft);
+  for (const refusal of [new PromptRetractError("conflict"), new EngineError("refused", "", { status: 409 })]) {
+    await fail(refusal);
+    expect(stored).toBeUndefined();
+  }
+  for (const unclear of [new PromptRetractError("unknown"), new EngineError("timeout", "")]) {
+    stored = undefined;
+    await fail(unclear);
+    expect(stored).toEqual(draft);
+  }
 });

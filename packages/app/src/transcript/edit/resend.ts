@@ -10,6 +10,7 @@ import { HistoricalDraftError, PromptRetractError } from "../../composer/drafts/
 import { createAttachmentPart } from "../../thread/models/attachments";
 import { orderMessagesByCreated } from "../../thread/models/displayItems";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
+import { mayHaveHappened } from "../../util/engineHttp";
 import { sendPageEvent } from "../../util/pageEvents";
 
 /** The last prompt can be changed and sent again: taken out of the engine's queue, or by going back to before it. */
@@ -94,7 +95,11 @@ export function saveDraftAndMutate(options: SaveDraftAndMutateOptions): Promise<
       await mutate();
     } catch (error) {
       // Only then is it sure that the message still stands.
-      if (error instanceof PromptRetractError && ["conflict", "not_found"].includes(error.reason)) await discard();
+      const isRefused =
+        error instanceof PromptRetractError
+          ? error.reason === "conflict" || error.reason === "not_found"
+          : !mayHaveHappened(error);
+      if (isRefused) await discard();
       throw error;
     }
     try {

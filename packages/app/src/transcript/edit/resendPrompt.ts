@@ -4,12 +4,16 @@ import { retractPrompt } from "../../composer/drafts/retract";
 import { writeRetractedMessageID } from "../../composer/drafts/retractRecord";
 import { assertParentModelUnchanged, checkDelegationSupport, reconcileRequestModel } from "../../composer/rules/models";
 import type { MessageKey } from "../../i18n/catalogue";
+import { describeRequestFailure } from "../../i18n/requestFailures";
 import { workObstacle } from "../../runtime/workspace/workObstacle";
 import { sendQueue } from "../../state/sendQueue";
+import { mayHaveHappened } from "../../util/engineHttp";
 import { createStore } from "../../util/store";
 import { buildEditedRequest, type EditSnapshot, isSameMessage, saveDraftAndMutate } from "./resend";
-import { hideTasksOfTurn, isPromptLocked, type PromptPlace, revertPointOf } from "./takeBack";
+import { hideTasksOfTurn, isPromptLocked, type PromptPlace, retryWhileBusy, revertPointOf } from "./takeBack";
 import { canSendTo, readEditMode } from "./useEditMode";
+
+const UNCONFIRMED = "未能确认编辑结果，修改内容已保留，请勿重复发送";
 
 /** The message that is being replaced: its conversation is taken back to it for a moment only. */
 export const replacedMessageID = createStore<string | undefined>(undefined);
@@ -29,7 +33,9 @@ export async function resendPrompt(
   const { runtime, directory, sessionID, messageID } = place;
   const { actions, api, store, transport } = runtime;
   const request = buildEditedRequest(snapshot.message, draft);
-  await actions.hydrateSession(directory, sessionID);
+  await actions.hydrateSession(directory, sessionID).catch((error: unknown) => {
+    throw new Error(describeRequestFailure(error, "session-load"));
+  });
 
   const validate = () => {
     const instance = store.get().instances[directory];
@@ -52,10 +58,16 @@ export async function resendPrompt(
       if (!isSame) throw new PromptRetractError("unknown");
       return;
     }
-    try {
+    const revert = async () => {
+      // What another window has sent while the engine was busy would be taken back as well.
+      if (!readEditMode(place)) throw new PromptRetractError("not_found");
       await actions.revertToMessage(directory, sessionID, messageID);
+    };
+    try {
+      await retryWhileBusy(revert, () => revertPointOf(place) === messageID);
     } catch (error) {
-      if (revertPointOf(place) !== messageID) throw error;
+      const isKnown = error instanceof PromptRetractError || !mayHaveHappened(error);
+      throw isKnown ? error : new Error(UNCONFIRMED);
     }
     writeRetractedMessageID(directory, sessionID, messageID);
     notice = hideTasksOfTurn(place);

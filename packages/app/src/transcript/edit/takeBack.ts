@@ -48,7 +48,7 @@ const BUSY_RETRY_DELAY_MS = 1500;
 const isBusy = (error: unknown) => error instanceof EngineError && error.status === 409;
 
 /** While the engine still works it refuses to change the past: a moment later it may not. */
-async function retryWhileBusy(run: () => Promise<void>, isDone: () => boolean): Promise<void> {
+export async function retryWhileBusy(run: () => Promise<void>, isDone: () => boolean): Promise<void> {
   for (let retry = 0; ; retry += 1) {
     try {
       await run();

@@ -364,6 +364,7 @@ test("an export holds the whole conversation, or there is none", async () => {
   const saved: string[] = [];
   const saveMarkdown = async ({ content }: { content: string }) => {
     saved.push(content);
+    await frames(3);
     return { saved: true };
   };
   Object.assign(globalThis, { ostrel: { saveMarkdown } });
@@ -383,6 +384,17 @@ test("an export holds the whole conversation, or there is none", async () => {
   await isOffered(failing);
   await failing.handle.current?.exportMarkdown();
   expect(saved).toHaveLength(1);
+
+  // What became of it is told when the reader comes back.
+  failing.hide();
+  whole.show();
+  await isOffered(whole);
+  expect(document.querySelector(".thread-export-notice")).toBeNull();
+  const left = whole.handle.current?.exportMarkdown();
+  whole.hide();
+  await left;
+  whole.show();
+  await expect.poll(() => document.querySelector(".thread-export-notice")).not.toBeNull();
 });
 
 test("streamed words render nothing but the row that they stand in", async () => {

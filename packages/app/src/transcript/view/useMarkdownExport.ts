@@ -1,7 +1,8 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import { sanitizeMarkdownFilename } from "@ostrel/protocol/text";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { getHistoryWindowState } from "../../runtime/history/historyWindows";
 import { useRuntime } from "../../runtime/provider/hooks";
 import type { EngineInstance } from "../../runtime/store/engineStore";
@@ -14,8 +15,11 @@ import {
 } from "../../thread/models/compaction";
 import { type ExportMessage, exportConversationMarkdown } from "../../thread/models/exportMarkdown";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
+import { useStoreValue } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
 import { saveMarkdownExport } from "../../util/bridge";
+import { directorySessionKey } from "../../util/ids";
+import { createStore, perOwner } from "../../util/store";
 import { dropFailedCompactionSummaries } from "../timeline/messages";
 import type { ThreadModel } from "./useThreadModel";
 
@@ -37,41 +41,48 @@ interface MarkdownExportInput {
   readonly onAvailabilityChange: ((available: boolean) => void) | undefined;
 }
 
+type ExportNotices = ReadonlyMap<string, ExportNotice>;
+
+/** Of each conversation. An export goes on when the user looks elsewhere: what became of it is told on return. */
+const exportNotices = perOwner((_runtime: EngineRuntime) => createStore<ExportNotices>(new Map()));
+
 /** Saves the whole conversation as a Markdown document. Only the main conversation offers it. */
 export function useMarkdownExport(input: MarkdownExportInput): MarkdownExport {
-  const { model, sessionID, workbench, onAvailabilityChange } = input;
-  const { actions, store } = useRuntime();
+  const { model, directory, sessionID, workbench, onAvailabilityChange } = input;
+  const runtime = useRuntime();
   const latest = useLatest(input);
-  const runs = useRef(false);
-  const [isRunning, setRunning] = useState(false);
-  const [notice, setNotice] = useState<ExportNotice>();
+  const notices = exportNotices(runtime);
+  const key = directorySessionKey(directory, sessionID);
+  const notice = useStoreValue(notices).get(key);
   const hasSession = model.instance?.sessions.some(({ id }) => id === sessionID) === true;
-  const isAvailable = workbench && model.hydrated && hasSession && !isRunning;
+  const isAvailable = workbench && model.hydrated && hasSession && notice !== "export.saving";
   const available = useLatest(isAvailable);
 
   useEffect(() => onAvailabilityChange?.(isAvailable), [onAvailabilityChange, isAvailable]);
   useEffect(() => () => onAvailabilityChange?.(false), [onAvailabilityChange]);
+  useEffect(
+    () => () => {
+      const told = notices.getSnapshot();
+      if (told.get(key) !== "export.saving") notices.set(new Map([...told].filter(([each]) => each !== key)));
+    },
+    [notices, key],
+  );
 
   const exportMarkdown = useCallback(
     async (includeReasoning = false) => {
-      if (!available.current || runs.current) return;
-      runs.current = true;
-      setRunning(true);
-      setNotice("export.saving");
-      const { directory, sessionID: exported } = latest.current;
-      if (getHistoryWindowState(directory, exported).hasOlder) {
+      const tell = (next: ExportNotice) => notices.update((all) => new Map(all).set(key, next));
+      if (!available.current || notices.getSnapshot().get(key) === "export.saving") return;
+      tell("export.saving");
+      if (getHistoryWindowState(directory, sessionID).hasOlder) {
         // The state of the history tells what is still missing.
-        await actions.loadAllSessionMessages(directory, exported).catch(() => {});
+        await runtime.actions.loadAllSessionMessages(directory, sessionID).catch(() => {});
       }
-      const { hasOlder, incomplete, deferred = [] } = getHistoryWindowState(directory, exported);
+      const { hasOlder, incomplete, deferred = [] } = getHistoryWindowState(directory, sessionID);
       const isWhole = !hasOlder && !incomplete && deferred.length === 0;
-      setNotice(
-        isWhole ? await save(latest.current, store.get().instances[directory], includeReasoning) : "export.incomplete",
-      );
-      runs.current = false;
-      setRunning(false);
+      const instance = runtime.store.get().instances[directory];
+      tell(isWhole ? await save(latest.current, instance, includeReasoning) : "export.incomplete");
     },
-    [available, latest, actions, store],
+    [available, latest, notices, key, directory, sessionID, runtime],
   );
   return { exportMarkdown, canExport: useCallback(() => available.current, [available]), notice };
 }

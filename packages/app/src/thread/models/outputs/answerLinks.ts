@@ -1,5 +1,4 @@
 import type { MessagePart, TextPart } from "@ostrel/protocol/engine";
-import { trimEndOf } from "../../../util/patterns";
 import { rememberForPart } from "./partMemory";
 
 /** A web page that an answer names. */
@@ -21,13 +20,32 @@ export function extractAnswerLinks(parts: Iterable<MessagePart>, limit = 6): Ans
   return [...links.values()];
 }
 
+/** Not across the middle of a Markdown link, whose text is often an address too, nor out of the cell of a table. */
+const ADDRESS = /https?:\/\/(?:(?!\]\()[^\s<>"'|])+/g;
+
 const linksOfText = rememberForPart(({ text }: TextPart): readonly AnswerLink[] =>
-  [...text.matchAll(/https?:\/\/[^\s<>"']+/g)].flatMap(([run]) => {
+  [...text.matchAll(ADDRESS)].flatMap(([run]) => {
     // In running text an address ends where Chinese words or a code mark begin.
-    const url = trimEndOf(run.split(/[`，。；：！？、\p{Script=Han}]/u, 1)[0] ?? "", "),.;!?]}>");
+    const url = trimMarks(run.split(/[`，。；：！？、\p{Script=Han}]/u, 1)[0] ?? "");
     return URL.canParse(url) ? { url, label: linkLabel(url) } : [];
   }),
 );
+
+const OPENING: Readonly<Record<string, string>> = { ")": "(", "]": "[", "}": "{" };
+
+/** Without the marks of the sentence around it. A bracket that was opened in the address belongs to it. */
+function trimMarks(address: string): string {
+  const count = (sign = "") => address.split(sign).length;
+  const unopened = new Map(Object.entries(OPENING).map(([close, open]) => [close, count(close) - count(open)]));
+  let end = address.length;
+  for (; end > 0; end -= 1) {
+    const last = address.charAt(end - 1);
+    const left = unopened.get(last);
+    if (left === undefined ? !",.;!?>*".includes(last) : left <= 0) break;
+    if (left !== undefined) unopened.set(last, left - 1);
+  }
+  return address.slice(0, end);
+}
 
 function linkLabel(url: string): string {
   const { hostname, pathname } = new URL(url);

@@ -2,6 +2,7 @@ import type { MessagePart } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { speakEnglish } from "../../../../test/language";
 import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../../test/records";
+import { extractAnswerLinks } from "./answerLinks";
 import { createSessionOutputsMemo, messageOutputSignature, sourceFileAvailabilityRequest } from "./outputs";
 import { buildSessionOutputs, type SessionOutputsInput } from "./projection";
 import { collectSessionSourceFiles, inlineImageDataUrl } from "./sourceFiles";
@@ -80,8 +81,19 @@ test("links of an answer, without those of previews", () => {
   const text = textPart("See http://localhost:3000/ and https://host.test/docs/。另见 https://host.test/a(b)).");
   expect(buildSessionOutputs(outputsInput([text, toolPart("office", { metadata: preview })])).references).toEqual([
     { url: "https://host.test/docs/", label: "host.test/docs" },
-    { url: "https://host.test/a(b", label: "host.test/a(b" },
+    { url: "https://host.test/a(b)", label: "host.test/a(b)" },
   ]);
+});
+
+test.each([
+  ["**https://host.test/a**", ["https://host.test/a"]],
+  ["[https://host.test/a](https://host.test/b)", ["https://host.test/a", "https://host.test/b"]],
+  [
+    "| `https://host.test/a`|https://host.test/b| (https://host.test/c)",
+    ["a", "b", "c"].map((name) => `https://host.test/${name}`),
+  ],
+])("%s names its pages without the marks around them", (text, urls) => {
+  expect(extractAnswerLinks([textPart(text)]).map(({ url }) => url)).toEqual(urls);
 });
 
 test("the newest subagents are listed, those at work first", () => {

@@ -1,0 +1,65 @@
+import { useCallback, useEffect, useState } from "react";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { useRuntime } from "../../runtime/provider/hooks";
+import { reconcileCommitSelection } from "../../thread/models/changes";
+import type { FileChangeEntry } from "../../thread/models/fileChanges";
+import { useStoreValue } from "../../ui/hooks";
+import { createStore, perOwner } from "../../util/store";
+
+/**
+ * What the user has prepared for the next commit of each project. It waits while the review is closed: a file that was
+ * unticked must not be committed because somebody looked elsewhere in between.
+ */
+const commitDrafts = perOwner((_runtime: EngineRuntime) => ({
+  messages: createStore<ReadonlyMap<string, string>>(new Map()),
+  selections: new Map<string, CommitSelection>(),
+}));
+
+interface CommitSelection {
+  readonly files: readonly FileChangeEntry[];
+  readonly reviewDirectory: string;
+  readonly checked: ReadonlySet<string>;
+}
+
+export function useCommitMessage(directory: string) {
+  const { messages } = commitDrafts(useRuntime());
+  const message = useStoreValue(messages).get(directory) ?? "";
+  const setMessage = (next: string) => messages.update((all) => new Map(all).set(directory, next));
+  /** What was written meanwhile is for the next commit. */
+  const clearCommitted = (committed: string) => {
+    if (messages.getSnapshot().get(directory) === committed) setMessage("");
+  };
+  return { message, setMessage, clearCommitted };
+}
+
+/** All files are ticked at first. A file that the user unticked stays so as long as it is changed. */
+export function useCommitSelection(directory: string, files: readonly FileChangeEntry[], reviewDirectory: string) {
+  const { selections } = commitDrafts(useRuntime());
+  const selectAll = (): CommitSelection => ({
+    files,
+    reviewDirectory,
+    checked: new Set(files.map(({ path }) => path)),
+  });
+  const [selection, setSelection] = useState(() => selections.get(directory) ?? selectAll());
+  let current = selection;
+  if (selection.reviewDirectory !== reviewDirectory) current = selectAll();
+  else if (selection.files !== files) {
+    const previous = selection.files.map(({ path }) => path);
+    current = { ...selection, files, checked: reconcileCommitSelection(selection.checked, previous, files) };
+  }
+  // Set while rendering, so that no list is ever shown with the ticks of another one.
+  if (current !== selection) setSelection(current);
+  useEffect(() => {
+    selections.set(directory, current);
+  }, [selections, directory, current]);
+  const toggle = useCallback(
+    (path: string) =>
+      setSelection((last) => {
+        const checked = new Set(last.checked);
+        if (!checked.delete(path)) checked.add(path);
+        return { ...last, checked };
+      }),
+    [],
+  );
+  return { checked: current.checked, toggle };
+}

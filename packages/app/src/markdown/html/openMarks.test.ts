@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { withoutOpenMarks } from "./openMarks";
+
+test.each([
+  ["a [link", "a link"],
+  ["a [link](https://exam", "a link"],
+  ["a ![picture", "a "],
+  ["- a\n\n  - b\n\n    ```js\n    let a;\n\n    const rows = [\n", undefined],
+  ["10. ```html\n    a\n\n    <div class=", undefined],
+  ["```md\na\n\n    ```\n\n[a", undefined],
+  ["- a\n\n    ```js\n    let a;\n    ```\n\n  and [more", "- a\n\n    ```js\n    let a;\n    ```\n\n  and more"],
+])("of %j the page shows %j", (text, shown = text) => {
+  expect(withoutOpenMarks(text)).toBe(shown);
+});
