@@ -134,10 +134,14 @@ test("skills come and go, and memory can be read and switched off", async () => 
     await see(description);
   }
   const remove = page.getByRole("button", { name: "移除" });
+  const confirm = page.getByRole("button", { name: "删除其文件夹？" });
   await remove.first().click();
+  await clickOnceMore(confirm);
+  await confirm.click();
   await page.getByText("Knows the moon").waitFor({ state: "detached" });
   await clickOnceMore(remove);
   await remove.click();
+  await confirm.click();
   await page.getByText("Reads tide tables").waitFor({ state: "detached" });
 
   const config = { type: "local", command: ["tides"], enabled: true };

@@ -63,18 +63,19 @@ test("a goal reached in one window is marked in the other, and a move into a wor
   await first.getByTestId("goal-completion-status").waitFor();
 });
 
+const attach = (page: Page, name: string) =>
+  page.getByTestId("composer-attach-doc").setInputFiles({ name, mimeType: "image/png", buffer: PICTURE });
+const attached = (page: Page) =>
+  page
+    .getByTestId("attachment-row")
+    .locator("img")
+    .evaluateAll((pictures) => pictures.map((picture) => picture.getAttribute("title")));
+
 test("two windows work on one draft: what one sends or attaches takes nothing from the other, reloaded or not", async () => {
   const directory = user.project("tidewatch", README);
   const first = await openFirstProject(app, directory);
   await sendPrompt(first, "read README.md");
   await first.getByText("That is").first().waitFor();
-  const attach = (page: Page, name: string) =>
-    page.getByTestId("composer-attach-doc").setInputFiles({ name, mimeType: "image/png", buffer: PICTURE });
-  const attached = (page: Page) =>
-    page
-      .getByTestId("attachment-row")
-      .locator("img")
-      .evaluateAll((pictures) => pictures.map((picture) => picture.getAttribute("title")));
   await attach(first, "ebb.png");
   await expect.poll(() => attached(first)).toHaveLength(1);
   await first.getByTestId("session-menu").click();
@@ -94,6 +95,39 @@ test("two windows work on one draft: what one sends or attaches takes nothing fr
   for (const page of [first, second]) await page.reload();
   await expect.poll(() => attached(first)).toEqual(["ebb.png"]);
   await expect.poll(() => attached(second)).toEqual(["flood.png"]);
+});
+
+test("a draft goes on in the window that opens it, unless that one has its own", async () => {
+  const first = await openFirstProject(app, user.project("tidewatch", README));
+  await sendPrompt(first, "read README.md");
+  await first.getByText("That is").first().waitFor();
+  await first.getByTestId("session-menu").click();
+  await first.getByRole("menuitem", { name: "在新窗口" }).click();
+  const second = await app.window(1);
+  const field = (page: Page) => page.getByTestId("composer-input");
+  await second.getByText("That is").first().waitFor();
+  const write = async (page: Page, text: string) => {
+    await field(page).click();
+    await page.keyboard.type(text);
+  };
+  await write(first, "ebb");
+  await first.getByTestId("session-new").click();
+  await expect.poll(() => field(first).textContent()).toBe("");
+  await write(second, "flood");
+  await attach(first, "gauge.png");
+  await write(first, "look at this");
+  await first.getByTestId("session-item").first().click();
+  await expect.poll(() => field(first).textContent()).toBe("ebb");
+  expect(await field(second).textContent()).toBe("flood");
+
+  await second.getByTestId("session-new").click();
+  await expect.poll(() => attached(second)).toEqual(["gauge.png"]);
+  await field(second).click();
+  await second.keyboard.press("Enter");
+  await second.getByTestId("msg-user").filter({ hasText: "look at this" }).waitFor();
+  await first.getByTestId("session-new").click();
+  await expect.poll(() => field(first).textContent()).toBe("");
+  expect(await attached(first)).toEqual([]);
 });
 
 test("a project that is opened while its models can't be read takes work as soon as they can", async () => {

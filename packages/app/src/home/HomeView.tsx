@@ -1,5 +1,5 @@
 import { LayoutGrid, Orbit } from "lucide-react";
-import { type MouseEvent, memo, useCallback, useEffect, useMemo, useState } from "react";
+import { type MouseEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
 import { useRuntimeBoot } from "../runtime/provider/hooks";
@@ -61,20 +61,34 @@ function readDirectories(directory: string, mode: WorkspaceMode): readonly strin
   return storage ? readWorkspaceList(storage, unclaimedBootstrapFlag ? undefined : directory, mode) : [];
 }
 
+interface ViewToggleProps extends Pick<HomeViewProps, "nav" | "onNav"> {
+  /** Each view has its own button: the new one takes the focus from the one that was pressed. */
+  readonly wasPressed: { current: boolean };
+}
+
 /** From the galaxy to the board and back. */
-function ViewToggle({ nav, onNav }: Pick<HomeViewProps, "nav" | "onNav">) {
+function ViewToggle({ nav, onNav, wasPressed }: ViewToggleProps) {
+  const ref = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (wasPressed.current) ref.current?.focus();
+    wasPressed.current = false;
+  }, [wasPressed]);
   const isGraph = nav === "graph";
   const Icon = isGraph ? LayoutGrid : Orbit;
   const label = translate(isGraph ? "home.switchToGrid" : "home.switchToGraph");
   return (
     <Button
+      ref={ref}
       tone="quiet"
       data-testid="home-project-view-toggle"
       aria-label={`${translate("home.switchView")}, ${label}`}
       tip={label}
       data-home-scene-role="interactive"
       data-home-scene-surface="control"
-      onClick={() => onNav(isGraph ? "grid" : "graph")}
+      onClick={() => {
+        wasPressed.current = true;
+        onNav(isGraph ? "grid" : "graph");
+      }}
     >
       <Icon className="i" aria-hidden="true" />
       {translate("home.switchView")}
@@ -114,14 +128,22 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
 
   const [hasRecap, setHasRecap] = useState(false);
   const [isPanelOpen, setPanelOpen] = useState(false);
+  // Who comes back to the galaxy hasn't asked for it again.
+  useEffect(() => {
+    if (nav !== "graph") setPanelOpen(false);
+  }, [nav]);
   const approvalCount = approvals?.count ?? 0;
   const showRecent = useCallback(() => onNav("recent"), [onNav]);
   const closePanel = () => {
     setPanelOpen(false);
     document.querySelector<HTMLElement>('[data-testid="home-approvals-trigger"]')?.focus();
   };
+  const wasTogglePressed = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the words follow the language
-  const viewToggle = useMemo(() => <ViewToggle nav={nav} onNav={onNav} />, [nav, onNav, locale]);
+  const viewToggle = useMemo(
+    () => <ViewToggle nav={nav} onNav={onNav} wasPressed={wasTogglePressed} />,
+    [nav, onNav, locale],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the words follow the language
   const activityActions = useMemo(
     () => (

@@ -52,7 +52,7 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
     (page: string) => {
       if (page !== "recent") navigation.showHomePage(page);
       else if (resumeDirectory !== undefined && resumeID !== undefined)
-        void entries.openRecent(resumeDirectory, resumeID);
+        void entries.selectRecent(resumeDirectory, resumeID);
       else void (workspaceAvailable ? navigation.openNewSession() : tabs.addWorkspace());
     },
     [navigation, tabs, entries, workspaceAvailable, resumeDirectory, resumeID],
@@ -63,7 +63,7 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
     [context, showPage],
   );
   const openSession = useCallback(
-    (directory: string, sessionID: string) => void entries.openRecent(directory, sessionID),
+    (directory: string, sessionID: string) => void entries.selectRecent(directory, sessionID),
     [entries],
   );
   const approvals = useApprovals(centre.notifications);

@@ -1,6 +1,7 @@
 import { type RefObject, useCallback, useMemo, useState } from "react";
 import type { SessionWorkflowActivity } from "../session/attempts/sessionWorkflowActivity";
 import { useWorkspaceSummaries } from "../session/lifecycle/hooks";
+import { listedTitle } from "../session/titles/autoTitle";
 import type { ThreadViewHandle } from "../transcript/view/ThreadView";
 import { useStoreValue } from "../ui/hooks";
 import type { LayoutProps } from "./layoutProps";
@@ -58,7 +59,8 @@ export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onW
       onFork={() => void forkSession(directory, sessionID ?? "").catch(() => {})}
       onDelete={async () => {
         if (!sessionID) return;
-        const title = findListedSession(context, sessionID)?.title || sessionID;
+        const session = findListedSession(context, sessionID);
+        const title = session ? listedTitle(session) : sessionID;
         overlays.patch({ deleteError: undefined });
         await sessions.deleteSession(directory, sessionID).catch(() => overlays.patch({ deleteError: title }));
       }}

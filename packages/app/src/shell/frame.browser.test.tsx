@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
@@ -132,6 +132,30 @@ test("project tabs that don't fit can be scrolled and listed, and the current on
   await userEvent.keyboard("{Home}{Enter}");
   expect(onSelectProject).toHaveBeenCalledWith("/harbor-map");
   expect(document.activeElement).toBe(get("project-tabs-list"));
+});
+
+function ClosableTabs({ onSelectProject }: { readonly onSelectProject: (directory: string) => void }) {
+  const [projects, setProjects] = useState(["/harbor-map", "/field-notes", "/station-db", "/tidewatch"]);
+  return (
+    <ProjectTabStrip
+      directory="/tidewatch"
+      openProjects={projects}
+      tabStates={{}}
+      onSelectProject={onSelectProject}
+      onCloseProject={(closed) => setProjects(projects.filter((each) => each !== closed))}
+      onReorderProjects={() => {}}
+      onWorkspaceContextMenu={() => {}}
+    />
+  );
+}
+
+test("a double click on a project tab's × closes that tab alone, and leads nowhere", async () => {
+  const onSelectProject = vi.fn();
+  await show(<ClosableTabs onSelectProject={onSelectProject} />);
+  const tabs = () => [...document.querySelectorAll<HTMLElement>('[data-testid="project-tab"]')];
+  await userEvent.dblClick(tabs()[0]?.querySelector("button") ?? host);
+  expect(tabs().map((tab) => tab.dataset["dir"])).toEqual(["/field-notes", "/station-db", "/tidewatch"]);
+  expect(onSelectProject).not.toHaveBeenCalled();
 });
 
 test("dialogs and cards that come and go are noticed, other changes aren't", async () => {

@@ -96,7 +96,8 @@ export function useListBox(options: ListBoxOptions): ListBoxState {
         if (event.defaultPrevented || isComposingKey(event.nativeEvent)) return;
         if (event.key === "Enter" && active >= 0) {
           event.preventDefault();
-          onChoose(active);
+          // The key that has opened the list is still held: it chooses nothing.
+          if (!event.repeat) onChoose(active);
           return;
         }
         // Home and End belong to the text while a field has the focus.

@@ -88,7 +88,8 @@ export function Tab({ value, icon, controls, onClose, closeLabel, className, tab
       className={[list.kind === "dock" ? "dock-tab" : "ptab", className].filter(Boolean).join(" ")}
       onClick={(event) => {
         rest.onClick?.(event);
-        if (!event.defaultPrevented) list.choose(value);
+        // The second half of a double click may be meant for a tab that was closed from under the pointer.
+        if (!event.defaultPrevented && event.detail <= 1) list.choose(value);
       }}
       onKeyDown={(event) => {
         rest.onKeyDown?.(event);
@@ -98,7 +99,8 @@ export function Tab({ value, icon, controls, onClose, closeLabel, className, tab
           list.choose(value);
         } else if (event.key === "Delete" && onClose) {
           event.preventDefault();
-          onClose();
+          // Held down it would close one tab after the other.
+          if (!event.repeat) onClose();
         }
       }}
     >
@@ -112,7 +114,7 @@ export function Tab({ value, icon, controls, onClose, closeLabel, className, tab
           aria-label={closeLabel}
           onClick={(event) => {
             event.stopPropagation();
-            // The next tab has moved under the pointer: the second half of a double click isn't meant for it.
+            // Nor is it meant for the next tab's button.
             if (event.detail <= 1) onClose();
           }}
         >

@@ -80,6 +80,17 @@ test.each([
   expect(partOfDay(clock)).toBe(part);
 });
 
+test.each([
+  ["02:00", true, "night"],
+  ["12:00", false, "day"],
+  ["23:30", false, "dusk"],
+  ["00:30", true, "dusk"],
+])("where the sun sets after midnight, at %s it is night: %s, %s", (time, night, part) => {
+  const clock = at(`2026-06-21T${time}`);
+  expect(isNightAt(clock, "02:55", "00:04")).toBe(night);
+  expect(partOfDay(clock, "02:55", "00:04")).toBe(part);
+});
+
 test("levels follow the quarters of the active days", () => {
   const level = dayLevels([40, 0, 10, 30, 20]);
   expect([0, 10, 20, 30, 40].map(level)).toEqual([0, 1, 1, 2, 3]);

@@ -127,22 +127,26 @@ function zonedFields(time: Date, timeZone: string): [number, number, number, num
 const DEFAULT_SUNRISE = "06:00";
 const DEFAULT_SUNSET = "18:30";
 const TWILIGHT_MINUTES = 50;
+const DAY_MINUTES = 24 * 60;
 
 export type PartOfDay = "dawn" | "day" | "dusk" | "night";
 
-/** Sun times are texts like "06:12" of the clock's own place. */
+/** Sun times are texts like "06:12" of the clock's own place. In northern summers the sun may set after midnight. */
 export function isNightAt(clock: Date, sunrise?: string, sunset?: string): boolean {
-  const minutes = minutesOf(clock);
-  return minutes < minutesOfText(sunrise || DEFAULT_SUNRISE) || minutes >= minutesOfText(sunset || DEFAULT_SUNSET);
-}
-
-export function partOfDay(clock: Date, sunrise?: string, sunset?: string): PartOfDay {
   const minutes = minutesOf(clock);
   const rise = minutesOfText(sunrise || DEFAULT_SUNRISE);
   const set = minutesOfText(sunset || DEFAULT_SUNSET);
-  if (Math.abs(minutes - rise) <= TWILIGHT_MINUTES) return "dawn";
-  if (Math.abs(minutes - set) <= TWILIGHT_MINUTES) return "dusk";
-  return minutes > rise && minutes < set ? "day" : "night";
+  return set < rise ? minutes >= set && minutes < rise : minutes < rise || minutes >= set;
+}
+
+export function partOfDay(clock: Date, sunrise?: string, sunset?: string): PartOfDay {
+  const isNear = (sun: string) => {
+    const apart = Math.abs(minutesOf(clock) - minutesOfText(sun));
+    return Math.min(apart, DAY_MINUTES - apart) <= TWILIGHT_MINUTES;
+  };
+  if (isNear(sunrise || DEFAULT_SUNRISE)) return "dawn";
+  if (isNear(sunset || DEFAULT_SUNSET)) return "dusk";
+  return isNightAt(clock, sunrise, sunset) ? "night" : "day";
 }
 
 function minutesOf(clock: Date): number {

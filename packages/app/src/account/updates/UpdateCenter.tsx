@@ -1,7 +1,7 @@
 import type { VersionInfo } from "@ostrel/protocol/bridge";
 import { Download } from "lucide-react";
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useOptionalRuntime } from "../../runtime/provider/hooks";
 import { getDesktopBridge } from "../../util/bridge";
@@ -27,8 +27,6 @@ function nextRelease(
   const notes = releaseNotes ?? (shown?.version === version ? shown.releaseNotes : undefined);
   return shown?.version === version && shown.releaseNotes === notes ? shown : { version, releaseNotes: notes };
 }
-
-const UNKNOWN_VERSIONS = { ostrel: "未知", engine: "未知" } as const;
 
 /** Looks after the application's updates in a window: the small control and the dialog. */
 export function UpdateCenter({ showEntry = true, renderEntry }: UpdateCenterProps) {
@@ -59,7 +57,10 @@ export function UpdateCenter({ showEntry = true, renderEntry }: UpdateCenterProp
     const read = getDesktopBridge()?.getVersion?.() ?? Promise.reject(new Error("No host"));
     read.then(
       (info) => isWanted && setVersions(info),
-      () => isWanted && setVersions(UNKNOWN_VERSIONS),
+      () => {
+        const unknown = inLanguage("未知", "unknown");
+        if (isWanted) setVersions({ ostrel: unknown, engine: unknown });
+      },
     );
     return () => {
       isWanted = false;

@@ -1,5 +1,6 @@
 import { RotateCw } from "lucide-react";
 import type { MessageKey } from "../../i18n/catalogue";
+import { joinPhrases } from "../../i18n/format";
 import { getLocale, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
@@ -187,7 +188,7 @@ function QuotaMeter({ row, loading, ownReset }: QuotaMeterProps) {
         aria-valuemin={0}
         aria-valuemax={100}
         aria-valuenow={percent ?? 0}
-        aria-valuetext={below ? `${value}，${below}` : value}
+        aria-valuetext={joinPhrases([value, below])}
         data-low={(percent !== null && percent <= LOW_PERCENT) || undefined}
         data-unknown={percent === null || undefined}
       >

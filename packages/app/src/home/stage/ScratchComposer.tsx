@@ -5,8 +5,10 @@ import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { BrandMark } from "../../ui/brand/BrandMark";
 import { TextArea } from "../../ui/Field";
+import { useStoreValue } from "../../ui/hooks";
 import { isComposingKey } from "../../ui/layers";
 import { Notice } from "../../ui/Notice";
+import { createStore, withFields } from "../../util/store";
 import "./ScratchComposer.css";
 
 export interface ScratchOptions {
@@ -17,14 +19,22 @@ export interface ScratchOptions {
   readonly onAddWorkspace: () => void;
 }
 
-/** The text of a quick question. It outlives closing, and is gone only when it was sent. */
+interface QuickQuestion {
+  readonly text: string;
+  readonly isSending: boolean;
+  /** Why it couldn't be sent. */
+  readonly error?: string | undefined;
+}
+
+const NO_QUESTION: QuickQuestion = { text: "", isSending: false };
+
+/** Outlives the home view, for who looks something up in a project: it is gone only when it was sent. */
+const question = createStore(NO_QUESTION);
+
 export function useScratch({ workspaceAvailable, request, onSend, onAddWorkspace }: ScratchOptions) {
-  const [text, setText] = useState("");
+  const { text, isSending, error } = useStoreValue(question);
   const [isOpen, setOpen] = useState(false);
-  const [isSending, setSending] = useState(false);
-  const [error, setError] = useState<string>();
   const seenRequest = useRef(request);
-  const isBusy = useRef(false);
 
   useEffect(() => {
     if (seenRequest.current === request) return;
@@ -37,22 +47,18 @@ export function useScratch({ workspaceAvailable, request, onSend, onAddWorkspace
   }, [workspaceAvailable]);
 
   const send = async () => {
-    const question = text.trim();
-    if (!workspaceAvailable || question === "" || isBusy.current) return;
-    isBusy.current = true;
-    setSending(true);
-    setError(undefined);
+    const asked = question.getSnapshot();
+    if (!workspaceAvailable || asked.text.trim() === "" || asked.isSending) return;
+    question.set({ text: asked.text, isSending: true });
     try {
-      await onSend(question);
-      setText("");
+      await onSend(asked.text.trim());
+      question.set(NO_QUESTION);
       setOpen(false);
     } catch (failure) {
-      setError(requestFailureText(failure));
-    } finally {
-      isBusy.current = false;
-      setSending(false);
+      question.set({ text: asked.text, isSending: false, error: requestFailureText(failure) });
     }
   };
+  const setText = useCallback((next: string) => question.update(withFields<QuickQuestion>({ text: next })), []);
   const close = useCallback(() => setOpen(false), []);
   return { text, setText, isOpen: isOpen && workspaceAvailable, isSending, error, send, close };
 }
@@ -63,6 +69,15 @@ export type Scratch = ReturnType<typeof useScratch>;
 export function ScratchComposer({ scratch }: { readonly scratch: Scratch }) {
   const { text, setText, isSending, error, send, close } = scratch;
   const inputRef = useRef<HTMLTextAreaElement>(null);
+  // Who closes it goes on where they were.
+  useEffect(() => {
+    const opener = document.activeElement;
+    return () => {
+      // Once the question is sent, its conversation may have taken the focus.
+      const isFree = document.activeElement === document.body;
+      if (isFree && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    };
+  }, []);
   // Disabled while it is sent, the field loses the focus; after a failure the user goes on there.
   useEffect(() => {
     if (!isSending) inputRef.current?.focus({ preventScroll: true });

@@ -14,6 +14,8 @@ export const tools = {
   "market.searchSkills": ["搜索技能…", "Search skills…"],
   "market.installSkill": ["安装技能…", "Install skill…"],
   "market.remove": ["移除", "Remove"],
+  "market.confirmRemove": ["删除其文件夹？", "Delete its folder?"],
+  "market.loading": ["正在读取…", "Loading…"],
   "market.empty": ["暂无条目", "No items"],
   "market.installed": ["已安装 {name},已重载生效", "Installed {name}; reloaded and active"],
   "market.removed": ["已移除 {name}", "Removed {name}"],

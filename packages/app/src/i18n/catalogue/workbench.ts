@@ -208,6 +208,7 @@ export const workbench = {
   "wb.spec.empty": ["暂无变更方案", "No change proposals"],
   "wb.spec.chooseOne": ["选择一份方案查看", "Select a proposal to view"],
   "wb.spec.noDocuments": ["此工作区还没有 Spec 变更文档。", "This workspace has no Spec change documents yet."],
+  "wb.spec.leftOut": ["名称无法识别，未列出：{names}", "Not listed, because of their names: {names}"],
   "wb.spec.content": ["变更内容", "What changes"],
   "wb.spec.noWhy": ["尚未写明变更原因。", "The reason for this change has not been documented."],
   "wb.spec.requirements": ["需求", "Requirements"],

@@ -1,4 +1,5 @@
 import { KNOWLEDGE_TOKEN_MAX_LENGTH } from "@ostrel/protocol/knowledge";
+import { useLayoutEffect, useRef } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
@@ -96,6 +97,11 @@ function Status({ state, actions, form }: PartProps) {
 
 function Token({ state, actions, form }: PartProps) {
   const { field, stored, enabled } = form;
+  const replaceRef = useRef<HTMLButtonElement>(null);
+  // A field that goes once its token is saved takes the focus along, and the next button is the one that deletes.
+  useLayoutEffect(() => {
+    if (field === "stored" && document.activeElement?.contains(replaceRef.current)) replaceRef.current?.focus();
+  }, [field]);
   const label = translate("settings.knowledgeToken");
   if (field === "input") {
     return (
@@ -124,7 +130,7 @@ function Token({ state, actions, form }: PartProps) {
           <>
             <span aria-hidden="true">••••••••</span>
             <span className="muted grow">{translate("settings.knowledgeTokenSaved")}</span>
-            <Button size="s" disabled={!enabled.replace} onClick={actions.editToken}>
+            <Button ref={replaceRef} size="s" disabled={!enabled.replace} onClick={actions.editToken}>
               {translate("settings.knowledgeReplace")}
             </Button>
           </>

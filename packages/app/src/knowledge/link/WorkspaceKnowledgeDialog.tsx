@@ -73,7 +73,10 @@ export function WorkspaceKnowledgeDialog(props: WorkspaceKnowledgeDialogProps) {
             tone="primary"
             busy={action === "connect"}
             disabled={cannotConnect && action !== "connect"}
-            onClick={model.connect}
+            // The second half of a double click hasn't read the question that the first one has raised.
+            onClick={({ detail }) => {
+              if (detail <= 1) model.connect();
+            }}
           >
             {connectLabel(state)}
           </Button>

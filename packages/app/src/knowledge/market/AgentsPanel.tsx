@@ -3,6 +3,7 @@ import { translate, translateDynamic } from "../../i18n/translate";
 import type { EngineClient } from "../../runtime/wire/engineClient";
 import { SearchField } from "../../ui/Field";
 import { groupAgents, type MarketAgent, readMarketAgents } from "./engineLists";
+import { ListNote } from "./ListNote";
 import { useEngineList } from "./useEngineList";
 
 const NO_AGENTS: readonly MarketAgent[] = [];
@@ -18,7 +19,7 @@ function wordFor(group: "agentCategory" | "agentMode" | "agentCost", value: stri
 
 /** The agents that the engine can give work to. */
 export function AgentsPanel() {
-  const { list: agents } = useEngineList(readAgents, NO_AGENTS);
+  const { list: agents, ...state } = useEngineList(readAgents, NO_AGENTS);
   const [query, setQuery] = useState("");
   const groups = groupAgents(agents, query);
   return (
@@ -32,7 +33,7 @@ export function AgentsPanel() {
           onChange={(event) => setQuery(event.currentTarget.value)}
         />
       </div>
-      {groups.length === 0 && <p className="muted">{translate("market.empty")}</p>}
+      <ListNote {...state} isEmpty={groups.length === 0} />
       {groups.map(({ category, agents: members }) => (
         <section key={category}>
           <h3>{wordFor("agentCategory", category)}</h3>

@@ -8,6 +8,7 @@ import { TextField } from "../../ui/Field";
 import { Notice } from "../../ui/Notice";
 import { StateMark } from "../../ui/StateMark";
 import { splitCommandLine } from "./engineLists";
+import { ListNote } from "./ListNote";
 import { useEngineList, useMarketEngine } from "./useEngineList";
 
 const NO_SERVERS: McpMap = {};
@@ -22,24 +23,20 @@ function markOf(status: string) {
 /** The tool servers of the engine. */
 export function McpPanel() {
   const { api, directory } = useMarketEngine();
-  const { list: servers, setList, reload } = useEngineList(readServers, NO_SERVERS);
+  const { list: servers, setList, reading, reload } = useEngineList(readServers, NO_SERVERS);
   const names = Object.entries(servers);
-  const change = async (request: Promise<unknown>) => {
-    await request.catch(() => {}); // the list shows how it stands
-    await reload();
-  };
   return (
     <>
       <section>
         <h3>{translate("market.mcpList")}</h3>
-        {names.length === 0 && <p className="muted">{translate("market.empty")}</p>}
+        <ListNote reading={reading} reload={reload} isEmpty={names.length === 0} />
         {names.map(([name, { status }]) => (
           <ServerRow
             key={name}
             name={name}
             status={status}
-            onConnect={() => change(api.mcpConnect(directory, name))}
-            onDisconnect={() => change(api.mcpDisconnect(directory, name))}
+            onConnect={() => api.mcpConnect(directory, name).finally(reload)}
+            onDisconnect={() => api.mcpDisconnect(directory, name).finally(reload)}
           />
         ))}
       </section>
@@ -57,34 +54,43 @@ export function McpPanel() {
 interface ServerRowProps {
   readonly name: string;
   readonly status: string;
-  readonly onConnect: () => Promise<void>;
-  readonly onDisconnect: () => Promise<void>;
+  readonly onConnect: () => Promise<unknown>;
+  readonly onDisconnect: () => Promise<unknown>;
 }
 
 function ServerRow({ name, status, onConnect, onDisconnect }: ServerRowProps) {
   const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<string>();
   const isConnected = status === "connected";
   const toggle = async () => {
     setBusy(true);
-    await (isConnected ? onDisconnect() : onConnect());
+    setError(undefined);
+    try {
+      await (isConnected ? onDisconnect() : onConnect());
+    } catch (failure) {
+      setError(requestFailureText(failure));
+    }
     setBusy(false);
   };
   return (
-    <div className="market-row">
-      <StateMark state={markOf(status)} />
-      <b className="cut grow">{name}</b>
-      <span className="muted">{status}</span>
-      <Button
-        size="s"
-        busy={isBusy}
-        // The second half of a double click would take the first one back.
-        onClick={({ detail }) => {
-          if (detail <= 1) void toggle();
-        }}
-      >
-        {translate(isConnected ? "market.disconnect" : "market.connect")}
-      </Button>
-    </div>
+    <>
+      <div className="market-row">
+        <StateMark state={markOf(status)} />
+        <b className="cut grow">{name}</b>
+        <span className="muted">{status}</span>
+        <Button
+          size="s"
+          busy={isBusy}
+          // The second half of a double click would take the first one back.
+          onClick={({ detail }) => {
+            if (detail <= 1) void toggle();
+          }}
+        >
+          {translate(isConnected ? "market.disconnect" : "market.connect")}
+        </Button>
+      </div>
+      {error && <Notice tone="error">{error}</Notice>}
+    </>
   );
 }
 

@@ -1,11 +1,17 @@
 import { useState } from "react";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { type MessageDescriptor, makeMessageDescriptor, resolveMessage, translate } from "../../i18n/translate";
 import type { EngineClient } from "../../runtime/wire/engineClient";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/Field";
+import { Notice } from "../../ui/Notice";
+import { ListNote } from "./ListNote";
 import { useEngineList, useMarketEngine } from "./useEngineList";
 
 type MarketItems = Awaited<ReturnType<EngineClient["marketplaceList"]>>;
+
+/** Of one market, or why they can't be read: then they are asked for again when it is opened again. */
+type Plugins = MarketItems | string;
 
 const NO_MARKETS: MarketItems = [];
 const readMarkets = (api: EngineClient, directory: string) => api.marketplaceList(directory);
@@ -13,18 +19,18 @@ const readMarkets = (api: EngineClient, directory: string) => api.marketplaceLis
 /** Markets that the engine knows, and their plugins. */
 export function OnlineMarketSection() {
   const { api, directory } = useMarketEngine();
-  const { list: markets, reload } = useEngineList(readMarkets, NO_MARKETS);
+  const { list: markets, reading, reload } = useEngineList(readMarkets, NO_MARKETS);
   const [opened, setOpened] = useState<string>();
-  const [plugins, setPlugins] = useState<ReadonlyMap<string, MarketItems>>(new Map());
+  const [plugins, setPlugins] = useState<ReadonlyMap<string, Plugins>>(new Map());
   const [source, setSource] = useState("");
   const [isBusy, setBusy] = useState(false);
   const [notice, setNotice] = useState<string | MessageDescriptor>();
 
   const toggle = async (name: string) => {
     setOpened(opened === name ? undefined : name);
-    if (opened === name || plugins.has(name)) return;
-    const list = await api.marketplacePlugins(directory, name).catch(() => undefined); // asked again when opened again
-    if (list) setPlugins((known) => new Map(known).set(name, list));
+    if (opened === name || Array.isArray(plugins.get(name))) return;
+    const list = await api.marketplacePlugins(directory, name).catch(requestFailureText);
+    setPlugins((known) => new Map(known).set(name, list));
   };
   const run = async (task: () => Promise<MessageDescriptor>) => {
     setBusy(true);
@@ -55,7 +61,12 @@ export function OnlineMarketSection() {
     <section>
       <h3>{translate("market.online")}</h3>
       {notice && <p role="status">{resolveMessage(notice)}</p>}
-      {markets.length === 0 && <p className="muted">{translate("market.onlineEmpty")}</p>}
+      <ListNote
+        reading={reading}
+        reload={reload}
+        isEmpty={markets.length === 0}
+        empty={translate("market.onlineEmpty")}
+      />
       {markets.map((market) => {
         const isOpen = opened === market.name;
         return (
@@ -100,12 +111,13 @@ export function OnlineMarketSection() {
 }
 
 function PluginList(props: {
-  readonly plugins: MarketItems | undefined;
+  readonly plugins: Plugins | undefined;
   readonly isBusy: boolean;
   readonly onInstall: (name: string) => void;
 }) {
   const { plugins, isBusy, onInstall } = props;
   if (!plugins) return <p className="muted market-plugins">…</p>;
+  if (typeof plugins === "string") return <Notice tone="error">{plugins}</Notice>;
   if (plugins.length === 0) return <p className="muted market-plugins">{translate("market.empty")}</p>;
   return (
     <div className="market-plugins">

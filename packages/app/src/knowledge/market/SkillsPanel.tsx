@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
+import { joinLabel } from "../../i18n/format";
 import { requestFailureText } from "../../i18n/requestFailures";
 import {
   type MessageDescriptor,
@@ -20,6 +21,7 @@ import {
   type SkillSourceKind,
 } from "./engineLists";
 import { KnowledgeSkillCard } from "./KnowledgeSkillCard";
+import { ListNote } from "./ListNote";
 import { OnlineMarketSection } from "./OnlineMarketSection";
 import { useEngineList, useMarketEngine } from "./useEngineList";
 
@@ -44,7 +46,7 @@ export interface SkillsPanelProps {
 export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelProps) {
   const { api, directory } = useMarketEngine();
   const bridge = getDesktopBridge();
-  const { list: skills, reload } = useEngineList(readSkills, NO_SKILLS);
+  const { list: skills, reading, reload } = useEngineList(readSkills, NO_SKILLS);
   const [query, setQuery] = useState("");
   const [notice, setNotice] = useState<string | MessageDescriptor>();
   const [removing, setRemoving] = useState<string>();
@@ -58,10 +60,13 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
     await reload();
   };
   const install = async () => {
-    const result = await bridge?.installSkill?.().catch(() => null);
-    if (!result) return;
-    if ("error" in result) setNotice(result.error);
-    else await finish(makeMessageDescriptor("market.installed", { name: result.name }));
+    try {
+      const result = await bridge?.installSkill?.();
+      if (result && "error" in result) setNotice(result.error);
+      else if (result) await finish(makeMessageDescriptor("market.installed", { name: result.name }));
+    } catch (error) {
+      setNotice(joinLabel(translate("market.installFailed"), requestFailureText(error)));
+    }
   };
   const remove = async (name: string, folder: string) => {
     setRemoving(folder);
@@ -111,17 +116,11 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
                     <p className="muted cut">{location}</p>
                   </div>
                   {folder !== undefined && bridge?.removeSkill && (
-                    <Button
-                      size="s"
+                    <RemoveButton
                       busy={removing === folder}
                       disabled={removing !== undefined && removing !== folder}
-                      onClick={(event) => {
-                        // The second half of a double click meets the next skill, which has moved up.
-                        if (event.detail <= 1) void remove(name, folder);
-                      }}
-                    >
-                      {translate("market.remove")}
-                    </Button>
+                      onRemove={() => void remove(name, folder)}
+                    />
                   )}
                 </div>
               );
@@ -129,8 +128,31 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
           </section>
         );
       })}
-      {groups.length === 0 && <p className="muted">{translate("market.empty")}</p>}
+      <ListNote reading={reading} reload={reload} isEmpty={groups.length === 0} />
       <OnlineMarketSection />
     </>
+  );
+}
+
+/** Deletes a folder for good, so the first press only asks. */
+function RemoveButton(props: { readonly busy: boolean; readonly disabled: boolean; readonly onRemove: () => void }) {
+  const { busy, disabled, onRemove } = props;
+  const [isAsking, setAsking] = useState(false);
+  return (
+    <Button
+      size="s"
+      tone={isAsking ? "danger" : "plain"}
+      busy={busy}
+      disabled={disabled}
+      onBlur={() => setAsking(false)}
+      onClick={({ detail }) => {
+        // The second half of a double click answers no question, nor does it mean the next skill, which has moved up.
+        if (detail > 1) return;
+        setAsking(!isAsking);
+        if (isAsking) onRemove();
+      }}
+    >
+      {translate(isAsking ? "market.confirmRemove" : "market.remove")}
+    </Button>
   );
 }

@@ -7,19 +7,35 @@ export function useMarketEngine(): { readonly api: EngineClient; readonly direct
   return { api: useRuntime().api, directory: useRuntimeBoot().directory };
 }
 
+export interface EngineList<T> {
+  readonly list: T;
+  readonly setList: (list: T) => void;
+  /** How the last reading went. */
+  readonly reading: { readonly isRunning: boolean; readonly error?: unknown };
+  readonly reload: () => Promise<void>;
+}
+
 /** Something that the engine lists. What can't be read leaves the last list as it was. Keep `read` the same. */
 export function useEngineList<T>(
   read: (api: EngineClient, directory: string) => Promise<T>,
   initial: T,
-): { readonly list: T; readonly setList: (list: T) => void; readonly reload: () => Promise<void> } {
+): EngineList<T> {
   const { api, directory } = useMarketEngine();
   const [list, setList] = useState(initial);
+  const [reading, setReading] = useState<EngineList<T>["reading"]>({ isRunning: true });
   const newest = useRef(0);
   const reload = useCallback(async () => {
     newest.current += 1;
     const mine = newest.current;
-    const next = await read(api, directory).catch(() => undefined);
-    if (next !== undefined && mine === newest.current) setList(next);
+    setReading({ isRunning: true });
+    try {
+      const next = await read(api, directory);
+      if (mine !== newest.current) return;
+      setList(next);
+      setReading({ isRunning: false });
+    } catch (error) {
+      if (mine === newest.current) setReading({ isRunning: false, error });
+    }
   }, [api, directory, read]);
   useEffect(() => {
     void reload();
@@ -27,5 +43,5 @@ export function useEngineList<T>(
       newest.current += 1;
     };
   }, [reload]);
-  return { list, setList, reload };
+  return { list, setList, reading, reload };
 }

@@ -42,7 +42,8 @@ export function MemoryControls({ transport, directory, onRefresh }: MemoryContro
       setState(({ shown }) => ({ shown, checking: true }));
       const support = getDesktopBridge()?.memorySupport;
       const fallback = support && (() => support({ directory }));
-      const request = { transport, directory, signal };
+      // Who closes the board at once after using the switch has used it all the same.
+      const request = { transport, directory, signal: enabled === undefined ? signal : undefined };
       try {
         const shown =
           enabled === undefined

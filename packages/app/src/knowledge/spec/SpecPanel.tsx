@@ -1,4 +1,6 @@
 import { ScrollText } from "lucide-react";
+import type { ReactNode } from "react";
+import { joinList } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { SpecAction } from "../../thread/models/specAction";
@@ -22,10 +24,12 @@ import {
 
 export interface SpecPanelProps {
   readonly changes: readonly SpecChangeRef[];
+  /** Names of folders that can't be read as changes. */
+  readonly others: readonly string[];
   readonly selectedID: string | undefined;
   readonly detail: SpecChangeDetail | undefined;
   readonly loading: boolean;
-  readonly error?: string | undefined;
+  readonly error?: ReactNode;
   readonly actionError?: string | undefined;
   readonly actionsDisabled: boolean;
   readonly knowledgePublication?: SpecPublication | undefined;
@@ -38,7 +42,8 @@ export interface SpecPanelProps {
 /** One change of the workspace: why, what, its requirements, tasks and state. */
 export function SpecPanel(props: SpecPanelProps) {
   useLocale();
-  const { changes, selectedID, loading, error, knowledgePublication, onSelect, onRefresh, onOpenFile } = props;
+  const { changes, others, selectedID, loading, error, knowledgePublication, onSelect, onRefresh, onOpenFile } = props;
+  const leftOut = translate("wb.spec.leftOut", { names: joinList(others) });
   const detail = props.detail?.ref.id === selectedID ? props.detail : undefined;
   return (
     <section className="spec-panel" aria-label={translate("wb.spec.panel")} data-testid="spec-panel">
@@ -60,6 +65,11 @@ export function SpecPanel(props: SpecPanelProps) {
         ]}
         onChange={onSelect}
       />
+      {others.length > 0 && (
+        <p className="spec-others muted cut" title={leftOut}>
+          {leftOut}
+        </p>
+      )}
       <div className="spec-body" aria-busy={loading}>
         {error ? (
           <Notice

@@ -80,7 +80,7 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
   const { edits, archivedPath } = useMemo(() => {
     const instance = runtime.store.get().instances[directory];
     const messages = instance?.messages[sessionID];
-    if (!active || !instance || !messages) return { edits: "", archivedPath: null };
+    if (!active || !instance || !messages) return { edits: "" };
     const { parts } = instance;
     const marks = messages.flatMap(({ id }) => partsOf(parts, id).map(editMark)).filter(Boolean);
     return {
@@ -88,10 +88,6 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
       archivedPath: resolveArchived({ directory, sessionID, selectedPath: selectedID, messages, parts }),
     };
   }, [runtime, directory, sessionID, selectedID, active, structure, resolveArchived]);
-
-  useEffect(() => {
-    if (archivedPath) panel.redirect(archivedPath);
-  }, [panel, archivedPath]);
 
   const [refreshes, setRefreshes] = useState(0);
   const refresh = useCallback(() => setRefreshes((count) => count + 1), []);
@@ -111,8 +107,8 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them asks for another read
   useEffect(() => {
-    if (active) void panel.load();
-  }, [panel, active, selectedID, refreshes, edits]);
+    if (active) void panel.load(archivedPath);
+  }, [panel, active, selectedID, refreshes, edits, archivedPath]);
   useEffect(() => panel.dispose, [panel]);
 
   const publication = usePublication(directory, active && detail ? readPublicationTarget(detail.knowledge) : null);
@@ -136,10 +132,17 @@ export function SpecPanelContainer({ directory, sessionID = "", active, request 
       {state.archiveWarning && <Notice title={translate(state.archiveWarning)} />}
       <SpecPanel
         changes={state.changes}
+        others={state.others}
         selectedID={selectedID}
         detail={detail}
         loading={state.loading}
-        error={error && translate(error)}
+        error={
+          error && (
+            <>
+              {translate(error.text)} {error.path && <code>{error.path}</code>}
+            </>
+          )
+        }
         actionError={isGoalActive ? translate("wb.spec.goalActive") : actionText}
         actionsDisabled={sessionID === "" || isGoalActive || busy}
         knowledgePublication={publication}

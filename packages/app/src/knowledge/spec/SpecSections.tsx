@@ -7,7 +7,7 @@ import { Disclosure } from "../../ui/Disclosure";
 import { KnowledgePublicationStatus } from "../link/KnowledgePublicationStatus";
 import type { PublicationTarget } from "../link/publicationCheck";
 import { requirementBodies, type SpecChangeDetail } from "./changes";
-import { readPublicationTarget, type SpecKind } from "./document";
+import { markdownSectionLines, readPublicationTarget, type SpecKind } from "./document";
 
 export interface SpecPublication extends PublicationTarget {
   readonly projectName?: string | undefined;
@@ -34,21 +34,17 @@ function Section({ title, note, children }: { title: string; note?: string | und
 
 const Text = ({ text }: { readonly text: string }) => <Markdown text={text} className="spec-text" />;
 
+/** The proposal's own words, whole: who confirms a change has to have read all of them. */
 export function SpecContent({ detail }: { readonly detail: SpecChangeDetail }) {
-  const { why, what } = detail.overview;
+  const read = (title: string) =>
+    markdownSectionLines(detail.documents.proposal ?? "", title)
+      .join("\n")
+      .trim();
+  const [why, what] = [read("Why"), read("What Changes")];
   return (
     <Section title={translate("wb.spec.content")}>
       {why ? <Text text={why} /> : <p className="muted">{translate("wb.spec.noWhy")}</p>}
-      {what.length > 0 && (
-        <ul>
-          {what.map((item, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the same words may stand there twice
-            <li key={`${index} ${item}`}>
-              <Text text={item} />
-            </li>
-          ))}
-        </ul>
-      )}
+      {what && <Text text={what} />}
     </Section>
   );
 }

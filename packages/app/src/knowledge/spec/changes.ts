@@ -62,15 +62,19 @@ export function isArchivedChangeName(name: string): boolean {
   return Number.isFinite(time) && new Date(time).toISOString().slice(0, 10) === day;
 }
 
-export function parseSpecChangeRef(path: unknown): SpecChangeRef {
-  const normal = normalizeSpecPath(path);
-  const [specs, changes, name = "", archivedName, ...rest] = normal.split("/");
+/** The change whose folder this is; nothing when no change can bear its name. */
+function changeRefAt(path: string): SpecChangeRef | undefined {
+  const [specs, changes, name = "", archivedName, ...rest] = path.split("/");
   const isArchived = name === "archive" && archivedName !== undefined && isArchivedChangeName(archivedName);
   const isActive = archivedName === undefined && name !== "archive" && /^[a-z0-9][a-z0-9-]*$/.test(name);
-  if (specs !== "specs" || changes !== "changes" || rest.length > 0 || !(isArchived || isActive)) {
-    throw new SpecReadError("invalid-path", "Expected a direct Spec change directory");
-  }
-  return { id: normal, path: normal, slug: isArchived ? archivedName : name, archived: isArchived };
+  if (specs !== "specs" || changes !== "changes" || rest.length > 0 || !(isArchived || isActive)) return undefined;
+  return { id: path, path, slug: isArchived ? archivedName : name, archived: isArchived };
+}
+
+export function parseSpecChangeRef(path: unknown): SpecChangeRef {
+  const ref = changeRefAt(normalizeSpecPath(path));
+  if (!ref) throw new SpecReadError("invalid-path", "Expected a direct Spec change directory");
+  return ref;
 }
 
 function validateSpecChangeRef(value: unknown): SpecChangeRef {
@@ -96,39 +100,43 @@ async function withReader<T>(
   }
 }
 
-const changesIn = (entries: readonly SpecDirectoryEntry[]): SpecChangeRef[] =>
-  entries
-    .filter(({ type, path }) => type === "directory" && path !== SPEC_ARCHIVE)
-    .map(({ path }) => parseSpecChangeRef(path));
+export interface SpecChangeList {
+  readonly changes: readonly SpecChangeRef[];
+  /** Names of what lies beside them but can't be read as a change. */
+  readonly others: readonly string[];
+}
 
-function assertCount(refs: readonly SpecChangeRef[], message: string, path: string): void {
-  if (refs.length > SPEC_READ_LIMITS.changes) throw new SpecReadError("limit", message, path);
+async function readChangeList(reader: SpecReader, path: string): Promise<SpecChangeList> {
+  const { entries, closed } = await reader.folder(path);
+  const folders = entries.filter((entry) => entry.type !== "file" && entry.path !== SPEC_ARCHIVE);
+  const changes = folders.flatMap((entry) => (entry.type === "directory" && changeRefAt(entry.path)) || []);
+  const known = new Set(changes.map((change) => change.path));
+  const others = [...closed, ...folders.flatMap((entry) => (known.has(entry.path) ? [] : [entry.name]))];
+  return { changes, others };
 }
 
 export function listSpecChanges(
   files: SpecFiles,
   directory: string,
-  options: SpecReadOptions & { readonly includeArchived?: boolean } = {},
-): Promise<SpecChangeRef[]> {
+  options: SpecReadOptions = {},
+): Promise<SpecChangeList> {
   return withReader(files, directory, options, async (reader) => {
-    const entries = await reader.entries(SPEC_CHANGES);
-    const refs = changesIn(entries);
-    const hasArchive = entries.some(({ type, path }) => type === "directory" && path === SPEC_ARCHIVE);
-    if (options.includeArchived && hasArchive) refs.push(...changesIn(await reader.entries(SPEC_ARCHIVE)));
-    assertCount(refs, "Too many Spec changes", SPEC_CHANGES);
-    return refs;
+    const list = await readChangeList(reader, SPEC_CHANGES);
+    if (list.changes.length <= SPEC_READ_LIMITS.changes) return list;
+    throw new SpecReadError("limit", "Too many Spec changes", SPEC_CHANGES);
   });
 }
 
+/** An archive only grows: of a long one these are the newest. */
 export function listArchivedSpecChanges(
   files: SpecFiles,
   directory: string,
   options: SpecReadOptions = {},
-): Promise<SpecChangeRef[]> {
+): Promise<SpecChangeList & { readonly isWhole: boolean }> {
   return withReader(files, directory, options, async (reader) => {
-    const refs = changesIn(await reader.entries(SPEC_ARCHIVE));
-    assertCount(refs, "Too many archived Spec changes", SPEC_ARCHIVE);
-    return refs;
+    const { changes, others } = await readChangeList(reader, SPEC_ARCHIVE);
+    const newest = changes.slice(-SPEC_READ_LIMITS.changes);
+    return { changes: newest, others, isWhole: newest.length === changes.length };
   });
 }
 
@@ -140,7 +148,11 @@ async function readDeltas(reader: SpecReader, root: SpecDirectoryEntry | undefin
   const deltas: { path: string; content: string }[] = [];
   const folders = [{ path: root.path, depth: 0 }];
   for (const { path, depth } of folders) {
-    for (const entry of await reader.entries(path)) {
+    const { entries, closed } = await reader.folder(path);
+    const unread = closed[0] ?? entries.find(({ type }) => type === "other")?.name;
+    // Left out, its requirements would be implemented unseen.
+    if (unread !== undefined) throw new SpecReadError("invalid-path", "Unreadable Spec delta", `${path}/${unread}`);
+    for (const entry of entries) {
       if (entry.type === "file") {
         if (entry.name === "spec.md") deltas.push({ path: entry.path, content: await reader.text(entry.path) });
       } else if (depth < SPEC_READ_LIMITS.depth) {
@@ -168,11 +180,11 @@ export async function readSpecChangeDetail(
 ): Promise<SpecChangeDetail> {
   const ref = validateSpecChangeRef(given);
   return withReader(files, directory, options, async (reader) => {
-    const siblings = await reader.entries(ref.archived ? SPEC_ARCHIVE : SPEC_CHANGES);
-    if (!siblings.some(({ type, path }) => type === "directory" && path === ref.path)) {
+    const siblings = await reader.folder(ref.archived ? SPEC_ARCHIVE : SPEC_CHANGES);
+    if (!siblings.entries.some(({ type, path }) => type === "directory" && path === ref.path)) {
       throw new SpecReadError("not-found", "Spec change no longer exists", ref.path);
     }
-    const entries = new Map((await reader.entries(ref.path)).map((entry) => [entry.name, entry]));
+    const entries = new Map((await reader.folder(ref.path)).entries.map((entry) => [entry.name, entry]));
     const read = async (name: string): Promise<string | null> => {
       const entry = entries.get(name);
       if (!entry) return null;

@@ -88,10 +88,19 @@ export interface SpecTaskItem {
 }
 
 export function readSpecTasks(text: string | null): SpecTaskItem[] {
-  return (text ?? "").split("\n").flatMap((line) => {
+  const items: { label: string; readonly done: boolean }[] = [];
+  let open: { label: string } | undefined;
+  for (const line of (text ?? "").split("\n")) {
     const [, mark, label] = /^\s*- \[([xX ])\](.*)$/.exec(line.replace(/\r$/, "")) ?? [];
-    return mark === undefined || label === undefined ? [] : [{ label: label.trim(), done: mark !== " " }];
-  });
+    if (mark !== undefined && label !== undefined) {
+      const item = { label: label.trim(), done: mark !== " " };
+      items.push(item);
+      open = item;
+    } else if (open && /^\s+[^\s*+-]/.test(line)) {
+      open.label += ` ${line.trim()}`; // a long task goes on in the next line
+    } else open = undefined;
+  }
+  return items;
 }
 
 export function countScenarios({ text }: SpecRequirementBlock): number {

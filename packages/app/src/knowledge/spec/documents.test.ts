@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseSpecDelta, readPublicationTarget } from "./document";
+import { parseSpecDelta, readPublicationTarget, readSpecTasks } from "./document";
 import { buildSpecOverview, type SpecChangeInput } from "./overview";
 
 const PROPOSAL = "# T\n## Why\nIt\n  drifts.\n## What Changes\n- **One**\n  2) Two\nprose\n## Grounding\ncode-only";
@@ -66,6 +66,13 @@ test("sections of a kind add up, and what stands between them belongs to no requ
   );
   expect(delta.added.map(({ text }) => text)).toEqual(["### Requirement: A\na", "### Requirement: B\nb"]);
   expect(delta.renamed).toEqual([{ from: "Old", to: "New" }]);
+});
+
+test("a task goes on in the lines below it", () => {
+  expect(readSpecTasks("- [ ] a long\r\n      task\r\n  - a note\r\n  of its own\r\n- [x] b\n\n  no task")).toEqual([
+    { label: "a long task", done: false },
+    { label: "b", done: true },
+  ]);
 });
 
 const [A, B] = [`prj_${"a".repeat(36)}`, `prj_${"b".repeat(36)}`];

@@ -15,7 +15,7 @@ import {
   specChangeTitle,
 } from "./changes";
 import { specActionRejectionKey, specReadErrorKey } from "./panelTexts";
-import type { SpecFiles } from "./reader";
+import { type SpecFiles, SpecReadError } from "./reader";
 
 const LOAD_DELAY_MS = 200;
 
@@ -40,9 +40,11 @@ interface SpecConfirmation {
 export interface SpecPanelState {
   readonly selectedID?: string | undefined;
   readonly changes: readonly SpecChangeRef[];
+  /** Folders beside them that can't be read as changes. */
+  readonly others: readonly string[];
   readonly detail?: SpecChangeDetail | undefined;
   readonly loading: boolean;
-  readonly error?: MessageKey | undefined;
+  readonly error?: { readonly text: MessageKey; readonly path?: string | undefined } | undefined;
   readonly archiveWarning?: MessageKey | undefined;
   readonly busy: boolean;
   readonly actionError?: MessageKey | undefined;
@@ -59,7 +61,7 @@ export function createSpecPanel(parts: {
 }) {
   const { files, directory, sessionID, isGoalActive, timers = systemTimers } = parts;
   const owner = directorySessionKey(directory, sessionID);
-  const store = createStore<SpecPanelState>({ changes: [], loading: true, busy: false });
+  const store = createStore<SpecPanelState>({ changes: [], others: [], loading: true, busy: false });
   const get = store.getSnapshot;
   const patch = (change: Partial<SpecPanelState>) => store.update((state) => ({ ...state, ...change }));
   let requestID = 0;
@@ -85,33 +87,35 @@ export function createSpecPanel(parts: {
     });
   };
 
-  const read = async (signal: AbortSignal): Promise<Partial<SpecPanelState>> => {
+  const read = async (signal: AbortSignal, archivedPath: string | undefined): Promise<Partial<SpecPanelState>> => {
+    const active = await listSpecChanges(files, directory, { signal, timers });
+    const archived = await listArchivedSpecChanges(files, directory, { signal, timers }).catch(() => undefined);
+    signal.throwIfAborted();
+    const changes = [...active.changes, ...(archived?.changes ?? [])];
+    // Only once its folder is gone: the name of an archived change may be used again.
+    if (archivedPath && !changes.some(({ id }) => id === get().selectedID)) select(archivedPath);
     const { selectedID } = get();
-    const changes = await listSpecChanges(files, directory, { signal, timers });
-    let archiveWarning: MessageKey | undefined;
-    try {
-      changes.push(...(await listArchivedSpecChanges(files, directory, { signal, timers })));
-    } catch {
-      signal.throwIfAborted();
-      archiveWarning = "wb.spec.archiveWarning";
-    }
     let ref = changes.find(({ id }) => id === selectedID);
     if (!ref && selectedID?.startsWith(`${SPEC_ARCHIVE}/`)) {
       const slug = selectedID.slice(SPEC_ARCHIVE.length + 1);
       ref = { id: selectedID, path: selectedID, slug, archived: true };
       changes.push(ref);
     }
-    const detail = ref && (await readSpecChangeDetail(files, directory, ref, { signal, timers }));
-    return {
+    // Before the documents: one that can't be read must not keep the user from the other changes.
+    patch({
       changes,
-      detail,
-      archiveWarning,
-      error: selectedID !== undefined && !ref ? "wb.spec.selectCurrent" : undefined,
-    };
+      others: [...active.others, ...(archived?.others ?? []).map((name) => `archive/${name}`)],
+      archiveWarning: archived?.isWhole ? undefined : "wb.spec.archiveWarning",
+    });
+    if (selectedID !== undefined && !ref) return { detail: undefined, error: { text: "wb.spec.selectCurrent" } };
+    return { detail: ref && (await readSpecChangeDetail(files, directory, ref, { signal, timers })) };
   };
 
-  /** Bursts of triggers become one read; what is shown stays until it ends. */
-  const load = async (): Promise<void> => {
+  /**
+   * Bursts of triggers become one read; what is shown stays until it ends. `archivedPath`: where the agent has moved the
+   * chosen change.
+   */
+  const load = async (archivedPath?: string): Promise<void> => {
     loading?.abort();
     const controller = new AbortController();
     loading = controller;
@@ -119,10 +123,12 @@ export function createSpecPanel(parts: {
     patch({ loading: true, error: undefined });
     try {
       await abortableWait(LOAD_DELAY_MS, signal, timers);
-      const result = await read(signal);
+      const result = await read(signal, archivedPath);
       if (!signal.aborted) patch({ ...result, loading: false });
     } catch (error) {
-      if (!signal.aborted) patch({ detail: undefined, loading: false, error: specReadErrorKey(error) });
+      if (signal.aborted) return;
+      const path = error instanceof SpecReadError ? error.path : undefined;
+      patch({ detail: undefined, loading: false, error: { text: specReadErrorKey(error), path } });
     }
   };
 
@@ -180,8 +186,6 @@ export function createSpecPanel(parts: {
       const remembered = SPEC_SELECTIONS.get(owner);
       select(remembered?.requestID === requestID ? remembered.id : (request?.changePath ?? remembered?.id));
     },
-    /** The change has moved into the archive. */
-    redirect: select,
     choose(id: string): void {
       if (get().changes.some((change) => change.id === id)) select(id);
     },

@@ -49,14 +49,21 @@ export function normalizeSpecPath(path: unknown): string {
 export interface SpecDirectoryEntry {
   readonly name: string;
   readonly path: string;
-  readonly type: "file" | "directory";
+  /** "other": a link, or nothing that can be read. */
+  readonly type: "file" | "directory" | "other";
+}
+
+interface SpecFolder {
+  readonly entries: SpecDirectoryEntry[];
+  /** Names of folders that no path here may hold. What is in them isn't read. */
+  readonly closed: readonly string[];
 }
 
 export interface SpecReader {
   /** Throws once the read was cancelled or took too long. */
   check(): void;
   wait<T>(operation: () => PromiseLike<T> | T, path: string): Promise<T>;
-  entries(path: string): Promise<SpecDirectoryEntry[]>;
+  folder(path: string): Promise<SpecFolder>;
   text(path: string): Promise<string>;
   dispose(): void;
 }
@@ -105,32 +112,40 @@ export function createSpecReader(
     }
   };
 
-  const parseEntry = (value: unknown, parent: string): SpecDirectoryEntry => {
-    const { name, type, path } = isPlainRecord(value) ? value : {};
-    if (!isSpecPathSegment(name) || (type !== "file" && type !== "directory")) {
-      throw new SpecReadError("invalid-response", "Invalid Spec directory entry", parent);
+  const readFolder = (listing: readonly unknown[], parent: string): SpecFolder => {
+    const entries: SpecDirectoryEntry[] = [];
+    const closed: string[] = [];
+    for (const value of listing) {
+      const { name, type, path } = isPlainRecord(value) ? value : {};
+      if (typeof name !== "string" || typeof type !== "string") {
+        throw new SpecReadError("invalid-response", "Invalid Spec directory entry", parent);
+      }
+      if (!isSpecPathSegment(name)) {
+        if (type !== "file") closed.push(name); // a file with such a name is none of a change's documents
+        continue;
+      }
+      const normal = normalizeSpecPath(path);
+      if (normal !== `${parent}/${name}`) {
+        throw new SpecReadError("invalid-path", "Spec entry escapes its directory", parent);
+      }
+      entries.push({ name, type: type === "file" || type === "directory" ? type : "other", path: normal });
     }
-    const normal = normalizeSpecPath(path);
-    if (normal !== `${parent}/${name}`) {
-      throw new SpecReadError("invalid-path", "Spec entry escapes its directory", parent);
+    if (new Set(entries.map((entry) => entry.path)).size < entries.length) {
+      throw new SpecReadError("invalid-response", "Duplicate Spec directory entry", parent);
     }
-    return { name, type, path: normal };
+    return { entries: entries.sort(byPath), closed };
   };
 
   return {
     check,
     wait,
-    async entries(path) {
+    async folder(path) {
       check();
       count("directories", 1, "Too many Spec directories", path);
       const listing: unknown = await wait(() => files.listFiles(directory, path), path);
       if (!Array.isArray(listing)) throw new SpecReadError("invalid-response", "Invalid Spec directory listing", path);
       count("entries", listing.length, "Too many Spec directory entries", path);
-      const entries = listing.map((entry) => parseEntry(entry, path));
-      if (new Set(entries.map((entry) => entry.path)).size < entries.length) {
-        throw new SpecReadError("invalid-response", "Duplicate Spec directory entry", path);
-      }
-      return entries.sort(byPath);
+      return readFolder(listing, path);
     },
     async text(path) {
       check();

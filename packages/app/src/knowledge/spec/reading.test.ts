@@ -24,7 +24,8 @@ test.each<[string, Record<string, string>, string | undefined]>([
   ["seven levels", { [`${ROOT}/deltas/1/2/3/4/5/6/7/spec.md`]: "" }, "limit"],
   ["a document with too many bytes", { [`${ROOT}/tasks.md`]: "é".repeat(140_000) }, "limit"],
   ["too many bytes in all", many(9, (at) => `${ROOT}/deltas/${at}/spec.md`, "x".repeat(240 * 1024)), "limit"],
-  ["a name that no system can hold", { [`${ROOT}/a:b`]: "" }, "invalid-response"],
+  ["a file with an odd name", { [`${ROOT}/Notes #2?.md`]: "" }, undefined],
+  ["requirements in a folder with an odd name", { [`${ROOT}/deltas/a:b/spec.md`]: "" }, "invalid-path"],
   ["deltas as a file", { [`${ROOT}/deltas`]: "" }, "invalid-response"],
   ["a change that is gone", { "specs/changes/other/tasks.md": "" }, "not-found"],
 ])("reading a change: %s", async (_, texts, code) => {
@@ -33,6 +34,36 @@ test.each<[string, Record<string, string>, string | undefined]>([
     (error) => error.code,
   );
   expect(failure).toBe(code);
+});
+
+test("odd folders are named and hide no change, nor does a change that can't be read", async () => {
+  const { panel, request, load } = openPanel("ses_odd", {
+    ...change(),
+    "specs/changes/Big Plan?/tasks.md": "",
+    "specs/changes/_template/tasks.md": "",
+    "specs/changes/archive/2025-13-01-a/tasks.md": "",
+    "specs/changes/broken/tasks.md": "x".repeat(300_000),
+  });
+  request(1, "specs/changes/broken");
+  await load();
+  expect(panel.getSnapshot()).toMatchObject({
+    changes: [{ slug: "broken" }, { slug: "smooth" }],
+    others: ["Big Plan?", "_template", "archive/2025-13-01-a"],
+    archiveWarning: undefined,
+    error: { text: "wb.spec.limit", path: "specs/changes/broken/tasks.md" },
+  });
+  panel.choose(ROOT);
+  await load();
+  expect(panel.getSnapshot()).toMatchObject({ error: undefined, detail: { ref: { slug: "smooth" } } });
+});
+
+test("of a long archive the newest changes are listed, and the panel says that there are more", async () => {
+  const dayOf = (at: number) => new Date(Date.UTC(2025, 0, 1 + at)).toISOString().slice(0, 10);
+  const archive = many(101, (at) => `specs/changes/archive/${dayOf(at)}-a/tasks.md`);
+  const { panel, load } = openPanel("ses_long", { ...change(), ...archive });
+  await load();
+  const { changes, archiveWarning } = panel.getSnapshot();
+  expect([changes.length, changes[1]?.slug, archiveWarning]).toEqual([101, "2025-01-02-a", "wb.spec.archiveWarning"]);
 });
 
 test("nothing outside the changes is read, whatever the engine lists", async () => {
@@ -76,7 +107,7 @@ function openPanel(sessionID: string, texts: Record<string, string>) {
   const files = workspaceFiles(texts);
   const panel = createSpecPanel({ files, directory: "/w", sessionID, isGoalActive: () => false, timers });
   const request = (id: number, changePath: string) => panel.follow({ directory: "/w", sessionID, changePath, id });
-  const load = () => Promise.all([panel.load(), timers.advance(200)]);
+  const load = (archivedPath?: string) => Promise.all([panel.load(archivedPath), timers.advance(200)]);
   return { panel, request, load };
 }
 
@@ -108,6 +139,18 @@ test("only what the user has seen is implemented", async () => {
   expect(panel.getSnapshot().confirmation).toBeUndefined();
 });
 
+test("the panel follows a change into the archive, but not while there is one of its name", async () => {
+  const archived = "specs/changes/archive/2025-01-01-smooth";
+  const texts: Record<string, string> = { ...change(), [`${archived}/tasks.md`]: "" };
+  const { panel, request, load } = openPanel("ses_archived", texts);
+  request(1, ROOT);
+  await load(archived);
+  expect(panel.getSnapshot().detail?.ref.id).toBe(ROOT);
+  for (const path of Object.keys(change())) delete texts[path];
+  await load(archived);
+  expect(panel.getSnapshot()).toMatchObject({ selectedID: archived, detail: { ref: { id: archived } } });
+});
+
 test("the user's choice outlives the panel, until another change is asked for", async () => {
   const other = "specs/changes/other";
   const texts = { ...change(), [`${other}/tasks.md`]: "" };
@@ -121,5 +164,5 @@ test("the user's choice outlives the panel, until another change is asked for", 
   expect(panel.getSnapshot().selectedID).toBe(other);
   request(2, "specs/changes/gone");
   await load();
-  expect(panel.getSnapshot()).toMatchObject({ error: "wb.spec.selectCurrent", changes: { length: 2 } });
+  expect(panel.getSnapshot()).toMatchObject({ error: { text: "wb.spec.selectCurrent" }, changes: { length: 2 } });
 });

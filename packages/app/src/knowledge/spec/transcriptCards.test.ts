@@ -62,7 +62,7 @@ test("the same calls give the same list", () => {
 
 test.each([
   ["2026-03-01", ARCHIVED],
-  ["2026-02-28", null],
+  ["2026-02-28", undefined],
 ])("on %s the panel follows an archived change to %s", (day, path) => {
   const input = { ...turn(ARCHIVE), selectedPath: ACTIVE, now: Date.parse(day) };
   expect(createArchivedSelectionResolver()(input)).toBe(path);

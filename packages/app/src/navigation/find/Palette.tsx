@@ -193,7 +193,7 @@ export function Palette(props: PaletteProps) {
           onKeyDown={(event) => {
             list.focusProps.onKeyDown(event);
             const first = rows.length === 0 ? features.find(({ run }) => run)?.run : undefined;
-            if (event.key !== "Enter" || event.defaultPrevented || !first) return;
+            if (event.key !== "Enter" || event.repeat || event.defaultPrevented || !first) return;
             event.preventDefault();
             closeAnd(first);
           }}

@@ -90,8 +90,10 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
     const row = rows[active];
     if (key === "ArrowDown" || key === "ArrowUp") {
       activate(Math.max(0, Math.min(total - 1, active + (key === "ArrowDown" ? 1 : -1))));
-    } else if (key === "Enter" && row) choose(row);
-    else return;
+    } else if (key === "Enter" && row) {
+      // The key that has opened the dialog is still held: it chooses nothing.
+      if (!event.repeat) choose(row);
+    } else return;
     event.preventDefault();
   };
 

@@ -155,6 +155,11 @@ test("the palette offers unread conversations first, and what it runs finds the 
   await userEvent.keyboard("{Enter}");
   expect(onAddWorkspace).toHaveBeenCalledOnce();
   expect(focused).toEqual(["opener", "opener"]);
+
+  // The Enter that opens it is held a moment longer.
+  await userEvent.keyboard("{Enter>9/}");
+  expect(all("palette")).toHaveLength(1);
+  expect(onSelectSession).toHaveBeenCalledOnce();
 });
 
 test("the shortcut help finds keys however they are typed", async () => {

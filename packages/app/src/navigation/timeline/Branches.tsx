@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { capabilityErrorMessage, listChildSessions } from "../../session/actions/capabilityClient";
+import { listedTitle } from "../../session/titles/autoTitle";
 import { Button } from "../../ui/Button";
 
 type Children = { readonly sessions: readonly SessionInfo[] } | { readonly error: unknown };
@@ -33,7 +34,7 @@ export function Branches({ directory, sessionID, parentID, disabled, onOpen }: B
   const branches = [
     ...(parentID ? [{ id: parentID, name: `${translate("timeline.parent")}: ${parentID}` }] : []),
     ...(children && "sessions" in children
-      ? children.sessions.map(({ id, title }) => ({ id, name: title || id }))
+      ? children.sessions.map((session) => ({ id: session.id, name: listedTitle(session) }))
       : []),
   ];
   return (

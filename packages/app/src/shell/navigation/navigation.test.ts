@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { type TestWindow, testWindow } from "../../../test/shellWindow";
 import { readComposerDraft, writeComposerDraft } from "../../composer/drafts/composerDraft";
 import { readOpenProjectTabs, readWorkspaceList } from "../../state/workspaces";
+import { createSessionEntries } from "./sessionEntries";
 
 const LISTED = { "ostrel.workspaces": ["/a", "/b", "/c"] };
 const SESSIONS = { "/a": ["ses_a1", "ses_a2"], "/b": ["ses_b1"], "/c": ["ses_c1"] };
@@ -64,6 +65,25 @@ test("a session of another workspace opens there; of two quick choices the later
   await window.settle();
   expect(await Promise.all([away, back])).toEqual([false, true]);
   expect(window.shown).toMatchObject({ directory: "/c", session: "ses_c1" });
+});
+
+test("a recent conversation that can't be opened is told of, one that is left for another isn't", async () => {
+  const window = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: SESSIONS, refused: ["/c"] });
+  await window.settle();
+  const told: unknown[] = [];
+  const { context, navigation } = window.mounted;
+  const entries = createSessionEntries(context, navigation, {
+    markRead() {},
+    showFailure: (text) => told.push(text),
+  });
+  const choices = [entries.openRecent("/b", "ses_b1"), entries.openRecent("/a", "ses_a1")];
+  await window.settle();
+  expect(await Promise.all(choices)).toEqual([true, true]);
+  expect(window.shown).toMatchObject({ directory: "/a", session: "ses_a1" });
+
+  void entries.selectRecent("/c", "ses_c1");
+  await window.settle();
+  expect(told).toEqual([undefined, "session.openFailed"]);
 });
 
 test("a refused change of the workspace leaves everything as it was", async () => {

@@ -1,4 +1,5 @@
 import type { TaskNotificationTarget } from "@ostrel/protocol/bridge";
+import type { MessageKey } from "../../i18n/catalogue";
 import { type NotificationRecord, notificationId } from "../../session/notices/notificationRecords";
 import { openNotificationSession } from "../../session/notices/openSession";
 import { setPendingPromptFocus } from "../../session/questions/focus";
@@ -9,16 +10,18 @@ import { recordWorkspaceActivation, type ShellContext } from "./shellContext";
 export interface SessionEntries {
   /** From the notification centre or a notice above the conversation. */
   selectNotification(notification: NotificationRecord): Promise<void>;
-  /** From a list of recent conversations. False when it couldn't be opened. */
+  /** From a list that tells of a failure itself. False when it couldn't be opened though the user waits for it. */
   openRecent(directory: string, sessionID: string): Promise<boolean>;
+  /** From the palette or the home view. */
+  selectRecent(directory: string, sessionID: string): Promise<void>;
   /** The user has clicked on a notice of the system. */
   openDesktopNotice(target: TaskNotificationTarget): Promise<void>;
 }
 
 export interface SessionEntriesParts {
   readonly markRead: (notificationID: string) => void;
-  /** With `true` the conversation of a notification couldn't be opened; before each try it is taken back. */
-  readonly showFailure: (failed: boolean) => void;
+  /** Tells that a conversation couldn't be opened; before each try it is taken back. */
+  readonly showFailure: (text: MessageKey | undefined) => void;
 }
 
 type Target = Pick<NotificationRecord, "id" | "directory" | "sessionID">;
@@ -56,19 +59,25 @@ export function createSessionEntries(
     if (requestID) setPendingPromptFocus(runtime, { directory, sessionID, requestID });
   };
 
+  const openRecent: SessionEntries["openRecent"] = async (directory, sessionID) => {
+    const { isOpen, isCurrent } = await open({ id: "recent", directory, sessionID }, () => {});
+    if (isOpen && isCurrent) page.patchFrame({ recentCatalogOpen: true, leftOpen: true });
+    return isOpen || !isCurrent;
+  };
+
   return {
+    openRecent,
+    async selectRecent(directory, sessionID) {
+      showFailure(undefined);
+      if (!(await openRecent(directory, sessionID))) showFailure("session.openFailed");
+    },
     async selectNotification(notification) {
-      showFailure(false);
+      showFailure(undefined);
       const { isOpen, isCurrent } = await open(notification, markRead);
       if (!isCurrent) return;
-      if (!isOpen) return showFailure(true);
+      if (!isOpen) return showFailure("notifications.navigationFailed");
       if (notification.taskID) focusBackgroundTask(notification.taskID);
       if (notification.kind === "question") revealQuestion(notification);
-    },
-    async openRecent(directory, sessionID) {
-      const { isOpen, isCurrent } = await open({ id: "recent", directory, sessionID }, () => {});
-      if (isOpen && isCurrent) page.patchFrame({ recentCatalogOpen: true, leftOpen: true });
-      return isOpen;
     },
     async openDesktopNotice(target) {
       const { directory, sessionID, requestID } = target;

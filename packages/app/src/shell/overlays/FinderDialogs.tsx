@@ -63,7 +63,7 @@ function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderPro
         context.patch({ homeNav: "template" });
       }}
       onSearchAllSessions={() => overlays.patch({ finder: "session-search" })}
-      onSelectSession={(owner, id) => void entries.openRecent(owner, id)}
+      onSelectSession={(owner, id) => void entries.selectRecent(owner, id)}
     />
   );
 }

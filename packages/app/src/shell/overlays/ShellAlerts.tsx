@@ -15,7 +15,7 @@ interface ShellAlert {
 /** What the shell couldn't do. Each line stays until the user closes it or tries again. */
 export function ShellAlerts({ shell }: { readonly shell: Shell }) {
   const { overlays, workbench } = shell;
-  const { navigationFailed, forkError, knowledgeError, deleteError } = useStoreValue(overlays);
+  const { navigationError, forkError, knowledgeError, deleteError } = useStoreValue(overlays);
   const { previewError } = useStoreValue(workbench.state);
   const alerts: readonly ShellAlert[] = [
     {
@@ -26,9 +26,9 @@ export function ShellAlerts({ shell }: { readonly shell: Shell }) {
     },
     {
       testID: "navigation-error",
-      text: navigationFailed ? translate("notifications.navigationFailed") : undefined,
+      text: navigationError && translate(navigationError),
       closeLabel: "common.close",
-      close: () => overlays.patch({ navigationFailed: undefined }),
+      close: () => overlays.patch({ navigationError: undefined }),
     },
     {
       testID: "session-fork-error",

@@ -1,5 +1,6 @@
 import type { EngineStateEvent } from "@ostrel/protocol/bridge";
 import type { SessionInfo } from "@ostrel/protocol/engine";
+import type { MessageKey } from "../../i18n/catalogue";
 import type { MarketTab } from "../../knowledge/market/Marketplace";
 import type { WorkspaceMenuState } from "../../navigation/side/WorkspaceContextMenu";
 import { createStore, type Store, withFields } from "../../util/store";
@@ -48,7 +49,7 @@ export interface OverlayState {
   readonly find?: string | undefined;
   readonly engineState?: EngineStateEvent | undefined;
   /** What went wrong, until the user has read it. */
-  readonly navigationFailed?: boolean | undefined;
+  readonly navigationError?: MessageKey | undefined;
   readonly forkError?: string | undefined;
   /** The title of the conversation that couldn't be deleted. */
   readonly deleteError?: string | undefined;

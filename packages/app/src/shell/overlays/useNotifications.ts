@@ -32,7 +32,7 @@ export function useNotifications(shell: Shell): ShellNotifications {
     () =>
       createSessionEntries(context, navigation, {
         markRead: (id) => markRead.current(id),
-        showFailure: (failed) => overlays.patch({ navigationFailed: failed || undefined }),
+        showFailure: (navigationError) => overlays.patch({ navigationError }),
       }),
     [context, navigation, overlays, markRead],
   );

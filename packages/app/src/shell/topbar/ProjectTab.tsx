@@ -48,7 +48,8 @@ export function ProjectTab({ dir, active, state, onSelect, onClose, onDragReorde
       title={dir}
       tabIndex={0}
       draggable
-      onClick={onSelect}
+      // The second half of a double click may be meant for a tab that was closed from under the pointer.
+      onClick={({ detail }) => detail <= 1 && onSelect()}
       // The middle button closes; its press would start the page's own scrolling.
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && onClose()}
@@ -83,7 +84,7 @@ export function ProjectTab({ dir, active, state, onSelect, onClose, onDragReorde
         tip={translate("ptab.closeTitle")}
         onClick={(event) => {
           event.stopPropagation();
-          onClose();
+          if (event.detail <= 1) onClose();
         }}
       >
         <X className="i i-s" />

@@ -64,9 +64,9 @@ export function createRunWatcher(parts: RunWatcherParts): (entry: RunEntry) => v
     if (!entry.state.snapshot || entry.needsSnapshot) await readRun(entry, signal);
     await runs.catchUp(entry, signal);
     while (openStreams >= MAX_STREAMS && !isEndedRun(entry)) {
-      await abortableWait(POLL_MS, signal, timers);
       await readRun(entry, signal);
       onFirstEvent();
+      await abortableWait(POLL_MS, signal, timers);
     }
     if (!isEndedRun(entry)) await followStream(entry, signal, onFirstEvent);
   }

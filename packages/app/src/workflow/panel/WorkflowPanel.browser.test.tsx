@@ -45,16 +45,19 @@ async function open(runs: readonly WorkflowRun[], ...answers: readonly EngineAns
     workflows.dispose();
     world.dispose();
   });
-  root.render(
-    <TestWindow runtime={{ ...world.runtime, workflows }} directory={DIRECTORY}>
-      <WorkflowPanel active sessionID={SESSION} onOpenChild={() => {}} />
-    </TestWindow>,
-  );
+  const runtime = { ...world.runtime, workflows };
+  const show = (active: boolean) =>
+    root.render(
+      <TestWindow runtime={runtime} directory={DIRECTORY}>
+        <WorkflowPanel active={active} sessionID={SESSION} onOpenChild={() => {}} />
+      </TestWindow>,
+    );
+  show(true);
   await vi.waitFor(() => expect(stream.connections).toBe(1));
   const [{ revision } = workflowRun(0)] = runs;
   stream.send({ protocolVersion: 1, type: "workflow.heartbeat", headRevision: revision });
   const sent = () => engine.requests.filter(({ path }) => path === COMMAND).map(({ body }) => body);
-  return { engine, sent };
+  return { engine, sent, show };
 }
 
 const running = workflowRun(4, { nodes: [workflowNode("Plan", "running"), workflowNode("Sum up")] });
@@ -88,6 +91,30 @@ test("a run is stopped only after a second word, and a refusal is told where it 
   await page.getByTestId("workflow-cancel-confirm").click();
   await expect.element(dialog).not.toBeInTheDocument();
   expect(sent()).toMatchObject([{ command: { type: "cancel" } }, { command: { type: "cancel" } }]);
+});
+
+test("what was written to adjust a run stays until it was carried out", async () => {
+  const { engine, show } = await open([running], { post: COMMAND, cut: "before", times: 1 });
+  const field = page.getByRole("textbox", { name: "Next-run requirements" });
+  await button("Adjust workflow").click();
+  await field.fill("Name the units");
+  // The agent opens another tab of the panel.
+  show(false);
+  await expect.element(field).not.toBeInTheDocument();
+  show(true);
+  await button("Adjust workflow").click();
+  await expect.element(field).toHaveValue("Name the units");
+
+  await page.getByTestId("workflow-edit-submit").click();
+  engine.answer({ post: COMMAND, status: 409, reply: { message: "The workflow has moved on" }, times: 1 });
+  await button("Check and retry").click();
+  await button("Adjust workflow").click();
+  await expect.element(field).toHaveValue("Name the units");
+  engine.answer({ post: COMMAND, reply: { ...running, revision: 5 } });
+  await page.getByTestId("workflow-edit-submit").click();
+  await expect.element(field).not.toBeInTheDocument();
+  await button("Adjust workflow").click();
+  await expect.element(field).toHaveValue("");
 });
 
 test("the keyboard switches between the runs, and leads back to the current one", async () => {

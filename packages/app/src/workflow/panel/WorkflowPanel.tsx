@@ -1,6 +1,7 @@
-import type { WorkflowRun } from "@ostrel/protocol/workflow";
+import type { WorkflowCommand, WorkflowRun } from "@ostrel/protocol/workflow";
 import { Crosshair, RefreshCw, TriangleAlert, WifiOff } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { joinLabel } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntimeBoot } from "../../runtime/provider/hooks";
@@ -13,12 +14,11 @@ import { getAllowedWorkflowActions } from "../model/rules";
 import { workspaceActivityStatusText } from "../pieces/continuation";
 import { WorkflowCancelDialog } from "../pieces/WorkflowCancelDialog";
 import { WorkflowRunPicker } from "../pieces/WorkflowRunPicker";
-import type { PlanEditForm } from "../run-views/planEdit";
 import { WorkflowEditDialog } from "../run-views/WorkflowEditDialog";
 import { WorkflowRunRecord } from "../run-views/WorkflowRunRecord";
 import { type SessionWorkflows, useSessionWorkflows } from "../session-workflows/useSessionWorkflows";
 import { useWorkflowCommands } from "../session-workflows/useWorkflowCommands";
-import { usePanelView } from "./usePanelView";
+import { type PanelView, usePanelView } from "./usePanelView";
 import { useSteadyConnection } from "./useSteadyConnection";
 import { changeRunView, type OpenRunRequest, pickCurrentWorkflowRun, type WorkflowPanelView } from "./viewState";
 import "./WorkflowPanel.css";
@@ -51,32 +51,28 @@ interface OpenDialog {
 }
 
 const RESYNCABLE: ReadonlySet<string> = new Set(["disconnected", "reconnecting", "sync-failed"]);
+const isPlanEdit = (type: string | undefined) => type === "requirements.append" || type === "plan.revise";
 
 function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: WorkflowPanelBodyProps) {
   useLocale();
   const workflows = useSessionWorkflows(directory, sessionID);
   const { runs, activityStatus, commandStates } = workflows;
   const connection = useSteadyConnection(workflows.connection);
-  const { view, selected, runView, change, scrollRef, rememberScroll } = usePanelView(
-    directory,
-    sessionID,
-    runs,
-    request,
-  );
+  const panelView = usePanelView(directory, sessionID, runs, request);
+  const { view, selected, runView, change, scrollRef, rememberScroll, rememberDraft } = panelView;
   const commands = useWorkflowCommands(workflows);
   const [dialog, setDialog] = useState<OpenDialog>();
-  const drafts = useRef(new Map<string, PlanEditForm>()).current;
   useRefreshOnceWhenLost(workflows);
 
   const isPending = (runID: string) =>
     commands.pendingRunID !== undefined || commandStates.get(runID)?.status === "pending";
   const isEditError =
-    dialog?.kind === "edit" &&
-    dialog.run.id === commands.error?.runID &&
-    (commands.error.type === "requirements.append" || commands.error.type === "plan.revise");
+    dialog?.kind === "edit" && dialog.run.id === commands.error?.runID && isPlanEdit(commands.error.type);
   const errors = isEditError
     ? { dialog: commands.error?.message }
     : routeWorkflowCommandError(commands.error, dialog?.kind === "cancel" ? dialog.run.id : undefined);
+  // The panel may have gone on to another one.
+  const failedRun = runs.find(({ id }) => id === commands.error?.runID && id !== selected?.id);
   // The error of a gap that isn't shown belongs to it.
   const error = connection === workflows.connection ? workflows.error : undefined;
   const message = workflowConnectionMessage(connection, error) ?? undefined;
@@ -85,6 +81,10 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
   // An empty panel says itself that the engine has no workflows.
   const isSaidBelow = !selected && (connection === "unsupported" || connection === "incompatible");
   const navigation = <Navigation workflows={workflows} selected={selected} change={change} />;
+  const retryUnknown = async (run: WorkflowRun) => {
+    const isEdit = isPlanEdit(commandStates.get(run.id)?.target?.command.type);
+    if ((await commands.run(run)) === "done" && isEdit) rememberDraft(run.id, undefined);
+  };
 
   return (
     <section className="workflow-panel" aria-label={translate("workflow.title")} data-testid="workflow-panel">
@@ -105,7 +105,7 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
       {errors.panel && (
         <div className="workflow-panel-notice" role="alert" data-testid="workflow-command-error">
           <TriangleAlert className="i i-s" aria-hidden="true" />
-          <p>{errors.panel}</p>
+          <p>{failedRun ? joinLabel(failedRun.title, errors.panel) : errors.panel}</p>
         </div>
       )}
       {selected ? (
@@ -134,7 +134,7 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
           }
           onOpenChild={onOpenChild}
           onCommand={(command) => void commands.run(selected, command)}
-          onRetryUnknown={() => void commands.run(selected)}
+          onRetryUnknown={() => void retryUnknown(selected)}
           onCancel={() => setDialog({ kind: "cancel", run: selected })}
           onEdit={() => setDialog({ kind: "edit", run: selected })}
         />
@@ -144,7 +144,7 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
       {dialog && (
         <CommandDialog
           dialog={dialog}
-          drafts={drafts}
+          panelView={panelView}
           current={runs.find(({ id }) => id === dialog.run.id)}
           workflows={workflows}
           busy={isPending(dialog.run.id)}
@@ -246,8 +246,7 @@ function ConnectionNotice({ message, canResync, workflows: { loading, refresh } 
 
 interface CommandDialogProps {
   readonly dialog: OpenDialog;
-  /** What was written about a run and not sent. */
-  readonly drafts: Map<string, PlanEditForm>;
+  readonly panelView: Pick<PanelView, "readDraft" | "rememberDraft">;
   /** The run as it is now; nothing when it is gone. */
   readonly current: WorkflowRun | undefined;
   readonly workflows: SessionWorkflows;
@@ -258,9 +257,11 @@ interface CommandDialogProps {
 }
 
 /** Stays open for a refusal only: an unknown outcome is checked in the run behind it. */
-function CommandDialog({ dialog, drafts, current, workflows, busy, error, onClose, run }: CommandDialogProps) {
-  const send = async (...command: Parameters<typeof run>) => {
-    if ((await run(...command)) !== "refused") onClose();
+function CommandDialog({ dialog, panelView, current, workflows, busy, error, onClose, run }: CommandDialogProps) {
+  const send = async (target: WorkflowRun, command: WorkflowCommand) => {
+    const outcome = await run(target, command);
+    if (outcome === "done" && isPlanEdit(command.type)) panelView.rememberDraft(target.id, undefined);
+    if (outcome !== "refused") onClose();
   };
   if (dialog.kind === "edit") {
     const shown = current ?? dialog.run;
@@ -269,15 +270,10 @@ function CommandDialog({ dialog, drafts, current, workflows, busy, error, onClos
         run={shown}
         busy={busy}
         error={error}
-        draft={drafts.get(shown.id)}
-        onCancel={(draft) => {
-          drafts.set(shown.id, draft);
-          onClose();
-        }}
-        onSubmit={(command) => {
-          drafts.delete(shown.id);
-          void send(shown, command);
-        }}
+        draft={panelView.readDraft(shown.id)}
+        onWrite={(draft) => panelView.rememberDraft(shown.id, draft)}
+        onCancel={onClose}
+        onSubmit={(command) => void send(shown, command)}
       />
     );
   }

@@ -2,6 +2,7 @@ import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import {
   applyOpenWorkflowRequest,
+  changeRunView,
   NEW_RUN_VIEW,
   type OpenRunRequest,
   pickCurrentWorkflowRun,
@@ -19,6 +20,8 @@ export interface PanelView {
   /** The part of the panel that scrolls. */
   readonly scrollRef: RefObject<HTMLDivElement | null>;
   readonly rememberScroll: (scrollTop: number) => void;
+  readonly readDraft: (runID: string) => RunView["draft"];
+  readonly rememberDraft: (runID: string, draft: RunView["draft"]) => void;
 }
 
 /** Which run the panel shows, and how: kept while the user is in another session. */
@@ -56,5 +59,8 @@ export function usePanelView(
       rememberPanelView(directory, sessionID, { ...readPanelView(directory, sessionID), scrollTop }),
     [directory, sessionID],
   );
-  return { view, selected, runView, change, scrollRef, rememberScroll };
+  const readDraft = (runID: string) => readPanelView(directory, sessionID).runs[runID]?.draft;
+  const rememberDraft = (runID: string, draft: RunView["draft"]) =>
+    rememberPanelView(directory, sessionID, changeRunView(readPanelView(directory, sessionID), runID, { draft }));
+  return { view, selected, runView, change, scrollRef, rememberScroll, readDraft, rememberDraft };
 }

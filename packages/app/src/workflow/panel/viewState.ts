@@ -1,6 +1,7 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
 import { isTerminalWorkflowStatus, type WorkflowRun } from "@ostrel/protocol/workflow";
 import { newestFirst } from "../model/order";
+import type { PlanEditForm } from "../run-views/planEdit";
 
 /** What the panel remembers of a session while the user is elsewhere. It ends with the page. */
 export interface WorkflowPanelView {
@@ -22,6 +23,8 @@ export interface RunView {
   readonly expanded: Readonly<Record<string, boolean>>;
   /** By step. */
   readonly relationsExpanded: Readonly<Record<string, boolean>>;
+  /** Adjustments that were written and not carried out. */
+  readonly draft?: PlanEditForm | undefined;
 }
 
 export interface OpenRunRequest {

@@ -24,25 +24,31 @@ export interface WorkflowEditDialogProps {
   readonly run: WorkflowRun;
   readonly busy: boolean;
   readonly error?: string | undefined;
-  /** What was written before and not sent. */
+  /** What was written before and not carried out. */
   readonly draft?: PlanEditForm | undefined;
-  readonly onCancel: (draft: PlanEditForm) => void;
+  /** Called with each change: whatever opens another tab of the panel takes the dialog away. */
+  readonly onWrite: (draft: PlanEditForm) => void;
+  readonly onCancel: () => void;
   readonly onSubmit: (command: WorkflowCommand) => void;
 }
 
 /** Gives the steps to come more requirements, or changes the plan. */
-export function WorkflowEditDialog({ run, busy, error, draft, onCancel, onSubmit }: WorkflowEditDialogProps) {
+export function WorkflowEditDialog(props: WorkflowEditDialogProps) {
   useLocale();
+  const { run, busy, error, draft, onWrite, onCancel, onSubmit } = props;
   const [written, setForm] = useState(() => newPlanEditForm(run, Date.now(), draft));
   const firstField = useRef<HTMLTextAreaElement>(null);
   const canAppend = canAppendWorkflowRequirements(run);
   const form: PlanEditForm = canAppend ? written : { ...written, mode: "plan" };
   const { mode } = form;
-  const change = (fields: Partial<PlanEditForm>) => setForm((now) => ({ ...now, ...fields }));
+  const change = (fields: Partial<PlanEditForm>) => {
+    const next = { ...written, ...fields };
+    setForm(next);
+    onWrite(next);
+  };
   const command = buildWorkflowEditCommand(run, form);
   const submit = mode === "plan" ? "workflow.applyRevision" : "workflow.appendRequirement";
   const fields = { run, form, change, firstField };
-  const cancel = () => onCancel(written);
   return (
     <Dialog
       title={translate("workflow.editTitle")}
@@ -50,12 +56,12 @@ export function WorkflowEditDialog({ run, busy, error, draft, onCancel, onSubmit
       closeLabel={translate("workflow.editClose")}
       width={520}
       busy={busy}
-      onClose={cancel}
+      onClose={onCancel}
       initialFocusRef={firstField}
       data-testid="workflow-edit-dialog"
       actions={
         <>
-          <Button disabled={busy} onClick={cancel}>
+          <Button disabled={busy} onClick={onCancel}>
             {translate("workflow.editCancel")}
           </Button>
           <Button

@@ -25,10 +25,11 @@ export function useDeliveryArtifact(input: DeliveryArtifactInput): Reading & { r
   const { artifactID, nodeID } = delivery;
   const [reading, setReading] = useState(NOTHING_READ);
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
-  const isSynced = connection === "synced";
+  // A result never changes under its id: who reads one keeps the place when the connection comes back.
+  const isWanted = connection === "synced" && !reading.artifact;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads again
   useEffect(() => {
-    if (!isSynced) return;
+    if (!isWanted) return;
     const controller = new AbortController();
     const { signal } = controller;
     setReading(NOTHING_READ);
@@ -46,6 +47,6 @@ export function useDeliveryArtifact(input: DeliveryArtifactInput): Reading & { r
       if (!signal.aborted) setReading(result);
     });
     return () => controller.abort();
-  }, [isSynced, readArtifact, runID, artifactID, nodeID, attempt]);
+  }, [isWanted, readArtifact, runID, artifactID, nodeID, attempt]);
   return { ...reading, retry };
 }

@@ -21,18 +21,21 @@ export function useStepEvidence({
   const artifactID = node.artifactID ?? node.attempts.at(-1)?.artifactID;
   const runID = run.id;
   const isSynced = connection === "synced";
-  const [metadata, setMetadata] = useState<WorkflowArtifactMetadata>();
+  const [read, setRead] = useState<{ readonly artifactID: string; readonly metadata?: WorkflowArtifactMetadata }>();
+  // What the last attempt has done doesn't back a new one.
+  const own = read?.artifactID === artifactID ? read : undefined;
+  const isWanted = isSynced && !own;
   useEffect(() => {
-    if (!isSynced || artifactID === undefined) return;
+    if (!isWanted || artifactID === undefined) return;
     const controller = new AbortController();
     const { signal } = controller;
     readArtifact(runID, artifactID, signal).then(
-      (artifact) => {
-        if (!signal.aborted) setMetadata(artifact.metadata);
+      ({ metadata }) => {
+        if (!signal.aborted) setRead({ artifactID, ...(metadata && { metadata }) });
       },
       () => {}, // the step reads well without it
     );
     return () => controller.abort();
-  }, [isSynced, readArtifact, runID, artifactID]);
-  return summarizeNodeEvidence(metadata);
+  }, [isWanted, readArtifact, runID, artifactID]);
+  return summarizeNodeEvidence(own?.metadata);
 }

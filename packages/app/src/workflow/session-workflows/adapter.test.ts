@@ -121,6 +121,41 @@ test("nothing works while nobody looks, or for a run that is gone", async () => 
   await expect(without.refresh()).rejects.toMatchObject({ name: "AbortError" });
 });
 
+test.each([
+  ["pause", "running", 2],
+  ["cancel", "running", 2],
+  ["cancel", "succeeded", 1],
+  ["resume", "running", 1],
+] as const)("%s of a run that is %s a step later is sent %i times", async (type, status, times) => {
+  const { controller, know } = setUp([workflowRun(1)], { [RUN]: { snapshot: workflowRun(1), revision: 1 } });
+  const sent: number[] = [];
+  const changed = workflowRun(2, { status });
+  const adapter = createSessionWorkflowAdapter(
+    {
+      ...controller,
+      captureCommand: (directory, sessionID, runID, command) => {
+        const expectedRevision = know.states.get(RUN)?.revision ?? 0;
+        const wire = { ...command, runID, commandID: `c${expectedRevision}`, expectedRevision };
+        return { directory, sessionID, runID, command: wire };
+      },
+      executeCommand: async (target) => {
+        const { expectedRevision } = target.command;
+        sent.push(expectedRevision);
+        if (expectedRevision === 2) return changed;
+        const command = { status: "conflict", target } as const;
+        know.states.set(RUN, { ...EMPTY_RUN_STATE, snapshot: changed, revision: 2, command });
+        throw new Error("Changed");
+      },
+    },
+    DIRECTORY,
+    SESSION,
+  );
+  adapter.acquire();
+  const answer = adapter.command(RUN, { type });
+  await (times === 2 ? expect(answer).resolves.toBe(changed) : expect(answer).rejects.toThrow("Changed"));
+  expect(sent).toEqual([1, 2].slice(0, times));
+});
+
 test("a result that comes after the view has gone isn't delivered", async () => {
   const { controller } = setUp([workflowRun(1)]);
   const read = { finish: () => {} };

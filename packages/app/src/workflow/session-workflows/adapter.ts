@@ -4,7 +4,7 @@ import {
   type WorkflowCommand,
   type WorkflowRun,
 } from "@ostrel/protocol/workflow";
-import type { WorkflowController } from "../../runtime/core/workflowStates";
+import type { WorkflowCommandCapture, WorkflowController } from "../../runtime/core/workflowStates";
 import type { Store } from "../../util/store";
 import { refreshSessionOnNewerActivity } from "./newerActivity";
 import { sameWorkflowCommand } from "./sameCommand";
@@ -23,6 +23,10 @@ export interface SessionWorkflowAdapter extends Store<SessionWorkflowSnapshot>, 
   /** Works only while it is held; what was begun before ends with the last release. */
   acquire(): () => void;
 }
+
+type RunIDs = readonly [directory: string, sessionID: string, runID: string];
+
+const MAX_ATTEMPTS = 4;
 
 const inactiveError = () => new DOMException("Workflow view is no longer active", "AbortError");
 
@@ -58,6 +62,23 @@ export function createSessionWorkflowAdapter(
     return { sessionID, signal, checkActive };
   }
 
+  /** Pausing and stopping don't depend on the step that a run is at: one that ends meanwhile doesn't refuse them. */
+  async function execute(ids: RunIDs, first: WorkflowCommandCapture): Promise<WorkflowRun> {
+    const { type } = first.command;
+    const statusBefore = controller.getRunSnapshot(...ids).snapshot?.status;
+    let capture = first;
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await controller.executeCommand(capture);
+      } catch (error) {
+        const { command, snapshot } = controller.getRunSnapshot(...ids);
+        const hasOnlyMovedOn = command.status === "conflict" && snapshot?.status === statusBefore;
+        if ((type !== "pause" && type !== "cancel") || !hasOnlyMovedOn || attempt === MAX_ATTEMPTS) throw error;
+        capture = controller.captureCommand(...ids, { type });
+      }
+    }
+  }
+
   async function send(runID: string, wanted?: WorkflowCommand): Promise<WorkflowRun> {
     const { sessionID: session, checkActive } = enter(runID);
     const ids = [directory, session, runID] as const;
@@ -71,7 +92,7 @@ export function createSessionWorkflowAdapter(
       }
       const capture = unconfirmed ?? (wanted && controller.captureCommand(...ids, wanted));
       if (!capture) throw new Error("There is no unconfirmed Workflow command to retry");
-      const run = await controller.executeCommand(capture);
+      const run = await execute(ids, capture);
       checkActive();
       await controller.refreshSession(directory, session);
       checkActive();
