@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
@@ -14,12 +14,14 @@ async function play(prompt: string, steps: readonly object[]): Promise<void> {
   await sendPrompt(page, prompt);
 }
 
+const writing = (file: string, answer: string) => [
+  { tool: "write", ask: false, input: { filePath: join(directory, file), content: "tide\n" } },
+  { tool: "bash", ask: false, input: { command: "deploy" }, output: "Authorization: Bearer hunter2" },
+  { say: answer, cps: 0 },
+];
+
 async function writeInTurn(file: string, answer: string): Promise<void> {
-  await play(`add ${file}`, [
-    { tool: "write", ask: false, input: { filePath: join(directory, file), content: "tide\n" } },
-    { tool: "bash", ask: false, input: { command: "deploy" }, output: "Authorization: Bearer hunter2" },
-    { say: answer, cps: 0 },
-  ]);
+  await play(`add ${file}`, writing(file, answer));
   await page.getByTestId("turn-change-summary").filter({ hasText: file }).waitFor();
   await page.getByTestId("composer-send").waitFor();
 }
@@ -49,6 +51,31 @@ describe("what can be done with a conversation of two turns", { sequential: true
     expect(await page.locator("mark.current").allTextContents()).toEqual(["harbour is"]);
     await page.getByTestId("conversation-find-close").click();
     await expect.poll(() => page.getByTestId("conversation-find-highlight").count()).toBe(0);
+  });
+
+  test("what somebody has written since is named before going back or sending again takes it", async () => {
+    const [ebb, flood] = [join(directory, "ebb.md"), join(directory, "flood.md")];
+    writeFileSync(ebb, "tide\nmine\n");
+    await page.getByTestId("msg-user").first().hover();
+    await page.getByTestId("revert-btn").first().click();
+    const names = page.getByTestId("revert-pop").getByText("后来又有改动");
+    expect(await names.textContent()).toMatch(/^ebb\.md 后来/);
+    await page.keyboard.press("Escape");
+
+    writeFileSync(flood, "tide\nmine\n");
+    await page.getByTestId("msg-user").last().hover();
+    await page.getByTestId("last-message-edit").click();
+    await page.keyboard.press("ControlOrMeta+Enter");
+    await page.getByRole("group", { name: /^flood\.md 后来/ }).waitFor();
+    await page.keyboard.press("Escape");
+    await page.locator("[data-testid=last-message-edit-input]:focus").waitFor();
+    expect(readFileSync(flood, "utf8")).toContain("mine");
+    // As the agent has left it, there is nothing to ask.
+    writeFileSync(flood, "tide\n");
+    await app.engine("POST", "/test/steps", { directory, body: { steps: writing("flood.md", "Full again.") } });
+    await page.keyboard.press("ControlOrMeta+Enter");
+    await page.getByText("Full again.").waitFor();
+    await page.getByTestId("composer-send").waitFor();
   });
 
   test("the export has the words as written and no secret of a tool", async () => {

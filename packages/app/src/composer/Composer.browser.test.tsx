@@ -304,6 +304,24 @@ test("a new conversation gets the level and the choices made for it, and all tha
   expect(readComposerPrefs("ses_other")).toMatchObject({ executionIntent: "plan", planAutoApproval: true });
 });
 
+test.each([
+  ["", { opened: ["ses_other"], there: "and test it", start: "" }],
+  ["An older prompt", { opened: [], there: "", start: "An older prompt\n\nand test it" }],
+])(
+  "a new conversation takes the place that was left for it, unless something came back there: %s",
+  async (draft, then) => {
+    const { creation, shown, show } = await openNew([{ get: "/session/*/ownership", status: 404 }]);
+    await userEvent.keyboard("Plan it{Enter}and test it");
+    show({ sessionID: SESSION });
+    await expect.poll(() => captureComposerSnapshot(DIRECTORY, "").pending).toBe(false);
+    if (draft) returnDraft({ directory: DIRECTORY, sessionID: "", draft, attachments: [], filePaths: [] });
+    creation.resolve("ses_other");
+    await expect.poll(queued).toEqual([["ses_other", "Plan it"]]);
+    const [there, start] = ["ses_other", ""].map((id) => readComposerDraft(DIRECTORY, id));
+    expect({ opened: shown, there, start }).toEqual(then);
+  },
+);
+
 test("one press is enough while models, files or the connection are on their way", async () => {
   const { show } = await open({}, [{ get: "/session/*/auto-mode", reply: MANUAL, delayMs: 2_500 }], "pending");
   const noProject = { version: 1, sessionID: SESSION, mode: "off", generation: 0, binding: null };

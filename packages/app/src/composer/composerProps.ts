@@ -55,8 +55,9 @@ export interface ComposerCloud {
 /** The place in which a first prompt was sent, as it was then. */
 export interface ConversationStart {
   create(): Promise<string>;
-  /** The user has opened nothing else since. */
+  /** The user has opened nothing else there since, but may have gone to another project. */
   isStillThere(): boolean;
+  /** Now, or when the user comes back to the project. */
   show(sessionID: string): void;
 }
 

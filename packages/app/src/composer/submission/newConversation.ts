@@ -1,6 +1,7 @@
 import { makeMessageDescriptor } from "../../i18n/translate";
 import { directorySessionKey } from "../../util/ids";
 import type { ComposerCore } from "../composerCore";
+import { captureComposerSnapshot, composerSnapshotMatches } from "../drafts/composerDraft";
 import { holdNewSession, isSessionOwnershipBlocked } from "../queue/sessionDriver";
 import { applyPermissionLevel } from "../rules/permissionLevels";
 import {
@@ -18,8 +19,8 @@ import { type OutboxLine, outbox } from "./outbox";
 import { explained, refuse, SubmissionError } from "./refusal";
 
 /**
- * Creates the conversation of a first prompt and gives it what the user had chosen for it. It is shown only if they are
- * still where they sent the prompt; what they have typed there meanwhile then goes with them.
+ * Creates the conversation of a first prompt and gives it what the user had chosen for it. It takes the place where they
+ * sent the prompt, with what they have typed there meanwhile, unless they have begun something else there.
  */
 export async function openConversation(
   { core }: SubmissionParts,
@@ -36,7 +37,9 @@ export async function openConversation(
   announceComposerPrefs(target);
   await new Promise<void>((resolve) => core.whenComposed(resolve));
   outbox.open(directorySessionKey(directory, target), line);
-  if (start.isStillThere()) {
+  const isSameDraft =
+    core.isShown() || composerSnapshotMatches(captureComposerSnapshot(directory, ""), core.getSnapshot());
+  if (start.isStillThere() && isSameDraft) {
     core.moveDraft(target);
     start.show(target);
   }

@@ -26,7 +26,7 @@ export const conversation = {
   "conversation.openChanges": ["{status}，{stats}。打开改动面板", "{status}, {stats}. Open changes panel"],
   "conversation.undoTurn": ["撤销本轮改动", "Undo this turn's changes"],
   "conversation.undo": ["撤销", "Undo"],
-  "conversation.undoLaterChanges": ["{files} 后来又有改动，撤销后这些改动也会丢失。", "{files} changed later. Undoing loses those changes too."],
+  "conversation.laterChangesLost": ["{files} 后来又有改动，这些改动也会丢失。", "{files} changed later. Those changes will be lost too."],
   "conversation.openFile": ["打开 {path}", "Open {path}"],
   "conversation.collapse": ["收起", "Collapse"],
   "conversation.moreFiles": ["再显示 {n} 个文件", "Show {n} more files"],

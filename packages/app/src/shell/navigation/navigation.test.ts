@@ -219,24 +219,48 @@ test("in a workspace without conversations the first one that begins opens nothi
   expect(start.isStillThere()).toBe(true);
 });
 
-test("a conversation that was created late doesn't take the user away from where they have gone", async () => {
-  const ways: readonly ((window: TestWindow) => unknown)[] = [
-    ({ mounted }) => mounted.navigation.navigateToSession("/a", "ses_a1"),
-    ({ mounted }) => mounted.navigation.openNewSession(),
-    ({ mounted }) => mounted.navigation.goHome(),
-    ({ mounted }) => mounted.tabs.openProject("/b"),
+test("a conversation that was created late takes nobody away, and is there for who comes back", async () => {
+  const ways = {
+    "the tab on show": ({ mounted }: TestWindow) => mounted.tabs.selectProject("/a"),
+    "another conversation": ({ mounted }: TestWindow) => mounted.navigation.navigateToSession("/a", "ses_a1"),
+    "a new one": ({ mounted }: TestWindow) => mounted.navigation.openNewSession("/a"),
+    "the home view": ({ mounted }: TestWindow) => mounted.navigation.goHome(),
+    "another project": ({ mounted }: TestWindow) => mounted.tabs.selectProject("/b"),
+  };
+  const cases: readonly [way: readonly (keyof typeof ways)[], shown: object, afterReturn: string | null][] = [
+    [["the tab on show"], { directory: "/a", session: "new" }, "new"],
+    [["another conversation"], { directory: "/a", session: "ses_a1" }, "ses_a1"],
+    [["a new one"], { directory: "/a", view: "work", session: null }, null],
+    [["the home view"], { directory: "/a", view: "home", session: null }, null],
+    [["another project"], { directory: "/b" }, "new"],
+    [["another project", "the tab on show"], { directory: "/a", session: "new" }, "new"],
+    [["another project", "a new one"], { directory: "/a", session: null }, null],
+    [["another project", "another conversation"], { directory: "/a", session: "ses_a1" }, "ses_a1"],
+    [["another project", "another conversation", "another project"], { directory: "/b" }, "ses_a1"],
   ];
-  for (const [index, leave] of ways.entries()) {
-    const window = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: SESSIONS });
-    await window.settle();
-    await window.mounted.navigation.openNewSession();
-    const start = window.mounted.navigation.startConversation();
-    void window.mounted.tabs.selectProject("/a");
-    expect(start.isStillThere(), "the tab on show opens nothing else").toBe(true);
-    void leave(window);
-    expect(start.isStillThere(), `way ${index}, on the way`).toBe(false);
-    await window.settle();
-    expect(start.isStillThere(), `way ${index}`).toBe(false);
+  for (const [way, shown, afterReturn] of cases) {
+    for (const isOnTheWay of [true, false]) {
+      const window = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: SESSIONS });
+      await window.settle();
+      await window.mounted.navigation.openNewSession();
+      const start = window.mounted.navigation.startConversation();
+      for (const [index, step] of way.entries()) {
+        void ways[step](window);
+        if (!isOnTheWay || index < way.length - 1) await window.settle();
+      }
+      const created = await start.create();
+      if (start.isStillThere()) start.show(created);
+      await window.settle();
+      const seen = () => ({
+        ...window.shown,
+        session: window.shown.session === created ? "new" : window.shown.session,
+      });
+      const name = `${way.join(", ")}${isOnTheWay ? ", on the way" : ""}`;
+      expect(seen(), name).toMatchObject(shown);
+      void window.mounted.tabs.selectProject("/a");
+      await window.settle();
+      expect(seen().session, `${name}, and back`).toBe(afterReturn);
+    }
   }
 });
 

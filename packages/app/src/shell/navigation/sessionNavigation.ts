@@ -1,7 +1,8 @@
 import type { ConversationStart } from "../../composer/composerProps";
+import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { markSessionActivity } from "../../session/lists/activity";
 import { recordSessionOpened } from "../../session/lists/recentUsage";
-import { storeWorkspaceMode, type WorkspaceMode } from "../../state/activeSession";
+import { storeActiveSession, storeWorkspaceMode, type WorkspaceMode } from "../../state/activeSession";
 import { homeProjectViewOf, loadSettings } from "../../state/settings";
 import { markConversationStarted, rememberWorkspaceSession, unmarkWorkspaceClosed } from "../../state/viewMemory";
 import { openProjectTab } from "../../state/workspaces";
@@ -69,11 +70,8 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
 
   const selectSession = (sessionID: string | null) => {
     rememberWorkspaceSession(directory, sessionID);
-    state.update((current) =>
-      current.selectedSessionID === sessionID
-        ? current
-        : { ...current, selectedSessionID: sessionID, ownerEpoch: current.ownerEpoch + 1 },
-    );
+    if (state.getSnapshot().selectedSessionID === sessionID) return;
+    patch({ selectedSessionID: sessionID, ownerEpoch: memory.beginPlace(directory) });
   };
 
   const showMode = (next: WorkspaceMode) => {
@@ -162,20 +160,25 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
   };
 
   const startConversation: SessionNavigation["startConversation"] = () => {
-    const before = state.getSnapshot();
+    const { selectedSessionID } = state.getSnapshot();
+    const place = () => [memory.placeNumber(directory), memory.firstView(directory), state.getSnapshot().cloudPage];
+    const before = place();
     return {
       create: async () => {
         requireWorkspace();
         return createSession();
       },
-      isStillThere() {
-        const { view, ownerEpoch, cloudPage } = state.getSnapshot();
-        const isSamePlace = view === before.view && ownerEpoch === before.ownerEpoch && cloudPage === before.cloudPage;
-        return isSamePlace && page.shell === navigation && !memory.isLeaving();
-      },
+      isStillThere: () => place().every((part, index) => part === before[index]),
       show(sessionID) {
-        if (before.selectedSessionID === null) markConversationStarted(directory, sessionID);
-        void navigateToSession(directory, sessionID, publish(directory, sessionID));
+        if (isWindowAt(directory) && !memory.isLeaving()) {
+          if (selectedSessionID === null) markConversationStarted(directory, sessionID);
+          void navigateToSession(directory, sessionID, publish(directory, sessionID));
+          return;
+        }
+        // Who has gone to another project finds it when they come back, also if they are on their way already.
+        memory.clearSwitchMark(directory, mode());
+        storeActiveSession(directory, mode(), sessionID, storage);
+        selectSession(sessionID);
       },
     };
   };
@@ -211,10 +214,11 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
       const intent = beginIntent();
       memory.markSwitch(target, mode(), intent);
       context.expectedSessionID = undefined;
+      // Another new conversation, also where one is being started already.
+      memory.beginPlace(target);
       if (target !== directory) return moveTo(target, "work", intent);
       selectSession(null);
-      // Another new conversation, also where one is being started already.
-      state.update((current) => ({ ...current, ownerEpoch: current.ownerEpoch + 1 }));
+      patch({ ownerEpoch: memory.placeNumber(directory) });
       setView("work");
       stayHere();
       return true;

@@ -23,6 +23,9 @@ export interface ShellMemory {
   /** The view with which a shell of that directory starts, if one is known. */
   firstView(directory: string): ShellView | undefined;
   rememberView(directory: string, view: ShellView): void;
+  /** Rises with each change of the session that the workspace shows, and with each start of a new one. */
+  placeNumber(directory: string): number;
+  beginPlace(directory: string): number;
   /** The workspace is opened without a session: its last one isn't restored, also not while the user is leaving it. */
   markSwitch(directory: string, mode: WorkspaceMode, owner?: number): void;
   isSwitchMarked(directory: string, mode: WorkspaceMode): boolean;
@@ -47,10 +50,12 @@ interface PendingView {
 export function createShellMemory(): ShellMemory {
   const runningNavigations = new Set<number>();
   const views = new Map<string, ShellView>();
+  const places = new Map<string, number>();
   let lastView: ShellView | undefined;
   let pendingView: PendingView | undefined;
   const marks = new Map<string, { readonly mode: WorkspaceMode; readonly owner: number | undefined }>();
   let isRouteRead = false;
+  const placeNumber = (directory: string) => places.get(directory) ?? 0;
   const isSwitchMarked = (directory: string, mode: WorkspaceMode) => marks.get(directory)?.mode === mode;
   return {
     pendingSelection: createPendingSessionSelection(),
@@ -70,6 +75,12 @@ export function createShellMemory(): ShellMemory {
     rememberView(directory, view) {
       lastView = view;
       views.set(directory, view);
+    },
+    placeNumber,
+    beginPlace(directory) {
+      const next = placeNumber(directory) + 1;
+      places.set(directory, next);
+      return next;
     },
     markSwitch(directory, mode, owner) {
       marks.set(directory, { mode, owner });

@@ -1,13 +1,12 @@
 import { ChevronRight, FileDiff, Undo2 } from "lucide-react";
-import { type Ref, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
-import { joinList } from "../../i18n/format";
+import { type Ref, useId, useRef, useState } from "react";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { requestOpenDiff } from "../../state/paneRequests";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { DiffCounts } from "../../ui/DiffCounts";
-import { pathBaseName } from "../../util/paths";
 import type { FileChangeEntry, FileChangeSummary } from "../models/fileChanges";
+import { LaterChangesQuestion, type LaterChangesQuestionProps } from "./LaterChangesQuestion";
 import "../../ui/List.css";
 import "./TurnChangeCard.css";
 
@@ -16,14 +15,8 @@ export interface TurnUndo {
   /** Why the last try has failed. */
   readonly error: string | undefined;
   /** What was written after the turn would be lost with it: that needs the user's word. */
-  readonly question?: UndoQuestion | undefined;
+  readonly question?: Pick<LaterChangesQuestionProps, "files" | "onConfirm" | "onCancel"> | undefined;
   run(): void;
-}
-
-interface UndoQuestion {
-  readonly files: readonly string[];
-  confirm(): void;
-  cancel(): void;
 }
 
 export interface TurnChangeCardProps {
@@ -85,7 +78,9 @@ export function TurnChangeCard({ summary, turnID, undo }: TurnChangeCardProps) {
           <ChevronRight className="i i-s chev" />
         </button>
       )}
-      {undo?.question && <UndoQuestionLine {...undo.question} opener={undoButton} />}
+      {undo?.question && (
+        <LaterChangesQuestion {...undo.question} action={translate("conversation.undo")} opener={undoButton} />
+      )}
       {undo?.error !== undefined && (
         <p className="turn-change-error" role="alert">
           {translatePhrase(undo.error)}
@@ -111,46 +106,6 @@ function UndoButton({ undo, ref }: { undo: TurnUndo; ref: Ref<HTMLButtonElement>
       {!undo.busy && <Undo2 className="i i-s" />}
       {translate("conversation.undo")}
     </Button>
-  );
-}
-
-interface UndoQuestionLineProps extends UndoQuestion {
-  readonly opener: RefObject<HTMLButtonElement | null>;
-}
-
-function UndoQuestionLine({ files, confirm, cancel, opener }: UndoQuestionLineProps) {
-  const cancelButton = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => {
-    // The files were read before it asks: what somebody types elsewhere meanwhile is no answer.
-    if (document.activeElement === opener.current) cancelButton.current?.focus();
-  }, [opener]);
-  const answer = (act: () => void) => {
-    opener.current?.focus();
-    act();
-  };
-  const names = files.slice(0, SHOWN_FILES).map(pathBaseName);
-  if (files.length > names.length) names.push("…");
-  const question = translate("conversation.undoLaterChanges", { files: joinList(names) });
-  return (
-    <div
-      className="turn-change-question"
-      role="group"
-      aria-label={question}
-      onKeyDown={(event) => {
-        if (event.key !== "Escape") return;
-        event.preventDefault();
-        event.stopPropagation();
-        answer(cancel);
-      }}
-    >
-      <span className="grow">{question}</span>
-      <Button size="s" tone="danger" data-testid="turn-change-summary-undo-confirm" onClick={() => answer(confirm)}>
-        {translate("conversation.undo")}
-      </Button>
-      <Button ref={cancelButton} size="s" onClick={() => answer(cancel)}>
-        {translate("revert.no")}
-      </Button>
-    </div>
   );
 }
 

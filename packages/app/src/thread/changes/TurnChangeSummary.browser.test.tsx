@@ -55,6 +55,12 @@ function hold(messages: MessageInfo[]): void {
   });
 }
 
+/** A turn whose record holds the whole texts. */
+const recordedTurn = (diffs: TurnFileDiff[]) => [
+  userMessage("msg_u", 1, { summary: { diffs } }),
+  answerMessage("msg_a", 2),
+];
+
 async function showCard(names: string[], diffs: TurnFileDiff[] = files(...names)): Promise<void> {
   root.render(
     <TestWindow runtime={runtime} directory={DIRECTORY}>
@@ -87,7 +93,6 @@ test("only the latest turn can be taken back from its card", async () => {
 });
 
 test("a turn isn't taken back from under what was written later without a question", async () => {
-  hold([userMessage("msg_u", 1), answerMessage("msg_a", 2)]);
   engine.answer({ post: "/session/ses_1/revert", reply: {} });
   const texts: Record<string, string> = { "a.ts": "agent\n", "b.ts": "agent\nand I\n" };
   engine.answer({
@@ -97,19 +102,20 @@ test("a turn isn't taken back from under what was written later without a questi
     }),
   });
   const diffs = Object.keys(texts).map((file) => ({ file, before: "", after: "agent\n", additions: 1, deletions: 0 }));
+  hold(recordedTurn(diffs));
   await showCard([], diffs);
   const sent = () => engine.requests.filter(({ path }) => path.startsWith("/session/ses_1/revert")).length;
   find("turn-change-summary-undo")?.focus();
   find("turn-change-summary-undo")?.click();
   await expect.poll(() => host.querySelector('[role="group"]')?.textContent).toMatch(/b\.ts(?!.*a\.ts)/);
-  expect(document.activeElement).toBe(find("turn-change-summary-undo-confirm")?.nextElementSibling);
+  expect(document.activeElement).toBe(find("later-changes-confirm")?.nextElementSibling);
   await userEvent.keyboard("{Escape}");
-  await expect.poll(() => find("turn-change-summary-undo-confirm")).toBeNull();
+  await expect.poll(() => find("later-changes-confirm")).toBeNull();
   expect(document.activeElement).toBe(find("turn-change-summary-undo"));
   expect(sent()).toBe(0);
   find("turn-change-summary-undo")?.click();
-  await expect.poll(() => find("turn-change-summary-undo-confirm")).not.toBeNull();
-  find("turn-change-summary-undo-confirm")?.click();
+  await expect.poll(() => find("later-changes-confirm")).not.toBeNull();
+  find("later-changes-confirm")?.click();
   await expect.poll(sent).toBe(1);
 });
 
@@ -125,9 +131,10 @@ test.each<[string, EngineAnswer]>([
   ],
   ["the engine can't be reached", { cut: "before" }],
 ])("nothing is taken back when %s while the files are compared", async (_, answer) => {
-  hold([userMessage("msg_u", 1), answerMessage("msg_a", 2)]);
+  const diffs = [{ file: "a.ts", before: "", after: "agent\n", additions: 1, deletions: 0 }];
+  hold(recordedTurn(diffs));
   engine.answer({ post: "/session/ses_1/revert", reply: {} }, { get: "/file/content", ...answer });
-  await showCard([], [{ file: "a.ts", before: "", after: "agent\n", additions: 1, deletions: 0 }]);
+  await showCard([], diffs);
   find("turn-change-summary-undo")?.click();
   const asked = () => engine.requests.map(({ path }) => path.split("?")[0]);
   await expect.poll(asked).toContain("/file/content");

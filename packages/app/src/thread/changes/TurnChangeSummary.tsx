@@ -14,7 +14,7 @@ export interface TurnChangeSummaryProps {
 
 /** Stands under the answer of a turn that has changed files. */
 export function TurnChangeSummary({ diffs, sessionID, turnID }: TurnChangeSummaryProps) {
-  const undo = useTurnUndo(sessionID, turnID, diffs);
+  const undo = useTurnUndo(sessionID, turnID);
   const { directory } = useRuntimeBoot();
   const summary = useMemo(
     () =>

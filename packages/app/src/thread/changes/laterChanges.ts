@@ -1,22 +1,27 @@
 import type { FileContent, TurnFileDiff } from "@ostrel/protocol/engine";
-import { callEngine, EngineError, type RequestTransport } from "../../util/engineHttp";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { findSession } from "../../session/lists/metadataIndex";
+import { callEngine, EngineError } from "../../util/engineHttp";
+import { collectTurnDiffsByAnswer } from "../models/changes";
+import { getRevertMessageID, visibleMessagesAtRevert } from "../models/revertPoint";
 
 const TIMEOUT_MS = 10_000;
 
 /**
- * The files of a turn that hold something else by now: whoever has gone on writing there loses it with the turn. Only a
- * file whose whole text was recorded can be compared.
+ * The files changed from a prompt on that hold something else by now: whoever has gone on writing there loses it when the
+ * conversation goes back to that prompt. Only a file whose whole text was recorded can be compared.
  */
 export async function findLaterChanges(
-  transport: RequestTransport,
+  runtime: EngineRuntime,
   directory: string,
-  diffs: readonly TurnFileDiff[],
+  sessionID: string,
+  messageID: string,
 ): Promise<readonly string[]> {
   const hasChanged = async ({ file, after, hunks }: TurnFileDiff) => {
     if (after === undefined || hunks) return false;
     const query = new URLSearchParams({ path: file });
     const options = { directory, timeoutMs: TIMEOUT_MS };
-    const { content, encoding } = await callEngine<FileContent>(transport, `/file/content?${query}`, options);
+    const { content, encoding } = await callEngine<FileContent>(runtime.transport, `/file/content?${query}`, options);
     return encoding !== "base64" && content.trim() !== after.trim();
   };
   const hasChangedIfKnown = (diff: TurnFileDiff) =>
@@ -25,6 +30,23 @@ export async function findLaterChanges(
       if (error instanceof EngineError && ["timeout", "unreachable"].includes(error.reason)) throw error;
       return false;
     });
+  const diffs = lastDiffsFrom(runtime, directory, sessionID, messageID);
   const answers = await Promise.all(diffs.map(hasChangedIfKnown));
   return diffs.filter((_, index) => answers[index]).map(({ file }) => file);
+}
+
+/** Of a file that several turns have changed, the last one tells what it should hold. */
+function lastDiffsFrom(
+  { store }: EngineRuntime,
+  directory: string,
+  sessionID: string,
+  messageID: string,
+): readonly TurnFileDiff[] {
+  const instance = store.get().instances[directory];
+  // What was taken back already stands in no file.
+  const revertID = getRevertMessageID(findSession(instance, sessionID));
+  const messages = visibleMessagesAtRevert(instance?.messages[sessionID] ?? [], revertID, revertID);
+  const turns = messages.slice(messages.findIndex(({ id }) => id === messageID));
+  const diffs = [...collectTurnDiffsByAnswer(turns, { partsByMessageID: instance?.parts, directory }).values()].flat();
+  return [...new Map(diffs.map((diff) => [diff.file, diff])).values()];
 }

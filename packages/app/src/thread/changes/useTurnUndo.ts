@@ -1,4 +1,4 @@
-import type { MessageInfo, TurnFileDiff } from "@ostrel/protocol/engine";
+import type { MessageInfo } from "@ostrel/protocol/engine";
 import { useCallback, useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
@@ -14,7 +14,7 @@ import type { TurnUndo } from "./TurnChangeCard";
  * for an earlier one the user goes to its message, where that is said. Where somebody has written into its files since,
  * it asks first.
  */
-export function useTurnUndo(sessionID: string, turnID: string, diffs: readonly TurnFileDiff[]): TurnUndo | undefined {
+export function useTurnUndo(sessionID: string, turnID: string): TurnUndo | undefined {
   const runtime = useRuntime();
   const { directory } = useRuntimeBoot();
   const [busy, setBusy] = useState(false);
@@ -35,7 +35,7 @@ export function useTurnUndo(sessionID: string, turnID: string, diffs: readonly T
     setError(undefined);
     setLaterChanges([]);
     try {
-      const changed = isConfirmed ? [] : await findLaterChanges(runtime.transport, directory, diffs);
+      const changed = isConfirmed ? [] : await findLaterChanges(runtime, directory, sessionID, turnID);
       if (changed.length > 0) setLaterChanges(changed);
       // A turn that has begun meanwhile would go with it.
       else if (readIsLatest(runtime.store.get())) await runtime.actions.revertToMessage(directory, sessionID, turnID);
@@ -45,7 +45,7 @@ export function useTurnUndo(sessionID: string, turnID: string, diffs: readonly T
       setBusy(false);
     }
   };
-  const question = { files: laterChanges, confirm: () => void run(true), cancel: () => setLaterChanges([]) };
+  const question = { files: laterChanges, onConfirm: () => void run(true), onCancel: () => setLaterChanges([]) };
   return { busy, error, run: () => void run(false), ...(laterChanges.length > 0 && { question }) };
 }
 

@@ -5,6 +5,8 @@ import { HistoricalDraftError, historicalDraftErrorMessage } from "../../compose
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { focusComposer } from "../../prompts/promptFocus";
+import { LaterChangesQuestion } from "../../thread/changes/LaterChangesQuestion";
+import { findLaterChanges } from "../../thread/changes/laterChanges";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { Button } from "../../ui/Button";
 import { isComposingKey } from "../../ui/layers";
@@ -43,9 +45,6 @@ export function EditButton({ place, onOpen }: { readonly place: PromptPlace; rea
 
 const RETAINED = "原消息已撤回，修改后的输入已保留。请从输入框上方恢复后发送。";
 
-const goOnAtEnd = (field: HTMLTextAreaElement | null) =>
-  field?.setSelectionRange(field.value.length, field.value.length);
-
 export interface LastMessageEditorProps {
   readonly place: PromptPlace;
   /** The message when editing began. */
@@ -62,9 +61,15 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
   const [changed] = useState(() => windowStorage.read(changedTextKey(place)));
   const [text, setText] = useState(changed ?? joinTextParts(snapshot.parts));
   const [isSubmitting, setSubmitting] = useState(false);
+  const [laterChanges, setLaterChanges] = useState<readonly string[]>([]);
   const runs = useRef(false);
+  const field = useRef<HTMLTextAreaElement>(null);
   const canEdit = useCanEdit(place);
-  useLayoutEffect(() => () => queueMicrotask(focusComposer), []);
+  useLayoutEffect(() => {
+    const { length } = field.current?.value ?? "";
+    field.current?.setSelectionRange(length, length);
+    return () => queueMicrotask(focusComposer);
+  }, []);
   const canSend = canEdit && !isSubmitting && text.trim() !== "";
   const end = () => {
     windowStorage.remove(changedTextKey(place));
@@ -74,17 +79,23 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
     onError("");
     end();
   };
-  const submit = async () => {
+  const resend = async () => {
+    const draft = { ...buildHistoricalDraft(directory, sessionID, messageID, snapshot.parts), text };
+    const { state, notice } = await resendPrompt(place, snapshot, draft);
+    if (notice) onNotice(translate(notice));
+    if (state === "retained") onNotice(translatePhrase(RETAINED));
+    end();
+  };
+  const submit = async (isConfirmed = false) => {
+    setLaterChanges([]);
     if (runs.current || !canSend) return;
     runs.current = true;
     setSubmitting(true);
     onError("");
     try {
-      const draft = { ...buildHistoricalDraft(directory, sessionID, messageID, snapshot.parts), text };
-      const { state, notice } = await resendPrompt(place, snapshot, draft);
-      if (notice) onNotice(translate(notice));
-      if (state === "retained") onNotice(translatePhrase(RETAINED));
-      end();
+      const files = isConfirmed ? [] : await findLaterChanges(runtime, directory, sessionID, messageID);
+      if (files.length > 0) setLaterChanges(files);
+      else await resend();
     } catch (error) {
       const isDraftError = error instanceof HistoricalDraftError;
       onError(isDraftError ? historicalDraftErrorMessage(error) : requestFailureText(error));
@@ -108,7 +119,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
       <textarea
         // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
         autoFocus={changed === undefined}
-        ref={goOnAtEnd}
+        ref={field}
         rows={1}
         data-testid="last-message-edit-input"
         aria-label={translate("conversation.editLast")}
@@ -120,14 +131,30 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
         }}
         onKeyDown={handleKey}
       />
-      <div className="last-message-editor-actions">
-        <Button size="s" data-testid="last-message-edit-cancel" disabled={isSubmitting} onClick={close}>
-          {translate("conversation.cancelEdit")}
-        </Button>
-        <Button size="s" tone="primary" data-testid="last-message-edit-send" disabled={!canSend} onClick={submit}>
-          {translate(isSubmitting ? "conversation.submitting" : "conversation.resend")}
-        </Button>
-      </div>
+      {laterChanges.length > 0 ? (
+        <LaterChangesQuestion
+          files={laterChanges}
+          action={translate("conversation.resend")}
+          opener={field}
+          onConfirm={() => submit(true)}
+          onCancel={() => setLaterChanges([])}
+        />
+      ) : (
+        <div className="last-message-editor-actions">
+          <Button size="s" data-testid="last-message-edit-cancel" disabled={isSubmitting} onClick={close}>
+            {translate("conversation.cancelEdit")}
+          </Button>
+          <Button
+            size="s"
+            tone="primary"
+            data-testid="last-message-edit-send"
+            disabled={!canSend}
+            onClick={() => submit()}
+          >
+            {translate(isSubmitting ? "conversation.submitting" : "conversation.resend")}
+          </Button>
+        </div>
+      )}
     </div>
   );
 }

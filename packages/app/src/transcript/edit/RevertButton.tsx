@@ -3,6 +3,8 @@ import { useRef, useState } from "react";
 import { isHistoricalDraftBusy } from "../../composer/drafts/draftLock";
 import { historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
 import { translate } from "../../i18n/translate";
+import { laterChangesText } from "../../thread/changes/LaterChangesQuestion";
+import { findLaterChanges } from "../../thread/changes/laterChanges";
 import { Button } from "../../ui/Button";
 import { Popover } from "../../ui/Popover";
 import "./RevertButton.css";
@@ -18,12 +20,19 @@ export interface RevertButtonProps {
 
 /** Takes the conversation back to before this prompt, after asking. */
 export function RevertButton({ place, onError, onNotice }: RevertButtonProps) {
-  const { directory, sessionID } = place;
+  const { runtime, directory, sessionID, messageID } = place;
   const triggerRef = useRef<HTMLButtonElement>(null);
   const cancelRef = useRef<HTMLButtonElement>(null);
   const runs = useRef(false);
   const [isAsking, setAsking] = useState(false);
   const [isBusy, setBusy] = useState(false);
+  const [laterChanges, setLaterChanges] = useState<readonly string[]>();
+  const ask = async () => {
+    setAsking(true);
+    setLaterChanges(undefined);
+    // The question warns of every change; where the files can't be read, it only names none.
+    setLaterChanges(await findLaterChanges(runtime, directory, sessionID, messageID).catch(() => []));
+  };
   const revert = async () => {
     if (runs.current || isPromptLocked(place) || isHistoricalDraftBusy(directory, sessionID)) return;
     runs.current = true;
@@ -52,7 +61,7 @@ export function RevertButton({ place, onError, onNotice }: RevertButtonProps) {
         tip={translate("revert.title")}
         aria-expanded={isAsking}
         disabled={isBusy}
-        onClick={() => setAsking(!isAsking)}
+        onClick={() => (isAsking ? setAsking(false) : void ask())}
       >
         <Undo2 className="i i-s" />
       </Button>
@@ -66,11 +75,12 @@ export function RevertButton({ place, onError, onNotice }: RevertButtonProps) {
           onClose={() => setAsking(false)}
         >
           <p>{translate("revert.confirm")}</p>
+          {laterChanges && laterChanges.length > 0 && <p>{laterChangesText(laterChanges)}</p>}
           <div className="revert-pop-actions">
             <Button ref={cancelRef} size="s" onClick={() => setAsking(false)}>
               {translate("revert.no")}
             </Button>
-            <Button size="s" tone="danger" data-testid="revert-yes" busy={isBusy} onClick={revert}>
+            <Button size="s" tone="danger" data-testid="revert-yes" busy={isBusy || !laterChanges} onClick={revert}>
               {translate("revert.yes")}
             </Button>
           </div>

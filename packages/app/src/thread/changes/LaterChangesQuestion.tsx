@@ -1,0 +1,60 @@
+import { type RefObject, useLayoutEffect, useRef } from "react";
+import { joinList } from "../../i18n/format";
+import { translate } from "../../i18n/translate";
+import { Button } from "../../ui/Button";
+import { pathBaseName } from "../../util/paths";
+import "./LaterChangesQuestion.css";
+
+const NAMED_FILES = 3;
+
+export function laterChangesText(files: readonly string[]): string {
+  const names = files.slice(0, NAMED_FILES).map(pathBaseName);
+  if (files.length > names.length) names.push("…");
+  return translate("conversation.laterChangesLost", { files: joinList(names) });
+}
+
+export interface LaterChangesQuestionProps {
+  readonly files: readonly string[];
+  /** What the user was about to do. */
+  readonly action: string;
+  /** Where the focus was, and goes again. */
+  readonly opener: RefObject<HTMLElement | null>;
+  readonly onConfirm: () => void;
+  readonly onCancel: () => void;
+}
+
+/** Going back to an earlier state takes what was written into the files since: that needs the user's word. */
+export function LaterChangesQuestion({ files, action, opener, onConfirm, onCancel }: LaterChangesQuestionProps) {
+  const cancelButton = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    // The files were read before it asks: what somebody types elsewhere meanwhile is no answer.
+    const { activeElement, body } = document;
+    if (activeElement === opener.current || activeElement === body) cancelButton.current?.focus();
+  }, [opener]);
+  const answer = (act: () => void) => {
+    opener.current?.focus();
+    act();
+  };
+  const question = laterChangesText(files);
+  return (
+    <div
+      className="later-changes-question"
+      role="group"
+      aria-label={question}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.preventDefault();
+        event.stopPropagation();
+        answer(onCancel);
+      }}
+    >
+      <span className="grow">{question}</span>
+      <Button size="s" tone="danger" data-testid="later-changes-confirm" onClick={() => answer(onConfirm)}>
+        {action}
+      </Button>
+      <Button ref={cancelButton} size="s" onClick={() => answer(onCancel)}>
+        {translate("revert.no")}
+      </Button>
+    </div>
+  );
+}
