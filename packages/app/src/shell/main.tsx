@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import "../ui/tokens.css";
 import "../ui/base.css";
 import { FeatureErrorBoundary } from "../ui/FeatureErrorBoundary";
+import { keepFocus } from "../ui/keptFocus";
 import { Tooltips } from "../ui/Tooltip";
 import { installRendererDiagnostics, reportClientError } from "../util/diagnostics";
 import { AppRoot } from "./AppRoot";
@@ -11,6 +12,7 @@ import { StartupOverlay } from "./start/StartupOverlay";
 import { ThemeApplier } from "./start/ThemeApplier";
 
 installRendererDiagnostics();
+keepFocus();
 try {
   const root = document.getElementById("root");
   if (!root) throw new Error("Ostrel root element is missing");

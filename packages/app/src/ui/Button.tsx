@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef } from "react";
+import { type ComponentPropsWithRef, useState } from "react";
 import "./Button.css";
 
 export interface ButtonProps extends ComponentPropsWithRef<"button"> {
@@ -17,20 +17,44 @@ export interface ButtonProps extends ComponentPropsWithRef<"button"> {
 }
 
 export function Button(props: ButtonProps) {
-  const { tone, size, icon, pressed, busy, disabledReason, tip, tipKeys, className, onClick, children, ...rest } =
-    props;
-  const blocked = busy === true || Boolean(disabledReason);
+  const {
+    tone,
+    size,
+    icon,
+    pressed,
+    busy,
+    disabled,
+    disabledReason,
+    tip,
+    tipKeys,
+    className,
+    onClick,
+    children,
+    ...rest
+  } = props;
+  // A disabled element can't have the focus: who has pressed this one keeps their place until they leave it.
+  const [hasFocus, setHasFocus] = useState(false);
+  const blocked = busy === true || disabled === true || Boolean(disabledReason);
   const classes = ["btn", tone !== "plain" && tone, size !== "m" && size, icon && "icon", className];
   return (
     <button
       type="button"
       {...rest}
+      disabled={disabled && !hasFocus}
       className={classes.filter(Boolean).join(" ")}
       aria-pressed={pressed ?? rest["aria-pressed"]}
       aria-busy={busy || undefined}
       aria-disabled={blocked || undefined}
       data-tip={disabledReason || tip}
       data-tip-keys={disabledReason ? undefined : tipKeys}
+      onFocus={(event) => {
+        setHasFocus(true);
+        rest.onFocus?.(event);
+      }}
+      onBlur={(event) => {
+        setHasFocus(false);
+        rest.onBlur?.(event);
+      }}
       onKeyDown={(event) => {
         // The key that led here is still held: it answers no question that has just come up.
         if (event.repeat && event.key === "Enter") event.preventDefault();

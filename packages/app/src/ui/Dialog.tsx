@@ -4,7 +4,6 @@ import { createPortal } from "react-dom";
 import { translate } from "../i18n/translate";
 import "./Dialog.css";
 import { Button } from "./Button";
-import { useKeptFocus } from "./keptFocus";
 import { type ElementRef, useFocusTrap } from "./layers";
 
 export interface DialogFrameProps extends ComponentPropsWithRef<"div"> {
@@ -40,7 +39,6 @@ export function DialogFrame(props: DialogFrameProps) {
     if (!busy) onClose();
   };
   useFocusTrap({ active: true, paused, containerRef: dialogRef, initialFocusRef, returnFocusRef, onClose: close });
-  useKeptFocus(dialogRef);
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes the dialog with Escape
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same

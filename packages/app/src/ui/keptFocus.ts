@@ -1,58 +1,96 @@
-import { useEffect } from "react";
-import { type ElementRef, isTabStop, listControls } from "./layers";
+import { isTabStop, listControls } from "./layers";
+import { isTextEntryElement } from "./shortcuts";
 
 /**
- * A control that is disabled or removed while it has the focus takes it along, and what is typed next goes nowhere.
- * Inside this container the nearest control that is left gets it. One that is only disabled for a while leaves it to the
- * container, and gets it back afterwards.
+ * A button that goes away takes the focus along, and what is typed next is lost. So the nearest control that is left gets
+ * it, in the same part of the window; inside the composer the field does. Where the whole part has gone, the view that
+ * takes its place decides.
  */
-export function useKeptFocus(containerRef: ElementRef): void {
-  useEffect(() => {
-    const container = containerRef.current;
-    if (!container) return;
-    let held: HTMLElement | undefined;
-    let controls: readonly HTMLElement[] = [];
 
-    const settle = () => {
-      const focused = document.activeElement;
-      const isFree = !focused || focused === document.body || focused === container || focused === held;
-      if (!held || !isFree) return;
-      if (!held.isConnected) {
-        const next = nearestTabStop(controls, held) ?? container;
-        held = undefined;
-        next.focus();
-      } else if (held.matches(":disabled")) container.focus();
-      else if (focused !== held) held.focus();
-    };
-    const changes = new MutationObserver(settle);
-    changes.observe(container, { subtree: true, childList: true, attributes: true, attributeFilter: ["disabled"] });
-    const take = () => {
-      const focused = document.activeElement;
-      if (!(focused instanceof HTMLElement) || focused === container || !container.contains(focused)) return;
-      held = focused;
-      controls = listControls(container);
-    };
-    const release = () => {
-      const left = held;
-      // What goes away or is disabled says so only when the page has changed.
-      queueMicrotask(() => {
-        const isUsable = left?.isConnected && !left.matches(":disabled");
-        if (isUsable && left === held && document.activeElement !== left) held = undefined;
-      });
-    };
-    container.addEventListener("focusin", take);
-    container.addEventListener("focusout", release);
-    take();
-    return () => {
-      changes.disconnect();
-      container.removeEventListener("focusin", take);
-      container.removeEventListener("focusout", release);
-    };
-  }, [containerRef]);
+const PARTS = "[data-keeps-focus],[role='dialog'],.composer,header,aside,main";
+/** Who goes on here writes. */
+const FIELD = "[data-testid='composer-input']";
+/** Cards that ask place the focus themselves, and get it from nobody. */
+const CARDS = ".prompt,.question-dock";
+/** So long a press was meant for the control that has gone. */
+export const SETTLE_MS = 400;
+
+let moved: { readonly to: HTMLElement; readonly at: number } | undefined;
+
+/** Gives the focus to an element that nobody has chosen: a key that is still held, or pressed again at once, doesn't count. */
+export function moveFocus(to: HTMLElement): void {
+  to.focus({ preventScroll: true });
+  moved = { to, at: performance.now() };
 }
 
-/** The next one that is left, else the one before. */
-function nearestTabStop(controls: readonly HTMLElement[], gone: HTMLElement): HTMLElement | undefined {
+function onKeyDown(event: KeyboardEvent): void {
+  if (event.target !== moved?.to) return;
+  const isField = isTextEntryElement(moved.to.tagName, moved.to.isContentEditable);
+  const isAnswer = event.key === "Enter" || event.key === (isField ? "Escape" : " ");
+  const isMeant = !event.repeat && !(isAnswer && performance.now() - moved.at < SETTLE_MS);
+  if (isMeant) moved = undefined;
+  else {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+}
+
+/** Rows that the conversation takes out of the page stand far outside the window: their reader has gone on. */
+function isInWindow(element: HTMLElement): boolean {
+  const { top, bottom } = element.getBoundingClientRect();
+  return bottom >= 0 && top <= innerHeight;
+}
+
+/** The parts of the window that an element stands in, the innermost first. */
+function partsAround(element: HTMLElement): HTMLElement[] {
+  const part = element.closest<HTMLElement>(PARTS);
+  return part ? [part, ...(part.parentElement ? partsAround(part.parentElement) : [])] : [];
+}
+
+function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
+  // The browser tells it before the element is out of the page, when its neighbours can still be found.
+  if (relatedTarget || !document.hasFocus() || !(left instanceof HTMLElement)) return;
+  const parts = partsAround(left);
+  const outermost = parts.at(-1);
+  if (!outermost || left.closest(CARDS) || !isInWindow(left)) return;
+  const controls = listControls(outermost);
+  // Whoever has a reason to place the focus does it until then.
+  requestAnimationFrame(() => {
+    const remaining = parts.filter((part) => part.isConnected);
+    const [part] = remaining;
+    const isFree = () => document.activeElement === document.body || document.activeElement === part;
+    if (!part || !isFree()) return;
+    if (!left.isConnected || !left.checkVisibility({ visibilityProperty: true })) {
+      for (const place of remaining) {
+        const next = place.matches(".composer")
+          ? place.querySelector<HTMLElement>(FIELD)
+          : findNext(controls, left, place);
+        if (next) return moveFocus(next);
+      }
+      part.focus({ preventScroll: true });
+    } else if (left.matches(":disabled")) {
+      part.focus({ preventScroll: true });
+      const changes = new MutationObserver(() => {
+        changes.disconnect();
+        if (isFree()) left.focus({ preventScroll: true });
+      });
+      changes.observe(left, { attributeFilter: ["disabled"] });
+    }
+  });
+}
+
+/** The next control of this part that is left, else the one before. */
+function findNext(controls: readonly HTMLElement[], gone: HTMLElement, part: HTMLElement): HTMLElement | undefined {
   const at = controls.indexOf(gone);
-  return controls.slice(at + 1).find(isTabStop) ?? controls.slice(0, Math.max(0, at)).findLast(isTabStop);
+  const isNext = (control: HTMLElement) => part.contains(control) && !control.closest(CARDS) && isTabStop(control);
+  return controls.slice(at + 1).find(isNext) ?? controls.slice(0, Math.max(0, at)).findLast(isNext);
+}
+
+/** Watches over the focus of the whole window. */
+export function keepFocus(): () => void {
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  window.addEventListener("keydown", onKeyDown, options);
+  window.addEventListener("focusout", onFocusOut, options);
+  return () => listening.abort();
 }

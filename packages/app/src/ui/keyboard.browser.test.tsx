@@ -10,6 +10,7 @@ import { Button } from "./Button";
 import { Select } from "./Choice";
 import { Dialog } from "./Dialog";
 import { TextField } from "./Field";
+import { keepFocus, SETTLE_MS } from "./keptFocus";
 import { Menu, MenuItem } from "./Menu";
 import { Splitter } from "./Splitter";
 import { Tab, TabList } from "./Tabs";
@@ -17,14 +18,17 @@ import { RailTooltip, Tooltips } from "./Tooltip";
 
 let host: HTMLElement;
 let root: Root;
+let stopKeeping: () => void;
 
 beforeEach(() => {
+  stopKeeping = keepFocus();
   host = document.createElement("div");
   document.body.append(host);
   root = createRoot(host);
 });
 
 afterEach(() => {
+  stopKeeping();
   root.unmount();
   host.remove();
 });
@@ -402,6 +406,57 @@ test("a dialog keeps the focus when its control is disabled for a while or goes 
   get("dismiss").focus();
   await press("{Enter}");
   await expect.poll(focused).toBe("refuse");
+});
+
+function Changes({ onUndo }: { onUndo: () => void }) {
+  const [files, setFiles] = useState(["a", "b", "c"]);
+  const [isSaved, setSaved] = useState(false);
+  return (
+    <main>
+      <section className="prompt">
+        <button type="button">Allow once</button>
+      </section>
+      {files.map((file) => (
+        <Button key={file} data-testid={file} onClick={() => setFiles(files.filter((other) => other !== file))}>
+          {file}
+        </Button>
+      ))}
+      <Button data-testid="save" disabled={isSaved} onClick={() => setSaved(true)}>
+        Save
+      </Button>
+      <Button data-testid="undo" onClick={onUndo}>
+        Undo
+      </Button>
+    </main>
+  );
+}
+
+test("a button that goes away leaves the focus to the next one, where the key that pressed it does nothing", async () => {
+  const undo = vi.fn();
+  await show(<Changes onUndo={undo} />);
+  get("b").focus();
+  await press("{Enter>4/}");
+  await expect.poll(focused).toBe("c");
+  expect([find("b"), find("c")]).toEqual([null, get("c")]);
+  await press("{Enter}");
+  expect(find("c")).not.toBeNull();
+  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
+  await press("{Enter}");
+  // One that is only disabled keeps it.
+  await expect.poll(focused).toBe("save");
+  await press("{Tab}{Shift>}{Tab}{/Shift}{Enter}");
+  await expect.poll(() => get("save").ariaDisabled).toBe("true");
+  expect(focused()).toBe("save");
+  get("a").focus();
+  await press(" ");
+  // Neither a card that asks nor a disabled button takes it.
+  await expect.poll(focused).toBe("undo");
+  await press(" ");
+  expect(undo).not.toHaveBeenCalled();
+  // A press on the ground beside it means it.
+  await userEvent.click(document.documentElement, { position: { x: 2, y: 400 }, force: true });
+  await new Promise((resolve) => requestAnimationFrame(resolve));
+  expect(document.activeElement).toBe(document.body);
 });
 
 function Questions({ onDelete, onDiscard }: { onDelete: () => void; onDiscard: () => void }) {

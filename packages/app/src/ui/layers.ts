@@ -46,6 +46,7 @@ export function isTabStop(element: HTMLElement): boolean {
     element.tabIndex >= 0 &&
     !element.matches(":disabled") &&
     element.getAttribute("aria-hidden") !== "true" &&
+    !element.closest("[inert]") &&
     isVisibleElement(element)
   );
 }

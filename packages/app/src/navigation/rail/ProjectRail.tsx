@@ -10,7 +10,6 @@ import { loadSettings, onSettingsChange } from "../../state/settings";
 import { Initial } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { Wordmark } from "../../ui/brand/Wordmark";
-import { useKeptFocus } from "../../ui/keptFocus";
 import { isApplePlatform } from "../../ui/shortcuts";
 import { bumpPerformanceAuditCount } from "../../util/audit";
 import { hueForLabel } from "../../util/hash";
@@ -50,7 +49,6 @@ export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
   bumpPerformanceAuditCount("workspaceSidebarCommits", directory);
   const hasQuota = useSyncExternalStore(onSettingsChange, isQuotaWanted);
   const listRef = useRef<HTMLDivElement>(null);
-  useKeptFocus(listRef);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace is another list
   useEffect(() => {
@@ -96,7 +94,7 @@ export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
         </>
       )}
       <div className="session-frame">
-        <div ref={listRef} className="scroll" data-testid="session-list">
+        <div ref={listRef} className="scroll" data-testid="session-list" data-keeps-focus>
           {recentCatalog ? (
             <RecentSessionList
               catalog={recentCatalog}

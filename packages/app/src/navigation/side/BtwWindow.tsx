@@ -6,7 +6,6 @@ import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
 import { useWorkObstacle } from "../../runtime/workspace/workObstacle";
 import { Button } from "../../ui/Button";
 import { TextArea } from "../../ui/Field";
-import { useKeptFocus } from "../../ui/keptFocus";
 import { isComposingKey } from "../../ui/layers";
 import "./BtwWindow.css";
 import { useFloatingWindow } from "./floatingWindow";
@@ -31,7 +30,6 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
   const titleId = useId();
   const windowRef = useRef<HTMLElement>(null);
   const inputRef = useRef<HTMLTextAreaElement>(null);
-  useKeptFocus(windowRef);
   const frame = useFloatingWindow();
   const questions = useSideQuestions(directory, sessionID);
   const isReady = useWorkObstacle(useRuntime(), directory) === undefined;

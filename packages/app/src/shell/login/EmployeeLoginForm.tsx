@@ -32,14 +32,15 @@ export interface EmployeeLoginFormProps {
 export function EmployeeLoginForm({ disabled, error, submit }: EmployeeLoginFormProps) {
   const [name, setName] = useState("");
   const [employeeId, setEmployeeId] = useState("");
-  const [organization, setOrganization] = useState("");
-  const asksOrganization = error === "AMBIGUOUS_ORGANIZATION" || organization !== "";
+  /** Nothing until something was typed there. */
+  const [organization, setOrganization] = useState<string>();
+  const asksOrganization = error === "AMBIGUOUS_ORGANIZATION" || organization !== undefined;
   const isComplete = Boolean(name.trim() && employeeId.trim());
 
   const onSubmit = (event: FormEvent) => {
     event.preventDefault();
     if (disabled || !isComplete) return;
-    const orgSlug = asksOrganization ? organization.trim() : "";
+    const orgSlug = organization?.trim();
     submit({ name: name.trim(), employeeId: employeeId.trim(), ...(orgSlug && { orgSlug }) });
   };
 
@@ -66,7 +67,7 @@ export function EmployeeLoginForm({ disabled, error, submit }: EmployeeLoginForm
           {...field}
           label={translate("login.employee.organization")}
           maxLength={100}
-          value={organization}
+          value={organization ?? ""}
           onChange={(event) => setOrganization(event.currentTarget.value)}
         />
       )}

@@ -12,7 +12,8 @@ export interface LoginAuthorizationLinkProps {
 
 /** The address of the sign-in page, for a browser that didn't open by itself. */
 export function LoginAuthorizationLink({ url, reopen, failed }: LoginAuthorizationLinkProps) {
-  const { state, copy } = useCopyMark();
+  // Another address is another view of this.
+  const { state, copy } = useCopyMark(Number.POSITIVE_INFINITY);
   return (
     <div className="login-link">
       <TextField

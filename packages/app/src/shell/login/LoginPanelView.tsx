@@ -5,7 +5,6 @@ import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { BrandMark } from "../../ui/brand/BrandMark";
 import { Disclosure } from "../../ui/Disclosure";
-import { useKeptFocus } from "../../ui/keptFocus";
 import { useFocusTrap } from "../../ui/layers";
 import { type MarkState, StateMark } from "../../ui/StateMark";
 import { openExternalLink } from "../../util/bridge";
@@ -55,8 +54,6 @@ export function LoginPanelView({ login, onClose, signOut }: LoginPanelViewProps)
     initialFocusRef: model.showEmployeeForm ? undefined : closeButton,
     onClose: () => onClose?.(),
   });
-  // While the fields wait for an answer they can't hold the focus.
-  useKeptFocus(card);
 
   const act = () => {
     if (model.action === "recover") void controller.recover();
@@ -73,6 +70,7 @@ export function LoginPanelView({ login, onClose, signOut }: LoginPanelViewProps)
         className="login-panel"
         tabIndex={-1}
         data-testid="login-panel"
+        data-keeps-focus
         data-login-phase={state.phase}
       >
         <BrandMark size={64} busy={model.busy} />
