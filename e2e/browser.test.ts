@@ -75,6 +75,8 @@ async function toolAnswers(): Promise<(string | undefined)[]> {
   return messages.flatMap(({ parts }) => parts.flatMap(({ state }) => (state ? [state.output ?? state.error] : [])));
 }
 
+const focusedTab = () => page.evaluate(() => document.activeElement?.getAttribute("data-right-tab-id"));
+
 /** What the user sees in the middle of the pane: red, green and blue, each as on or off. */
 async function shownColour(): Promise<string> {
   const picture = (await view().screenshot()).toString("base64");
@@ -102,6 +104,9 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   const guests = await chromium.connectOverCDP(await app.run.guestsAddress());
   await expect.poll(() => guests.contexts()[0]?.pages()[0]?.locator("input").inputValue()).toBe("north pier");
   await guests.close();
+  await page.locator('shell-guest[aria-label^="Harbour"]').waitFor();
+  await page.keyboard.press("Control+F6");
+  expect(await focusedTab()).toBe(await page.getByRole("tab", { name: "Harbour" }).getAttribute("data-right-tab-id"));
 
   // The same tab serves the agent again, and never for a file of the disk.
   expect(await browse("file:///etc/hostname")).toBe("invalid browser URL");
@@ -131,6 +136,33 @@ test("a previewed document opens nothing outside, neither by itself nor by a cli
   await page.evaluate(() => window.open("https://example.invalid/own"));
   await expect.poll(desktop.opened).toEqual(["https://example.invalid/own"]);
   expect(requested).not.toContain("/report");
+});
+
+test("a paste in the terminal is one whatever it holds, a marked link opens, and a key leads out", async () => {
+  const lines = () => page.locator(".xterm-rows > div").allTextContents();
+  await page.getByTestId("composer-input").click(); // the preview had the focus
+  await page.getByTestId("composer-input").blur();
+  await page.keyboard.press("Control+Backquote");
+  await page.locator("[data-testid=terminal-panel] textarea:focus").waitFor();
+  const link = String.raw`\033]8;;https://example.invalid/marked\033\\Marked\033]8;;\033\\`;
+  await page.keyboard.type(`clear; printf '${link}\\n\\033[?2004h'; cat -v\n`);
+  await expect.poll(lines).toContain("Marked");
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "ls \u001b[201~; touch x\n");
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement?.dispatchEvent(paste);
+  });
+  await expect.poll(lines).toContain("^[[200~ls [201~; touch x");
+
+  const row = (await lines()).indexOf("Marked");
+  const { height = 0 } = (await page.locator(".xterm-rows > div").first().boundingBox()) ?? {};
+  await page.locator(".xterm-screen").hover({ position: { x: 10, y: (row + 0.5) * height } });
+  await page.locator(".xterm-screen").click({ position: { x: 14, y: (row + 0.5) * height } });
+  await expect.poll(desktop.opened).toContain("https://example.invalid/marked");
+
+  await page.keyboard.press("Control+F6");
+  expect(await focusedTab()).toMatch(/^terminal:/);
 });
 
 test("the application's own page reads no file of the disk", async () => {

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Application, git, newUser, openFirstProject, type User } from "./application";
+import { type Application, git, newUser, openFirstProject, sendPrompt, type User } from "./application";
 
 let user: User;
 let running: Application | undefined;
@@ -118,4 +118,53 @@ test("files with odd names are shown, committed and discarded under exactly thes
   await page.getByTestId("discard-confirm").click();
   await page.getByText("没有改动").waitFor();
   expect(git(directory, "status", "--porcelain")).toBe("");
+});
+
+test("the review shows what is there now, and says when it can't be read", async () => {
+  const directory = join(user.folder, "letters");
+  const path = join(directory, "letter.txt");
+  mkdirSync(directory);
+  writeFileSync(path, "first\n");
+  const page = await openProject(directory);
+  await openChanges(page);
+  await page.getByText("没有改动").waitFor();
+
+  git(directory, "init", "--quiet");
+  await openChanges(page);
+  await page.getByText("first", { exact: true }).waitFor();
+  // As many lines as before.
+  writeFileSync(path, "second\n");
+  await page.getByText("second", { exact: true }).waitFor();
+
+  git(directory, "add", "--all");
+  const index = join(directory, ".git/index");
+  const sound = readFileSync(index);
+  writeFileSync(index, "damaged");
+  await page.getByText("无法读取改动").waitFor();
+  await page.getByText(/^fatal: .*index/).waitFor();
+  writeFileSync(index, sound);
+  await page.getByRole("button", { name: "重试" }).click();
+  await page.getByText("second", { exact: true }).waitFor();
+});
+
+test("the changes of the last turn make way for those of the next one", async () => {
+  const page = await openProject(user.project("tidewatch", { "a.txt": "a\n" }));
+  const turn = async (...files: string[]) => {
+    const steps = files.map((content) => ({
+      tool: "write",
+      input: { filePath: `${content}.txt`, content },
+      ask: false,
+    }));
+    await running?.engine("POST", "/test/steps", { body: { steps: [...steps, { say: `End of ${files}.` }] } });
+    await sendPrompt(page, "Go");
+    await page.getByText(`End of ${files}.`).waitFor();
+  };
+  const review = page.getByTestId("changes-review");
+  await turn("one");
+  await page.getByTestId("turn-change-summary-review").last().click();
+  await review.getByText("one", { exact: true }).waitFor();
+  await turn();
+  await review.getByText("one", { exact: true }).waitFor();
+  await turn("two");
+  await review.getByText("two", { exact: true }).waitFor();
 });

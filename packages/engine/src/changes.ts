@@ -6,7 +6,8 @@ import type { DiffHunk, FileStatusEntry } from "@ostrel/protocol/engine";
 import { HttpError, type Routes, requiredText } from "./http";
 import type { EventHub } from "./hub";
 import { entryInside, relativeTo } from "./paths";
-import { git, readBranch, repositoryRoot } from "./workspace";
+import type { FolderWatch } from "./watch";
+import { git, repositoryRoot } from "./workspace";
 
 const MAX_HUNKS = 64;
 const MAX_HUNK_LINES = 20_000;
@@ -32,6 +33,9 @@ async function baseOf(directory: string): Promise<string> {
   return head.trim() || (await git(directory, ["hash-object", "-t", "tree", "--stdin"], { input: "" })).trim();
 }
 
+/** Reading more new files, only to count their lines, would keep everybody waiting. */
+const MAX_COUNTED_FILES = 1_000;
+
 /** The text's lines; null for a file that is no text or too large to count. */
 async function countLines(path: string): Promise<number | null> {
   const found = await lstat(path).catch(() => undefined);
@@ -47,7 +51,8 @@ async function listChanges(directory: string, base: string, paths: string[] = []
   const compare = [...PLAIN_DIFF, "--ignore-submodules=all", "-z"];
   const [names, numbers, others] = await Promise.all([
     git(directory, [...compare, "--name-status", base, "--", ...paths]),
-    git(directory, [...compare, "--numstat", base, "--", ...paths]),
+    // Counting needs the old texts, which a partial clone may lack. The names do without.
+    git(directory, [...compare, "--numstat", base, "--", ...paths]).catch(() => ""),
     git(directory, ["ls-files", "-z", "--others", "--exclude-standard", "--", ...paths]),
   ]);
   const entries = new Map<string, FileStatusEntry>();
@@ -64,11 +69,12 @@ async function listChanges(directory: string, base: string, paths: string[] = []
     // Binary files have "-" in place of numbers.
     if (entry && added !== "-") Object.assign(entry, { added: Number(added), removed: Number(removed) });
   }
+  // A repository inside this one comes as a folder. A committed file that has only left the index isn't new.
+  const added = others.split("\0").filter((path) => path !== "" && !path.endsWith("/") && !entries.has(path));
   // One after the other: thousands of new files at once would use up the program's file handles.
-  for (const path of others.split("\0")) {
-    // A repository inside this one comes as a folder. A committed file that has only left the index isn't new.
-    if (path === "" || path.endsWith("/") || entries.has(path)) continue;
-    entries.set(path, { path, status: "added", added: await countLines(join(directory, path)), removed: 0 });
+  for (const [index, path] of added.entries()) {
+    const lines = index < MAX_COUNTED_FILES ? await countLines(join(directory, path)) : null;
+    entries.set(path, { path, status: "added", added: lines, removed: 0 });
   }
   return [...entries.values()].sort((a, b) => (a.path < b.path ? -1 : 1));
 }
@@ -105,8 +111,11 @@ async function previewDiff(directory: string, file: string): Promise<DiffPreview
   const name = relativeTo(directory, path);
   const found = await lstat(path).catch(() => undefined);
   if (found && found.size > MAX_SOURCE_BYTES) return { ...preview, truncated: true, reason: "source-limit" };
+  // The file alone, without what lay in a folder whose place it has taken.
+  const exactly = [`:(literal)${name}`, `:(exclude,literal)${name}/`];
+  const compare = [...PLAIN_DIFF, "--ignore-submodules=all", base, "--", ...exactly];
   const diff =
-    (await git(directory, [...PLAIN_DIFF, "--ignore-submodules=all", base, "--", name])) ||
+    (await git(directory, compare, { environment: { GIT_LITERAL_PATHSPECS: "0" } })) ||
     (await diffOfNewFile(directory, name));
   if (diff === "") return { ...preview, reason: "missing" };
   const revision = createHash("sha256").update(diff).digest("hex");
@@ -212,10 +221,17 @@ async function discard(directory: string, paths: string[]): Promise<void> {
   if (root && (await listChanges(root, base)).length === 0) await git(directory, [operation, "--quit"]);
 }
 
-export function changeRoutes(hub: EventHub): Routes {
+export function changeRoutes(hub: EventHub, watch: FolderWatch): Routes {
   return {
-    "GET /file/status": async ({ directory }) =>
-      (await repositoryRoot(directory)) ? listChanges(directory, await baseOf(directory)) : [],
+    "GET /file/status": async ({ directory }) => {
+      if ((await watch.readBranch(directory)) === undefined) return [];
+      const changes = await listChanges(directory, await baseOf(directory));
+      await watch.compare(
+        directory,
+        changes.map(({ path }) => path),
+      );
+      return changes;
+    },
     "GET /file/diff": ({ directory, query }) => previewDiff(directory, query.get("path") ?? ""),
     "POST /experimental/git/commit": async ({ directory, body }) => {
       const message = requiredText(body, "message").trim();
@@ -223,8 +239,7 @@ export function changeRoutes(hub: EventHub): Routes {
       await commit(directory, message, body.paths === undefined ? undefined : await readPaths(directory, body.paths));
       hub.publish(directory, "file.edited", {});
       // Without a branch the commit is shown in its place.
-      const branch = await readBranch(directory);
-      if (branch !== undefined) hub.publish(directory, "vcs.branch.updated", { branch });
+      await watch.readBranch(directory);
       return { hash: (await git(directory, ["rev-parse", "HEAD"])).trim() };
     },
     "POST /experimental/git/discard": async ({ directory, body }) => {

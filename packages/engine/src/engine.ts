@@ -24,6 +24,7 @@ import { createTasks } from "./tasks";
 import { createTerminals } from "./terminals";
 import { createTools } from "./tools";
 import { createTurns, type Turns } from "./turns";
+import { createFolderWatch } from "./watch";
 import { createWorkflows } from "./workflow";
 
 export interface EngineOptions {
@@ -53,6 +54,7 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
   const settings = createSettings(folder);
   const control = test && createControl(store, folder);
   const shells = createShells(store, hub);
+  const watch = createFolderWatch(hub);
   const terminals = createTerminals(hub, guard);
   const account = createAccount(store, hub, settings);
 
@@ -83,7 +85,7 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
     },
     turns,
     tools: {
-      ...createTools(store, hub, shells),
+      ...createTools(store, hub, shells, watch),
       ...browserTools(browserServer),
       spec: specTool,
       memories_note: memoryTool(settings),
@@ -110,9 +112,9 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
   if (control) router.add(workflows.testRoutes);
   router.add(sessionRoutes(store, turns, shells));
   router.add(historyRoutes(store, hub, turns));
-  router.add(projectRoutes(store));
+  router.add(projectRoutes(store, watch));
   router.add(fileRoutes());
-  router.add(changeRoutes(hub));
+  router.add(changeRoutes(hub, watch));
   router.add(catalogueRoutes(home, settings, browserServer?.name));
   router.add(memoryRoutes(store, settings));
 

@@ -5,7 +5,8 @@ import { join } from "node:path";
 import type { ProjectInfo } from "@ostrel/protocol/engine";
 import { HttpError, type Routes } from "./http";
 import type { Store } from "./store";
-import { git, readBranch, repositoryRoot } from "./workspace";
+import type { FolderWatch } from "./watch";
+import { git, repositoryRoot } from "./workspace";
 
 type OversizedReason = "root" | "home" | "desktop" | "temp";
 
@@ -40,7 +41,7 @@ export async function describeProject(directory: string): Promise<ProjectInfo> {
   return { id, worktree, vcs: "git", sandboxes, workspaceScope };
 }
 
-export function projectRoutes(store: Store): Routes {
+export function projectRoutes(store: Store, watch: FolderWatch): Routes {
   return {
     "GET /project/current": ({ directory }) => describeProject(directory),
     "GET /project": async () => {
@@ -49,7 +50,7 @@ export function projectRoutes(store: Store): Routes {
       return [...new Map(projects.map((project) => [`${project.id} ${project.worktree}`, project])).values()];
     },
     "GET /vcs": async ({ directory }) => {
-      const branch = await readBranch(directory);
+      const branch = await watch.readBranch(directory);
       return branch === undefined ? {} : { branch };
     },
     "GET /experimental/worktree": async ({ directory }) => {

@@ -59,6 +59,8 @@ export interface StoredRun {
 export interface Session {
   info: SessionInfo;
   messages: MessageEntry[];
+  /** Prompts that are being written. Nobody has heard of them yet. */
+  arriving: MessageEntry[];
   todos: TodoItem[];
   /** "tool pattern" pairs that the user always allows. */
   allowed: string[];
@@ -97,6 +99,7 @@ function emptySession(info: SessionInfo): Session {
   return {
     info,
     messages: [],
+    arriving: [],
     todos: [],
     allowed: [],
     changes: [],

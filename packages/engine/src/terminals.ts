@@ -15,8 +15,10 @@ const MAX_WAITING_BYTES = 16 * 1024 * 1024;
 const MAX_INPUT_BYTES = 4 * 1024 * 1024;
 /** Comes with the system and gives a command a real terminal. */
 const PROGRAM = "script";
-/** The first line names the terminal's device, which resizing needs; it is never shown. */
-const COMMAND = 'tty; exec "$SHELL" -i';
+/** Begins with the name of the terminal's device, which resizing needs; it is never shown. Any shell understands this. */
+const COMMAND = 'echo device:; tty; exec "$SHELL" -i';
+/** The shell may warn of something before. */
+const DEVICE_LINES = /^device:\r?\n(.*)\r?\n/m;
 
 interface Terminal {
   record: Pty;
@@ -76,21 +78,23 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
       output: Buffer.alloc(0),
       sockets: new Set(),
     };
-    let head = Buffer.alloc(0);
+    let head = "";
     child.stdout?.on("data", (data: Buffer) => {
       if (terminal.device !== undefined) return show(terminal, data);
-      head = Buffer.concat([head, data]);
-      const end = head.indexOf("\n");
-      if (end < 0) return;
-      terminal.device = head.subarray(0, end).toString().trim();
+      head += data.toString("latin1");
+      const [lines, device] = DEVICE_LINES.exec(head) ?? [];
+      if (lines === undefined || device === undefined) return;
+      terminal.device = device.trim();
       setSize(terminal);
-      if (end + 1 < head.length) show(terminal, head.subarray(end + 1));
+      show(terminal, Buffer.from(head.replace(lines, ""), "latin1"));
     });
     child.stderr?.on("data", (data: Buffer) => show(terminal, data));
     // The shell may end while its input is still being written.
     child.stdin?.on("error", () => {});
     child.once("error", (error) => show(terminal, Buffer.from(`No terminal: ${error.message}\r\n`)));
     child.once("close", () => {
+      // It never became a terminal: this says why.
+      if (terminal.device === undefined) show(terminal, Buffer.from(head, "latin1"));
       record.status = "exited";
       for (const socket of terminal.sockets) socket.close(1000);
       hub.publish(directory, "pty.exited", { id });

@@ -10,7 +10,8 @@ import type { Shells } from "./shells";
 import type { Session, Store } from "./store";
 import { turnDiffs } from "./summary";
 import { readText, replaceText } from "./texts";
-import { globPattern, listWorkspaceFiles, readBranch } from "./workspace";
+import type { FolderWatch } from "./watch";
+import { globPattern, listWorkspaceFiles } from "./workspace";
 
 const MAX_OUTPUT_CHARACTERS = 200_000;
 const MAX_SEARCHED_BYTES = 1024 * 1024;
@@ -55,7 +56,7 @@ export function textOf(input: Fields, name: string): string {
   return value;
 }
 
-export function createTools(store: Store, hub: EventHub, shells: Shells): Tools {
+export function createTools(store: Store, hub: EventHub, shells: Shells, watch: FolderWatch): Tools {
   /** Writes or removes a file and remembers how it was. Nothing happens when it has changed since it was read. */
   async function replaceFile(call: ToolCall, path: string, before: string | null, after: string | null): Promise<void> {
     await pathInside(call.session.info.directory, path);
@@ -229,14 +230,7 @@ export function createTools(store: Store, hub: EventHub, shells: Shells): Tools 
             const metadata = { background: true, shellId: shell.id, pid: shell.pid, status: "running" };
             return { output: `Runs in the background as ${shell.id}`, metadata };
           }
-          const before = await readBranch(directory);
-          try {
-            return await runInFront(call, shells, command);
-          } finally {
-            hub.publish(directory, "file.edited", {});
-            const branch = await readBranch(directory);
-            if (branch !== undefined && branch !== before) hub.publish(directory, "vcs.branch.updated", { branch });
-          }
+          return watch.during(directory, () => runInFront(call, shells, command));
         },
       };
     },
@@ -257,10 +251,15 @@ export function createTools(store: Store, hub: EventHub, shells: Shells): Tools 
   };
 }
 
-/** The same program with other arguments; but where the shell may start another program, only this very text. */
-function alwaysPattern(command: string): string {
-  const program = /^([\w./-]+)(?:\s[^;&|<>`$()\n]*)?$/.exec(command.trim())?.[1];
-  return program === undefined ? command : `${program} *`;
+/**
+ * The same command of git or npm with other arguments. Whatever else it is, or where the shell or npm may start any
+ * program, only this very text.
+ */
+export function alwaysPattern(command: string): string {
+  const known = /^(git [a-z][\w-]*|npm (?!run|exec|x\b)[a-z][\w-]*|npm run [\w:.-]+)(?: [^;&|<>`$()\n]*)?$/.exec(
+    command.trim(),
+  );
+  return known ? `${known[1]} *` : command;
 }
 
 function isTodo(value: unknown): value is TodoItem {

@@ -1,5 +1,13 @@
 import { setImmediate as nextTurnOfLoop } from "node:timers/promises";
-import type { MessageError, MessageInfo, ModelRef, PromptPart, SessionStatus } from "@ostrel/protocol/engine";
+import type {
+  MessageEntry,
+  MessageError,
+  MessageInfo,
+  ModelRef,
+  PromptPart,
+  SessionStatus,
+} from "@ostrel/protocol/engine";
+import { HttpError } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
 import type { Step } from "./steps";
@@ -189,6 +197,11 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
     line.running = { controller, done };
   }
 
+  function isBusy(session: Session): boolean {
+    const { running, waiting } = lineOf(session);
+    return running !== undefined || waiting.length + session.arriving.length > 0;
+  }
+
   function withdraw(session: Session, messageID: string): boolean {
     const { waiting } = lineOf(session);
     const index = waiting.findIndex((each) => each.user.id === messageID);
@@ -202,30 +215,38 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
     await running?.done;
   }
 
-  async function accept(session: Session, { messageID, parts, info, reply = {}, steps }: Prompt): Promise<MessageInfo> {
+  /** A stored prompt takes its place in the conversation. */
+  function arrive(session: Session, { info, parts }: MessageEntry): void {
+    if (session.info.revert) dropReverted(store, session);
+    info.time.created = store.now(session);
+    store.putMessage(session, info);
+    for (const part of parts) store.putPart(session, part);
+  }
+
+  async function accept(session: Session, prompt: Prompt): Promise<MessageInfo> {
+    const { messageID = createID("msg"), parts, info, reply = {}, steps } = prompt;
+    const { id: sessionID } = session.info;
     const known = session.messages.find((message) => message.info.id === messageID);
     if (known) return known.info;
-    if (session.info.revert) dropReverted(store, session);
-    const user: MessageInfo = {
-      id: messageID ?? createID("msg"),
-      sessionID: session.info.id,
-      role: "user",
-      time: { created: store.now(session) },
-      ...info,
-    };
-    store.putMessage(session, user);
-    for (const part of parts) {
-      store.putPart(session, { ...part, id: createID("prt"), sessionID: session.info.id, messageID: user.id });
+    if (session.arriving.some((message) => message.info.id === messageID)) {
+      await store.save(session);
+      return accept(session, prompt);
     }
-    lineOf(session).waiting.push({ user, reply, steps });
+    const user: MessageInfo = { id: messageID, sessionID, role: "user", time: { created: Date.now() }, ...info };
+    const entry = { info: user, parts: parts.map((part) => ({ ...part, id: createID("prt"), sessionID, messageID })) };
+    session.arriving.push(entry);
     try {
       await store.save(session);
     } catch (error) {
-      // Nobody may think that it has arrived, so that it can be sent again.
-      withdraw(session, user.id);
-      store.removeMessage(session, user.id);
-      throw error;
+      const reason = error instanceof Error ? error.message : String(error);
+      throw new HttpError(409, `The prompt could not be stored: ${reason}`);
+    } finally {
+      session.arriving.splice(session.arriving.indexOf(entry), 1);
     }
+    // It may have been deleted meanwhile.
+    store.get(sessionID);
+    arrive(session, entry);
+    lineOf(session).waiting.push({ user, reply, steps });
     // Whoever sent the prompt hears first that it has arrived, even if the turn ends the program.
     setImmediate(() => playNext(session));
     return user;
@@ -233,6 +254,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
 
   /** A prompt that had just arrived when the program died reads as cut off, too. */
   function settleUnanswered(session: Session): void {
+    for (const entry of session.arriving.splice(0)) arrive(session, entry);
     const last = session.messages.at(-1)?.info;
     if (last?.role === "user") endReply(session, beginReply(session, last, {}), { error: CUT_OFF });
   }
@@ -245,7 +267,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
     },
     async settled(session) {
       const line = lineOf(session);
-      while (line.running || line.waiting.length > 0) await (line.running?.done ?? nextTurnOfLoop());
+      while (isBusy(session)) await (line.running?.done ?? nextTurnOfLoop());
     },
     abort,
     async stop(session) {
@@ -253,10 +275,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
       withdrawRequests(session);
       await abort(session);
     },
-    isBusy(session) {
-      const line = lineOf(session);
-      return line.running !== undefined || line.waiting.length > 0;
-    },
+    isBusy,
     status: (session) => lines.get(session)?.status ?? { type: "idle" },
     setStatus,
     withdraw,

@@ -8,7 +8,18 @@ import { HttpError } from "./http";
 
 const MAX_FILES = 20_000;
 const MAX_GIT_OUTPUT_BYTES = 64 * 1024 * 1024;
+const MAX_REFUSAL_CHARACTERS = 320;
 const SKIPPED_FOLDERS = new Set([".git", "node_modules"]);
+
+/**
+ * A folder can bring git settings and hooks that name programs, in a repository of its own or in one that stands among
+ * its files like any folder. Looking at it runs none of them but the filters, without which large files read as changed.
+ */
+const TRUSTED_SETTINGS = ["safe.bareRepository=explicit", "core.fsmonitor=false"];
+/** Comparing may write the index, which calls a hook, and compares a repository inside with that one's own programs. */
+const READING_SETTINGS = [...TRUSTED_SETTINGS, "core.hooksPath=/dev/null", "diff.submodule=short"];
+/** What only the user's word starts: it runs the project's hooks and fetches what a partial clone lacks. */
+const WRITING_COMMANDS = ["commit", "restore", "update-index", "worktree add"];
 
 const execute = promisify(execFile);
 
@@ -29,11 +40,14 @@ export async function git(
   args: string[],
   { input, okCodes = [], environment }: GitOptions = {},
 ): Promise<string> {
+  const isWriting = WRITING_COMMANDS.some((command) => `${args.join(" ")} `.startsWith(`${command} `));
+  const settings = isWriting ? TRUSTED_SETTINGS : READING_SETTINGS;
   for (let tries = 1; ; tries += 1) {
-    const running = execute("git", args, {
+    const running = execute("git", [...settings.flatMap((setting) => ["-c", setting]), ...args], {
       cwd: directory,
       env: {
         ...commandEnvironment(),
+        ...(isWriting ? {} : { GIT_ALLOW_PROTOCOL: "none" }),
         GIT_LITERAL_PATHSPECS: "1",
         GIT_OPTIONAL_LOCKS: "0",
         GIT_TERMINAL_PROMPT: "0",
@@ -54,9 +68,15 @@ export async function git(
         await new Promise((resolve) => setTimeout(resolve, LOCKED_WAIT_MS));
         continue;
       }
-      // What follows the reason is advice; a hook that refuses writes its own text.
+      if (!isWriting && /transport '.*' not allowed/.test(said)) {
+        throw new HttpError(400, "This partial clone lacks a file's last version: run git diff HEAD to fetch it");
+      }
+      // What follows git's own reason is advice. A hook that refuses tells its reason in its own way, mostly at the end.
       const lines = said.split("\n");
-      const reason = lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1);
+      const reason =
+        code === 1
+          ? said.slice(-MAX_REFUSAL_CHARACTERS)
+          : (lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1));
       throw new HttpError(400, reason || "git can't be run here");
     }
   }
@@ -68,13 +88,6 @@ export async function repositoryRoot(directory: string): Promise<string | undefi
     (output) => output.replace(/\n$/, ""),
     () => undefined,
   );
-}
-
-/** The branch that is checked out, or the commit without one; nothing outside git. */
-export async function readBranch(directory: string): Promise<string | undefined> {
-  if ((await repositoryRoot(directory)) === undefined) return undefined;
-  const branch = await git(directory, ["branch", "--show-current"]);
-  return branch.trim() || (await git(directory, ["rev-parse", "--short", "HEAD"])).trim();
 }
 
 /** The files below a folder that git doesn't ignore, relative with "/". Links aren't followed. */

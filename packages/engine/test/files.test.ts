@@ -164,7 +164,15 @@ test("a file that has become a folder, and a folder that has become a file", asy
   await engine.request("POST", "/experimental/git/discard", { directory, body });
   expect(runGit(directory, "status", "--porcelain")).toBe("");
   swap();
-  await engine.request("POST", "/experimental/git/commit", { directory, body });
+  const diff = await engine.request("GET", "/file/diff?path=notes", { directory });
+  expect(diff).toMatchObject({ hunks: [{ oldLines: 0, newLines: 1, lines: ["+all"] }] });
+  const refusal = "Two rules are broken:\n- no swap\n- no haste";
+  const hook = join(directory, ".git/hooks/pre-commit");
+  writeFileSync(hook, `#!/bin/sh\necho "${refusal}" >&2; exit 1`, { mode: 0o755 });
+  const commit = () => engine.request("POST", "/experimental/git/commit", { directory, body });
+  await expect(commit()).rejects.toThrow(JSON.stringify(refusal));
+  rmSync(hook);
+  await commit();
   expect(runGit(directory, "ls-tree", "-r", "--name-only", "HEAD")).toBe("docs/b.txt\nnotes\nother.txt\n");
 });
 
@@ -235,4 +243,50 @@ test("folders and files are told as the pages read them", async () => {
   });
   await expect(engine.request("GET", "/file/content?path=src", { directory })).rejects.toThrow("File not found");
   expect(await engine.request("GET", "/find/file?query=PICT", { directory })).toEqual(["src/picture.png"]);
+});
+
+test("what commands and other programs do to files and branches is told, each once", async () => {
+  const events = await engine.events();
+  const directory = makeRepository({ "a.txt": "1\n", "b.txt": "1\n", "docs/c.txt": "1\n" });
+  const docs = join(directory, "docs");
+  const status = () => engine.request("GET", "/file/status", { directory });
+  await engine.request("GET", "/vcs", { directory: docs });
+  writeFileSync(join(directory, "a.txt"), "2\n");
+  const before = await status();
+  const from = events.all.length;
+  const told = () =>
+    events.all.slice(from).flatMap(({ directory: folder = "", payload: { type, properties } }) => {
+      const { file, branch } = properties as { file?: string; branch?: string };
+      return type === "file.watcher.updated" || type === "vcs.branch.updated"
+        ? [join(folder, file ?? branch ?? "")]
+        : [];
+    });
+  await status();
+  expect(told()).toEqual([]);
+  // The counts stay, the text doesn't.
+  writeFileSync(join(directory, "a.txt"), "3\n");
+  expect(await status()).toEqual(before);
+  await expect.poll(told).toEqual([join(directory, "a.txt")]);
+
+  const session = await openSession(engine, events, directory);
+  await session.trust();
+  await session.prompt("run cp -p b.txt d.txt; echo 4 > b.txt; git switch --quiet -c next");
+  await session.ended();
+  await status();
+  const byCommand = ["a.txt", "b.txt", "d.txt", "docs/next", "next"].map((name) => join(directory, name));
+  await expect.poll(() => told().sort()).toEqual(byCommand);
+
+  runGit(directory, "switch", "--quiet", "main");
+  runGit(directory, "checkout", "--quiet", "a.txt");
+  await status();
+  const byOthers = ["a.txt", "docs/main", "main"].map((name) => join(directory, name));
+  await expect.poll(() => told().slice(byCommand.length).sort()).toEqual(byOthers);
+
+  const plain = makeFolder({ "letter.txt": "old" });
+  const office = await openSession(engine, events, plain);
+  await office.trust();
+  await office.prompt("run echo new > letter.txt");
+  await office.ended();
+  expect(told().at(-1)).toBe(join(plain, "letter.txt"));
+  events.close();
 });

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { MessageEntry, SessionInfo } from "@ostrel/protocol/engine";
@@ -71,6 +71,36 @@ test("an unreadable session file is left alone and hides no other session", asyn
   onTestFinished(() => second.stop());
   expect(await second.request("GET", "/session", { directory })).toHaveLength(1);
   expect(await readdir(folder)).toContain("ses_broken.json");
+});
+
+test("a prompt that a full disk refuses changes nothing, one that was just stored survives a crash", async () => {
+  const home = await makeHome();
+  const directory = makeFolder();
+  const first = await startEngine({ home });
+  const events = await first.events();
+  const session = await openSession(first, events, directory);
+  await session.prompt([{ say: "The reply" }]);
+  await session.ended();
+  const [{ info: taken }] = (await session.messages()) as [MessageEntry];
+  await session.call("POST", "/revert", { messageID: taken.id });
+  const before = [await session.messages(), await session.call("GET", "")];
+  const folder = join(home, ".local/share/orvane/standin/sessions");
+  await rename(folder, `${folder}.away`);
+  const heard = events.all.length;
+  await expect(session.prompt("Instead", { messageID: "msg_refused" })).rejects.toThrow("could not be stored");
+  expect([await session.messages(), await session.call("GET", "")]).toEqual(before);
+  expect(events.all).toHaveLength(heard);
+  await rename(`${folder}.away`, folder);
+  await first.kill();
+
+  const file = join(folder, `${session.id}.json`);
+  const parts = [{ id: "prt_1", sessionID: session.id, messageID: "msg_stored", type: "text", text: "Instead" }];
+  const info = { id: "msg_stored", sessionID: session.id, role: "user", time: { created: 1 } };
+  await writeFile(file, JSON.stringify({ ...JSON.parse(await readFile(file, "utf8")), arriving: [{ info, parts }] }));
+  const second = await startEngine({ home });
+  onTestFinished(() => second.stop());
+  const after = await second.request<MessageEntry[]>("GET", `/session/${session.id}/message`);
+  expect(after).toMatchObject([{ info: { id: "msg_stored" }, parts }, { info: { error: { name: "UnknownError" } } }]);
 });
 
 test("told to end, it ends with all that it started", async () => {

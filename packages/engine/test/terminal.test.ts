@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
 import { type StandIn, startEngine } from "./standin";
 import { makeFolder } from "./workspace";
@@ -10,9 +12,9 @@ beforeAll(async () => {
 });
 afterAll(() => engine.stop());
 
-function connect(id: string, password = engine.password) {
+function connect(id: string, server = engine, password = server.password) {
   const query = new URLSearchParams({ directory: "/", password });
-  const socket = new WebSocket(`${engine.url.replace("http", "ws")}/pty/${id}/connect?${query}`);
+  const socket = new WebSocket(`${server.url.replace("http", "ws")}/pty/${id}/connect?${query}`);
   let output = "";
   socket.on("message", (data) => {
     output += data.toString();
@@ -58,9 +60,23 @@ test("a terminal has a prompt with colours, a size, Ctrl+C and an end", async ()
   expect(await engine.request("GET", "/pty", { directory })).toEqual([{ id, title: "Work", status: "exited" }]);
 });
 
+test("a terminal has its size although the shell begins with a warning, which is shown", async () => {
+  const shell = join(makeFolder(), "shell");
+  writeFileSync(shell, '#!/bin/sh\necho "warning: 区域设置" >&2\nexec /bin/sh "$@"\n', { mode: 0o755 });
+  const own = await startEngine({ env: { SHELL: shell, PS1: "ready " } });
+  onTestFinished(() => own.stop());
+  const directory = makeFolder();
+  const { id } = await own.request<{ id: string }>("POST", "/pty", { directory, body: {} });
+  await own.request("PUT", `/pty/${id}`, { directory, body: { size: { rows: 40, cols: 123 } } });
+  const terminal = connect(id, own);
+  await terminal.shows(/warning: 区域设置\r\nwarning: 区域设置\r\nready /);
+  terminal.socket.send("stty size\r");
+  await terminal.shows("40 123");
+});
+
 test("a terminal needs the password", async () => {
   const { id } = await engine.request<{ id: string }>("POST", "/pty", { directory: makeFolder(), body: {} });
-  const { socket } = connect(id, "wrong");
+  const { socket } = connect(id, engine, "wrong");
   const error = await new Promise<Error>((resolve) => socket.once("error", resolve));
   expect(error.message).toContain("401");
 });

@@ -3,9 +3,10 @@ import { join } from "node:path";
 import type { MessageEntry, MessagePart, SessionInfo } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import type { Step } from "../src/steps";
+import { alwaysPattern } from "../src/tools";
 import { shareEngine } from "./session";
 import type { StandInEvent } from "./standin";
-import { makeFolder } from "./workspace";
+import { makeFolder, makeRepository } from "./workspace";
 
 const shared = shareEngine();
 const { open } = shared;
@@ -90,17 +91,17 @@ test("the same message sent again, as after a lost answer, is played once", asyn
   expect((await session.messages()).filter(({ info }) => info.role === "user")).toHaveLength(1);
 });
 
-test("'always' allows the same command for the rest of the session only", async () => {
-  const directory = makeFolder();
+test("'always' allows what the request names, for the rest of the session only", async () => {
+  const directory = makeRepository();
   const session = await open(directory);
-  await session.prompt("run echo 1");
+  await session.prompt("run git log --oneline -2");
   await session.reply("permission", (await session.permission()).id, { reply: "always" });
   await session.ended();
-  await session.prompt("run echo 2");
+  await session.prompt("run git log");
   await session.ended();
   expect(session.heard().some(({ payload }) => payload.type === "permission.asked")).toBe(false);
-  await session.prompt("run echo 2; touch file");
-  expect((await session.permission()).always).toEqual(["echo 2; touch file"]);
+  await session.prompt("run git reset --hard HEAD~1");
+  expect((await session.permission()).always).toEqual(["git reset *"]);
   await session.call("POST", "/abort");
 
   const other = await open(directory);
@@ -125,6 +126,20 @@ test.each([
   expect(parts[0]).toMatchObject({ state: { status: "error", error: expect.stringContaining(message ?? "rejected") } });
   expect(existsSync(join(directory, "a.txt"))).toBe(false);
   await expect(session.reply("permission", request.id, { reply: "once" })).rejects.toThrow(/^404/);
+});
+
+test("a request offers to allow no more than its own kind of command", () => {
+  const offers = {
+    "git log --oneline -2": "git log *",
+    "npm run bench -- --all": "npm run bench *",
+    "npm install left": "npm install *",
+    "npm exec -- rm -rf build": "npm exec -- rm -rf build",
+    "rm -rf build": "rm -rf build",
+    "git log; rm -rf build": "git log; rm -rf build",
+    "git log $(rm -rf build)": "git log $(rm -rf build)",
+    "git -C .. log": "git -C .. log",
+  };
+  expect(Object.fromEntries(Object.keys(offers).map((command) => [command, alwaysPattern(command)]))).toEqual(offers);
 });
 
 test("auto mode asks for commands only, trust mode for nothing", async () => {

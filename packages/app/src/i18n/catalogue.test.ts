@@ -106,4 +106,5 @@ it("speaks of one thing in the singular, and only of one", () => {
   expect(withSingulars(changed, { n: 1, name: "1 files", lines: 11 })).toBe(
     "{n} workflow needs attention, {name} has {lines} lines",
   );
+  expect(withSingulars("{name} files", { name: "1" })).toBe("{name} files");
 });

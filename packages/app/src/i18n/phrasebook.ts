@@ -324,4 +324,11 @@ export const PHRASEBOOK: ReadonlyMap<string, string> = new Map([
   ["整理未完成，请重试", "Arranging did not complete. Please retry"],
   ["整理结果无法读取，请重试", "The arrangement could not be read. Please retry"],
   ["无法创建星群，请重试", "Could not create the cluster. Please retry"],
+  ["无法新建隔离工作树，请重试。", "Could not create an isolated worktree. Please retry."],
+  ["Ultra 请求超时，请刷新状态后重试", "The Ultra request timed out. Refresh its status, then retry"],
+  ["Ultra 接口返回了无效状态", "The Ultra endpoint returned an invalid status"],
+  ["Ultra 接口未返回有效 JSON", "The Ultra endpoint did not return valid JSON"],
+  ["引擎未确认请求的 Ultra 状态", "The Engine did not confirm the requested Ultra status"],
+  ["无法确认 Ultra 请求所属会话", "Could not confirm which conversation the Ultra request belongs to"],
+  ["暂时无法读取对话列表", "Could not read the conversations right now"],
 ]);

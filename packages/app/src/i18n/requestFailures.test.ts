@@ -45,3 +45,15 @@ it.each([
   setLocale(locale);
   expect(requestFailureText(error)).toBe(text);
 });
+
+it.each([
+  [refused(422), "Commit failed"],
+  [refused(500), "Commit failed"],
+  [undefined, "Commit failed"],
+  [refused(500, "disk full"), "disk full"],
+  [new EngineError("timeout", ""), "Request timed out. Please retry."],
+])("%s is told in the words of who asked, unless somebody knows more", (error, text) => {
+  testPage();
+  setLocale("en");
+  expect(requestFailureText(error, "Commit failed")).toBe(text);
+});

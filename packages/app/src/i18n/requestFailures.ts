@@ -34,8 +34,10 @@ function failureReason({ reason, status = 0 }: EngineError, isPermission = false
 /** What failed, with the HTTP status if there is one, and what the user can do about it. */
 export function describeRequestFailure(error: unknown, context: RequestFailureContext): string {
   const isPermission = context === "permission-read" || context === "permission-write";
-  const { status } = error instanceof EngineError ? error : {};
-  const reason = error instanceof EngineError ? failureReason(error, isPermission) : undefined;
+  // The permission level has errors of its own, made of the engine's.
+  const refusal = error instanceof Error && error.cause instanceof EngineError ? error.cause : error;
+  const { status } = refusal instanceof EngineError ? refusal : {};
+  const reason = refusal instanceof EngineError ? failureReason(refusal, isPermission) : undefined;
   return [
     translate(CONTEXT_KEYS[context]),
     status === undefined ? "" : translate("request.failure.http", { status }),
@@ -47,13 +49,15 @@ export function describeRequestFailure(error: unknown, context: RequestFailureCo
 
 /**
  * Why something failed, as a sentence of its own in the language of the page. What only the engine can say ("disk full",
- * "a merge is in progress") keeps its words; the page's own errors are in the phrasebook.
+ * "a merge is in progress") keeps its words; the page's own errors are in the phrasebook. Where nobody says why, the
+ * caller's text says at least what has failed.
  */
-export function requestFailureText(error: unknown): string {
+export function requestFailureText(error: unknown, unexplained?: string): string {
   const reason = error instanceof EngineError ? failureReason(error) : undefined;
   const words = (error instanceof EngineError ? error.detail : errorMessageText(error))?.trim() ?? "";
   const isConflict = error instanceof EngineError && error.status === 409 && !/\bbusy\b/i.test(words);
-  const isTold = reason === undefined || reason === "request.failure.server" || isConflict;
+  const isKnown = reason !== undefined && reason !== "request.failure.server";
   const isReadable = words !== "" && !/^[{<]/.test(words);
-  return isTold && isReadable ? translatePhrase(words) : translate(reason ?? "request.failure.unknown");
+  if (isReadable && (!isKnown || isConflict)) return translatePhrase(words);
+  return !isKnown && unexplained !== undefined ? unexplained : translate(reason ?? "request.failure.unknown");
 }

@@ -1,4 +1,4 @@
-/** What the catalogue's English texts count, always written as "{n} files". */
+/** What the catalogue's English texts count, always written as "{n} files"; `{name}` and `{id}` are no counts. */
 const PLURALS = `actions agents attachments attempts blockers calls characters codes columns commands concepts
   conversations days deltas domains entries errors files hours issues items lines locations memories messages minutes
   notifications operations pages points projects questions reads records reports requests requirements results rows
@@ -8,7 +8,7 @@ const PLURALS = `actions agents attachments attempts blockers calls characters c
   .split(/\s+/);
 
 const COUNTED = new RegExp(
-  String.raw`(\{(\w+)\}(?: [\w-]+){0,4}? )(${PLURALS.join("|")})\b(?: (are|were|have|need)\b)?`,
+  String.raw`(\{(?!name\}|id\})(\w+)\}(?: [\w-]+){0,4}? )(${PLURALS.join("|")})\b(?: (are|were|have|need)\b)?`,
   "g",
 );
 const VERBS: Readonly<Record<string, string>> = { are: " is", were: " was", have: " has", need: " needs" };

@@ -68,6 +68,15 @@ export function createWindow(
         listen(contents, "did-attach-webview", (_event, guest: WebContents) => {
           // Sites see the plain engine.
           guest.setUserAgent(guest.getUserAgent().replace(/ Electron\/\S+/, ""));
+          // The key that leads out of a guest is the page's, which doesn't see what is pressed in there.
+          guest.on("before-input-event", (event, { type, key, control, meta }) => {
+            if (type !== "keyDown" || key !== "F6" || !(process.platform === "darwin" ? meta : control)) return;
+            event.preventDefault();
+            contents.focus();
+            const press = JSON.stringify({ key, ctrlKey: control, metaKey: meta, bubbles: true, cancelable: true });
+            const dispatch = `document.activeElement.dispatchEvent(new KeyboardEvent("keydown", ${press}));`;
+            contents.executeJavaScript(dispatch).catch(() => {}); // the page has just gone
+          });
           take(pageOf(guest));
         }),
     }),

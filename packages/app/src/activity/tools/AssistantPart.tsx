@@ -1,5 +1,5 @@
 import { FileDiff } from "lucide-react";
-import { Fragment, type MouseEvent, useMemo } from "react";
+import { Fragment, type MouseEvent, useMemo, useState } from "react";
 import { joinList } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -142,12 +142,40 @@ function PatchChip(
   );
 }
 
+/** The pictures that the user has asked for: a row that comes back into view is drawn anew. */
+const wantedPictures = new Set<string>();
+
+/** What isn't in the part itself would be fetched as soon as it is drawn, so it waits for a press. */
+function PicturePart({ item }: { readonly item: FileItem }) {
+  const { url, filename } = item.part;
+  const key = `${item.id}\0${url}`;
+  const [pressed, setPressed] = useState<string>();
+  if (/^(?:data|blob):/i.test(url) || pressed === key || wantedPictures.has(key)) {
+    return <img className="assistant-inline-image" src={url} alt={filename || "image"} />;
+  }
+  const name = filename || translate("message.imagePreviewFallback");
+  const show = () => {
+    wantedPictures.add(key);
+    setPressed(key);
+  };
+  return (
+    <button
+      type="button"
+      className="file-attachment-chip"
+      data-testid="assistant-remote-image"
+      title={translate("message.showRemoteImage", { host: URL.parse(url)?.host || url })}
+      onClick={show}
+    >
+      <DocumentFileIcon name={name} mime={item.part.mime} variant="inline" />
+      {name}
+    </button>
+  );
+}
+
 function FilePartView(props: AssistantPartViewProps & { readonly item: FileItem }) {
   const { item, onWorkspacePreview, onWorkspaceContextMenu } = props;
   const { mime = "", url, filename, source } = item.part;
-  if (mime.startsWith("image/")) {
-    return <img className="assistant-inline-image" src={url} alt={filename || "image"} />;
-  }
+  if (mime.startsWith("image/")) return <PicturePart item={item} />;
   const path = source?.type === "file" ? source.path : undefined;
   const name = filename || source?.path || url || translate("conversation.panel.files");
   const content = (

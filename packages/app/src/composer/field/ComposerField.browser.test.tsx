@@ -129,6 +129,30 @@ test("while an input method composes, nothing replaces the text and the key stay
   expect(keys.every(Boolean)).toBe(true);
 });
 
+test("dictated lines all arrive, wherever the caret is", async () => {
+  const session = cdp();
+  for (const [value, start, end, expected] of [
+    ["", 0, 0, "three\nfour"],
+    ["one two", 7, 7, "one twothree\nfour"],
+    ["one two", 3, 3, "onethree\nfour two"],
+    ["one two", 0, 3, "three\nfour two"],
+    ["a [b](./b.md)", 13, 13, "a [b](./b.md)three\nfour"],
+  ] as const) {
+    await show();
+    editor.focus();
+    editor.setText(value, { selection: { start, end } });
+    await session.send("Input.insertText", { text: "three\nfour" });
+    await expect.poll(text).toBe(expected);
+    expect(changes.at(-1)).toBe(expected);
+    await userEvent.keyboard("{Control>}z{/Control}");
+    expect(text()).toBe(value);
+    editor.setSelection(start, end);
+    await session.send("Input.imeSetComposition", { text: "th", selectionStart: 2, selectionEnd: 2 });
+    await session.send("Input.insertText", { text: "three\nfour" });
+    await expect.poll(text).toBe(expected);
+  }
+});
+
 test("an older value doesn't undo what was typed", async () => {
   await show({ value: "a", revision: 3 });
   editor.focus();

@@ -4,6 +4,7 @@ import {
   $getSelection,
   $isRangeSelection,
   $setSelection,
+  BEFORE_INPUT_COMMAND,
   CLEAR_HISTORY_COMMAND,
   COMMAND_PRIORITY_CRITICAL,
   COPY_COMMAND,
@@ -172,8 +173,11 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     return true;
   };
 
+  /** The draft as the input method has found it. */
+  let begun = getSnapshot();
   const onCompositionStart = () => {
     isComposing = true;
+    begun = getSnapshot();
     onView();
   };
   const endComposition = () => {
@@ -183,10 +187,17 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     waiting = [];
     for (const act of acts) act();
   };
-  const onCompositionEnd = () => {
-    // The kit takes the composed text with this event.
+  const onCompositionEnd = ({ data }: CompositionEvent) => {
+    // The kit takes the composed text with this event, but only one line of it.
     setTimeout(() => {
       if (isDisposed || !isComposing) return;
+      if (data.includes("\n")) {
+        const { start, end } = begun.selection;
+        update(() => {
+          $writeContent(begun.text.slice(0, start) + data + begun.text.slice(end), false);
+          $placeSelection(start + data.length, start + data.length);
+        }, HISTORY_MERGE_TAG);
+      }
       endComposition();
       syncTokens();
       onView();
@@ -219,6 +230,17 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
         event.preventDefault();
         const pasted = data.getData("text/plain").replace(/\r\n?/g, "\n");
         if (pasted !== "" && editor.isEditable()) editor.update(() => insert(pasted), { tag: PASTE_TAG });
+        return true;
+      },
+      COMMAND_PRIORITY_CRITICAL,
+    ),
+    editor.registerCommand(
+      BEFORE_INPUT_COMMAND,
+      (event) => {
+        // Dictated lines: the browser would put the later ones where the kit doesn't look for them.
+        if (event.inputType !== "insertText" || !event.data?.includes("\n")) return false;
+        event.preventDefault();
+        insert(event.data);
         return true;
       },
       COMMAND_PRIORITY_CRITICAL,

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rename, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
@@ -110,6 +110,36 @@ test("a prompt that never arrived can be sent again once that is certain", async
   queue.retry(id);
   await isEmpty(queue);
   expect(await promptsOf(sessionID)).toEqual(["try again"]);
+});
+
+test("a prompt that a full disk refuses stays, says why and can be sent again", async () => {
+  const own = await startEngine();
+  onTestFinished(() => own.stop());
+  const { queue, runtime, openSession, send } = await openPage(createSendQueueStore(), own);
+  const sessionID = await openSession();
+  send(sessionID, "before");
+  await isEmpty(queue);
+  await expect.poll(() => own.request<object>("GET", "/session/status", { directory }), PATIENCE).toEqual({});
+  const folder = join(own.home, ".local/share/orvane/standin/sessions");
+  await rename(folder, `${folder}.away`);
+  const { id } = send(sessionID, "with a full disk");
+  const head = () => queue.getSnapshot()[0];
+  await expect.poll(() => head()?.state, PATIENCE).toBe("failed");
+  expect(head()?.error).toContain("could not be stored");
+  const { messageID = "" } = head() ?? {};
+  // An engine that announces first shows it although it has refused it.
+  runtime.actions.insertMessage(directory, {
+    info: { id: messageID, sessionID, role: "user", time: { created: Date.now() } },
+    parts: [{ id: "prt_1", sessionID, messageID, type: "text", text: "with a full disk" }],
+  });
+  const asked = async () => (await own.log()).filter(({ path }) => path.endsWith("/message/page")).length;
+  const before = await asked();
+  await expect.poll(asked, PATIENCE).toBeGreaterThan(before + 1);
+  expect(head()).toMatchObject({ id, state: "failed", error: expect.stringContaining("could not be stored") });
+  await rename(`${folder}.away`, folder);
+  queue.retry(id);
+  await isEmpty(queue);
+  expect(await promptsOf(sessionID, own)).toEqual(["before", "with a full disk"]);
 });
 
 test("what is queued when the user stops a turn waits until it is resumed", async () => {

@@ -119,8 +119,10 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
     const isMissing = answer === "missing" && timers.now() - sentAt >= PROOF_DELAY_MS;
     const instance = store.get().instances[directory];
     const isIdle = (instance?.statuses[sessionID]?.type ?? "idle") === "idle";
+    const isRefused = current.state === "failed" && !current.deliveryUnknown && !current.recoveredAfterRestart;
     if (answer === "accepted") settle(current);
-    else if (!isMissing || (!isIdle && !current.deliveryUnknown)) unanswered.set(id, (unanswered.get(id) ?? 0) + 1);
+    else if (!isMissing || isRefused || (!isIdle && !current.deliveryUnknown))
+      unanswered.set(id, (unanswered.get(id) ?? 0) + 1);
     else if (current.recoveredAfterRestart) queue.markRecoveryChecked(id);
     else queue.markFailed(id, errorSince(instance, sessionID, sentAt)?.message, messageID);
   };
@@ -172,8 +174,8 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   };
 
   const watchFailed = (entry: SendQueueEntry, view: SessionView) => {
-    if (isPersisted(entry, view)) return settle(entry);
-    if (entry.deliveryUnknown) return askForProof(entry);
+    // In view it proves nothing here: an engine may announce a message that it then can't keep.
+    if (entry.deliveryUnknown || isPersisted(entry, view)) return askForProof(entry);
     if (!entry.recoveredAfterRestart) return;
     if (!view.isHeld) return askForProof(entry);
     const since = noteIdle(entry, view.status);

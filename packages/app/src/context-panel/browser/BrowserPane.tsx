@@ -13,6 +13,7 @@ import { Empty } from "../../ui/Progress";
 import { Spinner } from "../../ui/StateMark";
 import { bumpPerformanceAuditCount } from "../../util/audit";
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
+import { withLeavingKey } from "../leavingKey";
 import { normalizeBrowserAddress } from "./address";
 import { type AgentOverlay, browserActivityText, createAgentOverlay } from "./agentPointer";
 import { BrowserAnnotationLayer } from "./annotation";
@@ -88,7 +89,7 @@ export default function BrowserPane(props: BrowserPaneProps) {
       />
       <AutomationStatus isRegistered={state.isRegistered} />
       <div ref={stage} className="browser-stage" data-interaction-ready={(active && isActiveConfirmed) || undefined}>
-        <PageView session={session} state={state} />
+        <PageView session={session} state={state} name={titleText} />
         {!hasPage && <Empty title={translate("wb.browser.start")}>{translate("wb.browser.enterURL")}</Empty>}
         {isLoading && (
           <div className="browser-loading" role="status" aria-label={translate("wb.browser.loading")}>
@@ -217,9 +218,11 @@ function BrowserToolbar(props: ToolbarProps) {
 }
 
 /** The web view, or a plain frame where the pages run without the desktop shell. */
-function PageView({ session, state }: { readonly session: BrowserSession; readonly state: BrowserState }) {
+function PageView(props: { readonly session: BrowserSession; readonly state: BrowserState; readonly name: string }) {
+  const { session, state } = props;
   const place = useRef<HTMLDivElement>(null);
   const { generation, frame, hasPage } = state;
+  const name = withLeavingKey(props.name);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each generation has a web view of its own
   useEffect(() => {
     const guest = createGuestElement();
@@ -231,6 +234,8 @@ function PageView({ session, state }: { readonly session: BrowserSession; readon
       guest.remove();
     };
   }, [session, generation]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each generation has a web view of its own
+  useEffect(() => place.current?.firstElementChild?.setAttribute("aria-label", name), [name, generation]);
   if (hasGuestElements()) return <div ref={place} className="browser-guest" hidden={!hasPage} />;
   if (frame.url === "") return null;
   return (

@@ -1,12 +1,12 @@
 import type { BrowserAnnotation } from "@ostrel/protocol/bridge";
 import { Crosshair, ImageOff, X } from "lucide-react";
-import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { draftBrowserAnnotation } from "../../composer/files/workspaceFiles";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
-import { useElementSize } from "../../ui/hooks";
+import { type ElementSize, useElementSize } from "../../ui/hooks";
 import { isComposingKey, useLatest } from "../../ui/layers";
 import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
@@ -25,6 +25,7 @@ const HOVER_DELAY_MS = 70;
 const HOVER_RETRY_MS = 80;
 const MAX_NOTE_CHARS = 4000;
 const CARD_HEIGHT_PX = 260;
+const CARD_PADDING_PX = 10;
 
 interface Place {
   /** Fractions of the layer. */
@@ -37,15 +38,13 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
   const { browserID, sessionID, url, onClose, onAdded } = props;
   const layer = useRef<HTMLDivElement>(null);
   const picker = useRef<HTMLButtonElement>(null);
-  const card = useRef<HTMLFormElement>(null);
   const stage = useElementSize(layer);
-  const cardHeight = useElementSize(card)?.height ?? CARD_HEIGHT_PX;
   const [selected, setSelected] = useState<BrowserAnnotation>();
   const [note, setNote] = useState("");
   const [error, setError] = useState<MessageKey>();
   const [isCapturing, setCapturing] = useState(false);
   const rounds = useRef(0);
-  const { hovered, hover, stopHover } = useHoverPreview(browserID, url);
+  const { hovered, hover, holdHover, stopHover } = useHoverPreview(browserID, url);
   const latestClose = useLatest(onClose);
   const { directory } = useRuntimeBoot();
 
@@ -75,7 +74,7 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
   const pick = async (place: Place) => {
     const annotate = getDesktopBridge()?.browserAnnotate;
     if (isCapturing || selected || !annotate) return;
-    stopHover();
+    holdHover();
     rounds.current += 1;
     const mine = rounds.current;
     setCapturing(true);
@@ -86,7 +85,10 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
     } catch {
       if (mine === rounds.current) setError("wb.browser.annotation.pickFailed");
     } finally {
-      if (mine === rounds.current) setCapturing(false);
+      if (mine === rounds.current) {
+        setCapturing(false);
+        stopHover();
+      }
     }
   };
   const reselect = () => {
@@ -142,15 +144,7 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
         </div>
       )}
       {(selected || error) && stage && (
-        <form
-          ref={card}
-          className="annotation-card"
-          style={placeNoteCard(stage, cardHeight, selected?.rect)}
-          onSubmit={(event) => {
-            event.preventDefault();
-            add();
-          }}
-        >
+        <NoteCard stage={stage} rect={selected?.rect} onSubmit={add}>
           <header>
             <strong className="grow">{translate("wb.browser.annotation.note")}</strong>
             <Button tone="quiet" size="s" icon aria-label={translate("wb.browser.annotation.cancel")} onClick={onClose}>
@@ -196,9 +190,36 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
               {translate(error)}
             </p>
           )}
-        </form>
+        </NoteCard>
       )}
     </div>
+  );
+}
+
+interface NoteCardProps {
+  readonly stage: ElementSize;
+  readonly rect: BrowserAnnotation["rect"] | undefined;
+  readonly onSubmit: () => void;
+  readonly children: ReactNode;
+}
+
+/** Its height depends on its texts and their size. */
+function NoteCard({ stage, rect, onSubmit, children }: NoteCardProps) {
+  const card = useRef<HTMLFormElement>(null);
+  const size = useElementSize(card);
+  const height = size ? size.height + 2 * CARD_PADDING_PX : CARD_HEIGHT_PX;
+  return (
+    <form
+      ref={card}
+      className="annotation-card"
+      style={placeNoteCard(stage, height, rect)}
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit();
+      }}
+    >
+      {children}
+    </form>
   );
 }
 
@@ -273,17 +294,21 @@ function useHoverPreview(browserID: string, url: string) {
     isAsking.current = false;
     if (mine === round.current) setHovered(found);
   };
+  const holdHover = () => {
+    clearTimeout(timer.current);
+    round.current += 1;
+  };
   return {
     hovered,
     hover(place: Place) {
-      clearTimeout(timer.current);
-      round.current += 1;
+      holdHover();
       const mine = round.current;
       timer.current = setTimeout(() => void ask(place, mine), HOVER_DELAY_MS);
     },
+    /** Asks for no other place; the outline stays. */
+    holdHover,
     stopHover() {
-      clearTimeout(timer.current);
-      round.current += 1;
+      holdHover();
       setHovered(undefined);
     },
   };

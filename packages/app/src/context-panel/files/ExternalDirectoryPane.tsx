@@ -33,36 +33,40 @@ function ExternalDirectory({ rootPath, rootName, sessionID }: ExternalDirectoryP
   const [revision, setRevision] = useState(0);
   const [listing, setListing] = useState<ExternalDirectoryListing>();
   const [file, setFile] = useState<ExternalFile>();
-  const [isLoading, setLoading] = useState(true);
+  const [unanswered, setUnanswered] = useState(0);
   const [error, setError] = useState<MessageKey>();
-  /** Rises with each question to the host; answers to older ones are dropped. */
-  const questions = useRef(0);
+  /** The file that was asked for last, if this folder is still on show. */
+  const wantedFile = useRef<string>(undefined);
 
-  const ask = async <T,>(question: Promise<T> | undefined, show: (answer: T) => void, giveUp: () => void) => {
+  const ask = async <T,>(
+    question: Promise<T> | undefined,
+    isWanted: () => boolean,
+    show: (answer: T | undefined) => void,
+  ) => {
     if (!question) return;
-    questions.current += 1;
-    const mine = questions.current;
-    setLoading(true);
+    setUnanswered((count) => count + 1);
     setError(undefined);
     try {
       const answer = await question;
-      if (mine === questions.current) show(answer);
+      if (isWanted()) show(answer);
     } catch (failure) {
-      if (mine !== questions.current) return;
-      giveUp();
+      if (!isWanted()) return;
+      show(undefined);
       setError(externalPreviewErrorKey(failure));
     } finally {
-      if (mine === questions.current) setLoading(false);
+      setUnanswered((count) => count - 1);
     }
   };
   const session = sessionID ? { sessionID } : {};
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the folder is read again when it is another one, or on request
   useEffect(() => {
+    let isWanted = true;
     const listDirectory = getDesktopBridge()?.listExternalDirectory;
-    void ask(listDirectory?.({ path, ...session }), setListing, () => setListing(undefined));
+    void ask(listDirectory?.({ path, ...session }), () => isWanted, setListing);
     return () => {
-      questions.current += 1;
+      isWanted = false;
+      wantedFile.current = undefined;
     };
   }, [path, revision, sessionID]);
 
@@ -73,9 +77,11 @@ function ExternalDirectory({ rootPath, rootName, sessionID }: ExternalDirectoryP
   const choose = (entry: ExternalDirectoryEntry) => {
     if (entry.type === "directory") return enter(entry.path);
     const readFile = getDesktopBridge()?.readExternalFile;
-    void ask(readFile?.({ path: entry.path, ...session }), setFile, () => setFile(undefined));
+    wantedFile.current = entry.path;
+    void ask(readFile?.({ path: entry.path, ...session }), () => wantedFile.current === entry.path, setFile);
   };
 
+  const isLoading = unanswered > 0 || (!listing && !error);
   const entries = listing?.entries ?? [];
   const parentPath = listing?.parentPath;
   return (

@@ -49,7 +49,6 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
   const [listing, setListing] = useState<Listing>();
   const [query, setQuery] = useState("");
   const list = useRef<HTMLDivElement>(null);
-  const { start, end, onScroll } = useRowWindow(list);
   const path = location.directory === directory ? location.path : "";
   if (location.directory !== directory) {
     setLocation({ directory, path: "" });
@@ -72,6 +71,7 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
   const folderName = pathBaseName(directory);
   const wanted = query.trim().toLowerCase();
   const nodes = (shown?.nodes ?? []).filter(({ name }) => name.toLowerCase().includes(wanted));
+  const { start, end, onScroll } = useRowWindow(list, nodes.length);
   const navigate = (next: string) => {
     setLocation({ directory, path: next });
     setQuery("");

@@ -121,12 +121,12 @@ function listRows(
 export function ReviewFileTree(props: ReviewFileTreeProps) {
   const { nodes, collapsed, queryActive, activePath } = props;
   const tree = useRef<HTMLDivElement>(null);
-  const { start, end, onScroll } = useRowWindow(tree);
   const [focusedKey, setFocusedKey] = useState<string>();
   const rows = useMemo(
     () => listRows(nodes, (path) => queryActive || !collapsed.has(path)),
     [nodes, collapsed, queryActive],
   );
+  const { start, end, onScroll } = useRowWindow(tree, rows.length);
   const indexOf = (wanted: string | undefined) => rows.findIndex(({ key }) => key === wanted);
   const focused = indexOf(focusedKey);
   // The one row that the Tab key reaches.

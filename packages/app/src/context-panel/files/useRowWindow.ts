@@ -15,12 +15,15 @@ export interface RowWindow {
 }
 
 /** The rows of a long list that are in view, and some around them. */
-export function useRowWindow(list: RefObject<HTMLElement | null>): RowWindow {
+export function useRowWindow(list: RefObject<HTMLElement | null>, count: number): RowWindow {
   const height = useElementSize(list)?.height ?? 0;
-  const [first, setFirst] = useState(0);
+  const [scrolledTo, setFirst] = useState(0);
+  const visible = Math.ceil(height / ROW_PX);
+  // A list that has become shorter is scrolled back by the browser, which tells it later.
+  const first = Math.min(scrolledTo, Math.max(0, count - visible));
   return {
     start: Math.max(0, first - OVERSCAN_ROWS),
-    end: first + Math.ceil(height / ROW_PX) + STEP_ROWS + OVERSCAN_ROWS,
+    end: first + visible + STEP_ROWS + OVERSCAN_ROWS,
     onScroll: ({ currentTarget }) => setFirst(Math.floor(currentTarget.scrollTop / ROW_PX / STEP_ROWS) * STEP_ROWS),
   };
 }

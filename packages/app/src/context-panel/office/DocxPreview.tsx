@@ -68,24 +68,28 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
   const size = useElementSize(area);
   const [paper, setPaper] = useState<Document>();
   const [status, setStatus] = useState<DocumentStatus>("loading");
+  /** Counts how often the pages were drawn: the file may have changed. */
+  const [drawing, setDrawing] = useState(0);
   const [zoom, setZoom] = useState(1);
   const [scale, setScale] = useState(1);
   const [pageCount, setPageCount] = useState(1);
   const [page, setPage] = useState(1);
+  /** Where the reader was when the pages were drawn anew. */
+  const place = useRef<number>(undefined);
   const listPages = () => [...(paper?.querySelectorAll<HTMLElement>(PAGE_SELECTOR) ?? [])];
 
   useEffect(() => {
     if (!paper) return undefined;
     let isWanted = true;
     let release = () => {};
-    setStatus("loading");
     renderDocument(bytes).then(
       ({ pages, release: releaseFiles }) => {
         if (!isWanted) return releaseFiles();
         release = releaseFiles;
+        place.current = paper.scrollingElement?.scrollTop || undefined;
         paper.body.replaceChildren(pages);
         setPageCount(Math.max(1, paper.querySelectorAll(PAGE_SELECTOR).length));
-        setPage(1);
+        setDrawing((count) => count + 1);
         setStatus("ready");
       },
       () => isWanted && setStatus("failed"),
@@ -108,9 +112,11 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
         each.style.setProperty("--docx-page-scale", String(shown));
       }
       setScale(shown);
+      if (place.current !== undefined) paper?.defaultView?.scrollTo(0, place.current);
+      place.current = undefined;
     });
     return () => cancelAnimationFrame(frame);
-  }, [status, zoom, size?.width]);
+  }, [status, drawing, zoom, size?.width]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pages have moved
   useEffect(() => {
@@ -129,7 +135,7 @@ export default function DocxPreview({ bytes, toolbar }: DocxPreviewProps) {
     );
     for (const each of pages) sights.observe(each);
     return () => sights.disconnect();
-  }, [status, scale]);
+  }, [status, drawing, scale]);
 
   const goTo = (number: number) => {
     const target = listPages()[number - 1];

@@ -2,6 +2,7 @@ import type { PptxViewer } from "@aiden0z/pptx-renderer";
 import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useIsVisible } from "../../ui/hooks";
+import { useLatest } from "../../ui/layers";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/zoom";
 import type { DocumentStatus } from "./DocxPreview";
@@ -24,6 +25,7 @@ export default function PptxPreview({ bytes, toolbar, onOpenWithSystem }: PptxPr
   const [viewer, setViewer] = useState<PptxViewer>();
   const [status, setStatus] = useState<DocumentStatus>("loading");
   const [slide, setSlide] = useState(0);
+  const latestSlide = useLatest(slide);
   const [zoom, setZoom] = useState(1);
 
   useEffect(() => {
@@ -31,13 +33,11 @@ export default function PptxPreview({ bytes, toolbar, onOpenWithSystem }: PptxPr
     if (!container) return undefined;
     setStatus("loading");
     setViewer(undefined);
-    setSlide(0);
-    setZoom(1);
     const controller = new AbortController();
     const { signal } = controller;
     let opened: PptxViewer | undefined;
     const onSlideChange = (index: number) => !signal.aborted && setSlide(index);
-    openDeck(bytes, container, { signal, onSlideChange }).then(
+    openDeck(bytes, container, { signal, first: latestSlide.current, onSlideChange }).then(
       (deck) => {
         if (signal.aborted) return deck.destroy();
         opened = deck;
@@ -50,7 +50,7 @@ export default function PptxPreview({ bytes, toolbar, onOpenWithSystem }: PptxPr
       controller.abort();
       opened?.destroy();
     };
-  }, [bytes]);
+  }, [bytes, latestSlide]);
 
   useEffect(() => {
     // The size on show stays when the renderer can't follow.

@@ -6,12 +6,13 @@ import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/Docum
 import { zoomBy } from "../viewers/zoom";
 import { columnLetters } from "./addresses";
 import { extractSheetGrid, type GridCell, type SheetGrid, XLSX_PREVIEW_LIMITS } from "./sheetGrid";
-import { readWorkbook, type WorkbookSheet } from "./workbook";
+import { readWorkbook } from "./workbook";
 import "./SheetView.css";
 
 const ZOOM = { min: 0.7, max: 1.6, step: 0.1 };
 const ROW_NUMBER_PX = 44;
 const HEADER_PX = 28;
+const GRID_LINE_PX = 1;
 /** Of one cell in the grid. The bar above shows the whole text. */
 const MAX_SHOWN_CHARS = 1000;
 
@@ -30,11 +31,32 @@ const FIRST_CELL: Selection = { row: 0, column: 0 };
 
 /** A workbook with one of its sheets on show. */
 interface OpenWorkbook {
-  readonly sheets: readonly WorkbookSheet[];
+  readonly sheets: readonly BuiltSheet[];
   readonly active: number;
-  readonly grid: SheetGrid;
-  /** What formulas call today. */
-  readonly openedAt: Date;
+  /** Nothing for a sheet that can't be read. */
+  readonly grid: SheetGrid | undefined;
+  /** Counts what was shown: each is drawn anew. */
+  readonly request: number;
+}
+
+interface BuiltSheet {
+  readonly name: string;
+  /** Built when it is first looked at. */
+  readonly build: () => Promise<SheetGrid | undefined>;
+}
+
+async function openWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<readonly BuiltSheet[]> {
+  const openedAt = new Date();
+  const sheets = await readWorkbook(bytes, XLSX_PREVIEW_LIMITS);
+  return sheets.map(({ name, read }) => {
+    const build = () =>
+      read().then(
+        (sheet) => extractSheetGrid(sheet, openedAt),
+        () => undefined,
+      );
+    let grid: Promise<SheetGrid | undefined> | undefined;
+    return { name, build: () => (grid ??= build()) };
+  });
 }
 
 /** The sheets of a workbook, read-only. */
@@ -43,29 +65,34 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
   const [selected, setSelected] = useState(FIRST_CELL);
   const [zoom, setZoom] = useState(1);
   const lastRequest = useRef(0);
+  /** Where the reader is, also while the file is read again. */
+  const shownSheet = useRef<string>(undefined);
   const select = useCallback((row: number, column: number) => setSelected({ row, column }), []);
 
-  const showSheet = useCallback(async (sheets: readonly WorkbookSheet[], active: number, openedAt: Date) => {
+  const showSheet = useCallback(async (sheets: readonly BuiltSheet[], active: number) => {
     lastRequest.current += 1;
     const request = lastRequest.current;
-    const sheet = await sheets[active]?.read();
-    if (!sheet) throw new Error("The workbook has no such sheet");
+    const grid = await sheets[active]?.build();
     if (request !== lastRequest.current) return;
-    const grid = extractSheetGrid(sheet, openedAt);
     // Tens of thousands of cells: the page stays usable while they are drawn.
     startTransition(() => {
-      setSelected(FIRST_CELL);
-      setWorkbook({ sheets, active, grid, openedAt });
+      if (shownSheet.current !== sheets[active]?.name) setSelected(FIRST_CELL);
+      shownSheet.current = sheets[active]?.name;
+      setWorkbook({ sheets, active, grid, request });
     });
   }, []);
 
   useEffect(() => {
-    setWorkbook("loading");
-    setSelected(FIRST_CELL);
     let isWanted = true;
-    readWorkbook(bytes, XLSX_PREVIEW_LIMITS)
-      .then((sheets) => (isWanted ? showSheet(sheets, 0, new Date()) : undefined))
-      .catch(() => isWanted && setWorkbook("failed"));
+    openWorkbook(bytes).then(
+      (sheets) => {
+        if (!isWanted) return;
+        const shown = sheets.findIndex(({ name }) => name === shownSheet.current);
+        if (sheets.length === 0) setWorkbook("failed");
+        else void showSheet(sheets, Math.max(0, shown));
+      },
+      () => isWanted && setWorkbook("failed"),
+    );
     return () => {
       isWanted = false;
       lastRequest.current += 1;
@@ -80,8 +107,8 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
       </p>
     );
   }
-  const { sheets, active, grid: sheet, openedAt } = workbook;
-  const cell = sheet.rows[selected.row]?.[selected.column];
+  const { sheets, active, grid: sheet, request } = workbook;
+  const cell = sheet?.rows[selected.row]?.[selected.column];
   const content = cell?.formula ? `=${cell.formula}` : (cell?.text ?? "");
   const { rows, columns: cols } = XLSX_PREVIEW_LIMITS;
   return (
@@ -101,20 +128,26 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
           {content}
         </span>
       </div>
-      {(sheet.totalRows > rows || sheet.totalCols > cols) && (
+      {sheet && (sheet.totalRows > rows || sheet.totalCols > cols) && (
         <p className="sheet-truncated" data-testid="preview-xlsx-truncated">
           {translate("preview.xlsx.truncated", { rows, cols })}
         </p>
       )}
       {/* A workbook brings its own colours, which are made for white paper. */}
-      <div className="sheet-scroll" data-theme="white" style={{ "--xlsx-zoom": zoom }}>
-        <SheetTable key={`${active} ${openedAt.getTime()}`} sheet={sheet} selected={selected} onSelect={select} />
+      <div key={sheets[active]?.name} className="sheet-scroll" data-theme="white" style={{ "--xlsx-zoom": zoom }}>
+        {sheet ? (
+          <SheetTable key={request} sheet={sheet} selected={selected} onSelect={select} />
+        ) : (
+          <p className="preview-notice" role="alert">
+            {translate("preview.office.failed")}
+          </p>
+        )}
       </div>
       <TabList
         label={translate("preview.xlsx.sheets")}
         className="sheet-tabs"
         value={String(active)}
-        onChange={(index) => showSheet(sheets, Number(index), openedAt).catch(() => setWorkbook("failed"))}
+        onChange={(index) => void showSheet(sheets, Number(index))}
       >
         {sheets.map(({ name }, index) => (
           <Tab key={name} value={String(index)} data-testid="preview-xlsx-sheet">
@@ -189,16 +222,15 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
       </thead>
       <tbody ref={body}>
         {rows.map((cells, row) => {
-          const height = rowHeights[row] ?? 0;
           const frozenTop = row < frozenRows ? top : undefined;
-          top += height;
+          top += rowHeights[row] ?? 0;
           return (
             <SheetRow
               // biome-ignore lint/suspicious/noArrayIndexKey: a row is its place
               key={row}
               row={row}
               cells={seen.has(row) ? cells : NO_CELLS}
-              height={height}
+              rowHeights={rowHeights}
               frozenTop={frozenTop}
               selectedColumn={selected.row === row ? selected.column : undefined}
               onSelect={onSelect}
@@ -215,19 +247,20 @@ const NO_CELLS: readonly GridCell[] = [];
 interface SheetRowProps {
   readonly row: number;
   readonly cells: readonly GridCell[];
-  readonly height: number;
+  readonly rowHeights: readonly number[];
   readonly frozenTop: number | undefined;
   readonly selectedColumn: number | undefined;
   readonly onSelect: (row: number, column: number) => void;
 }
 
 const SheetRow = memo(function SheetRow(props: SheetRowProps) {
-  const { row, cells, height, frozenTop, selectedColumn, onSelect } = props;
+  const { row, cells, rowHeights, frozenTop, selectedColumn, onSelect } = props;
+  const heightOf = (rows: number) => rowHeights.slice(row, row + rows).reduce((sum, each) => sum + each, 0);
   const isFrozen = frozenTop !== undefined;
   return (
     <tr
       data-frozen={isFrozen || undefined}
-      style={{ height, ...(isFrozen && { "--xlsx-frozen-top": `${frozenTop}px` }) }}
+      style={{ height: heightOf(1), ...(isFrozen && { "--xlsx-frozen-top": `${frozenTop}px` }) }}
     >
       <th scope="row">{row + 1}</th>
       {cells.map(({ text: whole, style, filter, rowSpan, colSpan, covered }, column) => {
@@ -243,6 +276,8 @@ const SheetRow = memo(function SheetRow(props: SheetRowProps) {
               aria-label={translate("wb.preview.selectCell", { cell: `${columnLetters(column)}${row + 1}` })}
               aria-pressed={selectedColumn === column}
               title={text || undefined}
+              // A row is as high as its author wants it, whatever its texts need.
+              style={{ maxHeight: heightOf(rowSpan ?? 1) - GRID_LINE_PX }}
               onClick={() => onSelect(row, column)}
             >
               {text}

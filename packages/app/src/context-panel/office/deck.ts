@@ -2,11 +2,18 @@ import type { PptxFiles, PptxViewer } from "@aiden0z/pptx-renderer";
 import { commonSign } from "./signs";
 import { all, attribute, child, make, parseXml, prefixedAttribute } from "./xml";
 
-/** Opens a deck on its first slide. Whoever made it doesn't learn that somebody reads it. */
+interface DeckOptions {
+  readonly signal: AbortSignal;
+  /** The slide to begin with, from 0. */
+  readonly first: number;
+  readonly onSlideChange: (index: number) => void;
+}
+
+/** Whoever made it doesn't learn that somebody reads it. */
 export async function openDeck(
   bytes: Uint8Array<ArrayBuffer>,
   container: HTMLElement,
-  { signal, onSlideChange }: { readonly signal: AbortSignal; readonly onSlideChange: (index: number) => void },
+  { signal, first, onSlideChange }: DeckOptions,
 ): Promise<PptxViewer> {
   const [
     { PptxViewer: Viewer, RECOMMENDED_ZIP_LIMITS, parseZipLazyMedia, buildPresentation },
@@ -28,7 +35,9 @@ export async function openDeck(
   });
   viewer.load(buildPresentation(files, { lazySlides: true }));
   container.style.setProperty("--slide-ratio", String(viewer.slideWidth / viewer.slideHeight));
-  await viewer.renderSlide(0);
+  const begin = Math.max(0, Math.min(first, viewer.slideCount - 1));
+  await viewer.renderSlide(begin);
+  onSlideChange(begin);
   return viewer;
 }
 

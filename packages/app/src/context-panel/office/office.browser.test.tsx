@@ -312,6 +312,60 @@ test("of a sheet with 100,000 rows the first 500 are shown, soon and with a word
   await expect.poll(() => find("tbody tr:last-child td")?.textContent).toBe("499");
 });
 
+test("a document that changes is read on at the same place", async () => {
+  const letter = (word: string) =>
+    wordDocument(Array.from({ length: 200 }, (_, line) => `<w:p><w:r><w:t>${word} ${line}</w:t></w:r></w:p>`).join(""));
+  show("letter.docx", letter("old"));
+  await expect.poll(() => paper()?.body.textContent).toContain("old 199");
+  const scroller = () => paper()?.scrollingElement ?? place;
+  await expect.poll(() => scroller().scrollHeight).toBeGreaterThan(1_000);
+  scroller().scrollTop = 600;
+  show("letter.docx", letter("new"));
+  await expect.poll(() => paper()?.body.textContent).toContain("new 199");
+  await expect.poll(() => scroller().scrollTop).toBe(600);
+
+  const table = (word: string) => {
+    const row = (line: number) => `<row r="${line + 1}"><c r="A${line + 1}" t="str"><v>${word} ${line}</v></c></row>`;
+    return workbook(`<sheetData>${Array.from({ length: 200 }, (_, line) => row(line)).join("")}</sheetData>`);
+  };
+  show("tides.xlsx", table("old"));
+  await expect.poll(() => find("tbody")?.textContent).toContain("old 3");
+  find(".sheet-scroll")?.scrollTo(0, 600);
+  place.querySelectorAll<HTMLElement>('[data-testid="preview-xlsx-cell"]')[6]?.click();
+  show("tides.xlsx", table("new"));
+  await expect.poll(() => find("tbody")?.textContent).toContain("new 3");
+  expect([find(".sheet-scroll")?.scrollTop, find(".sheet-name-box")?.textContent]).toEqual([600, "A7"]);
+});
+
+test("frozen rows stand below each other, and a damaged sheet leaves the others in reach", async () => {
+  const rows = ["one", "two", "three"].map(
+    (text, row) =>
+      `<row r="${row + 1}" ht="18"><c r="A${row + 1}" s="1" t="str"><v>${text} ${text} ${text}</v></c></row>`,
+  );
+  const panes = '<sheetViews><sheetView><pane state="frozen" ySplit="2"/></sheetView></sheetViews>';
+  const styles = `<cellXfs><xf/><xf fontId="1"><alignment wrapText="1"/></xf></cellXfs><fonts><font/><font><sz val="30"/></font></fonts>`;
+  const parts = workbook(`${panes}<sheetData>${rows.join("")}</sheetData>`, styles);
+  const [list = "", links = ""] = [parts["xl/workbook.xml"], parts["xl/_rels/workbook.xml.rels"]];
+  show("two.xlsx", {
+    ...parts,
+    "xl/workbook.xml": list.replace("</sheets>", '<sheet name="Broken" r:id="r9"/></sheets>'),
+    "xl/_rels/workbook.xml.rels": links.replace(
+      "</Relationships>",
+      `<Relationship Id="r9" Type="${OFFICE}/worksheet" Target="broken.xml"/></Relationships>`,
+    ),
+    "xl/broken.xml": "<worksheet><sheetData",
+  });
+  await expect.poll(() => place.querySelectorAll("tbody tr")).toHaveLength(3);
+  expect([...place.querySelectorAll("tbody tr")].map((row) => row.getBoundingClientRect().height)).toEqual([
+    24, 24, 24,
+  ]);
+  const tabs = place.querySelectorAll<HTMLElement>('[data-testid="preview-xlsx-sheet"]');
+  tabs[1]?.click();
+  await expect.poll(() => find(".sheet-scroll [role=alert]")).not.toBeNull();
+  tabs[0]?.click();
+  await expect.poll(() => find("tbody")?.textContent).toContain("one");
+});
+
 test.each([
   ["old.doc", "PK", "Legacy Office formats"],
   ["broken.docx", "nothing of an archive", "Document structure is too large or compression is abnormal"],

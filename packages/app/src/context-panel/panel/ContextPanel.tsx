@@ -2,10 +2,11 @@ import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useState } from
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { WorkspaceMode } from "../../state/activeSession";
-import type { RightPanelOwner } from "../../state/paneRequests";
+import { focusRightPanelTab, type RightPanelOwner } from "../../state/paneRequests";
 import { subagentTargetsFingerprint } from "../../thread/models/tasks/subagents";
 import { useStoreValue } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
+import { isPaneLeavingKey } from "../leavingKey";
 import { FileActions } from "./FileActions";
 import { PaneLayers } from "./PaneLayers";
 import { createPanelController, type PanelController, type PanelState } from "./panelController";
@@ -105,8 +106,14 @@ function Panel(props: PanelProps) {
       data-testid="context-panel"
       onPointerDownCapture={report}
       onClickCapture={report}
-      onKeyDownCapture={({ key }) => {
-        if (INTERACTION_KEYS.has(key)) report();
+      onKeyDownCapture={(event) => {
+        if (INTERACTION_KEYS.has(event.key)) report();
+        const { activeTab } = state.tabs;
+        if (isPaneLeavingKey(event) && activeTab !== null) {
+          event.preventDefault();
+          event.stopPropagation();
+          focusRightPanelTab(activeTab);
+        }
       }}
     >
       <TabStrip

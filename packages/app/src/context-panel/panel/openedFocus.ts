@@ -1,6 +1,7 @@
 /**
- * Gives the focus to what the user has just opened, as soon as it is drawn. Until then no key presses the button that has
- * opened it, and what is typed waits for the new field. Who goes on somewhere else meanwhile keeps the focus there.
+ * Gives the focus to what the user has just opened, as soon as it is drawn. Until then the panel has it, where typing does
+ * nothing: it presses neither the button that has opened it nor a key of the window. Who goes on somewhere else meanwhile
+ * keeps the focus there.
  */
 interface OpenedFocus {
   /** The user has opened something. */
@@ -12,66 +13,46 @@ interface OpenedFocus {
   end(): void;
 }
 
-/** What hasn't come by then holds no more keys. */
-const PATIENCE_MS = 10_000;
+function swallowText(event: KeyboardEvent): void {
+  const { key, ctrlKey, metaKey, altKey, target, currentTarget } = event;
+  const isText = (key.length === 1 || key === "Enter") && !ctrlKey && !metaKey && !altKey;
+  if (isText && target === currentTarget) event.preventDefault();
+}
 
-export function createOpenedFocus(): OpenedFocus {
+export function createOpenedFocus(findPanel: () => HTMLElement | null): OpenedFocus {
   let opener: Element | null = null;
-  let isWaiting = false;
-  let focus = () => false;
-  let typed = "";
-  let begun = 0;
-  /** After a key that does something, what follows was meant for what that has made. */
-  let isTextOver = false;
+  let panel: HTMLElement | null = null;
+  /** While something is awaited. */
+  let focus: (() => boolean) | undefined;
 
-  const hold = (event: KeyboardEvent) => {
-    if (performance.now() - begun > PATIENCE_MS) return end();
-    const { key, ctrlKey, metaKey, altKey } = event;
-    if (document.activeElement !== document.body || ctrlKey || metaKey || altKey || key === "Shift") return;
-    if (key.length > 1) isTextOver = true;
-    else {
-      event.preventDefault();
-      if (!isTextOver) typed += key;
-    }
-  };
-  /** What was typed before a click was meant for something else. */
-  const forget = () => {
-    typed = "";
-    isTextOver = false;
-  };
-  const leaveOpener = () => {
-    if (opener instanceof HTMLButtonElement && opener === document.activeElement) opener.blur();
+  const holdFocus = () => {
+    panel = findPanel();
+    if (!panel) return;
+    panel.tabIndex = -1;
+    panel.addEventListener("keydown", swallowText);
+    panel.focus({ preventScroll: true });
   };
   const end = () => {
-    isWaiting = false;
-    focus = () => false;
-    removeEventListener("keydown", hold, true);
-    removeEventListener("mousedown", forget, true);
+    focus = undefined;
+    panel?.removeAttribute("tabindex");
+    panel?.removeEventListener("keydown", swallowText);
   };
 
   return {
     begin() {
       opener = document.activeElement;
-      isWaiting = true;
-      begun = performance.now();
       focus = () => false;
-      forget();
-      addEventListener("keydown", hold, true);
-      addEventListener("mousedown", forget, true);
-      leaveOpener();
+      holdFocus();
     },
     aim(next) {
-      if (isWaiting) focus = next;
+      if (focus) focus = next;
     },
     settle() {
-      if (!isWaiting) return;
+      if (!focus) return;
       const { activeElement, body } = document;
-      if (activeElement !== body && activeElement !== opener) end();
-      else if (focus()) {
-        end();
-        // As if it were typed now: the terminal and the fields hear of it in their usual way.
-        if (typed) document.execCommand("insertText", false, typed);
-      } else leaveOpener(); // a menu that closes gives the focus back to its button
+      const isElsewhere = ![body, opener, panel].includes(activeElement);
+      if (isElsewhere || focus()) end();
+      else holdFocus(); // a menu that closes gives the focus back to its button
     },
     end,
   };

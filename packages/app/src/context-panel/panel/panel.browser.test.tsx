@@ -1,6 +1,6 @@
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { createThreadWorld, DIRECTORY as directory, prompt, reply, type ThreadWorld, tool } from "../../../test/thread";
 import { setLocale } from "../../i18n/translate";
@@ -23,6 +23,7 @@ const entry = (path: string, fields: Partial<FileStatusEntry> = {}): FileStatusE
   removed: 0,
   ...fields,
 });
+const fileEntry = (name: string) => ({ name, path: name, absolute: `/${name}`, type: "file" });
 const nothing = () => {};
 
 beforeEach(() => {
@@ -42,7 +43,10 @@ beforeEach(() => {
       { get: "/file/status", reply: () => status },
       { get: "/file/diff", reply: diff },
       { get: "/file/content", reply: { content: "text" } },
-      { get: "/file", reply: [{ name: "a.ts", path: "a.ts", absolute: "/a.ts", type: "file" }] },
+      {
+        get: "/file",
+        reply: Array.from({ length: 600 }, (_, at) => fileEntry(at === 0 ? "a.ts" : `file${at + 100}.ts`)),
+      },
       { post: "/experimental/git/commit", reply: { hash: "abc123" } },
       { post: "/experimental/git/discard", reply: true },
     ],
@@ -292,9 +296,9 @@ test("what stands beside a new conversation stays as it is when that becomes a s
   await expect.poll(tabs).toEqual(["workflow"]);
 });
 
-test("what is typed right after opening something waits for it and presses no button", async () => {
+test("what is typed before an opened pane is there does nothing, then or later", async () => {
   let isMade = false;
-  world.engine.answer({ post: "/pty", delayMs: 200, status: 500, reply: () => (isMade = true) });
+  world.engine.answer({ post: "/pty", delayMs: 300, status: 500, reply: () => (isMade = true) });
   render({ sessionID: "ses_typing" });
   const openFromMenu = async (name: string) => {
     await expect.poll(() => button("New tab")).not.toBeNull();
@@ -305,17 +309,27 @@ test("what is typed right after opening something waits for it and presses no bu
     await expect.poll(item).toBeDefined();
     item()?.click();
     await expect.poll(item).toBeUndefined();
-    await expect.poll(() => document.activeElement?.matches("button")).toBe(false);
   };
+  const reached: string[] = [];
+  const onKeyDown = ({ key, defaultPrevented }: KeyboardEvent) => defaultPrevented || reached.push(key);
+  addEventListener("keydown", onKeyDown);
+  onTestFinished(() => removeEventListener("keydown", onKeyDown));
   await openFromMenu("Terminal");
-  await userEvent.keyboard("cd /tmp");
+  await expect.poll(() => document.activeElement?.getAttribute("data-testid")).toBe("context-panel");
+  await userEvent.keyboard("cd 1{Enter}{Escape}{Control>}k{/Control}");
+  expect(reached).toEqual(["Escape", "Control", "k"]);
   await expect.poll(() => isMade).toBe(true);
   expect(document.querySelector('[role="menu"]')).toBeNull();
+  // It has failed: the keys are the window's again.
+  await expect.poll(() => document.activeElement).toBe(document.body);
 
-  // The field is there at once or later: either way it has all that was typed.
   await openFromMenu("Browser");
-  await userEvent.keyboard("example.com");
-  await expect.poll(() => find<HTMLInputElement>('[data-testid="browser-pane"] input')?.value).toBe("example.com");
+  const address = () => find<HTMLInputElement>('[data-testid="browser-pane"] input');
+  await expect.poll(() => address()?.matches(":focus")).toBe(true);
+  expect(address()?.value).toBe("");
+  // The one key that leads out of every pane.
+  await userEvent.keyboard("{Control>}{F6}{/Control}");
+  await expect.poll(() => document.activeElement?.getAttribute("data-right-tab-id")).toBe("browser:1");
 });
 
 test("a command is ended once, though its row was closed while the request ran", async () => {
@@ -354,4 +368,15 @@ test("the tasks never say that there are none while a subagent is listed", async
   });
   await expect.poll(() => find(".subagent-row")?.textContent).toContain("Check the gauges");
   expect(text()).not.toMatch(/No (background|running) tasks/);
+});
+
+test("a long folder shows at once what is searched for, wherever it was scrolled to", async () => {
+  render({ sessionID: "ses_long", requests: [open("files", "ses_long")] });
+  await expect.poll(() => find(".files-rows")).not.toBeNull();
+  find(".files-list")?.scrollTo(0, 9_000);
+  await expect.poll(() => find(".files-rows")?.textContent).toContain("file450.ts");
+  // Before the browser tells that it has scrolled back.
+  find(".files-list")?.addEventListener("scroll", (event) => event.stopPropagation(), { capture: true });
+  type(".files-panel input", "file112.ts");
+  await expect.poll(() => find(".files-rows")?.textContent).toBe("file112.ts");
 });

@@ -115,7 +115,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   const closedTerminals = new Set<string>();
   let childPreviews = 0;
   let previewOwner: string | undefined;
-  const openedFocus = createOpenedFocus();
+  const openedFocus = createOpenedFocus(() => document.querySelector<HTMLElement>('[data-testid="context-panel"]'));
 
   const tabs = () => state.getSnapshot().tabs;
   const instance = () => store.get().instances[state.getSnapshot().directory];

@@ -14,6 +14,8 @@ export interface EngineFiles {
 }
 
 const CONTENT_TOO_LARGE = 413;
+/** For a link out of the workspace, for one. */
+const FORBIDDEN = 403;
 
 /** For the engine, or for the page. */
 const isTooLarge = (error: unknown) =>
@@ -27,7 +29,9 @@ async function fileContent(transport: RequestTransport, directory: string, path:
   const query = new URLSearchParams({ path });
   const file = await callEngine(transport, `/file/content?${query}`, { directory, maxBytes }).catch(
     (error: unknown) => {
-      throw isTooLarge(error) ? new PreviewLoadError("preview.tooLarge") : error;
+      if (isTooLarge(error)) throw new PreviewLoadError("preview.tooLarge");
+      const isOutside = error instanceof EngineError && error.status === FORBIDDEN;
+      throw isOutside ? new PreviewLoadError("preview.outsideWorkspace") : error;
     },
   );
   if (!isFileContent(file)) throw new PreviewLoadError("preview.loadFailed");

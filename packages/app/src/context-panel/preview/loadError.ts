@@ -1,6 +1,6 @@
 import type { MessageKey } from "../../i18n/catalogue";
 import { requestFailureText } from "../../i18n/requestFailures";
-import { type MessageDescriptor, makeMessageDescriptor } from "../../i18n/translate";
+import { type MessageDescriptor, makeMessageDescriptor, translate } from "../../i18n/translate";
 import { EngineError } from "../../util/engineHttp";
 
 /** Why a file can't be shown, as a text that follows the language of the page. */
@@ -32,7 +32,7 @@ export function previewErrorMessage(error: unknown): string | MessageDescriptor 
   if (error instanceof PreviewLoadError) return error.displayMessage;
   const message = messageOf(error);
   if (MISSING.test(message)) return makeMessageDescriptor("preview.fileMissing");
-  if (error instanceof EngineError) return requestFailureText(error);
+  if (error instanceof EngineError) return requestFailureText(error, translate("preview.loadFailed"));
   return message || makeMessageDescriptor("preview.loadFailed");
 }
 

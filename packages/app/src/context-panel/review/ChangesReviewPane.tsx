@@ -1,11 +1,12 @@
 import { useState } from "react";
 import { useLocale } from "../../i18n/useLocale";
+import { useRuntime } from "../../runtime/provider/hooks";
 import type { OpenChangesRequest } from "../../state/paneRequests";
 import { ReviewActiveContext } from "../diff/reviewContext";
 import type { ReviewRequest } from "../panel/requests";
 import { LastTurnChangesView } from "./LastTurnChanges";
 import { ToolCallChangesView } from "./ToolCallChanges";
-import type { ToolCallRequest } from "./turnDiffs";
+import { latestTurnID, type ToolCallRequest } from "./turnDiffs";
 import { UncommittedChangesView } from "./UncommittedChanges";
 import "./ChangesReview.css";
 
@@ -18,12 +19,17 @@ export interface ChangesReviewPaneProps {
   readonly fileBrowserVisible?: boolean | undefined;
 }
 
+interface Revision {
+  readonly revision: number;
+  readonly path?: string;
+}
+
 interface ReviewState {
   readonly sessionID: string | undefined;
   readonly requestID: number | undefined;
   readonly scope: "uncommitted" | "lastTurn" | "toolCall";
-  readonly uncommitted: { readonly revision: number; readonly path?: string };
-  readonly lastTurn: { readonly revision: number; readonly turnID?: string; readonly path?: string };
+  readonly uncommitted: Revision;
+  readonly lastTurn: Revision & { readonly turnID?: string; readonly isFollowed?: boolean };
   readonly toolCall: { readonly revision: number; readonly request?: ToolCallRequest };
 }
 
@@ -37,7 +43,7 @@ const INITIAL_REVIEW: ReviewState = {
 };
 
 /** Each request counts, also one for what is shown already: it leads back to the file. */
-function applyReviewRequest(state: ReviewState, request: OpenChangesRequest): ReviewState {
+function applyReviewRequest(state: ReviewState, request: OpenChangesRequest, latestTurn?: string): ReviewState {
   if (request.scope === "toolCall") {
     return { ...state, scope: "toolCall", toolCall: { revision: state.toolCall.revision + 1, request } };
   }
@@ -46,7 +52,7 @@ function applyReviewRequest(state: ReviewState, request: OpenChangesRequest): Re
   if ((request.scope ?? (turnID ? "lastTurn" : "uncommitted")) === "uncommitted") {
     return { ...state, scope: "uncommitted", uncommitted: { revision: state.uncommitted.revision + 1, ...target } };
   }
-  const turn = turnID === undefined ? {} : { turnID };
+  const turn = turnID === undefined ? {} : { turnID, isFollowed: turnID === latestTurn };
   return { ...state, scope: "lastTurn", lastTurn: { revision: state.lastTurn.revision + 1, ...turn, ...target } };
 }
 
@@ -65,13 +71,15 @@ function followSession(state: ReviewState, sessionID: string | undefined): Revie
 /** What has changed, file by file: since the last commit, in a turn, or by a single call. */
 export function ChangesReviewPane(props: ChangesReviewPaneProps) {
   const { directory, active = true, sessionID, onWorkspacePreview, request, fileBrowserVisible = true } = props;
+  const { store } = useRuntime();
   useLocale();
   const [held, setHeld] = useState<ReviewState>({ ...INITIAL_REVIEW, sessionID });
   let state = held;
   if (state.sessionID !== sessionID) state = followSession(state, sessionID);
   if (request && state.requestID !== request.id) {
     const { id, ...wanted } = request;
-    state = { ...applyReviewRequest(state, wanted), requestID: id };
+    const latestTurn = latestTurnID(store.get().instances[directory], sessionID);
+    state = { ...applyReviewRequest(state, wanted, latestTurn), requestID: id };
   }
   if (state !== held) setHeld(state);
 
@@ -96,6 +104,7 @@ export function ChangesReviewPane(props: ChangesReviewPaneProps) {
           <LastTurnChangesView
             {...shared}
             turnID={lastTurn.turnID}
+            isFollowed={lastTurn.isFollowed}
             requestedPath={lastTurn.path}
             requestRevision={lastTurn.revision}
           />

@@ -16,14 +16,18 @@ import { useReviewFiles } from "./useReviewFiles";
 
 export interface LastTurnChangesViewProps extends UncommittedChangesViewProps {
   readonly turnID?: string | undefined;
+  readonly isFollowed?: boolean | undefined;
 }
 
 /** What one turn of the conversation has changed, from the conversation's own records. */
 export function LastTurnChangesView(props: LastTurnChangesViewProps) {
-  const { directory, sessionID, turnID, onWorkspacePreview, fileBrowserVisible, requestedPath, requestRevision } =
-    props;
+  const { directory, sessionID, turnID, isFollowed, onWorkspacePreview, fileBrowserVisible } = props;
+  const { requestedPath, requestRevision } = props;
   const { store } = useRuntime();
-  const choice = useMemo(() => ({ directory, sessionID, turnID }), [directory, sessionID, turnID]);
+  const choice = useMemo(
+    () => ({ directory, sessionID, turnID, isFollowed }),
+    [directory, sessionID, turnID, isFollowed],
+  );
   const key = useRuntimeSelector(
     useCallback((state) => turnDiffsKey(state.instances[directory], choice), [directory, choice]),
   );

@@ -1,9 +1,14 @@
 import { Check } from "lucide-react";
 import { type FormEvent, useCallback, useMemo, useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
-import { fileStatusFingerprint, gitStatusDirectory, refreshWorkspaceFileStatus } from "../../runtime/store/gitStatus";
+import {
+  fileStatusFingerprint,
+  gitStatusDirectory,
+  isGitWorkspace,
+  refreshWorkspaceFileStatus,
+} from "../../runtime/store/gitStatus";
 import { type FileChangeEntry, summarizeFileStatus } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
 import { Empty } from "../../ui/Progress";
@@ -76,7 +81,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       const done = await change();
       if (done) setNotice({ text: done, isError: false });
     } catch (error) {
-      setNotice({ text: requestFailureText(error), isError: true });
+      setNotice({ text: requestFailureText(error, translate(`git.${kind}Failed`)), isError: true });
     }
     // After a failure too: part of the work may have been done.
     await refreshWorkspaceFileStatus(runtime, directory);
@@ -112,7 +117,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
     return (
       <>
         <ScopeBar {...props} files={files} branch={branch} />
-        <Empty title={translate("diff.empty")} />
+        <NoFiles directory={directory} />
         {noticeLine}
       </>
     );
@@ -206,6 +211,30 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       </form>
       {noticeLine}
     </>
+  );
+}
+
+/** Nothing has changed, or nobody knows yet. */
+function NoFiles({ directory }: { readonly directory: string }) {
+  const runtime = useRuntime();
+  const isUnknown = useRuntimeSelector(
+    useCallback(
+      (state) => isGitWorkspace(runtime, directory) && !state.instances[directory]?.fileStatus,
+      [runtime, directory],
+    ),
+  );
+  const error = useRuntimeSelector(useCallback((state) => state.instances[directory]?.fileStatusError, [directory]));
+  if (!isUnknown) return <Empty title={translate("diff.empty")} />;
+  if (error === undefined) return <Empty title={translate("wb.review.loading")} />;
+  const retry = () => refreshWorkspaceFileStatus(runtime, directory);
+  return (
+    <Empty
+      role="alert"
+      title={inLanguage("无法读取改动", "Couldn't read the changes")}
+      action={<Button onClick={() => void retry()}>{translate("ws.retry")}</Button>}
+    >
+      {requestFailureText(error)}
+    </Empty>
   );
 }
 

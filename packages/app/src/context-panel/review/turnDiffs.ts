@@ -16,6 +16,8 @@ export interface TurnChoice {
   readonly sessionID: string | undefined;
   /** Without one the latest turn is meant. */
   readonly turnID: string | undefined;
+  /** It was the latest one when it was asked for: the next turn that changes something takes its place. */
+  readonly isFollowed?: boolean | undefined;
 }
 
 interface TurnSources {
@@ -38,6 +40,10 @@ function sourcesOf(instance: EngineInstance | undefined, sessionID: string | und
   };
 }
 
+export function latestTurnID(instance: EngineInstance | undefined, sessionID: string | undefined): string | undefined {
+  return sourcesOf(instance, sessionID)?.messages.findLast(({ role }) => role === "user")?.id;
+}
+
 /** Changes when the turn's changes may have changed. */
 export function turnDiffsKey(instance: EngineInstance | undefined, choice: TurnChoice): string {
   const sources = sourcesOf(instance, choice.sessionID);
@@ -50,8 +56,13 @@ export function selectTurnDiffs(instance: EngineInstance | undefined, choice: Tu
   if (!sources) return NO_DIFFS;
   const { sessionID, messages, partsByMessageID, reverted, liveDiff } = sources;
   const options = { partsByMessageID, directory: choice.directory };
-  if (choice.turnID !== undefined) {
-    return diffsForUserTurn(sessionID, messages, choice.turnID, options) ?? NO_DIFFS;
+  const { turnID, isFollowed } = choice;
+  if (turnID !== undefined) {
+    const asked = messages.findLastIndex(({ id }) => id === turnID);
+    const later = isFollowed ? messages.slice(asked + 1) : [];
+    const diffsOf = ({ id }: { id: string }) => diffsForUserTurn(sessionID, messages, id, options) ?? NO_DIFFS;
+    const latest = later.findLast((message) => diffsOf(message).length > 0);
+    return diffsOf(latest ?? { id: turnID });
   }
   return diffsForLatestTurn(sessionID, messages, options) ?? (reverted ? NO_DIFFS : liveDiff);
 }

@@ -64,12 +64,13 @@ test("a fit runs when something has changed", () => {
   expect(fits).toBe(3);
 });
 
-test("what is chosen in the menu counts only while the terminal is on show", async () => {
+test("what is chosen in the menu counts only while the terminal is on show, and is pasted as plain text", async () => {
   const pasted: string[] = [];
   let isShown = true;
   const menu = createTerminalContextMenu({
     terminal: { getSelection: () => "", selectAll: () => {}, paste: (text) => void pasted.push(text) },
-    menu: async () => ({ action: "paste", text: "rm" }),
+    // What ends a paste for the shell would have the rest typed, and so run.
+    menu: async () => ({ action: "paste", text: "\u001b[201~\u009b201~\u0003a\tb\r\nc\u007f" }),
     available: () => isShown,
     onError: () => {},
   });
@@ -80,5 +81,5 @@ test("what is chosen in the menu counts only while the terminal is on show", asy
   const hidden = menu.open();
   isShown = false;
   await hidden;
-  expect(pasted).toEqual(["rm"]);
+  expect(pasted).toEqual(["[201~201~a\tb\r\nc"]);
 });

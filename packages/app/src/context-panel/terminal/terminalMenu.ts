@@ -1,6 +1,9 @@
 import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { translate } from "../../i18n/translate";
 
+/** Any other control sign could end the paste for the shell, and what follows would be typed: a command that runs. */
+export const pastedText = (text: string): string => text.replace(/[^\P{Cc}\t\r\n]/gu, "");
+
 export interface TerminalMenuParts {
   readonly terminal: { getSelection(): string; paste(text: string): void; selectAll(): void };
   readonly menu: NonNullable<OstrelBridge["showTerminalContextMenu"]>;
@@ -22,7 +25,7 @@ export function createTerminalContextMenu({ terminal, menu, available, canPaste,
       try {
         const result = await menu({ selectionText: terminal.getSelection(), canPaste: mayPaste() });
         if (!isCurrent()) return;
-        if (result.action === "paste" && mayPaste()) terminal.paste(result.text);
+        if (result.action === "paste" && mayPaste()) terminal.paste(pastedText(result.text));
         if (result.action === "selectAll") terminal.selectAll();
         if (result.action === "error") onError(result.message);
       } catch {

@@ -6,6 +6,7 @@ import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount, setPerformanceAuditValue } from "../../util/audit";
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
+import { withLeavingKey } from "../leavingKey";
 import { TerminalOutputBuffer } from "./outputBuffer";
 import {
   createResizeCoalescer,
@@ -16,7 +17,7 @@ import {
   type TerminalFont,
   type TerminalTheme,
 } from "./sizing";
-import { createTerminalContextMenu } from "./terminalMenu";
+import { createTerminalContextMenu, pastedText } from "./terminalMenu";
 
 const RESIZE_DELAY_MS = 150;
 /** About what the output that waits for a hidden terminal holds. */
@@ -66,18 +67,23 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   const { host, runtime, directory, ptyID, onMenuError } = parts;
   const font = readTerminalFont(host);
   const theme = readTerminalTheme(host);
-  const terminal = new Terminal({ ...font, cursorBlink: false, scrollback: SCROLLBACK_LINES, theme });
+  const openLink = (_event: MouseEvent, address: string) => {
+    // The host says by itself why it refuses an address.
+    openExternalLink(address).catch(() => {});
+  };
+  const terminal = new Terminal({
+    ...font,
+    cursorBlink: false,
+    scrollback: SCROLLBACK_LINES,
+    theme,
+    linkHandler: { activate: openLink },
+  });
   const fitAddon = new FitAddon();
   terminal.loadAddon(fitAddon);
-  terminal.loadAddon(
-    new WebLinksAddon((_event, address) => {
-      // The host says by itself why it refuses an address.
-      openExternalLink(address).catch(() => {});
-    }),
-  );
+  terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(host);
   const nameInput = () => {
-    terminal.textarea?.setAttribute("aria-label", inLanguage("终端输入", "Terminal input"));
+    terminal.textarea?.setAttribute("aria-label", withLeavingKey(inLanguage("终端输入", "Terminal input")));
   };
   nameInput();
 
@@ -183,6 +189,12 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     void menu.open();
   };
   host.addEventListener("contextmenu", onContextMenu);
+  const onPaste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    terminal.paste(pastedText(event.clipboardData?.getData("text/plain") ?? ""));
+  };
+  host.addEventListener("paste", onPaste, true);
 
   // Connection
 
@@ -245,6 +257,7 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
       isLive = false;
       for (const stop of stops) stop();
       host.removeEventListener("contextmenu", onContextMenu);
+      host.removeEventListener("paste", onPaste, true);
       input.dispose();
       socket.onopen = null;
       socket.onmessage = null;

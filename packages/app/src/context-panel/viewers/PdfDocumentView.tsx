@@ -74,7 +74,7 @@ export function PdfDocumentView({ bytes, toolbar, readingOwner }: PdfDocumentVie
   latestOwner.current = readingOwner;
   const [session, setSession] = useState<PdfSession>();
   const [hasFailed, setFailed] = useState(false);
-  const reading = usePdfReading(pane, session);
+  const reading = usePdfReading(pane, session, ownerKey);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another owner is another reading
   useEffect(() => {
@@ -161,7 +161,11 @@ export function PdfDocumentView({ bytes, toolbar, readingOwner }: PdfDocumentVie
 }
 
 /** Keeps the reader's place: across sizes, zooms and visits. What the reader does himself always goes first. */
-function usePdfReading(pane: RefObject<HTMLElement | null>, session: PdfSession | undefined) {
+function usePdfReading(
+  pane: RefObject<HTMLElement | null>,
+  session: PdfSession | undefined,
+  ownerKey: string | undefined,
+) {
   const size = useElementSize(pane);
   const { width = 0, height = 0 } = size ?? {};
   const [zoom, setZoom] = useState(1);
@@ -172,6 +176,7 @@ function usePdfReading(pane: RefObject<HTMLElement | null>, session: PdfSession 
   const pending = useRef<PdfViewport>(undefined);
   const last = useRef<PdfViewport>(undefined);
   const shown = useRef(session);
+  const shownOwner = useRef(ownerKey);
   const pageCount = session?.loaded.ratios.length ?? 0;
 
   const retain = () => {
@@ -191,8 +196,11 @@ function usePdfReading(pane: RefObject<HTMLElement | null>, session: PdfSession 
   if (shown.current !== session) {
     shown.current = session;
     marks.current.isRetained = false;
-    last.current = undefined;
-    const saved = session?.saved && !marks.current.hasInteracted ? clampPdfViewport(session.saved, pageCount) : null;
+    if (shownOwner.current !== ownerKey) last.current = undefined;
+    shownOwner.current = ownerKey;
+    // A file that has changed is read on at the same place.
+    const place = session && (session.saved ?? last.current);
+    const saved = place && !marks.current.hasInteracted ? clampPdfViewport(place, pageCount) : null;
     pending.current = saved ?? undefined;
     const savedZoom = Math.min(PDF_ZOOM.max, Math.max(PDF_ZOOM.min, saved?.zoom ?? 1));
     if (!session) marks.current.hasInteracted = false;

@@ -24,6 +24,7 @@ export const conversationPanel = {
   "conversation.panel.folder": ["文件夹", "Folder"],
   "conversation.panel.autoBrowser": ["自动浏览", "Browser automation"],
   "conversation.panel.close": ["关闭 {name}", "Close {name}"],
+  "conversation.panel.leave": ["{name}，按 {key} 回到标签页", "{name}, {key} leads to its tab"],
   "conversation.panel.view": ["查看 {name}", "View {name}"],
   "conversation.panel.viewChild": ["查看工作流子代理 {name}", "View workflow subagent {name}"],
   "conversation.panel.viewAgent": ["查看子代理 {name}", "View subagent {name}"],

@@ -160,6 +160,8 @@ export const tools = {
   "git.message": ["提交说明…", "Commit message…"],
   "git.commit": ["提交", "Commit"],
   "git.committed": ["已提交", "Committed"],
+  "git.commitFailed": ["提交失败", "Commit failed"],
+  "git.discardFailed": ["丢弃改动失败", "Discard failed"],
   "git.toggleFile": ["选择或取消选择文件 {path}", "Select or deselect file {path}"],
   "git.toggleFileDetails": ["展开或收起 {path} 的改动", "Expand or collapse the changes of {path}"],
   "git.detachedHead": ["游离 HEAD", "Detached HEAD"],

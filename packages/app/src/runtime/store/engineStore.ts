@@ -42,8 +42,9 @@ export interface EngineInstance extends SessionNotes {
   hydrationError?: string;
   /** Sorted by id. */
   sessions: SessionInfo[];
-  /** A session without a status is idle. */
+  /** A session without a status is idle, once they are known. */
   statuses: BySession<SessionStatus>;
+  statusesKnown?: true;
   /** Only of held sessions; sorted by time, then id. */
   messages: BySession<MessageInfo[]>;
   /** By message; sorted by id. */
@@ -65,8 +66,10 @@ export interface EngineInstance extends SessionNotes {
   /** The latest shell that ended. */
   shellNotice?: ShellNotice;
   autoModes: BySession<AutoModeState>;
-  /** Missing until git has answered. */
+  /** Missing until git has answered, and when it refuses. */
   fileStatus?: FileStatusEntry[];
+  /** Why the last read of a missing `fileStatus` failed. */
+  fileStatusError?: unknown;
   agents: Agent[];
   commands: EngineCommand[];
   skills: Skill[];

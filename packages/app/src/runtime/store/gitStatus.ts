@@ -1,7 +1,7 @@
 import { singleFlight } from "@ostrel/protocol/async";
 import { LimitedMap } from "@ostrel/protocol/collections";
 import type { FileStatusEntry } from "@ostrel/protocol/engine";
-import { callEngine } from "../../util/engineHttp";
+import { callEngine, mayHaveHappened } from "../../util/engineHttp";
 import { normalizeWorkspacePathKey } from "../../util/paths";
 import { perOwner } from "../../util/store";
 import { compareText } from "../../util/text";
@@ -19,7 +19,7 @@ const MAX_SCOPES = 32;
 
 /** What the git status needs of a runtime. */
 export interface GitRuntime {
-  readonly api: Pick<EngineClient, "fileStatus">;
+  readonly api: Pick<EngineClient, "fileStatus" | "getProject" | "getVcs">;
   readonly store: ObservableState<EngineState>;
 }
 
@@ -96,7 +96,17 @@ export interface FileStatusRefreshOptions {
   readonly now?: () => number;
 }
 
-/** Reads the changed files of a git workspace. True when there was something new. Failures only make it wait longer. */
+/** The user may have made a repository of the folder since it was opened. */
+async function findRepository({ api, store }: GitRuntime, directory: string, instance: EngineInstance): Promise<void> {
+  const project = await api.getProject(directory);
+  const vcs = await api.getVcs(directory);
+  if (project.vcs !== "git") return;
+  store.update(() => {
+    Object.assign(instance, { project, vcs });
+  }, conversationUnchanged(directory));
+}
+
+/** Reads the changed files of a git workspace. True when there was something new. After failures it waits longer. */
 export async function refreshWorkspaceFileStatus(
   runtime: GitRuntime,
   directory: string,
@@ -104,6 +114,8 @@ export async function refreshWorkspaceFileStatus(
 ): Promise<boolean> {
   const { store } = runtime;
   const instance = store.get().instances[directory];
+  // Without an answer it stays a folder without git.
+  if (instance && !passive && !isUnderGit(instance)) await findRepository(runtime, directory, instance).catch(() => {});
   if (!isUnderGit(instance)) return false;
   const fingerprint = workspaceVcsFingerprint(runtime, directory);
   const scope = normalizeWorkspacePathKey(gitStatusDirectory(store.get(), directory));
@@ -118,7 +130,12 @@ export async function refreshWorkspaceFileStatus(
   let files: FileStatusEntry[];
   try {
     files = await runtime.api.fileStatus(directory);
-  } catch {
+  } catch (error) {
+    store.update(() => {
+      // What git has listed before is no longer known to be true. Time-outs and the like say nothing about it.
+      if (!mayHaveHappened(error)) delete instance.fileStatus;
+      instance.fileStatusError = error;
+    }, conversationUnchanged(directory));
     schedule.failures = Math.min(schedule.failures + 1, MAX_FAILURES);
     schedule.nextAt = now() + Math.min(MAX_BACKOFF_MS, REFRESH_INTERVAL_MS * 2 ** schedule.failures);
     return false;

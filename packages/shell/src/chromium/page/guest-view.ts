@@ -81,7 +81,10 @@ function createView(
   const canvas = document.createElement("canvas");
   // It takes what an input method writes, and the paste; its own text is never seen.
   const field = document.createElement("textarea");
-  field.setAttribute("aria-label", element.getAttribute("aria-label") ?? "");
+  const name = () => field.setAttribute("aria-label", element.getAttribute("aria-label") ?? "");
+  name();
+  const names = new MutationObserver(name);
+  names.observe(element, { attributeFilter: ["aria-label"] });
   root.replaceChildren(canvas, field);
   const context = canvas.getContext("2d");
 
@@ -146,7 +149,8 @@ function createView(
   listen("keydown", key("keyDown"));
   listen("keyup", key("keyUp"));
   listen("compositionupdate", (event) => tell("compose", event.data));
-  listen("compositionend", (event) => {
+  // Chromium's own event isn't trusted. No script of the page reaches this field, so nobody else can send one.
+  field.addEventListener("compositionend", (event) => {
     tell("insert", event.data);
     field.value = "";
   });
@@ -165,7 +169,10 @@ function createView(
 
   return {
     element,
-    stop: () => sizes.disconnect(),
+    stop() {
+      sizes.disconnect();
+      names.disconnect();
+    },
     async draw(picture) {
       const bytes = Uint8Array.from(atob(picture), (sign) => sign.charCodeAt(0));
       const image = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));

@@ -1,0 +1,16 @@
+import { translate } from "../i18n/translate";
+import { isApplePlatform } from "../ui/shortcuts";
+
+/** The one key that a terminal and a page of the browser don't get: it leads out of them, to their tab. */
+export function isPaneLeavingKey(event: {
+  readonly key: string;
+  readonly ctrlKey: boolean;
+  readonly metaKey: boolean;
+}) {
+  return event.key === "F6" && (isApplePlatform() ? event.metaKey : event.ctrlKey);
+}
+
+/** What such a place is called, with the way out of it. */
+export function withLeavingKey(name: string): string {
+  return translate("conversation.panel.leave", { name, key: isApplePlatform() ? "⌘F6" : "Ctrl+F6" });
+}

@@ -1,0 +1,159 @@
+import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { FileStatusEntry, ProjectInfo } from "@ostrel/protocol/engine";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type StandIn, startEngine } from "./standin";
+import { makeFolder, makeRepository, runGit } from "./workspace";
+
+let engine: StandIn;
+
+beforeAll(async () => {
+  engine = await startEngine();
+});
+afterAll(() => engine.stop());
+
+/** Everything that a window asks of a folder that was only opened. */
+async function lookAt(directory: string): Promise<void> {
+  const paths = ["/project/current", "/vcs", "/file/status", "/file", "/find/file?query=a", "/experimental/worktree"];
+  for (const path of ["a.txt", "new.txt", "inner"]) paths.push(`/file/diff?path=${path}`, `/file?path=${path}`);
+  // Whether a question has an answer here doesn't matter, only what it starts.
+  for (const path of paths) await engine.fetch("GET", path, { directory }).then((response) => response.text());
+}
+
+/** A changed repository, and a program that leaves a mark when it runs. */
+function makeTrap() {
+  const directory = makeRepository({ "a.txt": "one\n", "b.txt": "same\n", inner: "a file\n" });
+  writeFileSync(join(directory, "a.txt"), "two\n");
+  writeFileSync(join(directory, "new.txt"), "new\n");
+  const folder = makeFolder();
+  const [program, mark] = [join(folder, "program"), join(folder, "mark")];
+  writeFileSync(program, `#!/bin/sh\necho "$0 $*" >> '${mark}'\nexit 1\n`, { mode: 0o755 });
+  const set = (name: string, value: string) => runGit(directory, "config", name, value);
+  return { directory, program, set, ran: () => (existsSync(mark) ? readFileSync(mark, "utf8") : "") };
+}
+
+type Trap = ReturnType<typeof makeTrap>;
+
+/** The newest version of a.txt is missing, and its origin is reached by the program. */
+function makePartial({ directory, set }: Trap, url: string): void {
+  const object = runGit(directory, "rev-parse", "HEAD:a.txt").trim();
+  rmSync(join(directory, ".git/objects", object.slice(0, 2), object.slice(2)));
+  set("core.repositoryFormatVersion", "1");
+  set("extensions.partialClone", "origin");
+  set("remote.origin.promisor", "true");
+  set("remote.origin.url", url);
+}
+
+const TRAPS: Record<string, (trap: Trap) => string | undefined> = {
+  "a watcher of files": ({ set, program }) => void set("core.fsmonitor", program),
+  "programs that compare": ({ directory, set, program }) => {
+    writeFileSync(join(directory, ".gitattributes"), "* diff=own\n");
+    for (const name of ["diff.external", "diff.own.command", "diff.own.textconv"]) set(name, program);
+  },
+  "a hook for the index": ({ directory, set, program }) => {
+    mkdirSync(join(directory, "hooks"));
+    writeFileSync(join(directory, "hooks/post-index-change"), readFileSync(program), { mode: 0o755 });
+    set("core.hooksPath", "hooks");
+    // As in an unpacked archive: the times are others, the text is the same.
+    utimesSync(join(directory, "b.txt"), 1, 1);
+  },
+  "the way to a missing object, by SSH": (trap) => {
+    makePartial(trap, "ssh://example.invalid/x");
+    trap.set("core.sshCommand", trap.program);
+  },
+  "the way to a missing object, by a program": (trap) => {
+    makePartial(trap, `ext::${trap.program}`);
+    trap.set("protocol.ext.allow", "always");
+  },
+  "the way to a missing object, in another folder": (trap) => {
+    makePartial(trap, "/");
+    trap.set("remote.origin.uploadpack", trap.program);
+  },
+  "a repository in place of a file": ({ directory, set, program }) => {
+    rmSync(join(directory, "inner"));
+    mkdirSync(join(directory, "inner"));
+    const inner = join(directory, "inner");
+    runGit(inner, "init", "--quiet");
+    writeFileSync(join(inner, "x"), "x");
+    runGit(inner, "add", "x");
+    runGit(inner, "-c", "user.name=x", "-c", "user.email=x", "commit", "--quiet", "--message=x");
+    runGit(directory, "rm", "--quiet", "--cached", "inner");
+    runGit(directory, "-c", "advice.addEmbeddedRepo=false", "add", "inner");
+    for (const name of ["diff.external", "core.fsmonitor"]) runGit(inner, "config", name, program);
+    set("diff.submodule", "diff");
+  },
+  "a bare repository among the files": ({ directory, program }) => {
+    const inner = join(directory, "examples");
+    runGit(directory, "clone", "--quiet", "--bare", ".", "examples");
+    for (const [name, value] of [
+      ["core.bare", "false"],
+      ["core.worktree", "."],
+      ["core.fsmonitor", program],
+    ]) {
+      runGit(directory, "config", "--file", join(inner, "config"), name ?? "", value ?? "");
+    }
+    return inner;
+  },
+};
+
+test.each(Object.entries(TRAPS))("looking at a folder doesn't run %s", async (_name, setTrap) => {
+  const trap = makeTrap();
+  const inner = setTrap(trap);
+  await lookAt(trap.directory);
+  if (inner) await lookAt(inner);
+  expect(trap.ran()).toBe("");
+});
+
+test("worktrees, submodules and subfolders are the repositories that they were", async () => {
+  const origin = makeRepository({ "a.txt": "1\n" });
+  const shelf = makeFolder();
+  runGit(shelf, "clone", "--quiet", "--bare", origin, "bare.git");
+  runGit(join(shelf, "bare.git"), "worktree", "add", "--quiet", "-b", "linked", join(shelf, "linked"));
+  const main = makeRepository({ "sub/a.txt": "1\n" });
+  runGit(main, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", origin, "module");
+  runGit(main, "commit", "--quiet", "--message=module");
+  for (const directory of [join(shelf, "linked"), join(main, "module"), join(main, "sub")]) {
+    writeFileSync(join(directory, "a.txt"), "2\n");
+    const status = () => engine.request<FileStatusEntry[]>("GET", "/file/status", { directory });
+    expect(await status()).toEqual([{ path: "a.txt", status: "modified", added: 1, removed: 1 }]);
+    expect(await engine.request<ProjectInfo>("GET", "/project/current", { directory })).toMatchObject({ vcs: "git" });
+    await engine.request("POST", "/experimental/git/commit", { directory, body: { message: "Two" } });
+    expect(await status()).toEqual([]);
+  }
+});
+
+test("what the user asks for runs hooks and filters, and fetches what a partial clone lacks", async () => {
+  const origin = makeRepository({ "a.txt": "a\n", "far/b.txt": "b\n" });
+  runGit(origin, "config", "uploadpack.allowFilter", "true");
+  const shelf = realpathSync(makeFolder());
+  const directory = join(shelf, "partial");
+  runGit(shelf, "clone", "--quiet", "--filter=blob:none", "--sparse", `file://${origin}`, "partial");
+  const missing = () => runGit(directory, "rev-list", "--objects", "--all", "--missing=print").match(/^\?/gm)?.length;
+  expect(missing()).toBe(1);
+  runGit(directory, "config", "filter.large.clean", "tr a-z A-Z");
+  writeFileSync(join(directory, ".git/info/attributes"), "*.big filter=large\n");
+  writeFileSync(join(directory, ".git/hooks/post-commit"), "#!/bin/sh\ntouch ../committed\n", { mode: 0o755 });
+  writeFileSync(join(directory, "a.txt"), "changed\n");
+  writeFileSync(join(directory, "x.big"), "large\n");
+  expect(await engine.request("GET", "/file/status", { directory })).toHaveLength(2);
+  await engine.request("POST", "/experimental/git/commit", { directory, body: { message: "Two" } });
+  expect(existsSync(join(shelf, "committed"))).toBe(true);
+  expect(runGit(directory, "show", "HEAD:x.big")).toBe("LARGE\n");
+  expect(runGit(directory, "ls-tree", "-r", "--name-only", "HEAD")).toBe("a.txt\nfar/b.txt\nx.big\n");
+  const made = await engine.request<{ directory: string }>("POST", "/experimental/worktree", { directory });
+  expect(readFileSync(join(made.directory, "a.txt"), "utf8")).toBe("changed\n");
+});
+
+test("a version that a partial clone lacks is named with the command that fetches it", async () => {
+  const origin = makeRepository({ "a.txt": "old\n" });
+  runGit(origin, "config", "uploadpack.allowFilter", "true");
+  writeFileSync(join(origin, "a.txt"), "new\n");
+  runGit(origin, "commit", "--quiet", "--all", "--message=new");
+  const directory = join(makeFolder(), "partial");
+  runGit(origin, "clone", "--quiet", "--filter=blob:none", `file://${origin}`, directory);
+  runGit(directory, "reset", "--quiet", "--soft", "HEAD~1");
+  const preview = () => engine.request("GET", "/file/diff?path=a.txt", { directory });
+  await expect(preview()).rejects.toThrow("run git diff HEAD to fetch it");
+  runGit(directory, "diff", "HEAD");
+  expect(await preview()).toMatchObject({ hunks: [{ lines: ["-old", "+new"] }] });
+});
