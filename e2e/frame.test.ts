@@ -81,6 +81,47 @@ test("a first start leads to a project, and the next start brings all of it back
   expect(await page.locator('[role="tab"][data-dir]').count()).toBe(2);
 });
 
+test("a project's tab opens it wherever one presses its name, and lists and keys know what is on show", async () => {
+  const { app, page } = await start();
+  for (const name of ["tidewatch", "harbor-map"]) {
+    await addProject(app, page, user.project(name, { "README.md": "# Readme\n" }));
+    await openProject(page, name);
+    await page.getByTestId("tb-home").click();
+  }
+  await openProject(page, "harbor-map");
+  const name = page.locator('[role="tab"][data-dir$="tidewatch"]').getByText("tidewatch");
+  const { width = 0, height = 0 } = (await name.boundingBox()) ?? {};
+  await name.click({ position: { x: width - 1, y: height / 2 } });
+  await expect.poll(() => currentTab(page)).toContain("tidewatch");
+
+  // On the home view there is nothing to find, and the other keys go on working.
+  await page.getByTestId("tb-home").click();
+  await page.getByTestId("home-clock").waitFor();
+  await page.keyboard.press("Control+f");
+  await page.keyboard.press("Control+k");
+  await page.getByTestId("palette").waitFor();
+  await page.keyboard.press("Escape");
+  await openProject(page, "tidewatch");
+
+  // However many are newer, the list says which conversation is open.
+  const directory = (await currentTab(page)) ?? "";
+  for (const title of ["Ebb", "Flood", "Gauge", "Harbour", "Island"]) {
+    await app.engine("POST", "/session", { directory, body: { title } });
+  }
+  await page.getByTestId("session-item").filter({ hasText: "Island" }).waitFor();
+  await page.getByTestId("session-navigation-search").click();
+  await page.keyboard.type("Ebb");
+  await page.getByTestId("session-search-result").click();
+  const row = page.locator("[data-testid=session-item][aria-current]");
+  await row.filter({ hasText: "Ebb" }).waitFor();
+
+  await row.focus();
+  await page.keyboard.press("Control+j");
+  await page.locator('.context-panel [role="tab"]:focus').waitFor();
+  await page.keyboard.press("Control+j");
+  await expect.poll(() => row.evaluate((element) => element.matches(":focus"))).toBe(true);
+});
+
 test("a conversation on show is there again after a reload, though the lists can't be read at first", async () => {
   const { app, page } = await start();
   await addProject(app, page, user.project("tidewatch", { "README.md": "# Tidewatch\n" }));

@@ -24,11 +24,15 @@ function BootKeyedWorkspaceShell({ page }: { readonly page: ShellPage }) {
 export function AppRoot() {
   const [page] = useState(createShellPage);
   const [hasViews, setHasViews] = useState(false);
+  const [failure, setFailure] = useState<unknown>();
   // The views' code may take until the engine has said who is signed in.
   const loadStartCode = useCallback(() => {
     void preloadFirstViews(location.hash).then(() => setHasViews(true));
+    LoginGate.preload().catch(setFailure);
     return loadConnectionCode();
   }, []);
+  // No new connection brings the sign-in's code, only a reload: the card around the application offers that.
+  if (failure !== undefined) throw failure;
   return (
     <RuntimeProvider
       StartupScreen={StartupPlaceholder}

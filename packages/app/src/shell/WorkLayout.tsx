@@ -9,6 +9,7 @@ import type { LayoutProps } from "./layoutProps";
 import { ConversationFind } from "./lazyViews";
 import { findShownSession, isSessionAwaited } from "./navigation/shellContext";
 import { ConversationDialogs } from "./overlays/ConversationDialogs";
+import { ForkAlert } from "./overlays/ShellAlerts";
 import { AccountRail } from "./rails/AccountRail";
 import { ProjectRailActions } from "./rails/ProjectRailActions";
 import { ShellNotices } from "./ShellNotices";
@@ -49,7 +50,14 @@ export function WorkLayout(props: LayoutProps) {
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: these belong to one conversation
   useEffect(
-    () => () => overlays.patch({ find: undefined, peer: undefined, timeline: undefined, compact: undefined }),
+    () => () =>
+      overlays.patch({
+        find: undefined,
+        peer: undefined,
+        timeline: undefined,
+        compact: undefined,
+        forkError: undefined,
+      }),
     [overlays, sessionID],
   );
   // The notification centre goes with this layout.
@@ -67,7 +75,7 @@ export function WorkLayout(props: LayoutProps) {
   }, [context]);
   const forkAnswer = useCallback(
     async (messageID: string) => {
-      if (sessionID) await forkSession(directory, sessionID, messageID);
+      if (sessionID) await forkSession(directory, sessionID, { messageID, unexplained: "quickFork.error" });
     },
     [forkSession, directory, sessionID],
   );
@@ -119,6 +127,7 @@ export function WorkLayout(props: LayoutProps) {
       />
       <main className="sheet">
         <ShellNotices shell={shell} notifications={notifications} shownSessionID={sessionID} hasWorkspace />
+        <ForkAlert shell={shell} />
         <ConversationPane
           directory={directory}
           sessionID={sessionID}

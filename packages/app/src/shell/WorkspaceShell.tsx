@@ -6,6 +6,7 @@ import { useStoreValue } from "../ui/hooks";
 import { HomeLayout } from "./HomeLayout";
 import type { WorkspaceMenuEvent } from "./layoutProps";
 import { LoginPanel, WindowsTitleBar } from "./lazyViews";
+import { shownConversation } from "./navigation/shellContext";
 import type { ShellPage } from "./navigation/shellPage";
 import { FinderDialogs } from "./overlays/FinderDialogs";
 import type { Finder } from "./overlays/overlays";
@@ -58,9 +59,9 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
     ...openFinder,
     "new-session": newSession,
     "toggle-left": toggleLeft,
-    "toggle-right": workbench.toggleRight,
+    "toggle-right": workbench.toggleRightByKey,
     settings: () => overlays.patch({ settings: true }),
-    "conversation-find": () => overlays.patch({ find: context.state.getSnapshot().selectedSessionID ?? undefined }),
+    "conversation-find": () => overlays.patch({ find: shownConversation(context) }),
   });
 
   const openWorkspaceMenu = useCallback(

@@ -8,6 +8,8 @@ import { type ElementRef, useFocusTrap } from "./layers";
 
 export interface DialogFrameProps extends ComponentPropsWithRef<"div"> {
   onClose: () => void;
+  /** Escape and a press beside the dialog may be slips: here they can do something else than "Close". */
+  onSlip?: (() => void) | undefined;
   /** Work is going on that closing would leave half done: nothing closes the dialog. */
   busy?: boolean | undefined;
   /** Another dialog stands above this one. */
@@ -32,11 +34,22 @@ export interface DialogProps extends Omit<DialogFrameProps, "title"> {
 
 /** The modal frame alone: ground, focus trap, Escape. Name it with `aria-label` or `aria-labelledby`. */
 export function DialogFrame(props: DialogFrameProps) {
-  const { onClose, busy, paused, initialFocusRef, returnFocusRef, backdrop, className, children, ...rest } = props;
+  const {
+    onClose,
+    onSlip = onClose,
+    busy,
+    paused,
+    initialFocusRef,
+    returnFocusRef,
+    backdrop,
+    className,
+    children,
+    ...rest
+  } = props;
   const dialogRef = useRef<HTMLDivElement>(null);
   const pressedGround = useRef(false);
   const close = (): void => {
-    if (!busy) onClose();
+    if (!busy) onSlip();
   };
   useFocusTrap({ active: true, paused, containerRef: dialogRef, initialFocusRef, returnFocusRef, onClose: close });
   return createPortal(

@@ -113,7 +113,7 @@ function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
       (reason: unknown) => {
         if (controller.signal.aborted) return;
         setPhase("error");
-        setError(requestFailureText(reason));
+        setError(requestFailureText(reason, "暂时无法读取对话列表"));
       },
     );
     return () => controller.abort();

@@ -69,8 +69,9 @@ export async function sendPeerDialogMessage(
     if (isAcceptedReceipt(result)) drafts.delete(key);
     outcome = { result };
   } catch (error) {
+    const reason = requestFailureText(error, inLanguage("请求未完成", "The request did not finish"));
     outcome = {
-      error: `${requestFailureText(error).replace(/[。.]$/, "")}${inLanguage("。内容已保留，未自动重发。", ". Your text is kept; nothing is sent again by itself.")}`,
+      error: `${reason.replace(/[。.]$/, "")}${inLanguage("。内容已保留，未自动重发。", ". Your text is kept; nothing is sent again by itself.")}`,
     };
   }
   inFlight.delete(key);

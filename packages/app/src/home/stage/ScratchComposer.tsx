@@ -55,7 +55,8 @@ export function useScratch({ workspaceAvailable, request, onSend, onAddWorkspace
       question.set(NO_QUESTION);
       setOpen(false);
     } catch (failure) {
-      question.set({ text: asked.text, isSending: false, error: requestFailureText(failure) });
+      const error = requestFailureText(failure, translate("conversation.sendFailed"));
+      question.set({ text: asked.text, isSending: false, error });
     }
   };
   const setText = useCallback((next: string) => question.update(withFields<QuickQuestion>({ text: next })), []);

@@ -26,7 +26,7 @@ import { DialogFrame } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
 import { useListBox } from "../../ui/List";
 import { fuzzyFilter } from "../../util/fuzzy";
-import { formatRailRelativeTime } from "../row/relativeTime";
+import { recentTimeLabel } from "../row/relativeTime";
 import { PALETTE_SECTIONS, type PaletteAction, type PaletteRow, type PaletteSession, paletteRows } from "./paletteRows";
 import { RowOrigin } from "./RowOrigin";
 import "./find.css";
@@ -133,7 +133,7 @@ function RowContent({ row }: { readonly row: PaletteRow }) {
       <span className="grow cut" dir="auto">
         {title || id}
       </span>
-      <RowOrigin project={workspace} time={formatRailRelativeTime(updatedAt, Date.now())} />
+      <RowOrigin project={workspace} time={recentTimeLabel(updatedAt, Date.now())} />
     </>
   );
 }

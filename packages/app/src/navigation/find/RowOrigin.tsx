@@ -3,7 +3,7 @@ import "./find.css";
 export interface RowOriginProps {
   readonly project: string;
   readonly directory?: string;
-  readonly time: string | undefined;
+  readonly time: string;
 }
 
 /** Where a found conversation belongs, and when it was used. A long name gives way to the conversation's title. */
@@ -11,7 +11,7 @@ export function RowOrigin({ project, directory, time }: RowOriginProps) {
   return (
     <span className="row-origin" title={directory ?? project}>
       <span className="cut">{project}</span>
-      {time && <span className="num">· {time}</span>}
+      <span className="num">· {time}</span>
     </span>
   );
 }

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import type { CatalogRow, SessionCatalogLoader, SessionFilter } from "../../session/lists/catalogue";
@@ -11,7 +12,6 @@ import { Dialog } from "../../ui/Dialog";
 import { SearchField } from "../../ui/Field";
 import { useLocalCalendarDay, useStoreValue } from "../../ui/hooks";
 import { isComposingKey } from "../../ui/layers";
-import { formatRailRelativeTime } from "../row/relativeTime";
 import { RowOrigin } from "./RowOrigin";
 import { SessionFilterFields } from "./SessionFilterDialog";
 import "../../ui/List.css";
@@ -50,7 +50,7 @@ function useResultWindow(question: string) {
 /** Finds a conversation in all projects by its title or its project. */
 export function SessionSearchDialog(props: SessionSearchDialogProps) {
   const { catalog, directories, currentDirectory, filters, onFiltersChange, onSelect, onClose } = props;
-  useLocale();
+  const locale = useLocale();
   const id = useId();
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState("");
@@ -81,8 +81,9 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
   }, [id, active]);
 
   const choose = ({ directory, session }: CatalogRow) => {
+    // The dialog gives the focus back first: it is the conversation's from here on.
+    flushSync(onClose);
     onSelect(directory, session.id, mode);
-    onClose();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, altKey, ctrlKey, metaKey } = event;
@@ -97,8 +98,8 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
     event.preventDefault();
   };
 
-  const ageOf = ({ session, activity }: CatalogRow) =>
-    formatRailRelativeTime(filters.sort === "created" ? session.time.created : activity, Date.now());
+  const dateOf = ({ session, activity }: CatalogRow) =>
+    new Date(filters.sort === "created" ? session.time.created : activity).toLocaleDateString(locale);
   const { loading, loaded } = snapshot;
   return (
     <Dialog
@@ -182,7 +183,7 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
                 <span className="grow cut" dir="auto">
                   {listedTitle(session)}
                 </span>
-                <RowOrigin project={projectName} directory={directory} time={ageOf(row)} />
+                <RowOrigin project={projectName} directory={directory} time={dateOf(row)} />
               </button>
             );
           })}

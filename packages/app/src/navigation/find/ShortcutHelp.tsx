@@ -1,3 +1,4 @@
+import { Keyboard } from "lucide-react";
 import { useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -25,7 +26,12 @@ export function ShortcutHelp({ onClose }: { readonly onClose: () => void }) {
   };
   return (
     <Dialog
-      title={translate("shortcuts.title")}
+      title={
+        <span className="shortcut-title">
+          <Keyboard className="i" />
+          {translate("shortcuts.title")}
+        </span>
+      }
       closeLabel={translate("shortcuts.close")}
       data-testid="shortcut-help"
       onClose={onClose}

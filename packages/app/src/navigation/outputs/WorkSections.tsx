@@ -4,7 +4,7 @@ import { useCallback } from "react";
 import { shellRunOutcomeLabel } from "../../activity/model/shellRuns";
 import { subagentStatusLabel } from "../../activity/subagents/identity";
 import { joinPhrases } from "../../i18n/format";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import type { WorkspaceMode } from "../../state/activeSession";
@@ -117,14 +117,21 @@ export function WorkflowSection({ work: { workflows } }: Pick<WorkSectionsProps,
       {workflows.slice(-SHOWN_ROWS).map((run) => {
         const failure = describeWorkflowRunFailure(run);
         const status = translate(`workflow.status.${run.status}`);
+        const counts = workflowRunProgress(run);
+        const label = joinPhrases([run.title, status, translate("workflow.progress", { ...counts }), failure]);
         return (
           <OutputRow
             key={run.id}
             icon={<StateMark state={RUN_MARKS[run.status] ?? "running"} label={status} />}
             title={run.title}
-            facts={[translate("workflow.rowProgress", { ...workflowRunProgress(run) }), failure]}
+            facts={[translate("workflow.rowProgress", { ...counts }), failure]}
             tone={failure ? "failed" : undefined}
-            tip={[run.title, status, failure].filter(Boolean).join("\n")}
+            label={label}
+            tip={[
+              label,
+              translate("workflow.node.completed", { ...counts }),
+              translate("workflow.node.countNote"),
+            ].join(inLanguage("。", ". "))}
             onOpen={() => open(run)}
           />
         );

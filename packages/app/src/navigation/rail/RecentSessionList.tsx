@@ -108,8 +108,13 @@ export function RecentSessionList(props: RecentSessionListProps) {
     writeRecentSessionGroups(withGroupView(readRecentSessionGroups(), directory, change));
   };
 
+  const isCurrent = ({ directory, session }: RecentSessionRow) =>
+    directory === props.directory && session.id === props.activeSessionId;
+  /** However old it is, the conversation on show stands in one of the lists. */
+  const isPinned = (row: RecentSessionRow) => isCurrent(row) && !section.includes(row);
+
   const renderRow = (row: RecentSessionRow, isInGroup: boolean) => {
-    const { directory, session, projectName, interactionTime } = row;
+    const { session, projectName, interactionTime } = row;
     const usedAt = interactionTime ?? session.time.created;
     return (
       <SessionItem
@@ -119,7 +124,7 @@ export function RecentSessionList(props: RecentSessionListProps) {
         lifecycle={row.status}
         readFallback="idle"
         unreadCompletion={unread.has(recentRowKey(row))}
-        active={directory === props.directory && session.id === props.activeSessionId}
+        active={isCurrent(row)}
         deleting={deleting.has(recentRowKey(row))}
         projectName={projectName}
         isInProject={isInGroup}
@@ -131,7 +136,8 @@ export function RecentSessionList(props: RecentSessionListProps) {
 
   const { loading, loaded, directories, awaited, errors } = catalog;
   const retry = () => void getSessionCatalogLoader(runtime).ensureLoaded(errors, true);
-  const hidden = groups.length - pages * PROJECTS_PAGE;
+  const shownGroups = groups.filter((group, index) => index < pages * PROJECTS_PAGE || group.rows.some(isPinned));
+  const hidden = groups.length - shownGroups.length;
   // Without a filter each project says for itself that it has no conversations.
   const isEmpty =
     section.length === 0 &&
@@ -160,7 +166,7 @@ export function RecentSessionList(props: RecentSessionListProps) {
           {section.map((row) => renderRow(row, false))}
         </section>
       )}
-      {groups.slice(0, pages * PROJECTS_PAGE).map((group) => (
+      {shownGroups.map((group) => (
         <ProjectGroup
           key={group.directory}
           group={group}
@@ -170,10 +176,8 @@ export function RecentSessionList(props: RecentSessionListProps) {
           awaited={awaited.includes(group.directory)}
           failed={errors.includes(group.directory)}
           shownAbove={section.some((row) => row.directory === group.directory)}
-          holdsCurrent={
-            group.directory === props.directory &&
-            group.allRows.some(({ session }) => session.id === props.activeSessionId)
-          }
+          holdsCurrent={group.allRows.some(isCurrent)}
+          isPinned={isPinned}
           onToggle={(flag) => toggle(group.directory, flag)}
           renderRow={(row) => renderRow(row, true)}
         />
@@ -221,6 +225,8 @@ interface ProjectGroupProps {
   readonly failed: boolean;
   readonly shownAbove: boolean;
   readonly holdsCurrent: boolean;
+  /** Whether a row is shown beside the newest ones. */
+  readonly isPinned: (row: RecentSessionRow) => boolean;
   readonly onToggle: (flag: keyof RecentGroupView) => void;
   readonly renderRow: (row: RecentSessionRow) => React.ReactNode;
 }
@@ -230,6 +236,7 @@ function ProjectGroup(props: ProjectGroupProps) {
   const { directory, rows, allRows } = group;
   const isCollapsed = view?.collapsed ?? false;
   const showsAll = view?.showMore ?? false;
+  const preview = rows.filter((row, index) => index < PREVIEW_ROWS || props.isPinned(row));
   const marker = isCollapsed ? groupMarker(allRows, props.unread) : undefined;
   const lastUsed = Math.max(0, ...allRows.map(({ interactionTime = 0 }) => interactionTime));
   const age = isCollapsed ? formatRailRelativeTime(lastUsed, clock) : undefined;
@@ -250,12 +257,12 @@ function ProjectGroup(props: ProjectGroupProps) {
       </button>
       <div className="group-rows" data-collapsed={isCollapsed} inert={isCollapsed} aria-hidden={isCollapsed}>
         <div>
-          {(showsAll ? rows : rows.slice(0, PREVIEW_ROWS)).map(renderRow)}
-          {rows.length > PREVIEW_ROWS && (
+          {(showsAll ? rows : preview).map(renderRow)}
+          {rows.length > preview.length && (
             <button type="button" className="group-head more" onClick={() => onToggle("showMore")}>
               {showsAll
                 ? translate("sessions.fewerRows")
-                : translate("sessions.remainingRows", { n: rows.length - PREVIEW_ROWS })}
+                : translate("sessions.remainingRows", { n: rows.length - preview.length })}
             </button>
           )}
           {rows.length === 0 && props.awaited && (

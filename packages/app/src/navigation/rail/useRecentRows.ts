@@ -41,7 +41,9 @@ function readStatus(
   const running = category === "running";
   if (running) return { running, status: "working" };
   // The overview tells that nothing goes on there; the messages of old conversations aren't loaded for more.
-  if (category === "unknown") return { running, status: isConnected && overview ? "idle" : "unknown" };
+  if (category === "unknown") {
+    return { running, status: work.unreadOutcome ?? (isConnected && overview ? "idle" : "unknown") };
+  }
   if (category !== "needed") return { running, status: deriveSessionState(context).lifecycle };
   const isPermission = overview?.permissions.some(({ sessionID }) => tree.includes(sessionID));
   return { running, status: isPermission ? "waiting-permission" : "waiting-question" };

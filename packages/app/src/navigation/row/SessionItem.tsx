@@ -13,6 +13,7 @@ import { queuedEntryLabelKey } from "../../state/sendQueue";
 import type { SendQueueEntry } from "../../state/sendQueueDocument";
 import { Row } from "../../ui/List";
 import { type MarkState, StateMark } from "../../ui/StateMark";
+import { leadToComposer } from "../leadToComposer";
 import { LastUsed } from "./LastUsed";
 import { SessionActionsMenu } from "./SessionActionsMenu";
 import "./SessionItem.css";
@@ -68,7 +69,7 @@ export function listedState(lifecycle: ListedLifecycle, unread: boolean, fallbac
   return lifecycle === "idle" || lifecycle === "unknown" ? lifecycle : displayedLifecycle(lifecycle, unread, fallback);
 }
 
-function sessionMark(state: DisplayedState, unread: boolean): MarkState {
+export function sessionMark(state: DisplayedState, unread = false): MarkState {
   return state === "new" && unread ? "done" : (MARKS[state] ?? "idle");
 }
 
@@ -87,7 +88,6 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const state = listedState(props.lifecycle, unreadCompletion, props.readFallback);
   const status = deleting ? translate("session.deleting") : statusText(state, props.queueItem);
   const news = unreadCompletion ? translate("session.unreadCompletion") : undefined;
-  const shownProject = props.isInProject ? undefined : projectName;
   const describe = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(" · ");
   return (
     <div className="session-row" data-deleting={deleting || undefined}>
@@ -101,19 +101,23 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         disabled={deleting}
         aria-busy={deleting || undefined}
         title={describe(title, directory, status)}
-        onClick={() => actions.select(session)}
+        aria-label={describe(title, projectName, directory, status, news)}
+        onClick={({ detail }) => {
+          // Who walks through the list by keys stays there, and leaves it from the conversation on show.
+          if (detail > 0 || props.active) leadToComposer(props.active === true);
+          actions.select(session);
+        }}
       >
         <StateMark state={sessionMark(state, unreadCompletion)} title={status} />
         <span className="sitem-t cut" dir="auto" title={title}>
           <span className="sitem-title-text">{title}</span>
         </span>
-        {shownProject !== undefined && (
+        {projectName !== undefined && !props.isInProject && (
           <span className="origin cut" title={directory}>
-            {shownProject}
+            {projectName}
           </span>
         )}
         {usedAt !== undefined && age && <LastUsed time={usedAt} age={age} />}
-        <span className="sr">{describe(props.isInProject ? projectName : undefined, status, news)}</span>
       </Row>
       <SessionActionsMenu
         label={title}

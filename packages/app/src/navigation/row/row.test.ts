@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { speakEnglish } from "../../../test/language";
-import { formatRailRelativeTime, relativeTimeLabel } from "./relativeTime";
+import { formatRailRelativeTime, recentTimeLabel, relativeTimeLabel } from "./relativeTime";
 import { sessionTitleScrollPlan } from "./titleScroll";
 
 const at = (day: number, hour: number, minute = 0) => new Date(2026, 11, day, hour, minute).getTime();
@@ -21,6 +21,8 @@ test("a long age counts whole units, and never into the future", () => {
   speakEnglish();
   expect(relativeTimeLabel(at(26, 10), at(26, 12, 59))).toBe("2 hours ago");
   expect(relativeTimeLabel(at(27, 10), at(26, 12))).toBe("Just now");
+  expect(recentTimeLabel(at(20, 12), at(26, 12))).toBe("6 days ago");
+  expect(recentTimeLabel(at(19, 12), at(26, 12))).toBe("12/19");
 });
 
 test("only a title that is cut off moves, and it comes back", () => {

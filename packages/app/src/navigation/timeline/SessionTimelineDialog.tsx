@@ -12,8 +12,8 @@ import "./SessionTimelineDialog.css";
 import { TimelineList } from "./TimelineList";
 import { type ForkingParts, useForking } from "./useForking";
 import { useLocating } from "./useLocating";
-import { useRowWindow } from "./useRowWindow";
 import { useTimeline } from "./useTimeline";
+import { useTimelineRows } from "./useTimelineRows";
 
 const COPY_LABELS = { idle: "fork.submit", running: "fork.submitting" } as const;
 const OPEN_LABELS = { idle: "conversation.history.retryOpen", running: "conversation.history.opening" } as const;
@@ -36,7 +36,7 @@ export function SessionTimelineDialog(props: SessionTimelineDialogProps) {
   const [error, setError] = useState<string>();
   const query = text.trim();
   const { entries, parentID, loader, state, refresh } = useTimeline(directory, sessionID, query);
-  const rows = useRowWindow(entries.length);
+  const rows = useTimelineRows(entries.length);
   const forking = useForking({ onForkTurn, showError: setError, onDone: onClose });
   const { isCopying, isMade } = forking;
   const locating = useLocating({

@@ -2,11 +2,11 @@ import { translate } from "../../i18n/translate";
 import { MessageTime } from "../../ui/MessageTime";
 import type { TimelineEntry } from "./entries";
 import type { Forking } from "./useForking";
-import type { RowWindow } from "./useRowWindow";
+import type { TimelineRows } from "./useTimelineRows";
 
 export interface TimelineListProps {
   readonly entries: readonly TimelineEntry[];
-  readonly rows: RowWindow;
+  readonly rows: TimelineRows;
   readonly forking: Forking;
   /** Told in place of the rows. */
   readonly emptyText: string;

@@ -78,7 +78,7 @@ export function useEnvironment(
       // Whoever has gone to another workspace meanwhile stays there.
       if (isWindowAt(directory)) choose(created.directory);
     } catch (failure) {
-      setError(translatePhrase(requestFailureText(failure)));
+      setError(translatePhrase(requestFailureText(failure, "无法新建隔离工作树，请重试。")));
       setPhase("error");
     } finally {
       setIsCreating(false);

@@ -2,10 +2,11 @@ import type { SessionInfo } from "@ostrel/protocol/engine";
 import { expect, test } from "vitest";
 import { DIRECTORY, testMessage, testRuntime, testSession } from "../../../test/runtime";
 import { startAutoTitles } from "./autoTitles";
+import { giveTitle } from "./sessionActions";
 import { createShellContext } from "./shellContext";
 import { createShellPage } from "./shellPage";
 
-test("each conversation is named once its first prompt is answered, also when the user has gone on to another", async () => {
+test("the selected conversation is named once its first prompt is answered, and after a failure when it is selected again", async () => {
   const sessions = ["ses_a", "ses_b", "ses_mine"].map((id) =>
     testSession(id, { title: id === "ses_mine" ? "Mine" : "New session" }),
   );
@@ -25,6 +26,7 @@ test("each conversation is named once its first prompt is answered, also when th
       patch: "/session/*",
       reply: ({ path, body }: { path: string; body: Partial<SessionInfo> }) => {
         named.push(body.title);
+        if (named.length === 1) throw new Error("The connection is lost");
         return testSession(path.split("/").at(-1) ?? "", body);
       },
     },
@@ -42,7 +44,34 @@ test("each conversation is named once its first prompt is answered, also when th
   });
   const stop = startAutoTitles(context);
   for (const { id } of sessions) await runtime.actions.hydrateSession(DIRECTORY, id);
-  await page.clock.advance(2000);
+  for (const selectedSessionID of ["ses_a", "ses_mine", "ses_a", "ses_mine"]) {
+    context.patch({ selectedSessionID });
+    await page.clock.advance(2000);
+  }
   stop();
-  expect(named.sort()).toEqual(["Survey ses_a", "Survey ses_b"]);
+  expect(named).toEqual(["Survey ses_a", "Survey ses_a"]);
+});
+
+test("a late answer to a rename takes back nothing that was changed meanwhile", async () => {
+  const session = testSession("ses_a", { title: "New session", autoMode: { active: false, optIn: true } });
+  const { page, runtime, send } = testRuntime([
+    { get: "/session", reply: [session] },
+    { patch: "/session/*", delayMs: 5000, reply: ({ body }: { body: object }) => ({ ...session, ...body }) },
+  ]);
+  await runtime.actions.hydrateInstance(DIRECTORY);
+  const shown = () => {
+    const { sessions = [], autoModes } = runtime.store.get().instances[DIRECTORY] ?? {};
+    return [sessions[0]?.title, autoModes?.["ses_a"]?.active];
+  };
+  const naming = giveTitle(runtime, DIRECTORY, "ses_a", "Tides");
+  send("session.updated", { info: { ...session, autoMode: { active: true, optIn: true } } });
+  await page.clock.advance(5000);
+  await naming;
+  expect(shown()).toEqual(["Tides", true]);
+
+  const late = giveTitle(runtime, DIRECTORY, "ses_a", "Ebb");
+  send("session.updated", { info: { ...session, title: "Flood" } });
+  await page.clock.advance(5000);
+  await late;
+  expect(shown()).toEqual(["Flood", false]);
 });

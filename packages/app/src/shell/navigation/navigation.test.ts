@@ -67,7 +67,7 @@ test("a session of another workspace opens there; of two quick choices the later
   expect(window.shown).toMatchObject({ directory: "/c", session: "ses_c1" });
 });
 
-test("a recent conversation that can't be opened is told of, one that is left for another isn't", async () => {
+test("a conversation that can't be opened is told of, one that is left for another isn't", async () => {
   const window = testWindow({ hash: "#/p/%2Fa", storage: LISTED, sessions: SESSIONS, refused: ["/c"] });
   await window.settle();
   const told: unknown[] = [];
@@ -84,6 +84,12 @@ test("a recent conversation that can't be opened is told of, one that is left fo
   void entries.selectRecent("/c", "ses_c1");
   await window.settle();
   expect(told).toEqual([undefined, "session.openFailed"]);
+  void entries.openDesktopNotice({ directory: "/a", sessionID: "ses_gone" });
+  await window.settle();
+  expect(told.slice(2)).toEqual([undefined, "session.openFailed"]);
+  void entries.openDesktopNotice({ directory: "/a", sessionID: "ses_a2" });
+  await window.settle();
+  expect([window.shown.session, ...told.slice(4)]).toEqual(["ses_a2", undefined]);
 });
 
 test("a refused change of the workspace leaves everything as it was", async () => {

@@ -1,4 +1,5 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
+import type { MessageKey } from "../../i18n/catalogue";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
 import {
@@ -21,26 +22,29 @@ export interface QuickForkParts {
   readonly showError: (text: string | undefined, isMade?: boolean) => void;
 }
 
-function failureText(error: unknown, receipt: ForkReceipt | undefined): string {
+function failureText(error: unknown, receipt: ForkReceipt | undefined, unexplained: MessageKey): string {
   const known = forkErrorKey(error);
   if (known) return translate(known);
   if (receipt?.createdSessionID) {
     const detail = translate("conversation.notice.retryExistingFork");
     return translate("conversation.history.forkOpenFailed", { detail });
   }
-  return receipt?.uncertain ? translate("fork.uncertain") : requestFailureText(error);
+  return receipt?.uncertain ? translate("fork.uncertain") : requestFailureText(error, translate(unexplained));
+}
+
+interface QuickForkOptions {
+  /** The last turn of the copy; else it is whole. */
+  readonly messageID?: string;
+  readonly showError?: QuickForkParts["showError"];
+  /** What the alert says when nobody knows why it failed. */
+  readonly unexplained?: MessageKey;
 }
 
 /**
  * Copies a conversation, whole or up to a turn, and shows the copy. Rejects when that fails; the reason has then been
  * shown in an alert, or where the caller has a better place for it, unless the user has gone elsewhere.
  */
-export type QuickFork = (
-  directory: string,
-  sessionID: string,
-  messageID?: string,
-  showError?: QuickForkParts["showError"],
-) => Promise<void>;
+export type QuickFork = (directory: string, sessionID: string, options?: QuickForkOptions) => Promise<void>;
 
 export function createQuickFork(
   context: ShellContext,
@@ -117,7 +121,8 @@ export function createQuickFork(
     throw new Error("fork navigation failed");
   };
 
-  return async (directory, sessionID, messageID, showError = parts.showError) => {
+  return async (directory, sessionID, options = {}) => {
+    const { messageID, showError = parts.showError, unexplained = "fork.error" } = options;
     if (!page.beginQuickFork()) return;
     const key = JSON.stringify([directory, sessionID, messageID ?? null]);
     let intent = page.beginNavigationIntent();
@@ -137,7 +142,7 @@ export function createQuickFork(
     } catch (error) {
       if (page.isNavigationIntentCurrent(intent)) {
         const receipt = page.forkReceipts.get(key);
-        showError(failureText(error, receipt), receipt?.createdSessionID !== undefined);
+        showError(failureText(error, receipt, unexplained), receipt?.createdSessionID !== undefined);
       }
       throw error;
     } finally {

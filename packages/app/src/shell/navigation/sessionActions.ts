@@ -1,4 +1,5 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { renameSession } from "../../session/actions/capabilityClient";
 import { orderRootSessions } from "../../session/lists/activity";
@@ -13,6 +14,26 @@ export interface SessionActions {
   /** Rejects when the engine refuses; a session that was on show then comes back, unless the user has gone on. */
   deleteSession(directory: string, sessionID: string): Promise<void>;
   renameSession(directory: string, sessionID: string, title: string): Promise<void>;
+}
+
+/**
+ * Gives a session a title. All else in the answer may be old by the time it comes: events have told what changed since,
+ * another title too.
+ */
+export async function giveTitle(
+  runtime: EngineRuntime,
+  directory: string,
+  sessionID: string,
+  title: string,
+): Promise<SessionInfo> {
+  const find = () => runtime.store.get().instances[directory]?.sessions.find(({ id }) => id === sessionID);
+  const before = find()?.title;
+  const answer = await renameSession(runtime.transport, directory, sessionID, title);
+  const known = find();
+  if (known && known.title !== before) return known;
+  const session = { ...answer, ...known, title };
+  runtime.actions.upsertSession(directory, session);
+  return session;
 }
 
 export function createSessionActions(context: ShellContext, navigation: SessionNavigation): SessionActions {
@@ -81,8 +102,7 @@ export function createSessionActions(context: ShellContext, navigation: SessionN
       forget(target, sessionID);
     },
     async renameSession(target, sessionID, title) {
-      const session = await renameSession(runtime.transport, target, sessionID, title);
-      runtime.actions.upsertSession(target, session);
+      const session = await giveTitle(runtime, target, sessionID, title);
       getSessionCatalogLoader(runtime).applyEvent(target, "session.updated", session);
       // The new title is in place already.
       runtime.actions.refreshSessions(target).catch(() => {});

@@ -81,13 +81,13 @@ export function createSessionEntries(
     },
     async openDesktopNotice(target) {
       const { directory, sessionID, requestID } = target;
-      if (!requestID) {
-        await navigation.navigateToSession(directory, sessionID);
-        return;
-      }
-      const id = notificationId("question", directory, sessionID, requestID);
-      const { isOpen, isCurrent } = await open({ id, directory, sessionID }, markRead);
-      if (isOpen && isCurrent) revealQuestion(target);
+      showFailure(undefined);
+      const { isOpen, isCurrent } = await open({ id: "notice", directory, sessionID }, () => {
+        if (requestID) markRead(notificationId("question", directory, sessionID, requestID));
+      });
+      if (!isCurrent) return;
+      if (isOpen) revealQuestion(target);
+      else showFailure("session.openFailed");
     },
   };
 }

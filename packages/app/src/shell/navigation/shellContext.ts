@@ -134,6 +134,12 @@ export function findShownSession(context: ShellContext): SessionInfo | undefined
   return findListedSession(context, selected) ?? (lastSeenSession?.id === selected ? lastSeenSession : undefined);
 }
 
+/** The conversation that can be read now: not while another view stands in its place. */
+export function shownConversation(context: ShellContext): string | undefined {
+  const { view, workspaceAvailable, cloudPage } = context.state.getSnapshot();
+  return view === "work" && workspaceAvailable && !cloudPage ? findShownSession(context)?.id : undefined;
+}
+
 /** It isn't known yet which session is to be shown, or what it is. */
 export function isSessionAwaited(context: ShellContext): boolean {
   const { directory, page, runtime, state } = context;

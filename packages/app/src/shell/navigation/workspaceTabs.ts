@@ -12,6 +12,7 @@ import {
   moveProjectTab,
   openProjectTab,
   readOpenProjectTabs,
+  readStoredWorkspaceList,
   rememberActiveWorkspace,
   removeWorkspace,
   restoreActiveWorkspaceKeys,
@@ -160,7 +161,17 @@ export function createWorkspaceTabs(
     const at = openProjects.indexOf(directory);
     showTabs(at < 0 || stored.includes(directory) ? stored : stored.toSpliced(at, 0, directory));
     touchHistory();
+    if (!state.getSnapshot().workspaceAvailable && !memory.isLeaving()) void takeUpAdded();
   };
+
+  /** A window that had no project left goes to one that another window has added. */
+  const takeUpAdded = () =>
+    whileBusy(async () => {
+      const added = readStoredWorkspaceList(storage) ?? [];
+      const isBack = added.includes(directory);
+      if (isBack) patch({ workspaceAvailable: true });
+      return isBack || (added[0] !== undefined && (await moveTo(added[0], "home", beginIntent())));
+    });
 
   return {
     start(hash) {

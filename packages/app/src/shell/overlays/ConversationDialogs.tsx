@@ -26,7 +26,7 @@ export function ConversationDialogs({ shell, sessionID, thread }: ConversationDi
             revealMessage={async (messageID) => (await thread.current?.revealMessage(messageID)) ?? false}
             onSelectSession={(directory, id) => navigation.navigateToSession(directory, id)}
             onForkTurn={async (messageID, showError) => {
-              await forkSession(context.directory, sessionID, messageID, showError);
+              await forkSession(context.directory, sessionID, { messageID, showError });
               closeTimeline();
             }}
           />

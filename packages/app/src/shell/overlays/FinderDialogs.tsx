@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useMemo } from "react";
+import { leadToComposer } from "../../navigation/leadToComposer";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
 import { getSessionCatalogLoader, type SessionFilter } from "../../session/lists/catalogue";
 import type { NotificationRecord } from "../../session/notices/notificationRecords";
@@ -7,6 +8,7 @@ import { sendQueue } from "../../state/sendQueue";
 import { useStoreValue } from "../../ui/hooks";
 import type { Shell } from "../createShell";
 import { Palette, SessionFilterDialog, SessionSearchDialog, ShortcutHelp } from "../lazyViews";
+import { shownConversation } from "../navigation/shellContext";
 import { useRecentCatalog } from "../rails/useRecentCatalog";
 import type { ShellNotifications } from "./useNotifications";
 
@@ -63,7 +65,10 @@ function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderPro
         context.patch({ homeNav: "template" });
       }}
       onSearchAllSessions={() => overlays.patch({ finder: "session-search" })}
-      onSelectSession={(owner, id) => void entries.selectRecent(owner, id)}
+      onSelectSession={(owner, id) => {
+        leadToComposer(owner === directory && id === shownConversation(context));
+        void entries.selectRecent(owner, id);
+      }}
     />
   );
 }
@@ -83,9 +88,10 @@ function ShellSessionSearch({
       directories={directories}
       currentDirectory={context.directory}
       mode={mode}
-      onSelect={(directory, sessionID, wanted) =>
-        void navigation.navigateToSession(directory, sessionID, undefined, wanted)
-      }
+      onSelect={(directory, sessionID, wanted) => {
+        leadToComposer(directory === context.directory && sessionID === shownConversation(context));
+        void navigation.navigateToSession(directory, sessionID, undefined, wanted);
+      }}
       onClose={onClose}
     />
   );

@@ -8,6 +8,7 @@ import { useLatest } from "../../ui/layers";
 import { isShortcutOverlayOpen, type ShortcutId, shortcutDecision } from "../../ui/shortcuts";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
 import type { Shell } from "../createShell";
+import { shownConversation } from "../navigation/shellContext";
 import { createFileMenuLink, type FileMenuInputs } from "./fileMenu";
 import { isOverlayOpen } from "./overlays";
 import { type ShellCommand, shellCommandOf } from "./shellKeys";
@@ -69,7 +70,7 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
         case "pane":
           return workbench.openPane(command.pane);
         case "shortcut":
-          return shortcutDecision(command.id, state.getSnapshot().selectedSessionID !== null).run
+          return shortcutDecision(command.id, shownConversation(context) !== undefined).run
             ? latestShortcuts.current[command.id]?.()
             : undefined;
         case "nothing":

@@ -1,7 +1,7 @@
 import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
 import { StartupOverlay, StartupPlaceholder } from "./StartupOverlay";
@@ -35,10 +35,15 @@ test("a start that failed lets the user update", async () => {
   reveal({ check: true });
   const dialog = page.getByTestId("update-dialog");
   await expect.element(dialog).toHaveAttribute("data-phase", "downloaded");
-  // Nothing lies over it. Its second half doesn't confirm what the first one asks.
+  // Nothing lies over it. Impatient presses don't answer what the first one asks.
   await dialog.getByTestId("update-action").dblClick();
   await expect.element(dialog).toHaveAttribute("data-phase", "confirm");
+  await userEvent.click(document.documentElement, { position: { x: 2, y: 2 }, force: true });
+  await expect.element(dialog.getByRole("button", { name: "继续工作" })).toHaveFocus();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(dialog).toHaveAttribute("data-phase", "downloaded");
   expect(installUpdate).not.toHaveBeenCalled();
+  await dialog.getByTestId("update-action").click();
   await dialog.getByTestId("update-restart").click();
   expect(installUpdate).toHaveBeenCalledOnce();
   root.unmount();

@@ -10,9 +10,10 @@ import {
   Smartphone,
   Trash2,
 } from "lucide-react";
-import { useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { inLanguage, translate } from "../../i18n/translate";
 import type { WorkspaceMode } from "../../state/activeSession";
+import "../../ui/Badge.css";
 import { Button } from "../../ui/Button";
 import { Menu, MenuCheck, MenuItem, MenuLine } from "../../ui/Menu";
 
@@ -31,6 +32,15 @@ export interface ConversationMenuProps {
   readonly onTimeline?: (() => void) | undefined;
   readonly onFork?: (() => void) | undefined;
   readonly onDelete?: (() => Promise<void>) | undefined;
+}
+
+/** What the engine can't do yet. */
+function PendingItem(props: { readonly icon: ReactNode; readonly name: string; readonly reason: string }) {
+  return (
+    <MenuItem icon={props.icon} disabledReason={props.reason}>
+      {props.name} <span className="badge plain">{translate("vt.pendingEngine")}</span>
+    </MenuItem>
+  );
 }
 
 /** What can be done with the conversation on show. */
@@ -103,9 +113,7 @@ export function ConversationMenu(props: ConversationMenuProps) {
               {translate("tb.newWindow")}
             </MenuItem>
           )}
-          <MenuItem icon={<Smartphone className="i" />} disabledReason={translate("vt.iosWhy")}>
-            {translate("vt.ios")}
-          </MenuItem>
+          <PendingItem icon={<Smartphone className="i" />} name={translate("vt.ios")} reason={translate("vt.iosWhy")} />
           <MenuLine />
           {onRename && (
             <MenuItem
@@ -138,9 +146,11 @@ export function ConversationMenu(props: ConversationMenuProps) {
               {translate("vt.fork")}
             </MenuItem>
           )}
-          <MenuItem icon={<Archive className="i" />} disabledReason={translate("vt.archiveWhy")}>
-            {translate("vt.archive")}
-          </MenuItem>
+          <PendingItem
+            icon={<Archive className="i" />}
+            name={translate("vt.archive")}
+            reason={translate("vt.archiveWhy")}
+          />
           {props.onDelete && (
             <MenuItem
               danger

@@ -47,7 +47,14 @@ export function ProjectTabStrip(props: ProjectTabStripProps) {
 
   return (
     <div ref={strip} className="ptab-strip">
-      <div ref={scroller} className="ptab-scroll fades-x" role="tablist" aria-label={translate("vt.projectTabs")}>
+      <div
+        ref={scroller}
+        className="ptab-scroll fades-x"
+        role="tablist"
+        aria-label={translate("vt.projectTabs")}
+        data-fade-left={(overflowing && !atStart) || undefined}
+        data-fade-right={(overflowing && !atEnd) || undefined}
+      >
         <div ref={track} className="ptabs">
           {openProjects.map((dir) => (
             <ProjectTab

@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useState } from "react";
+import { Suspense, useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
@@ -23,6 +23,21 @@ export interface WorkbenchAsideProps {
   readonly onResizing: (resizing: boolean) => void;
 }
 
+/** Leads to the chosen tab as soon as the panel beside it is there, unless the user has gone on elsewhere. */
+function TabFocus({ from, onDone }: { readonly from: Element | null; readonly onDone: () => void }) {
+  const place = useRef<HTMLSpanElement>(null);
+  useEffect(() => {
+    const panel = place.current?.parentElement;
+    const frame = requestAnimationFrame(() => {
+      const tab = panel?.querySelector<HTMLElement>('[role="tab"][tabindex="0"]');
+      if (document.activeElement === from) tab?.focus({ preventScroll: true });
+      onDone();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [from, onDone]);
+  return <span ref={place} hidden />;
+}
+
 /** The right-hand column. Once it was needed it stays, with no width while it is closed. */
 export function WorkbenchAside(props: WorkbenchAsideProps) {
   const { context, workbench, previews, sessionID, mode, available, onResizing } = props;
@@ -37,6 +52,7 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
     onPreviewExpandedChange: (expanded: boolean) => workbench.patch({ previewExpanded: expanded }),
     onSubagentRequestResolved: () => workbench.openRight(),
   }));
+  const [forgetOpener] = useState(() => () => workbench.patch({ openedFrom: undefined }));
 
   // An expanded preview covers the conversation: the way back is the key that closes things.
   useEffect(() => {
@@ -98,6 +114,7 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
               onSubagentRequestHandled={workbench.subagentHandled}
               {...callbacks}
             />
+            {isOpen && state.openedFrom !== undefined && <TabFocus from={state.openedFrom} onDone={forgetOpener} />}
           </Suspense>
         </FeatureErrorBoundary>
       </div>

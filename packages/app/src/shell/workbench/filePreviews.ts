@@ -1,4 +1,5 @@
 import { asPlainRecord } from "@ostrel/protocol/records";
+import { showLocalFileContextMenu } from "../../composer/files/localAttachments";
 import type { PreviewAttempt } from "../../context-panel/panel/requests";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
@@ -13,7 +14,7 @@ import {
 import { resolveFileReferenceInWorkspace } from "../../thread/models/references";
 import type { ReadReceipt } from "../../transcript/view/ThreadView";
 import { fileUrlToPath } from "../../util/fileLinks";
-import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
+import { onPageEvent } from "../../util/pageEvents";
 import type { SessionNavigation } from "../navigation/sessionNavigation";
 import type { ShellContext } from "../navigation/shellContext";
 import type { Workbench } from "./workbench";
@@ -123,14 +124,6 @@ export function createFilePreviews(
     if (!isOpen && isCurrent()) fail("preview.openFolderFailed");
   };
 
-  /** An archive can't be shown, but the host can offer what opens it. */
-  const offerArchive = async (path: string, sessionID: string) => {
-    const report = (error: string) => sendPageEvent("ostrel:local-attachment-open-error", { message: error });
-    if (!bridge?.showFileContextMenu) return report(translate("preview.unsupportedBinary"));
-    const result = await bridge.showFileContextMenu({ path, sessionID });
-    if ("error" in result) report(translate("preview.loadFailed"));
-  };
-
   const showFile = async (
     request: ResolvedFile,
     attempt: PreviewAttempt,
@@ -138,7 +131,11 @@ export function createFilePreviews(
     isCurrent: () => boolean,
   ) => {
     const { absolutePath } = request;
-    if (ARCHIVE.test(absolutePath)) return offerArchive(absolutePath, sessionID);
+    if (ARCHIVE.test(absolutePath)) {
+      // It can't be shown, but the host can offer what opens it.
+      await showLocalFileContextMenu({ path: absolutePath, sessionID }, isCurrent);
+      return;
+    }
     if (HTML_PREVIEW.test(absolutePath) && bridge?.workspaceHtmlPreviewURL) {
       const { url } = await bridge.workspaceHtmlPreviewURL({ path: absolutePath });
       if (isCurrent()) showDetail({ kind: "url", url });

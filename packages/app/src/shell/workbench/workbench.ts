@@ -52,6 +52,8 @@ export interface WorkbenchState extends WorkbenchRequests {
   /** The workbench was needed once; from then on it only hides. */
   readonly isMounted: boolean;
   readonly occupancy?: RightPanelOccupancy | undefined;
+  /** A key has just opened the workbench: its chosen tab gets the focus that is here. */
+  readonly openedFrom?: Element | null | undefined;
 }
 
 const NO_REQUESTS = {
@@ -70,6 +72,8 @@ export interface Workbench {
   openRight(): void;
   closeRight(): void;
   toggleRight(): void;
+  /** By key: the focus goes along into the workbench, and back when that closes. */
+  toggleRightByKey(): void;
   toggleOutput(): void;
   openOutput(): void;
   closeOutput(): void;
@@ -108,6 +112,7 @@ export function createWorkbench(context: ShellContext, navigation: SessionNaviga
   const patch = (change: Partial<WorkbenchState>) => state.update(withFields(change));
   let shownSession = shell.getSnapshot().selectedSessionID;
   let lastRequestID = 0;
+  let focusBefore: Element | null = null;
 
   const owner = (): RightPanelOwner => {
     const { selectedSessionID, ownerEpoch } = shell.getSnapshot();
@@ -185,6 +190,17 @@ export function createWorkbench(context: ShellContext, navigation: SessionNaviga
     openRight,
     closeRight,
     toggleRight: () => (state.getSnapshot().rightOpen ? closeRight() : openRight()),
+    toggleRightByKey() {
+      const { activeElement: focused } = document;
+      if (state.getSnapshot().rightOpen) {
+        closeRight();
+        if (focused?.closest(".context-aside") && focusBefore instanceof HTMLElement) focusBefore.focus();
+      } else {
+        focusBefore = focused;
+        patch({ openedFrom: focused });
+        openRight();
+      }
+    },
     toggleOutput() {
       if (!shownSession) return;
       if (isOutputVisible()) patch({ outputOpen: false });

@@ -1,6 +1,7 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import { useCallback, useState } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
+import { translatePhrase } from "../../i18n/translate";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
 import { isInternalSyntheticTextPart } from "../models/attachments";
@@ -40,7 +41,7 @@ export function useTurnUndo(sessionID: string, turnID: string): TurnUndo | undef
       // A turn that has begun meanwhile would go with it.
       else if (readIsLatest(runtime.store.get())) await runtime.actions.revertToMessage(directory, sessionID, turnID);
     } catch (reason) {
-      setError(requestFailureText(reason));
+      setError(requestFailureText(reason, translatePhrase("撤销改动失败")));
     } finally {
       setBusy(false);
     }
