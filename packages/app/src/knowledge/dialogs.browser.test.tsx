@@ -25,17 +25,25 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("memory that is switched off is off, even if its board is closed at once", async () => {
+test("memory that is switched off is off, even if its board is closed at once and opened again", async () => {
   const headers = { "x-orvane-memory-beta-control": "ready", "x-orvane-memory-beta-default": "on" };
-  const config = { get: "/config", headers, reply: {} };
-  const engine = testEngine([config, { patch: "/config", reply: {} }], systemTimers);
-  show(<MemoryControls transport={engine} directory="/w" onRefresh={nothing} />);
+  let enabled = true;
+  const switchOff = () => {
+    enabled = false;
+    return {};
+  };
+  const config = { get: "/config", headers, reply: () => ({ memory: { beta: { enabled } } }) };
+  const engine = testEngine([config, { patch: "/config", reply: switchOff, delayMs: 100 }], systemTimers);
+  const board = <MemoryControls transport={engine} directory="/w" onRefresh={nothing} />;
+  show(board);
   const memory = page.getByRole("switch");
   await expect.element(memory).toBeEnabled();
   engine.answer({ ...config, delayMs: 50 });
   await memory.click();
   unmount();
-  await vi.waitFor(() => expect(engine.requests.map(({ method }) => method)).toContain("PATCH"));
+  show(board);
+  await expect.element(memory).toBeEnabled();
+  await expect.element(memory).not.toBeChecked();
 });
 
 test("a double click replaces no default project: nobody has read the question yet", async () => {

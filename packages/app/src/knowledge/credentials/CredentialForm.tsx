@@ -98,7 +98,7 @@ function Status({ state, actions, form }: PartProps) {
 function Token({ state, actions, form }: PartProps) {
   const { field, stored, enabled } = form;
   const replaceRef = useRef<HTMLButtonElement>(null);
-  // A field that goes once its token is saved takes the focus along, and the next button is the one that deletes.
+  // A field that goes once its token is saved takes the focus along.
   useLayoutEffect(() => {
     if (field === "stored" && document.activeElement?.contains(replaceRef.current)) replaceRef.current?.focus();
   }, [field]);
@@ -146,34 +146,32 @@ function Buttons({ state, actions, form }: PartProps) {
   const { enabled } = form;
   return (
     <div className="knowledge-line">
-      <Button tone="danger" disabled={!enabled.remove} onClick={actions.confirmDelete}>
-        {translate("settings.knowledgeDelete")}
-      </Button>
-      <span className="grow" />
-      {/* On this side nothing moves: the second half of a double click on "authorize" doesn't cancel. */}
-      {state.operation === "authorize" && (
-        <Button disabled={state.authorizationCancelling} onClick={actions.cancelAuthorization}>
-          {translate("settings.knowledgeCancel")}
-        </Button>
-      )}
       {form.needsAuthorization && (
         <Button tone="primary" disabled={!enabled.authorize} onClick={actions.authorize}>
           {translate("settings.knowledgeAuthorize")}
         </Button>
       )}
-      <Button disabled={!enabled.test} onClick={actions.test}>
-        {translate("settings.knowledgeTest")}
-      </Button>
-      {state.editingToken && (
-        <Button disabled={form.busy} onClick={actions.cancelTokenEdit}>
+      {state.operation === "authorize" && (
+        <Button disabled={state.authorizationCancelling} onClick={actions.cancelAuthorization}>
           {translate("settings.knowledgeCancel")}
         </Button>
       )}
+      <Button disabled={!enabled.test} onClick={actions.test}>
+        {translate("settings.knowledgeTest")}
+      </Button>
       {form.field === "input" && state.storage === "engine" && (
         <Button type="submit" tone="primary" disabled={!enabled.save}>
           {translate(form.stored ? "settings.knowledgeSaveReplacement" : "settings.knowledgeSave")}
         </Button>
       )}
+      {state.editingToken && (
+        <Button disabled={form.busy} onClick={actions.cancelTokenEdit}>
+          {translate("settings.knowledgeCancel")}
+        </Button>
+      )}
+      <Button tone="danger" disabled={!enabled.remove} onClick={actions.confirmDelete}>
+        {translate("settings.knowledgeDelete")}
+      </Button>
     </div>
   );
 }

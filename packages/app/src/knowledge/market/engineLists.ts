@@ -61,11 +61,14 @@ export function groupSkills(skills: readonly SkillEntry[], query: string): Skill
   });
 }
 
+/** A quotation begins a word or stands behind "=". Other quotes are letters, as in `--opts={"n":1}`. */
+const QUOTATION = String.raw`(?<![^\s=])(?:"([^"]*)"|'([^']*)')`;
+const WORDS = new RegExp(`(?:${QUOTATION}|\\S)+`, "g");
+
 /** Quotes keep a path with blanks together. */
 export function splitCommandLine(line: string): string[] {
-  return Array.from(line.matchAll(/(?:"[^"]*"|'[^']*'|\S)+/g), ([word]) =>
-    word.replace(/"([^"]*)"|'([^']*)'/g, (_, double?: string, single = "") => double ?? single),
-  );
+  const unquote = (_: string, double?: string, single = "") => double ?? single;
+  return Array.from(line.matchAll(WORDS), ([word]) => word.replace(new RegExp(QUOTATION, "g"), unquote));
 }
 
 const AGENT_CATEGORY_ORDER = ["exploration", "coding", "review", "documentation", "infrastructure", "general"];

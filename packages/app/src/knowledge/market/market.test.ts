@@ -47,6 +47,7 @@ test.each([
     ["C:\\Program Files\\node", '/a b/it "is".js', "--dir=a b"],
   ],
   ["say it's", ["say", "it's"]],
+  [`--opts={"n":1} --more='{"n": 2}' say"so"`, ['--opts={"n":1}', '--more={"n": 2}', 'say"so"']],
 ])("the command %j", (line, words) => {
   expect(splitCommandLine(line)).toEqual(words);
 });

@@ -21,6 +21,9 @@ function statusKey({ shown, checking, error }: ControlsState): MessageKey {
   return shown.enabled ? "conversation.enabled" : "conversation.disabled";
 }
 
+/** By project: who opens the board again at once sees what comes of the switch, not what was before. */
+const writes = new Map<string, Promise<unknown>>();
+
 export interface MemoryControlsProps {
   readonly transport: EngineTransport;
   readonly directory: string;
@@ -44,11 +47,18 @@ export function MemoryControls({ transport, directory, onRefresh }: MemoryContro
       const fallback = support && (() => support({ directory }));
       // Who closes the board at once after using the switch has used it all the same.
       const request = { transport, directory, signal: enabled === undefined ? signal : undefined };
+      const write = async (isOn: boolean) => {
+        const written = writeMemorySwitch(request, isOn, fallback);
+        writes.set(directory, written);
+        return written.finally(() => writes.get(directory) === written && writes.delete(directory));
+      };
+      const read = async () => {
+        // Whoever began to write tells of its failure.
+        await writes.get(directory)?.catch(() => {});
+        return readMemorySwitch(request, fallback);
+      };
       try {
-        const shown =
-          enabled === undefined
-            ? await readMemorySwitch(request, fallback)
-            : await writeMemorySwitch(request, enabled, fallback);
+        const shown = await (enabled === undefined ? read() : write(enabled));
         if (signal.aborted) return;
         setState({ shown, checking: false });
         if (enabled !== undefined) onRefresh();

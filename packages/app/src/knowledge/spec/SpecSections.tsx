@@ -7,7 +7,7 @@ import { Disclosure } from "../../ui/Disclosure";
 import { KnowledgePublicationStatus } from "../link/KnowledgePublicationStatus";
 import type { PublicationTarget } from "../link/publicationCheck";
 import { requirementBodies, type SpecChangeDetail } from "./changes";
-import { markdownSectionLines, readPublicationTarget, type SpecKind } from "./document";
+import { flowingText, markdownSectionLines, readPublicationTarget, type SpecKind } from "./document";
 
 export interface SpecPublication extends PublicationTarget {
   readonly projectName?: string | undefined;
@@ -32,7 +32,7 @@ function Section({ title, note, children }: { title: string; note?: string | und
   );
 }
 
-const Text = ({ text }: { readonly text: string }) => <Markdown text={text} className="spec-text" />;
+const Text = ({ text }: { readonly text: string }) => <Markdown text={flowingText(text)} className="spec-text" />;
 
 /** The proposal's own words, whole: who confirms a change has to have read all of them. */
 export function SpecContent({ detail }: { readonly detail: SpecChangeDetail }) {

@@ -82,6 +82,32 @@ export function hasMarkdownSection(text: string, title: string): boolean {
   return text.split("\n").some((line) => line.trimEnd() === `## ${title}`);
 }
 
+const FENCE = /^\s*(?:```|~~~)/;
+/** A heading, a list item, a quotation, a row of a table, a rule or HTML begins a line of its own. */
+const BEGINNING = /^\s*(?:#{1,6}\s|[-*+]\s|\d+[.)]\s|[>|<]|(?:[-*_]\s*){3,}$|$)/;
+/** Behind these nothing goes on: a heading, a row of a table, a break that is meant. */
+const END = /^\s*(?:#{1,6}\s.*)?$|(?:\||\\| {2})$/;
+const CHINESE = String.raw`[\p{scx=Han}\u3001-\u303f\uff01-\uffef]`;
+const BETWEEN_CHINESE = new RegExp(`(?<=${CHINESE})\0(?=${CHINESE})`, "gu");
+
+/** Texts in files are wrapped at some width, but the view has its own: a single line break in a paragraph is a blank. */
+export function flowingText(text: string): string {
+  let isFenced = false;
+  let wasCode = false;
+  let last = "";
+  let flowing = "";
+  for (const line of text.split(/\r?\n/)) {
+    const isFence = FENCE.test(line);
+    const isCode: boolean = isFenced || isFence || (/^(?: {4}|\t)/.test(line) && (wasCode || last.trim() === ""));
+    const isJoined = !isCode && !wasCode && !BEGINNING.test(line) && !END.test(last);
+    flowing += isJoined ? `\0${line.trimStart()}` : `\n${line}`;
+    if (isFence) isFenced = !isFenced;
+    wasCode = isCode;
+    last = line;
+  }
+  return flowing.slice(1).replace(BETWEEN_CHINESE, "").replaceAll("\0", " ");
+}
+
 export interface SpecTaskItem {
   readonly label: string;
   readonly done: boolean;

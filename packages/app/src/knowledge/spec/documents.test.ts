@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseSpecDelta, readPublicationTarget, readSpecTasks } from "./document";
+import { flowingText, parseSpecDelta, readPublicationTarget, readSpecTasks } from "./document";
 import { buildSpecOverview, type SpecChangeInput } from "./overview";
 
 const PROPOSAL = "# T\n## Why\nIt\n  drifts.\n## What Changes\n- **One**\n  2) Two\nprose\n## Grounding\ncode-only";
@@ -84,4 +84,19 @@ test.each([
   [A, null],
 ])("knowledge goes to one project or to none (case %$)", (text, target) => {
   expect(readPublicationTarget(text)).toBe(target);
+});
+
+test.each<[string, string, string]>([
+  ["a paragraph flows", "one\ntwo\r\nthree\n\nfour", "one two three\n\nfour"],
+  [
+    "list items stay apart",
+    "- one\n  goes on\n- two\n    deep down\n1. three",
+    "- one goes on\n- two deep down\n1. three",
+  ],
+  ["Chinese needs no blank", "第一行，\n第二行\nand words", "第一行，第二行 and words"],
+  ["code stays", "see\n```\na\nb\n```\nend\nhere\n\n    c\n    d", "see\n```\na\nb\n```\nend here\n\n    c\n    d"],
+  ["a table stays", "| a |\n| - |\n| b |\n\n## Title\ntext", "| a |\n| - |\n| b |\n\n## Title\ntext"],
+  ["a break that is meant stays", "one  \ntwo\\\nthree", "one  \ntwo\\\nthree"],
+])("%s", (_, text, flowing) => {
+  expect(flowingText(text)).toBe(flowing);
 });

@@ -78,6 +78,33 @@ test("a command whose outcome isn't known is never shown as done", async () => {
   expect(second).toEqual(first);
 });
 
+test("who pauses a run by key resumes it with the same one", async () => {
+  const { sent } = await open([running], {
+    post: COMMAND,
+    reply: ({ body }: { body?: unknown }) =>
+      JSON.stringify(body).includes('"pause"')
+        ? { ...running, revision: 5, status: "paused" }
+        : { ...running, revision: 6 },
+  });
+  await expect.element(button("Pause scheduling")).toBeEnabled();
+  button("Pause scheduling").element().focus();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(button("Resume workflow")).toBeEnabled();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(button("Pause scheduling")).toHaveFocus();
+  expect(sent()).toMatchObject([{ command: { type: "pause" } }, { command: { type: "resume" } }]);
+});
+
+test("the details of the steps are shown without their results", async () => {
+  const { engine } = await open([
+    workflowRun(4, { nodes: [workflowNode("Plan", "succeeded", { artifactID: "a" }), workflowNode("Sum up")] }),
+  ]);
+  await page.getByRole("tab", { name: "Execution details" }).click();
+  await button(/Completed/).click();
+  await expect.element(page.getByTestId("workflow-step").nth(1)).toBeVisible();
+  expect(engine.requests.filter(({ path }) => path.includes("/artifact/"))).toEqual([]);
+});
+
 test("a run is stopped only after a second word, and a refusal is told where it was asked", async () => {
   const { engine, sent } = await open([running], { post: COMMAND, status: 400, reply: { message: "Not now" } });
   await button("Stop workflow").click();
@@ -113,6 +140,15 @@ test("what was written to adjust a run stays until it was carried out", async ()
   engine.answer({ post: COMMAND, reply: { ...running, revision: 5 } });
   await page.getByTestId("workflow-edit-submit").click();
   await expect.element(field).not.toBeInTheDocument();
+  await button("Adjust workflow").click();
+  await expect.element(field).toHaveValue("");
+
+  // Escape may be a slip, "Cancel" is a word.
+  await field.fill("Name the tides");
+  await userEvent.keyboard("{Escape}");
+  await button("Adjust workflow").click();
+  await expect.element(field).toHaveValue("Name the tides");
+  await button("Cancel").click();
   await button("Adjust workflow").click();
   await expect.element(field).toHaveValue("");
 });

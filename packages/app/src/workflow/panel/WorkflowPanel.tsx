@@ -272,7 +272,11 @@ function CommandDialog({ dialog, panelView, current, workflows, busy, error, onC
         error={error}
         draft={panelView.readDraft(shown.id)}
         onWrite={(draft) => panelView.rememberDraft(shown.id, draft)}
-        onCancel={onClose}
+        onCancel={() => {
+          panelView.rememberDraft(shown.id, undefined);
+          onClose();
+        }}
+        onSlip={onClose}
         onSubmit={(command) => void send(shown, command)}
       />
     );

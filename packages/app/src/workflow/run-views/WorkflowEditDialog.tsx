@@ -1,6 +1,6 @@
 import type { WorkflowCommand, WorkflowNode, WorkflowRun } from "@ostrel/protocol/workflow";
 import { type RefObject, useId, useRef, useState } from "react";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { Check, Select } from "../../ui/Choice";
@@ -12,6 +12,7 @@ import {
   canAppendWorkflowRequirements,
   followupDependencyNodes,
   isRevisionStale,
+  type LostChoice,
   newPlanEditForm,
   PLAN_EDIT_LIMITS,
   type PlanEditForm,
@@ -29,20 +30,23 @@ export interface WorkflowEditDialogProps {
   /** Called with each change: whatever opens another tab of the panel takes the dialog away. */
   readonly onWrite: (draft: PlanEditForm) => void;
   readonly onCancel: () => void;
+  /** Put aside, maybe by mistake. */
+  readonly onSlip: () => void;
   readonly onSubmit: (command: WorkflowCommand) => void;
 }
 
 /** Gives the steps to come more requirements, or changes the plan. */
 export function WorkflowEditDialog(props: WorkflowEditDialogProps) {
   useLocale();
-  const { run, busy, error, draft, onWrite, onCancel, onSubmit } = props;
+  const { run, busy, error, draft, onWrite, onCancel, onSlip, onSubmit } = props;
   const [written, setForm] = useState(() => newPlanEditForm(run, Date.now(), draft));
   const firstField = useRef<HTMLTextAreaElement>(null);
   const canAppend = canAppendWorkflowRequirements(run);
   const form: PlanEditForm = canAppend ? written : { ...written, mode: "plan" };
   const { mode } = form;
   const change = (fields: Partial<PlanEditForm>) => {
-    const next = { ...written, ...fields };
+    const lost = written.lost.filter((choice) => !(choice in fields));
+    const next = { ...written, lost, ...fields };
     setForm(next);
     onWrite(next);
   };
@@ -57,6 +61,7 @@ export function WorkflowEditDialog(props: WorkflowEditDialogProps) {
       width={520}
       busy={busy}
       onClose={onCancel}
+      onSlip={onSlip}
       initialFocusRef={firstField}
       data-testid="workflow-edit-dialog"
       actions={
@@ -103,6 +108,12 @@ export function WorkflowEditDialog(props: WorkflowEditDialogProps) {
           {translate("workflow.revisionStale")}
         </p>
       )}
+      {mode === "plan" &&
+        form.lost.map((choice) => (
+          <p key={choice} className="workflow-dialog-error" role="alert">
+            {lostChoiceText(choice)}
+          </p>
+        ))}
       {error && (
         <p className="workflow-dialog-error" role="alert">
           {error}
@@ -110,6 +121,19 @@ export function WorkflowEditDialog(props: WorkflowEditDialogProps) {
       )}
     </Dialog>
   );
+}
+
+function lostChoiceText(choice: LostChoice): string {
+  if (choice === "remove") return translate("workflow.revisionStale");
+  return choice === "workspaceRef"
+    ? inLanguage(
+        "之前选择的工作区已不可用，新步骤将在工作流目录中运行。",
+        "The workspace chosen before is no longer available. The new step will run in the workflow directory.",
+      )
+    : inLanguage(
+        "之前选择等待的部分步骤已不可用，请核对后重新选择。",
+        "Some of the steps chosen to wait for are no longer available. Check the list and select again.",
+      );
 }
 
 interface FieldsProps {

@@ -17,24 +17,39 @@ export interface PlanEditForm {
   readonly dependencies: readonly string[];
   /** Of the new step. */
   readonly nodeID: string;
+  /** Chosen before the dialog was put aside, and no longer there. The next choice makes it good. */
+  readonly lost: readonly LostChoice[];
 }
+
+export type LostChoice = "remove" | "workspaceRef" | "dependencies";
 
 export const PLAN_EDIT_LIMITS = { requirement: 8000, reason: 2000, title: 200, prompt: 32_000 } as const;
 
-/** Takes over what an earlier form says; the steps that it chose may have changed. */
+/** Goes on with an earlier form, as far as its choices are still there. */
 export function newPlanEditForm(run: WorkflowRun, now: number, earlier?: PlanEditForm): PlanEditForm {
-  return {
-    mode: earlier?.mode ?? (canAppendWorkflowRequirements(run) ? "requirements" : "plan"),
-    requirement: earlier?.requirement ?? "",
-    reason: earlier?.reason ?? "",
+  const form: PlanEditForm = {
+    mode: canAppendWorkflowRequirements(run) ? "requirements" : "plan",
+    requirement: "",
+    reason: "",
     remove: [],
-    title: earlier?.title ?? "",
-    prompt: earlier?.prompt ?? "",
-    profile: earlier?.profile ?? "research",
+    title: "",
+    prompt: "",
+    profile: "research",
     workspaceRef: "",
     dependencies: [],
+    lost: [],
+    ...earlier,
     nodeID: newFollowupNodeId(run, now),
   };
+  const among = (nodes: readonly WorkflowNode[]) => (id: string) => nodes.some((node) => node.id === id);
+  const remove = form.remove.filter(among(replaceableWorkflowNodes(run)));
+  const dependencies = form.dependencies.filter(among(followupDependencyNodes(run, [])));
+  const workspaceRef = Object.hasOwn(run.workspaces ?? {}, form.workspaceRef) ? form.workspaceRef : "";
+  const lost = new Set(form.lost);
+  if (remove.length < form.remove.length) lost.add("remove");
+  if (dependencies.length < form.dependencies.length) lost.add("dependencies");
+  if (workspaceRef !== form.workspaceRef) lost.add("workspaceRef");
+  return { ...form, remove, dependencies, workspaceRef, lost: [...lost] };
 }
 
 /** Steps that haven't begun and for which nothing waits. */

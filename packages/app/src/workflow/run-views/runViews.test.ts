@@ -5,6 +5,7 @@ import { expandNode, workflowNode as node, workflowAttempts, workflowRun } from 
 import { buildWorkflowNodeHierarchy } from "../model/hierarchy";
 import { createWorkflowStructureMemo } from "../model/phases";
 import { listWorkflowReports } from "./deliveries";
+import { summarizeExpansion } from "./expansion";
 import { buildWorkflowPhaseRows, isPhaseOpenByDefault, phaseState, windowPhases } from "./phaseRows";
 import {
   buildWorkflowEditCommand,
@@ -73,6 +74,18 @@ test("steps are grouped by what they ask of the user", () => {
   expect([stopped, unresolved]).toEqual([1, 1]);
 });
 
+test.each<[status: string, count: string, nodes: readonly WorkflowNode[], run?: WorkflowRun["status"]]>([
+  ["failed", "1/3", [expandNode("x", "waiting", ["a", "b", "gone"]), node("a", "succeeded"), node("b", "failed")]],
+  ["running", "0/1", [expandNode("x", "running", ["a"]), node("a", "interrupted")]],
+  ["pending", "Awaiting expansion", [expandNode("x", "pending")]],
+  ["pending", "Incomplete", [expandNode("x", "pending")], "interrupted"],
+  ["succeeded", "Incomplete", [expandNode("x", "succeeded")]],
+  ["succeeded", "No subtasks", [expandNode("x", "succeeded", [])]],
+])("an expansion is %s: %s", (status, count, nodes, run = "running") => {
+  const [entry] = buildWorkflowNodeHierarchy(nodes).roots;
+  expect(entry && summarizeExpansion(entry, { status: run })).toMatchObject({ status, count });
+});
+
 test("a step's neighbours may be gone", () => {
   const nodes = [node("a"), node("b", "pending", { after: ["a", "gone"] }), node("c", "superseded", { after: ["b"] })];
   const { predecessors, successors } = workflowNodeRelations(nodes, "b");
@@ -125,6 +138,25 @@ describe("changing a run", () => {
       requirements: "Soon",
     });
     expect(followup).not.toHaveProperty("add.0.workspaceRef");
+  });
+
+  test("a revision that was put aside goes on with all that can still be chosen", () => {
+    const workspaces = { docs: { directory: "/docs" }, site: { directory: "/site" } };
+    const written: PlanEditForm = {
+      ...newPlanEditForm(run, 1),
+      mode: "plan",
+      reason: "Because",
+      remove: ["c"],
+      workspaceRef: "docs",
+      dependencies: ["a", "b"],
+    };
+    const again = (changes: Partial<WorkflowRun>, form = written) =>
+      newPlanEditForm(workflowRun(2, { nodes, workspaces, ...changes }), 1, form);
+    expect(again({})).toEqual(written);
+    const later = again({ nodes: [node("a"), node("b", "superseded"), node("c", "running")], workspaces: {} });
+    expect(later).toMatchObject({ remove: [], workspaceRef: "", dependencies: ["a"] });
+    expect(later.lost).toEqual(["remove", "dependencies", "workspaceRef"]);
+    expect(again({}, later).lost).toEqual(later.lost);
   });
 
   test("requirements need a step that can still follow them", () => {
