@@ -149,10 +149,9 @@ describe("what waits for an answer", { sequential: true }, () => {
     await cards().waitFor({ state: "detached" });
   });
 
-  test("commands that follow each other are allowed key by key, and a draft takes the keys from them", async () => {
+  test("commands that follow each other are allowed key by key, until a letter falls beside them", async () => {
     const command = (name: string) => ({ tool: "bash", input: { command: `echo ${name}` }, ask: true });
-    const withKeys = (text: string) =>
-      page.locator("[data-testid=approval-card][data-has-keys]:not([data-unsettled])", { hasText: text });
+    const withKeys = (text: string) => page.locator("[data-testid=approval-card][data-keys=all]", { hasText: text });
     await play("count", [command("one"), command("two"), command("three")]);
     await cards().getByText("echo one").click();
     await withKeys("echo one").waitFor();
@@ -185,7 +184,7 @@ describe("what waits for an answer", { sequential: true }, () => {
     await cards().nth(2).getByText("rm -rf build").click();
     await page.keyboard.down("Enter");
     await cards().nth(2).waitFor({ state: "detached" });
-    await page.locator("[data-testid=approval-card][data-has-keys]").waitFor();
+    await page.locator("[data-testid=approval-card][data-keys=all]").waitFor();
     for (let repeat = 0; repeat < 5; repeat += 1) await page.keyboard.down("Enter");
     await page.keyboard.up("Enter");
     expect((await replies()).slice(before)).toEqual([{ reply: "once" }]);

@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startForTest } from "@ostrel/shell/chromium/testing";
@@ -15,9 +15,16 @@ test("the packaged folder runs with its own engine and pages, and once only", as
   writeFileSync(engine, `#!/bin/sh\nexec "${process.execPath}" "${ENGINE}" "$@"\n`);
   chmodSync(engine, 0o755);
   await expect(stage({ engine: join(home, "none"), site: SITE })).rejects.toThrow("--engine");
-  const { folder } = await stage({ engine, site: SITE, folder: join(home, "stage") });
+  const { folder } = await stage({ engine, site: SITE, diagnostics: SITE, folder: join(home, "stage") });
+  expect(JSON.parse(readFileSync(join(folder, "package.json"), "utf8"))).toMatchObject({ ostrelDiagnostics: SITE });
 
-  const env = { HOME: home, XDG_CONFIG_HOME: join(home, "config"), ORVANE_TEST_HOME: home, ORVANE_STANDIN_TEST: "{}" };
+  const env = {
+    HOME: home,
+    XDG_CONFIG_HOME: join(home, "config"),
+    ORVANE_TEST_HOME: home,
+    ORVANE_STANDIN_TEST: "{}",
+    ORVANE_DIAGNOSTICS_URL: "", // this run reports nothing
+  };
   const first = startForTest(join(folder, "main.mjs"), env);
   try {
     const browser = await chromium.connectOverCDP(await first.address());

@@ -71,7 +71,7 @@ const attached = (page: Page) =>
     .locator("img")
     .evaluateAll((pictures) => pictures.map((picture) => picture.getAttribute("title")));
 
-test("two windows work on one draft: what one sends or attaches takes nothing from the other, reloaded or not", async () => {
+test("two windows share a draft until each has its own, and what a closed one has left is found in the other", async () => {
   const directory = user.project("tidewatch", README);
   const first = await openFirstProject(app, directory);
   await sendPrompt(first, "read README.md");
@@ -84,17 +84,21 @@ test("two windows work on one draft: what one sends or attaches takes nothing fr
   await expect.poll(() => attached(second)).toHaveLength(1);
 
   await sendPrompt(second, "read it again");
-  await expect.poll(() => attached(second)).toHaveLength(0);
+  for (const page of [first, second]) await expect.poll(() => attached(page)).toHaveLength(0);
   for (const page of [first, second]) await page.getByTestId("assistant-copy-action").nth(1).waitFor();
-  for (const page of [first, second]) await page.reload();
-  await expect.poll(() => attached(first)).toEqual(["ebb.png"]);
-  expect(await attached(second)).toHaveLength(0);
 
+  await attach(first, "ebb.png");
+  await expect.poll(() => attached(first)).toHaveLength(1);
   await attach(second, "flood.png");
   await expect.poll(() => attached(second)).toHaveLength(1);
   for (const page of [first, second]) await page.reload();
   await expect.poll(() => attached(first)).toEqual(["ebb.png"]);
   await expect.poll(() => attached(second)).toEqual(["flood.png"]);
+
+  await second.close();
+  await sendPrompt(first, "read it once more");
+  await first.reload();
+  await expect.poll(() => attached(first)).toEqual(["flood.png"]);
 });
 
 test("a draft goes on in the window that opens it, unless that one has its own", async () => {
@@ -163,4 +167,28 @@ test("a folder that is too broad for a workspace is pointed out", async () => {
   const notice = page.getByTestId("workspace-scope-notice");
   await notice.getByTestId("workspace-scope-dismiss").click();
   await notice.waitFor({ state: "detached" });
+});
+
+test("an answer that nobody has read keeps its mark over a start until it is seen", async () => {
+  const first = await openFirstProject(app, user.project("tidewatch", README));
+  const news = (page: Page) => page.locator('[data-testid="session-item"][data-state="done"]').first();
+  const badge = (page: Page) => page.getByTestId("notification-badge");
+  await sendPrompt(first, "read README.md");
+  await first.getByText("That is").first().waitFor();
+  await sendPrompt(first, "wait 2");
+  await first.getByTestId("session-new").click();
+  await news(first).waitFor();
+  // The first turn was watched.
+  expect(await badge(first).textContent()).toBe("1");
+
+  await app.stop();
+  app = await user.start();
+  const next = await app.window();
+  await openProject(next, "tidewatch");
+  await next.getByTestId("session-new").click();
+  await news(next).waitFor();
+  await news(next).click();
+  await badge(next).waitFor({ state: "detached" });
+  await next.locator('[data-testid="session-item"][data-state="idle"]').first().waitFor();
+  expect(await news(next).count()).toBe(0);
 });

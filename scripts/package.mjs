@@ -1,5 +1,5 @@
 // Makes an installable Ostrel for this platform:
-//   npm run package -- --engine PATH/TO/orvane --site https://… [--feed https://…/latest]
+//   npm run package -- --engine PATH/TO/orvane --site https://… [--feed https://…/latest] [--diagnostics https://…]
 // It lays the application out in `out/stage`, which also runs as it is, and hands that folder to electron-builder.
 import { spawnSync } from "node:child_process";
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
@@ -46,14 +46,16 @@ function copyPackage(name, from, stage, copied = new Set()) {
 
 /**
  * Lays the application out: `folder` becomes the archive, its `resources` go beside it.
- * @param {{ engine?: string, site?: string, feed?: string, folder?: string }} options
+ * @param {{ engine?: string, site?: string, feed?: string, diagnostics?: string, folder?: string }} options
  */
-export async function stage({ engine, site, feed, folder = join(ROOT, "out", "stage") }) {
+export async function stage({ engine, site, feed, diagnostics, folder = join(ROOT, "out", "stage") }) {
   if (!engine || !existsSync(engine) || !statSync(engine).isFile()) {
     throw new Error("--engine names the program of the Orvane engine for this platform.");
   }
   const homepage = webAddress("site", site);
   const publish = readFeed(feed);
+  // Without an address the installed application reports nothing.
+  const ostrelDiagnostics = diagnostics === undefined ? undefined : webAddress("diagnostics", diagnostics);
   rmSync(folder, { recursive: true, force: true });
   const resources = join(folder, "resources");
   mkdirSync(join(resources, "engine"), { recursive: true });
@@ -83,6 +85,7 @@ export async function stage({ engine, site, feed, folder = join(ROOT, "out", "st
     main: "main.mjs",
     homepage,
     ...(revision && { ostrelRevision: revision }),
+    ostrelDiagnostics,
     dependencies: { "electron-updater": updater },
   };
   writeFileSync(join(folder, "package.json"), `${JSON.stringify(facts, undefined, 2)}\n`);
@@ -121,9 +124,8 @@ function builderSettings({ folder, publish }) {
 }
 
 async function main() {
-  const { values } = parseArgs({
-    options: { engine: { type: "string" }, site: { type: "string" }, feed: { type: "string" } },
-  });
+  const names = ["engine", "site", "feed", "diagnostics"];
+  const { values } = parseArgs({ options: Object.fromEntries(names.map((name) => [name, { type: "string" }])) });
   await ensureInstalled();
   const staged = await stage({ ...values, engine: values.engine && resolve(values.engine) });
   console.log(`The application stands in ${relative(ROOT, staged.folder)}.`);

@@ -1,3 +1,5 @@
+import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
 import { rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { startForTest } from "@ostrel/shell/chromium/testing";
@@ -154,6 +156,42 @@ describe("a run", () => {
     expect((await applicationPage(browser)).url()).toBe(recovered);
     await browser.close();
     await host.stop();
+  });
+});
+
+const hasDisplay = spawnSync("Xvfb", ["-version"]).error === undefined;
+
+describe.skipIf(!hasDisplay)("on a display", () => {
+  afterEach(stopHosts);
+
+  it("each further window has its own size, and stands on the screen as a whole", async () => {
+    const screen = { width: 1366, height: 768 };
+    const display = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", `${screen.width}x${screen.height}x24`]);
+    try {
+      const [number] = await once(display.stdout, "data");
+      const { browser, page } = await runHost(install, { DISPLAY: `:${String(number).trim()}` });
+      for (let count = 0; count < 3; count += 1) await page.evaluate(() => ostrel?.newWindow?.());
+      await page.evaluate(() => ostrel?.openAbout?.());
+      await page.evaluate(() => ostrel?.openEngineDetails?.());
+      const boxes = () =>
+        Promise.all(
+          pagesOf(browser).map((each) =>
+            each.evaluate(() => ({ x: screenX, y: screenY, width: outerWidth, height: outerHeight })),
+          ),
+        );
+      const sizes = async () => (await boxes()).slice(-2).map(({ width, height }) => `${width} x ${height}`);
+      await expect.poll(sizes).toEqual(["360 x 320", "380 x 300"]);
+      const isOnScreen = async () =>
+        (await boxes())
+          .slice(1)
+          .every(
+            ({ x, y, width, height }) => x >= 0 && y >= 0 && x + width <= screen.width && y + height <= screen.height,
+          );
+      await expect.poll(isOnScreen).toBe(true);
+    } finally {
+      await stopHosts();
+      display.kill();
+    }
   });
 });
 

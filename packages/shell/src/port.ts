@@ -259,7 +259,8 @@ export interface MenuItem {
   keys?: string;
   keysShownOnly?: boolean;
   items?: readonly MenuItem[];
-  click?(): void;
+  /** A promise tells later whether it worked */
+  click?(): void | Promise<void>;
 }
 export type Role =
   | "undo"

@@ -66,6 +66,9 @@ test("a user clicks, types Chinese, scrolls and stays logged in", async () => {
     await expect.poll(() => guest.inputValue("#field")).toBe("ab 你hao");
     await keyboard.send("Input.insertText", { text: "好" });
     await expect.poll(() => guest.inputValue("#field")).toBe("ab 你好");
+    await keyboard.send("Input.imeSetComposition", { text: "shi", selectionStart: 3, selectionEnd: 3 });
+    await keyboard.send("Input.insertText", { text: "世界" });
+    await expect.poll(() => guest.inputValue("#field")).toBe("ab 你好世界");
     await guest.evaluate("document.body.style.background = 'rgb(255, 0, 0)'");
     await expect.poll(() => colourAt(page, 300, 300)).toBe("4,0,0");
 

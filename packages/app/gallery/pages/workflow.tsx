@@ -6,7 +6,7 @@ import type {
   WorkflowRun,
   WorkflowRunStatus,
 } from "@ostrel/protocol/workflow";
-import { type ReactNode, useMemo } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import { useLocale } from "../../src/i18n/useLocale";
 import type { WorkflowCardEntry } from "../../src/prompts/workflow-cards/lifecycle";
 import { WorkflowCardControlsProvider } from "../../src/prompts/workflow-cards/WorkflowCardControls";
@@ -15,9 +15,11 @@ import { WorkflowRunCard } from "../../src/prompts/workflow-cards/WorkflowRunCar
 import { EMPTY_RUN_STATE, type WorkflowController, type WorkflowRunState } from "../../src/runtime/core/workflowStates";
 import { changeRunView, readPanelView, rememberPanelView } from "../../src/workflow/panel/viewState";
 import { WorkflowPanel } from "../../src/workflow/panel/WorkflowPanel";
+import { WorkflowSteps } from "../../src/workflow/run-views/WorkflowSteps";
 import { useSessionWorkflows } from "../../src/workflow/session-workflows/useSessionWorkflows";
 import { createIdleWorkflowController } from "../../test/idleWorkflows";
 import { TestWindow } from "../../test/TestWindow";
+import { expandNode, workflowNode } from "../../test/workflowRuns";
 import { pageRuntime } from "../pageRuntime";
 import { useSay } from "../useSay";
 import "./workflow.css";
@@ -154,6 +156,25 @@ function Cards({ entries, variant }: { entries: readonly WorkflowCardEntry[]; va
   );
 }
 
+/** What expansions have made, in all their states. */
+function Steps({ run: shown }: { readonly run: WorkflowRun }) {
+  const [expanded, setExpanded] = useState<Readonly<Record<string, boolean>>>({ many: false });
+  return (
+    <WorkflowSteps
+      run={shown}
+      connection="synced"
+      pending={false}
+      artifactMetadata={{
+        "result-1": { changedFiles: ["src/smooth.ts"], tests: [{ command: "npm test", exitCode: 0 }] },
+      }}
+      childExpanded={expanded}
+      onChildToggle={(id, open) => setExpanded({ ...expanded, [id]: open })}
+      onOpenChild={() => {}}
+      onRetry={() => {}}
+    />
+  );
+}
+
 export default function Workflow() {
   const say = useSay();
   const locale = useLocale();
@@ -251,9 +272,30 @@ export default function Workflow() {
       { run: lost, state: { connection: "disconnected" } },
       { run: done },
     ];
-    return { panels, running: { run: running }, failed, done, second: { ...paused, createdAt: NOW } };
+    const titled = (id: string, text: string, ...rest: [WorkflowNodeStatus, (readonly string[])?]) => {
+      const made = expandNode(id, ...rest);
+      return { ...made, spec: { ...made.spec, title: text } };
+    };
+    const under = (parentID: string, count: number, statusOf: (index: number) => WorkflowNodeStatus) =>
+      Array.from({ length: count }, (_, index) =>
+        workflowNode(`${names.bench} ${index + 1}`, statusOf(index), { id: `${parentID}-${index}`, parentID }),
+      );
+    const gauges = titled("gauges", say("Each gauge", "每个水位计"), "waiting", ["gauges-0", "gauges-1", "later"]);
+    const tree: WorkflowRun = {
+      ...running,
+      nodes: [
+        ...running.nodes.slice(0, 3).map((each, index) => (index === 0 ? { ...each, artifactID: "result-1" } : each)),
+        { ...gauges, attempts: running.nodes[1]?.attempts ?? [] },
+        ...under("gauges", 2, (index) => (index === 0 ? "succeeded" : "failed")),
+        titled("many", say("Each reading", "每个读数"), "waiting"),
+        ...under("many", 30, (index) => (index < 12 ? "succeeded" : index < 15 ? "running" : "pending")),
+        titled("none", say("Each gap", "每处缺口"), "succeeded", []),
+        titled("open", say("Each report", "每份报告"), "pending"),
+      ],
+    };
+    return { panels, tree, running: { run: running }, failed, done, second: { ...paused, createdAt: NOW } };
   }, [locale]);
-  const { panels, running, failed, done, second } = scenes;
+  const { panels, tree, running, failed, done, second } = scenes;
   return (
     <div className="workflow-gallery">
       <section>
@@ -288,6 +330,12 @@ export default function Workflow() {
           </Runtime>
         </section>
       ))}
+      <section>
+        <h4>{say("Steps with their children", "步骤与子任务")}</h4>
+        <Runtime scene={running}>
+          <Steps run={tree} />
+        </Runtime>
+      </section>
     </div>
   );
 }

@@ -9,6 +9,7 @@ import { textPart, toolPart } from "../../test/records";
 import { setLocale } from "../i18n/translate";
 import { focusBackgroundTask, peekFocusedTask } from "../state/paneRequests";
 import { groupPartsForDisplay, groupTerminalActivity } from "../thread/models/displayItems";
+import { sessionToolCallKey } from "../util/ids";
 import { type ActivityItem, buildActivityItems } from "./model/items";
 import { ActivityHistoryViewport } from "./rows/ActivityHistoryViewport";
 import { ContinuousTurnActivity } from "./rows/ContinuousTurnActivity";
@@ -114,6 +115,42 @@ test.each([
   const visit = toolPart("webfetch", { input: { url: "https://tides.example" }, ...state });
   show(<RoutineActivityGroup id="steps" batch views={groupPartsForDisplay([visit], "/work")} directory="/work" />);
   await expect.element(page.getByRole("button", { name: title })).toBeVisible();
+});
+
+test.each([
+  ["a failed read", [toolPart("read", { status: "error", error: "gone" }, { id: "a" })], "Waiting for approval"],
+  ["an edit", [toolPart("edit", { input: { filePath: "/work/gauge.ts" } }, { id: "a" })], "Edit gauge.ts"],
+])("a call that waits after %s doesn't pass for one that runs", async (_, done, title) => {
+  const { show } = mount();
+  const waiting = toolPart("bash", { status: "running", input: { command: "rm -rf tiles" } }, { id: "b", callID: "b" });
+  const views = groupTerminalActivity(groupPartsForDisplay([...done, waiting], "/work"));
+  const calls = new Set([sessionToolCallKey(waiting)]);
+  show(<RoutineActivityGroup id="steps" batch views={views} directory="/work" waitingToolReferences={calls} />);
+  await expect.element(page.getByRole("button", { name: title })).toBeVisible();
+});
+
+test("beside the longest command its warning is read whole", async () => {
+  const { place, show } = mount();
+  place.style.width = "400px";
+  const command = `rsync ${"--exclude build ".repeat(20)}`;
+  const interruption = { phase: "execution", outcome: "unknown" };
+  const parts = [
+    toolPart("bash", { status: "error", input: { command }, metadata: { interruption } }, { id: "a" }),
+    toolPart("bash", { input: { command }, metadata: { outputOmitted: 9, outputPath: "/tmp/out" } }, { id: "b" }),
+  ];
+  const views = groupTerminalActivity(groupPartsForDisplay(parts, "/work"));
+  show(<RoutineActivityGroup id="rows" inline views={views} directory="/work" />);
+  await expect.element(page.getByText("Incomplete output")).toBeInTheDocument();
+  for (const text of ["Verify the actual outcome before rerunning", "Incomplete output"]) {
+    const warning = page.getByText(text).element();
+    const frame = warning.closest(".activity-row-subtitle")?.getBoundingClientRect();
+    const { left, right } = warning.getBoundingClientRect();
+    expect([left >= (frame?.left ?? 0), right <= (frame?.right ?? 0), right <= 400 + place.offsetLeft]).toEqual([
+      true,
+      true,
+      true,
+    ]);
+  }
 });
 
 test("over a list that has no need to scroll, the wheel moves the conversation", async () => {

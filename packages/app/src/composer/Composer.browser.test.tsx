@@ -1,3 +1,4 @@
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
@@ -22,7 +23,13 @@ import {
   setDraftAttachments,
 } from "./drafts/composerDraft";
 import { returnDraft } from "./drafts/returnedDraft";
-import { composerPrefsKey, readComposerPrefs, writeComposerPrefs, writeGoalDraftFlag } from "./rules/preferences";
+import {
+  composerDraftKey,
+  composerPrefsKey,
+  readComposerPrefs,
+  writeComposerPrefs,
+  writeGoalDraftFlag,
+} from "./rules/preferences";
 
 const MODEL = { id: "m", capabilities: { output: { text: true } }, limit: { context: 100, output: 50 } };
 const MANUAL = { active: false, optIn: true, trust: false, trustOptIn: false };
@@ -217,38 +224,47 @@ test("a file that was chosen goes along, though its name was taken out and put b
   expect(sendQueue.getSnapshot()[0]?.request.parts).toMatchObject([{ type: "text" }, { filename: "src/gauge.ts" }]);
 });
 
-test("of copied cells the words are pasted, not the picture of them; of a copied picture not its path", async () => {
+test.each([
+  ["cells", "Ebb\t0.4\r\nFlood\t3.1", "", "words"],
+  ["one cell with an address", "https://tide.example/ebb", "<table><td>https://tide.example/ebb</td></table>", "words"],
+  ["lines that end with a path", "See\n/home/me/image.png", "", "words"],
+  ["a picture with its path", "/home/me/My pictures/ebb.png", "", "picture"],
+  ["a picture with its address", "https://tide.example/ebb?w=2", '<img src="https://tide.example/ebb?w=2">', "picture"],
+  ["a picture with its description", "The ebb at noon", '<img src="a" alt="The ebb at noon">', "picture"],
+  ["words beside a picture", "The ebb", '<p>The ebb<img src="a" alt="A boat"></p>', "words"],
+])("of %s the right thing is pasted", async (_name, words, html, pasted) => {
   await open();
-  const paste = (words: string) => {
-    const clipboardData = new DataTransfer();
-    clipboardData.setData("text/plain", words);
-    clipboardData.items.add(new File(["picture"], "image.png", { type: "image/png" }));
-    field()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
-  };
-  paste("Ebb\t0.4\r\nFlood\t3.1");
-  await expect.poll(text).toBe("Ebb\t0.4\nFlood\t3.1");
-  expect(find("attachment-row")).toBeNull();
-  paste("/home/me/My pictures/image.png");
-  await expect.poll(() => find("attachment-row")).not.toBeNull();
-  expect(text()).toBe("Ebb\t0.4\nFlood\t3.1");
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", words);
+  if (html) clipboardData.setData("text/html", html);
+  clipboardData.items.add(new File(["picture"], "image.png", { type: "image/png" }));
+  field()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  await expect
+    .poll(() => [text() !== "", find("attachment-row") !== null])
+    .toEqual([pasted === "words", pasted !== "words"]);
 });
 
-test("why a prompt came back stays until the user gives it up or sends it again", async () => {
-  await open();
-  const back = { directory: DIRECTORY, sessionID: SESSION, draft: "Look", attachments: [], filePaths: [] };
+test("why a prompt came back is told for five seconds, once its composer is on show", async () => {
+  const { show } = await open();
+  show({ sessionID: "ses_other" });
+  await expect.poll(() => captureComposerSnapshot(DIRECTORY, "ses_other").revision).toBeDefined();
+  returnDraft({
+    directory: DIRECTORY,
+    sessionID: SESSION,
+    draft: "Look",
+    attachments: [],
+    filePaths: [],
+    error: "The disk is full",
+  });
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  returnDraft({ ...back, error: "The disk is full" });
+  onTestFinished(() => void vi.useRealTimers());
   vi.advanceTimersByTime(600_000);
-  vi.useRealTimers();
-  await userEvent.keyboard(" there");
-  await expect.poll(text).toBe("Look there");
-  expect(find("send-error")?.textContent).toContain("The disk is full");
-  await userEvent.keyboard("{ControlOrMeta>}a{/ControlOrMeta}{Backspace}");
+  flushSync(() => show({ sessionID: SESSION }));
+  vi.advanceTimersByTime(4_900);
+  await expect.poll(() => find("send-error")?.textContent).toContain("The disk is full");
+  vi.advanceTimersByTime(200);
   await expect.poll(() => find("send-error")).toBeNull();
-  returnDraft({ ...back, error: "The disk is full" });
-  await expect.poll(() => find("send-error")).not.toBeNull();
-  await userEvent.keyboard("{Enter}");
-  await expect.poll(() => find("send-error")).toBeNull();
+  expect(text()).toBe("Look");
 });
 
 /** The start of a new conversation, which the engine creates when the test says so. */
@@ -467,9 +483,12 @@ test("the mode of a conversation follows a choice made in another window", async
 
 test("files of a draft outlive the page", async () => {
   const file = { id: "1", name: "a.png", mime: "image/png", url: "data:image/png;base64,AA==" };
-  await openTable("ostrel.draft-files.v1", "drafts").write(storedSessionKey(DIRECTORY, SESSION), [file]);
+  await openTable("ostrel.draft-files.v1", "drafts").write(`${storedSessionKey(DIRECTORY, SESSION)}\n1`, file);
+  localStorage.setItem(composerDraftKey(DIRECTORY, SESSION), "Look\u00011");
   await open();
-  await expect.poll(() => captureComposerSnapshot(DIRECTORY, SESSION).attachments).toEqual([file]);
+  await expect
+    .poll(() => captureComposerSnapshot(DIRECTORY, SESSION))
+    .toMatchObject({ text: "Look", attachments: [file] });
 });
 
 test("each conversation keeps its own draft, whatever is shown", async () => {
@@ -481,4 +500,42 @@ test("each conversation keeps its own draft, whatever is shown", async () => {
   expect(field()?.textContent).toBe("");
   show({ sessionID: SESSION });
   await expect.poll(() => field()?.textContent).toBe("filled from outside");
+});
+
+test("the Ultra switch shows what was chosen, also when the engine is slow to answer", async () => {
+  let enabled = false;
+  const answer = ({ body }: { body: unknown }) => {
+    if (body) enabled = !enabled;
+    return { sessionID: SESSION, enabled };
+  };
+  const { show } = await open({}, [
+    { get: "/session/*/ultra", reply: answer },
+    { post: "/session/*/ultra", reply: answer, delayMs: 200 },
+  ]);
+  const turnOn = async () => {
+    find("pill-model")?.click();
+    await expect.poll(() => find("composer-ultra")?.matches(":enabled")).toBe(true);
+    find("composer-ultra")?.click();
+    await expect.poll(() => find("composer-ultra")?.ariaChecked).toBe("true");
+    await expect.poll(() => find("composer-ultra")?.matches(":enabled")).toBe(true);
+    expect(find("composer-shell")?.dataset["ultraEnabled"]).toBe("true");
+  };
+  await turnOn();
+  expect(find("composer-shell")?.dataset["windowForeground"]).toBe(String(document.hasFocus()));
+  show({ sessionID: "" });
+  await expect.poll(() => find("composer-shell")?.dataset["ultraEnabled"]).toBe("false");
+  await turnOn();
+});
+
+test("a refresh of the models that fails says so, and the list stays in use", async () => {
+  const { engine } = await open();
+  find("pill-model")?.click();
+  await expect.poll(() => find("composer-model-refresh")).not.toBeNull();
+  engine.answer({ get: "/provider", status: 500, reply: {} });
+  find("composer-model-refresh")?.click();
+  await expect.poll(() => find("composer-model-inventory-state")?.textContent).toContain("showing the previous");
+  expect(document.querySelector(".model-list > .item")?.matches(":enabled")).toBe(true);
+  engine.answer(...ANSWERS);
+  find("composer-model-retry")?.click();
+  await expect.poll(() => find("composer-model-inventory-state")).toBeNull();
 });

@@ -6,6 +6,7 @@ import { isComposingKey } from "../ui/layers";
 import { isApplePlatform } from "../ui/shortcuts";
 import { placeholderKey } from "./composerModel";
 import { SendControls } from "./controls/SendControls";
+import { useWindowForeground } from "./controls/useWindowForeground";
 import { UnsendButton } from "./drafts/UnsendButton";
 import { CompletionMenu, completionRowID } from "./field/CompletionMenu";
 import { ComposerEditor } from "./field/ComposerField";
@@ -25,9 +26,9 @@ export interface ComposerInputProps {
 
 /** The box: words, attachments and sending. */
 export function ComposerInput({ binding, hint }: ComposerInputProps) {
-  const { core, state, facts, permissionView, submit, stop } = binding;
+  const { core, ultra, state, facts, permissionView, submit, stop } = binding;
   const { directory, sessionID } = core;
-  const { ultra } = core.inputs();
+  const isForeground = useWindowForeground(ultra.enabled);
   const shellRef = useRef<HTMLDivElement>(null);
   const listID = useId();
   const completion = useCompletion(core, state);
@@ -149,6 +150,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
       data-testid="composer-shell"
       data-mode={permissionView.runLevel}
       data-ultra-enabled={ultra.enabled}
+      data-window-foreground={isForeground}
       data-drop-state={drop.isOver ? "accept" : "idle"}
       {...drop.handlers}
     >

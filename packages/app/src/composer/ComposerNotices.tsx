@@ -15,8 +15,7 @@ function noticeText(notice: ComposerNotice): string {
 }
 
 function SetupNotice({ binding }: { binding: ComposerBinding }) {
-  const { core, state, facts, permission, permissionView, submit } = binding;
-  const { ultra } = core.inputs();
+  const { core, ultra, state, facts, permission, permissionView, submit } = binding;
   const { workspaceFailure, error } = state;
   if (workspaceFailure) {
     const { directory } = core;
@@ -29,7 +28,7 @@ function SetupNotice({ binding }: { binding: ComposerBinding }) {
       />
     );
   }
-  if (facts.workObstacle === "no-models") {
+  if (facts.workObstacle === "no-models" || facts.workObstacle === "models-timeout") {
     const { runtime, directory } = core;
     const retry = () => {
       // The notice stays until there are models.
@@ -77,8 +76,8 @@ function SetupNotice({ binding }: { binding: ComposerBinding }) {
 
 /** What the composer has to say, above the input. */
 export function ComposerNotices({ binding }: { binding: ComposerBinding }) {
-  const { core, state, facts } = binding;
-  const { noticeTarget } = core.inputs().props;
+  const { props, state, facts } = binding;
+  const { noticeTarget } = props;
   const setup: ReactNode = <SetupNotice binding={binding} />;
   return (
     <>

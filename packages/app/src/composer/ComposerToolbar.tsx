@@ -15,7 +15,7 @@ export interface ComposerToolbarProps {
 
 /** How the next prompt runs; it stands below the box. */
 export function ComposerToolbar({ binding, utilitiesRef }: ComposerToolbarProps) {
-  const { core, state, permissionView } = binding;
+  const { state, permissionView, ultra } = binding;
   const { prefs, goalDraft } = state;
   const rowRef = useRef<HTMLDivElement>(null);
   const { entry, isUnknown, sync } = permissionView;
@@ -29,7 +29,7 @@ export function ComposerToolbar({ binding, utilitiesRef }: ComposerToolbarProps)
       goalDraft,
       entry,
       isUnknown && sync.phase,
-      core.inputs().ultra.supported,
+      ultra.supported,
     ]),
   );
   return (

@@ -21,10 +21,10 @@ import type { CloudRequest, ComposerProps } from "./composerProps";
 import {
   carryOver,
   getDraftAttachments,
-  guardComposerDraft,
   readComposerDraft,
   readStoredAttachments,
   setDraftAttachments,
+  watchComposerDraft,
   writeComposerDraft,
 } from "./drafts/composerDraft";
 import { returnDraft, takeReturnReason } from "./drafts/returnedDraft";
@@ -89,6 +89,13 @@ export interface FileIntake {
   readonly problem?: ComposerNotice | undefined;
 }
 
+interface SetTextOptions {
+  readonly caret?: number;
+  readonly refinement?: SpecAction | undefined;
+  /** Take the place of those that are there. */
+  readonly attachments?: readonly ComposerAttachment[];
+}
+
 /** What only a mounted view knows; given anew with each render. */
 interface ComposerInputs {
   readonly props: ComposerProps;
@@ -109,6 +116,7 @@ export interface ComposerCore extends Store<ComposerState> {
   readonly outboxKey: string;
   readonly timers: Timers;
   readonly history: ComposerHistory;
+  /** For events. While a view is drawn, they are still those of the drawing before. */
   inputs(): ComposerInputs;
   setInputs(inputs: ComposerInputs): void;
   setEditor(editor: ComposerEditorHandle | null): void;
@@ -120,7 +128,7 @@ export interface ComposerCore extends Store<ComposerState> {
   /** The user has typed; answers with the revision that this text has. */
   typeText(text: string, caret: number): number;
   /** Words that an input method is composing stay. */
-  setText(text: string, options?: { readonly caret?: number; readonly refinement?: SpecAction | undefined }): void;
+  setText(text: string, options?: SetTextOptions): void;
   /** At once, or when the input method has composed its words. */
   whenComposed(act: () => void): void;
   setAttachments(attachments: readonly ComposerAttachment[]): void;
@@ -143,7 +151,7 @@ export interface ComposerCore extends Store<ComposerState> {
 
   instance(): EngineInstance | undefined;
   /** The conversation works, or has prompts waiting. */
-  isSessionBusy(sessionID: string): boolean;
+  isSessionBusy(sessionID: string, props?: ComposerProps): boolean;
   isGoalActive(): boolean;
   isPlanPending(): boolean;
   isSubmitting(): boolean;
@@ -211,7 +219,7 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     core.endRecall();
     const { starter, revision } = state.getSnapshot();
     const keepsStarter = starter !== undefined && (next === starter || next.startsWith(`${starter}\n\n`));
-    writeComposerDraft(directory, sessionID, next);
+    writeComposerDraft(directory, sessionID, next, change.attachments);
     update({
       text: next,
       revision: revision + 1,
@@ -252,17 +260,15 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     typeText(next, caret) {
       changeText(next, state.getSnapshot().refinement?.detail, {
         completion: detectCompletionTrigger(next, caret),
-        // Whoever gives up a text that came back needs no reason any more.
-        ...(next === "" && { error: undefined }),
       });
       return state.getSnapshot().revision;
     },
-    setText(next, { caret, refinement = state.getSnapshot().refinement?.detail } = {}) {
+    setText(next, { caret, attachments, refinement = state.getSnapshot().refinement?.detail } = {}) {
       const { text: before } = state.getSnapshot();
       core.whenComposed(() => {
         const text = carryOver(next, before, state.getSnapshot().text);
         const at = caret ?? text.length;
-        changeText(text, refinement);
+        changeText(text, refinement, attachments && { attachments });
         editor?.setText(text, { selection: { start: at, end: at } });
       });
     },
@@ -302,10 +308,8 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     moveDraft(target) {
       const { text: typed, attachments } = state.getSnapshot();
       draftSessionID = target;
-      writeComposerDraft(directory, target, typed);
-      setDraftAttachments(directory, target, attachments);
-      core.setText("");
-      core.setAttachments([]);
+      writeComposerDraft(directory, target, typed, attachments);
+      core.setText("", { attachments: [] });
     },
     setPrefs(next) {
       const { prefs: current } = state.getSnapshot();
@@ -345,11 +349,11 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     },
 
     instance: () => runtime.store.get().instances[directory],
-    isSessionBusy(id) {
+    isSessionBusy(id, props = inputs.props) {
       if (id === "") return false;
       const status = core.instance()?.statuses[id]?.type ?? "idle";
       return (
-        (id === sessionID && inputs.props.busy === true) ||
+        (id === sessionID && props.busy === true) ||
         status !== "idle" ||
         hasQueuedWork(sendQueue.entriesOf(directory, id))
       );
@@ -365,19 +369,22 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
 
     mount() {
       isMounted = true;
+      const showStored = () => {
+        const stored = readComposerDraft(directory, sessionID);
+        if (stored !== state.getSnapshot().text) core.setText(stored);
+        update({ attachments: getDraftAttachments(directory, sessionID) });
+        // Whoever sends before they are there sends them too.
+        core.addIntake(
+          readStoredAttachments(directory, sessionID).then((added) => ({ added })),
+          { isQuiet: true },
+        );
+      };
       // What came back between the first drawing and now stands in storage.
-      const stored = readComposerDraft(directory, sessionID);
-      if (stored !== state.getSnapshot().text) core.setText(stored);
-      update({ attachments: getDraftAttachments(directory, sessionID) });
+      const stopWatching = watchComposerDraft(directory, sessionID, showStored);
+      showStored();
       const { error, workspaceFailure } = takeReturnReason(directory, sessionID) ?? {};
       if (workspaceFailure) update({ workspaceFailure });
-      if (error) core.showError(error);
-      const stopGuard = guardComposerDraft(directory, sessionID, () => state.getSnapshot().text);
-      // Whoever sends before they are there sends them too.
-      core.addIntake(
-        readStoredAttachments(directory, sessionID).then((added) => ({ added })),
-        { isQuiet: true },
-      );
+      if (error) core.showError(error, { briefly: true });
       const flushWhenHidden = () => {
         if (document.hidden) core.history.flush();
       };
@@ -389,7 +396,7 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
       window.addEventListener("pagehide", leave);
       return () => {
         isMounted = false;
-        stopGuard();
+        stopWatching();
         cancelError();
         cancelNotice();
         document.removeEventListener("visibilitychange", flushWhenHidden);

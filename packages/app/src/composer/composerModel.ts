@@ -126,6 +126,7 @@ const WORK_OBSTACLES = {
   "sign-in-unknown": passing("request.failure.connection"),
   "signed-out": action("login.recovery.auth", true),
   "no-models": action("composer.modelsUnavailable", true),
+  "models-timeout": action("composer.modelsUnavailable", true),
 } as const satisfies Record<WorkObstacle, SendObstacle>;
 
 const NOTHING: SendObstacle = { kind: "empty", notice: "" };

@@ -103,7 +103,7 @@ function takeReturnedDraft(core: ComposerCore, returned: Detail): void {
   });
   core.setText(joinDrafts(draft, current.text), { refinement });
   core.setAttachments(mergeLocalAttachments(attachments, current.attachments));
-  if (error) core.showError(error);
+  if (error) core.showError(error, { briefly: true });
 }
 
 /** The next proposal takes the place of the last one, as long as the user hasn't changed that. */

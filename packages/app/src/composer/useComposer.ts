@@ -19,13 +19,16 @@ import { unsentPrompts } from "./drafts/unsentPrompts";
 import { listenToComposerEvents } from "./pageEvents";
 import { useComposerRunTarget } from "./queue/continuations";
 import { createHistoryEntriesMemo } from "./rules/history";
-import { useUltraMode } from "./rules/ultra";
+import { type UltraModeState, useUltraMode } from "./rules/ultra";
 import { readComposerFacts } from "./submission/checks";
 import { outbox } from "./submission/outbox";
 import { submitComposer } from "./submission/submit";
 
+/** All that the views of one drawing show. They ask the core's `inputs()` nothing: those are of the drawing before. */
 export interface ComposerBinding {
   readonly core: ComposerCore;
+  readonly props: ComposerProps;
+  readonly ultra: UltraModeState;
   readonly state: ComposerState;
   readonly permission: PermissionControl;
   readonly permissionView: PermissionView;
@@ -124,5 +127,16 @@ export function useComposer(props: ComposerProps): ComposerBinding {
       core.showLocalNotice({ key: "composer.stopFailed" });
     }
   }, [core]);
-  return { core, state, permission, permissionView: permission.view(), intents, facts, submit, stop };
+  return {
+    core,
+    props,
+    ultra,
+    state,
+    permission,
+    permissionView: permission.view(props),
+    intents,
+    facts,
+    submit,
+    stop,
+  };
 }

@@ -27,7 +27,7 @@ import { createMetadataRequestScheduler, registerRequestScheduler } from "../run
 import { enableStartupPerformanceCounters } from "../runtime/wrappers/startupPerformance";
 import { createExecutionTracker, registerExecutionTracker } from "../session/execution/executionTracker";
 import { getNotificationCentre } from "../session/execution/useNotificationCenter";
-import { getAttentionStore } from "../session/lifecycle/attention";
+import { getAttentionStore } from "../session/lifecycle/attentionStore";
 import { createWorkspaceSessionSummaries, registerWorkspaceSessionSummaries } from "../session/lifecycle/summaries";
 import { reconcileSessionMetadata } from "../session/lists/metadataIndex";
 import { createSharedSessionLists } from "../session/lists/sharedLists";

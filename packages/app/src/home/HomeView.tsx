@@ -2,9 +2,10 @@ import { LayoutGrid, Orbit } from "lucide-react";
 import { type MouseEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { translate } from "../i18n/translate";
 import { useLocale } from "../i18n/useLocale";
-import { useRuntimeBoot } from "../runtime/provider/hooks";
+import { useRuntime, useRuntimeBoot, useSseState } from "../runtime/provider/hooks";
 import { unclaimedBootstrapFlag } from "../runtime/workspace/currentWorkspace";
 import { useWorkspaceSessionCatalog } from "../session/lifecycle/hooks";
+import { useSessionOverviewSnapshots } from "../session/lists/overviewPoller";
 import type { NotificationRecord } from "../session/notices/notificationRecords";
 import type { WorkspaceMode } from "../state/activeSession";
 import { useProjectGroups } from "../state/projectGroupStore";
@@ -26,6 +27,7 @@ import { RecentSessionRow } from "./RecentSessionRow";
 import { ActivityStack, ActivityTriggers, type HomeApprovals } from "./stage/ActivityStack";
 import { HomeStage } from "./stage/HomeStage";
 import { ScratchComposer, useScratch } from "./stage/ScratchComposer";
+import { useApprovals } from "./useApprovals";
 import { useGalaxyProjects, useSameWhileEqual } from "./useHomeProjects";
 
 export type { HomeApprovals };
@@ -47,6 +49,7 @@ export interface HomeViewProps {
   readonly onScratchSend: (text: string) => Promise<void>;
   /** A change asks to open the scratch composer. */
   readonly scratchRequest?: number;
+  /** Of the projects that are open. */
   readonly approvals: HomeApprovals | null;
   readonly onOpenApprovals?: (() => void) | undefined;
   /** Newest first. */
@@ -98,7 +101,7 @@ function ViewToggle({ nav, onNav, wasPressed }: ViewToggleProps) {
 
 /** All of the user's projects, whatever is going on in them. */
 export const HomeView = memo(function HomeView(props: HomeViewProps) {
-  const { mode, workspaceAvailable, workspaceHistoryRevision, nav, onNav, approvals, onAddWorkspace } = props;
+  const { mode, workspaceAvailable, workspaceHistoryRevision, nav, onNav, onAddWorkspace, onSelectSession } = props;
   const locale = useLocale();
   useEffect(() => bumpPerformanceAuditCount("workspaceHomeCommits", nav));
 
@@ -108,8 +111,11 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
     () => (workspaceAvailable ? readDirectories(directory, mode) : []),
     [workspaceAvailable, directory, mode, workspaceHistoryRevision],
   );
-  const catalog = useWorkspaceSessionCatalog(directories);
+  const overview = useSessionOverviewSnapshots(useRuntime(), directories, useSseState() === "connected");
+  const catalog = useWorkspaceSessionCatalog(directories, true, overview);
   const { recent } = catalog;
+  const approvals = useApprovals(props.approvals, overview, catalog);
+  const openApprovals = approvals ? () => onSelectSession(approvals.dir, approvals.sessionID) : undefined;
   const now = useHomeClock(PAGES_WITH_TIMES.includes(nav));
   const projects = useGalaxyProjects(directories, catalog.directories, now);
   const running = projects.reduce((total, { busy }) => total + busy, 0);
@@ -189,7 +195,7 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
               />
               <ActivityStack
                 approvals={approvals}
-                onOpenApprovals={props.onOpenApprovals}
+                onOpenApprovals={props.onOpenApprovals ?? openApprovals}
                 recent={recent}
                 now={now}
                 onSelectSession={props.onSelectSession}

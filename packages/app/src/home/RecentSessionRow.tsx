@@ -1,5 +1,7 @@
 import { translate } from "../i18n/translate";
 import { formatRailRelativeTime } from "../navigation/row/relativeTime";
+import { sessionMark } from "../navigation/row/SessionItem";
+import { taskLifecycleLabelKey } from "../session/lifecycle/state";
 import type { SessionSummary } from "../session/lifecycle/summaries";
 import { listedTitle } from "../session/titles/autoTitle";
 import { Initial } from "../ui/Badge";
@@ -14,22 +16,10 @@ export interface RecentSessionRowProps {
   readonly onSelect: (directory: string, sessionID: string) => void;
 }
 
-const MARK_LABELS = {
-  waiting: "task.lifecycle.waiting-permission",
-  asking: "task.lifecycle.waiting-question",
-  running: "ws.planet.running",
-} as const;
-
-function sessionMark({ permissionCount, questionCount, status }: SessionSummary): keyof typeof MARK_LABELS | undefined {
-  if (permissionCount > 0) return "waiting";
-  if (questionCount > 0) return "asking";
-  return status === "busy" ? "running" : undefined;
-}
-
 /** A conversation with its project. */
 export function RecentSessionRow({ session, now, onSelect }: RecentSessionRowProps) {
-  const { id, directory, activity } = session;
-  const mark = sessionMark(session);
+  const { id, directory, activity, lifecycle } = session;
+  const mark = sessionMark(lifecycle);
   const project = pathBaseName(directory);
   const title = listedTitle(session, translate("home.untitledSession"));
   return (
@@ -45,7 +35,7 @@ export function RecentSessionRow({ session, now, onSelect }: RecentSessionRowPro
         <span className="cut">{title}</span>
         <span className="cut">{` · ${project}`}</span>
       </span>
-      {mark && <StateMark state={mark} label={translate(MARK_LABELS[mark])} />}
+      {mark !== "idle" && <StateMark state={mark} label={translate(taskLifecycleLabelKey(lifecycle))} />}
       <time data-home-scene-role="secondary" data-home-scene-surface="label">
         {formatRailRelativeTime(activity, now.getTime())}
       </time>

@@ -3,7 +3,7 @@ import "../ui/base.css";
 import { Lexer } from "marked";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { getLocale, setLocale } from "../i18n/translate";
 import { onPageEvent } from "../util/pageEvents";
@@ -495,9 +495,10 @@ test("links of a document lead to what lies beside it, never out of the workspac
     "[e](C%23.md)",
     "[f](../../out.md)",
   ];
+  const verifier = verifierOf({ "table.csv": "/work/data/table.csv", "C%23.md": "/work/docs/C#.md" });
   flushSync(() =>
     root.render(
-      <WorkspaceReferenceVerifierContext value={verifierOf({ "table.csv": "/work/data/table.csv" })}>
+      <WorkspaceReferenceVerifierContext value={verifier}>
         <Markdown
           text={links.join(" ")}
           workspaceDirectory="/work"
@@ -524,7 +525,7 @@ test("pictures beside a document come through its loader, each once", async () =
     base64: "AAAA",
   }));
   show({
-    text: "![one](../img/a.png) ![two](../img/a.png) ![three](b.png) ![four](../../../x.png)",
+    text: "![one](../img/a.png) [![two](../img/a.png)](b.md) ![three](b.png) ![four](../../../x.png)",
     workspaceDirectory: "/work",
     workspaceFilePath: "/work/docs/guide/readme.md",
     workspaceImageLoader: loadImage,
@@ -596,11 +597,48 @@ test("a picture of the workspace is a link in an answer, since the page can't re
   }
 });
 
-test("a picture on the web is fetched when it is pressed, and with it the others of its server", async () => {
+describe("pictures on the web", () => {
   const address = new URL("/favicon.ico", location.href).href;
-  show({ text: `![first](${address}) and ![second](${address}?2) and ![other](https://example.invalid/a.png)` });
-  await expect.poll(() => host.querySelectorAll("img").length).toBe(3);
-  expect(host.querySelectorAll("img[src]").length).toBe(0);
-  find('img[alt="first"]').click();
-  expect([...host.querySelectorAll("img[src]")].map((image) => image.getAttribute("alt"))).toEqual(["first", "second"]);
+  const shown = () => [...host.querySelectorAll("img[src]")].map((image) => image.getAttribute("alt"));
+  const pictures = `![first](${address} "Its title")\n\n# b\n\n<img alt="second" src="//example.invalid/a.png" width="1">`;
+
+  test("a press shows those that stand in its text, and they stay when the text is drawn anew", () => {
+    show({ text: pictures, streaming: true, streamingKey: "shown" });
+    expect(shown()).toEqual([]);
+    expect(find("img").title).toContain(location.host);
+    find('img[alt="second"]').click();
+    expect(shown()).toEqual(["first", "second"]);
+    expect(find("img").title).toBe("Its title");
+    const grown = `${pictures}\n\n![later](${address}?secret)`;
+    show({ text: grown, streaming: true, streamingKey: "shown" });
+    expect(shown()).toEqual(["first", "second"]);
+    for (const [streamingKey, alts] of [
+      ["another", []],
+      [undefined, []],
+      ["shown", ["first", "second"]],
+    ] as const) {
+      show({ text: grown, streamingKey });
+      expect(shown()).toEqual(alts);
+    }
+  });
+
+  test("one in a link is shown first, and only then its link is followed", () => {
+    const onOpenURL = vi.fn();
+    show({ text: `[![](${address})](https://example.invalid/)`, onOpenURL });
+    expect(find("img").offsetWidth).toBeGreaterThan(48);
+    find("img").click();
+    expect([find("img").hasAttribute("src"), onOpenURL.mock.calls.length]).toEqual([true, 0]);
+    find("img").click();
+    expect(onOpenURL).toHaveBeenCalledWith("https://example.invalid/");
+  });
+
+  test("in a file that the user has opened they show as written", () => {
+    show({ text: pictures, fetchesFromWeb: true });
+    expect([...host.querySelectorAll("img")].map(({ src, title }) => [src, title])).toEqual([
+      [address, "Its title"],
+      ["https://example.invalid/a.png", ""],
+    ]);
+    show({ text: pictures });
+    expect(shown()).toEqual([]);
+  });
 });

@@ -1,4 +1,4 @@
-import { memo, useMemo, useRef } from "react";
+import { memo, useId, useMemo, useRef } from "react";
 import { useLatest } from "../ui/layers";
 import { SelectionPreservingBoundary } from "./dom/SelectionPreservingBoundary";
 import type { MarkdownProps } from "./markdownProps";
@@ -34,6 +34,8 @@ function useSelectionIdentity(props: MarkdownProps): string {
 function MarkdownBody({ identity, ...props }: MarkdownProps & { readonly identity: string }) {
   const { text, streaming = false, inert = false, className } = props;
   const callbacks = useStableCallbacks(props);
+  const ownKey = useId();
+  const textKey = props.streamingKey ?? ownKey;
   const hasStreamed = useRef(false);
   if (streaming) hasStreamed.current = true;
   const preserveStructure = hasStreamed.current;
@@ -45,7 +47,7 @@ function MarkdownBody({ identity, ...props }: MarkdownProps & { readonly identit
       {plain ? (
         <PlainMarkdownView {...{ text, streaming, className, preserveStructure }} />
       ) : (
-        <ProgressiveMarkdown {...props} {...callbacks} {...{ streaming, inert, preserveStructure }} />
+        <ProgressiveMarkdown {...props} {...callbacks} {...{ textKey, streaming, inert, preserveStructure }} />
       )}
     </SelectionPreservingBoundary>
   );

@@ -22,6 +22,8 @@ export interface ProgressiveMarkdownProps extends MarkdownProps {
   readonly streaming: boolean;
   readonly inert: boolean;
   readonly preserveStructure: boolean;
+  /** Tells the text from all others. */
+  readonly textKey: string;
 }
 
 /** Cuts a text into sections. Whatever only lengthens the open end goes straight to its section. */
@@ -149,11 +151,14 @@ const Sections = memo(function Sections(props: SectionsProps) {
 /** What all sections get, the same object as long as nothing of it changes: so an append leaves the chunks alone. */
 function useCommonProps(props: ProgressiveMarkdownProps) {
   const [workspaceDecorationState] = useState(createWorkspaceDecorationState);
-  const { inert, workspaceDirectory, workspaceFilePath, workspaceImageCacheKey, workspaceImageLoader } = props;
+  const { textKey, inert, fetchesFromWeb } = props;
+  const { workspaceDirectory, workspaceFilePath, workspaceImageCacheKey, workspaceImageLoader } = props;
   const { workspaceArtifacts, onWorkspacePreview, onWorkspaceDownload, onWorkspaceContextMenu, onOpenURL } = props;
   return useMemo(
     () => ({
+      textKey,
       inert,
+      fetchesFromWeb,
       workspaceDirectory,
       workspaceFilePath,
       workspaceImageCacheKey,
@@ -166,7 +171,9 @@ function useCommonProps(props: ProgressiveMarkdownProps) {
       onOpenURL,
     }),
     [
+      textKey,
       inert,
+      fetchesFromWeb,
       workspaceDirectory,
       workspaceFilePath,
       workspaceImageCacheKey,

@@ -9,6 +9,7 @@ import { applyHtmlPatch, type PatchRecord } from "./dom/patch";
 import { preserveSelectionDuring } from "./dom/selection";
 import { useStreamingFade } from "./dom/useStreamingFade";
 import { type CodeBlockStates, decorateCodeBlocks, handleCodeBlockAction } from "./highlight/codeBlockChrome";
+import { markWaitingImages } from "./html/remoteImages";
 import { useSectionHtml } from "./html/useSectionHtml";
 import type { MarkdownProps } from "./markdownProps";
 import { proseClasses } from "./proseClasses";
@@ -24,6 +25,8 @@ export interface RichMarkdownSectionProps extends MarkdownProps {
   readonly streaming: boolean;
   readonly inert: boolean;
   readonly preserveStructure: boolean;
+  /** Tells the text from all others. */
+  readonly textKey: string;
   /** Definitions from other sections that this one refers to. */
   readonly referenceDefinitions?: string | undefined;
   /** Shared by the sections of one text. */
@@ -36,13 +39,13 @@ const NO_ARTIFACTS: readonly string[] = [];
 
 /** One section as HTML: patched in place while it grows, then coloured, linked and clickable. */
 export const RichMarkdownSection = memo(function RichMarkdownSection(props: RichMarkdownSectionProps) {
-  const { text, streaming, inert, preserveStructure, className, referenceDefinitions } = props;
+  const { text, textKey, streaming, inert, preserveStructure, className, referenceDefinitions, fetchesFromWeb } = props;
   const { workspaceDirectory: directory, workspaceFilePath, workspaceImageCacheKey, workspaceImageLoader } = props;
   const artifacts = props.workspaceArtifacts ?? NO_ARTIFACTS;
   const locale = useLocale();
   const root = useRef<HTMLDivElement>(null);
   const isAnswer = directory !== undefined && workspaceFilePath === undefined;
-  const shown = useSectionHtml({ text, referenceDefinitions, streaming, inert, isAnswer });
+  const shown = useSectionHtml({ text, referenceDefinitions, streaming, inert, fetchesFromWeb, isAnswer });
   const { html, isMathPending, renderGrown } = shown;
   // The element gets its HTML once; from then on it is patched.
   const [initialHtml] = useState({ __html: html });
@@ -98,8 +101,8 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
     const hasLocaleChanged = seenLocale.current !== locale;
     seenLocale.current = locale;
     if (patch.current?.isLineGrown && !hasLocaleChanged) markTasks(element);
-    else furnish(element, { inert, streaming, codeStates: codeStates.current, hasLocaleChanged });
-  }, [html, streaming, decorationKey, inert, locale]);
+    else furnish(element, { textKey, inert, streaming, codeStates: codeStates.current, hasLocaleChanged });
+  }, [html, streaming, decorationKey, textKey, inert, locale]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useLayoutEffect(() => {
@@ -129,6 +132,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
 
   const latest = useLatest({
     actions: {
+      textKey,
       directory,
       documentPath: workspaceFilePath,
       onWorkspacePreview: props.onWorkspacePreview,
@@ -169,11 +173,11 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
       patch.current = applyHtmlPatch(element, renderGrown(grown), before);
       if (patch.current.isLineGrown) markTasks(element);
       else if (patch.current !== before) {
-        furnish(element, { inert, streaming, codeStates: codeStates.current, hasLocaleChanged: false });
+        furnish(element, { textKey, inert, streaming, codeStates: codeStates.current, hasLocaleChanged: false });
       }
       fade.current?.update(grown, true);
     });
-  }, [openTail, streaming, inert, renderGrown, fade]);
+  }, [openTail, streaming, textKey, inert, renderGrown, fade]);
   const isWaiting = isMathPending && !preserveStructure;
   return (
     <>
@@ -194,6 +198,7 @@ export const RichMarkdownSection = memo(function RichMarkdownSection(props: Rich
 });
 
 interface FurnishOptions {
+  readonly textKey: string;
   readonly inert: boolean;
   readonly streaming: boolean;
   readonly codeStates: CodeBlockStates;
@@ -201,14 +206,18 @@ interface FurnishOptions {
 }
 
 /** Gives new elements what the section puts around them. */
-function furnish(element: Element, { inert, streaming, codeStates, hasLocaleChanged }: FurnishOptions): void {
+function furnish(element: Element, options: FurnishOptions): void {
+  const { textKey, inert, streaming, codeStates, hasLocaleChanged } = options;
   preserveSelectionDuring(element, () => {
     if (!inert) {
       decorateCodeBlocks(element, codeStates, hasLocaleChanged);
       relabelReferences(element);
     }
     wrapProseTables(element);
-    if (!inert) markProseImages(element);
+    if (!inert) {
+      markProseImages(element);
+      markWaitingImages(element, textKey);
+    }
     markTasks(element);
   });
   layOutGrowingTables(element, streaming);

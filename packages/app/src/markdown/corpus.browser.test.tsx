@@ -250,7 +250,7 @@ test.each([
   for (let end = 4000; end < text.length; ) {
     end = Math.min(text.length, end + 1 + Math.floor(random() * 300));
     const view = { text: text.slice(0, end), streaming: end < text.length, inert: false, preserveStructure: true };
-    flushSync(() => root.render(<RichMarkdownSection {...view} />));
+    flushSync(() => root.render(<RichMarkdownSection {...view} textKey="part" />));
     expected.innerHTML = renderMarkdown(view.streaming ? withoutOpenMarks(view.text) : text);
     expect(outline(host), `at ${end}`).toEqual(outline(expected));
   }

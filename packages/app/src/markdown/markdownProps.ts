@@ -10,6 +10,8 @@ export interface MarkdownProps {
   readonly className?: string | undefined;
   /** No links, classes or controls: for texts that must not act. */
   readonly inert?: boolean | undefined;
+  /** A file that the user has opened: its pictures on the web show at once. In any other text they wait for a click. */
+  readonly fetchesFromWeb?: boolean | undefined;
   /** Where file mentions and images are looked up. Without it none is. */
   readonly workspaceDirectory?: string | undefined;
   /** Absolute path of the Markdown file that is shown; relative images stand beside it. */

@@ -4,7 +4,7 @@ import { fileUrlToPath, resolveFileLinkUrl } from "../util/fileLinks";
 import { decodeRelativeLink, joinWorkspacePath, resolveDocumentLink } from "../util/paths";
 import { findAnchor } from "./dom/anchors";
 import { isViewableImage } from "./dom/images";
-import { showImagesFrom, waitingImageHost } from "./html/remoteImages";
+import { showWaitingImages } from "./html/remoteImages";
 
 /** Where clicks on a section's content lead. The page itself never navigates. */
 
@@ -14,6 +14,8 @@ export interface ShownImage {
 }
 
 export interface SectionActions {
+  /** Tells the text from all others. */
+  readonly textKey: string;
   readonly directory: string | undefined;
   /** Set for the text of a file. Its relative links mean files beside it, and are handed on as absolute paths. */
   readonly documentPath: string | undefined;
@@ -28,14 +30,12 @@ const WEB_ADDRESS = /^https?:\/\//i;
 
 export function routeSectionClick(event: Event, actions: SectionActions): void {
   if (!(event.target instanceof Element)) return;
+  if (showWaitingImages(event.target, actions.textKey)) {
+    event.preventDefault();
+    return;
+  }
   const image = event.target.closest<HTMLImageElement>("img[data-prose-image]");
   if (image) {
-    const host = waitingImageHost(image);
-    if (host !== undefined) {
-      event.preventDefault();
-      showImagesFrom(host);
-      return;
-    }
     if (!isViewableImage(image)) return;
     event.preventDefault();
     actions.onShowImage({ src: image.src, name: image.alt });
@@ -48,7 +48,8 @@ export function routeSectionClick(event: Event, actions: SectionActions): void {
     return;
   }
   const reference = event.target.closest(WORKSPACE_REFERENCE);
-  const found = actions.documentPath === undefined ? undefined : reference?.getAttribute("data-workspace-path");
+  const path = actions.documentPath === undefined ? undefined : reference?.getAttribute("data-workspace-path");
+  const found = path && encodeName(path);
   const target = found ?? reference?.getAttribute("href") ?? reference?.getAttribute("data-workspace-target");
   if (target && actions.onWorkspacePreview) {
     event.preventDefault();
@@ -64,14 +65,17 @@ export function routeSectionClick(event: Event, actions: SectionActions): void {
   else openHref(href, actions);
 }
 
+/** A path is read as a reference again, in which these signs would mean something. */
+function encodeName(path: string): string {
+  return path.replace(/[%?#]/g, encodeURIComponent);
+}
+
 function openHref(href: string, actions: SectionActions): void {
   const { directory, documentPath, onWorkspacePreview, onOpenURL } = actions;
   const link = href.replace(/[?#].*$/s, "");
   if (directory !== undefined && documentPath !== undefined && decodeRelativeLink(link) !== undefined) {
     const path = resolveDocumentLink(directory, documentPath, link);
-    // It is read as a reference again, in which these signs would mean something.
-    const encoded = path?.replace(/[%?#]/g, encodeURIComponent);
-    if (encoded) onWorkspacePreview?.(joinWorkspacePath(directory, encoded));
+    if (path) onWorkspacePreview?.(joinWorkspacePath(directory, encodeName(path)));
     return;
   }
   const fileUrl = fileUrlToPath(href) === undefined ? resolveFileLinkUrl(href, directory) : href;

@@ -1,6 +1,7 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { translate } from "../i18n/translate";
 import { TextField, type TextFieldProps } from "../ui/Field";
+import { offerFocus } from "./cardKeys";
 
 export interface SecretFieldProps extends Omit<TextFieldProps, "ref" | "type" | "placeholder" | "value"> {
   readonly field: RefObject<HTMLInputElement | null>;
@@ -10,6 +11,7 @@ export interface SecretFieldProps extends Omit<TextFieldProps, "ref" | "type" | 
 export function SecretField({ field, ...props }: SecretFieldProps) {
   useLayoutEffect(() => {
     const element = field.current;
+    offerFocus(element);
     return () => {
       if (element) element.value = "";
     };

@@ -1,12 +1,13 @@
 import type { PermissionRequest, QuestionRecord } from "@ostrel/protocol/engine";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { cdp, page, userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import "../ui/tokens.css";
 import "../ui/base.css";
 import type { EngineAnswer } from "../../test/engine";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../test/thread";
 import { setLocale } from "../i18n/translate";
+import { keepFocus, SETTLE_MS } from "../ui/keptFocus";
 import { PendingPromptList } from "./question-card/PendingPromptList";
 import { QuestionDock } from "./question-dock/QuestionDock";
 
@@ -32,6 +33,7 @@ const question = (id: string, fields: Partial<QuestionRecord> = {}): QuestionRec
 
 beforeEach(() => {
   setLocale("en");
+  return keepFocus();
 });
 
 const all = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)];
@@ -74,11 +76,12 @@ async function open(answers: readonly EngineAnswer[]) {
   return { ...world, show, sent };
 }
 
-/** The card that has the keys: none before it can have been read. */
-const keyOwner = () => all("[data-has-keys]").map((card) => card.dataset["permissionId"]);
-
-/** Before that, a key was meant for something else. */
-const settledQuestion = () => document.querySelector(".question-panel:focus:not([data-unsettled])");
+const keysOf = (card: Element | null | undefined) => card?.getAttribute("data-keys");
+/** The permission that shows its keys. */
+const keyOwner = () => all("[data-permission-id][data-keys^='all']").map((card) => card.dataset["permissionId"]);
+const panel = () => document.querySelector<HTMLElement>(".question-panel:not([data-new])");
+const focusOn = (element: Element | null | undefined) =>
+  expect.poll(() => document.activeElement === element).toBe(true);
 
 test("a key answers the newest permission only, and only when it is meant for it", async () => {
   const { sent } = await open([
@@ -87,6 +90,7 @@ test("a key answers the newest permission only, and only when it is meant for it
   ]);
   await expect.poll(keyOwner).toEqual(["per_4"]);
   button("Elsewhere").element().focus();
+  expect(keyOwner()).toEqual([]);
   await userEvent.keyboard("{Enter}{Escape}");
   all("[data-permission-id]")[0]?.focus();
   await userEvent.keyboard("{Enter}{Escape}");
@@ -99,6 +103,9 @@ test("a key answers the newest permission only, and only when it is meant for it
   await expect.poll(keyOwner).toEqual(["per_3"]);
   await userEvent.keyboard("{Shift>}{Enter}{/Shift}");
   await expect.poll(keyOwner).toEqual(["per_2"]);
+  // On a button of the card Enter presses that button.
+  all("[data-permission-id='per_2'] button").at(-1)?.focus();
+  expect(keysOf(all("[data-permission-id='per_2']")[0])).toBe("all but Enter");
   await userEvent.keyboard("{Escape}");
   await expect.poll(keyOwner).toEqual(["per_1"]);
   expect(sent("/permission").map(({ path, body }) => [path, body])).toEqual([
@@ -108,23 +115,67 @@ test("a key answers the newest permission only, and only when it is meant for it
   ]);
 });
 
-test("after an answer the next card has the keys, until the user writes, by whatever means", async () => {
+test("after a click the focus is where it was, and the next card takes no key from there", async () => {
   const { sent } = await open([
-    { get: "/permission", reply: [permission("per_1"), permission("per_2")] },
+    { get: "/permission", reply: [permission("per_1"), permission("per_2"), permission("per_3")] },
     { post: REPLY, reply: true },
   ]);
-  await expect.poll(keyOwner).toEqual(["per_2"]);
-  all("[data-has-keys]")[0]?.focus();
-  await userEvent.keyboard("{Enter}");
-  await expect.poll(() => document.activeElement === composer()).toBe(true);
-  await expect.poll(keyOwner).toEqual(["per_1"]);
-  await cdp().send("Input.imeSetComposition", { text: "hao", selectionStart: 3, selectionEnd: 3 });
-  await cdp().send("Input.insertText", { text: "好" });
-  expect(composer()?.textContent).toBe("好");
-  await userEvent.keyboard("{Backspace}");
+  await expect.poll(keyOwner).toEqual(["per_3"]);
+  composer()?.focus();
+  await button("Allow once").last().click();
+  await expect.poll(cards).toEqual(["per_1", "per_2"]);
+  await focusOn(composer());
+  await button("Reject with note").last().click();
+  await userEvent.keyboard("no");
+  await button("Confirm rejection").click();
+  await expect.poll(cards).toEqual(["per_1"]);
+  await focusOn(composer());
+  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
+  await userEvent.keyboard("{Enter}{Escape}");
   expect(keyOwner()).toEqual([]);
-  await userEvent.keyboard("{Enter}");
+  expect(sent("/permission")).toHaveLength(2);
+  await page.getByText("rm per_1").click();
+  await expect.poll(keyOwner).toEqual(["per_1"]);
+});
+
+test("a press counts though the text above moves the card away under it", async () => {
+  const { sent } = await open([
+    { get: "/permission", reply: [permission("per_1")] },
+    { post: REPLY, reply: true },
+  ]);
+  await expect.poll(keyOwner).toEqual(["per_1"]);
+  const [card] = all("[data-permission-id]");
+  const press = (type: string, target: Element | undefined, clientX: number) =>
+    target?.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail: 1, clientX }));
+  const allow = button("Allow once").element();
+  // Whoever draws the pointer away from the button takes the press back.
+  press("mousedown", allow, 50);
+  press("click", card, 90);
+  press("mousedown", allow, 50);
+  press("click", card, 50);
+  await expect.poll(cards).toEqual([]);
   expect(sent("/permission")).toHaveLength(1);
+});
+
+const paste = () => document.body.dispatchEvent(new ClipboardEvent("paste", { bubbles: true }));
+
+test.each([
+  ["its button went away", () => button("Elsewhere").element().setAttribute("hidden", "")],
+  ["its button was disabled", () => button("Elsewhere").element().setAttribute("disabled", "")],
+  ["a letter fell into nothing", () => userEvent.keyboard("a")],
+  ["something was pasted into nothing", paste],
+])("no card takes a key after %s, until the next click", async (_, lose) => {
+  const { sent } = await open([{ get: "/permission", reply: [permission("per_1")] }]);
+  const elsewhere = button("Elsewhere").element();
+  elsewhere.focus();
+  if (lose === paste || _.startsWith("a letter")) elsewhere.blur();
+  await lose();
+  await expect.poll(() => document.activeElement === document.body).toBe(true);
+  await new Promise((resolve) => setTimeout(resolve, 1_200));
+  await userEvent.keyboard("{Enter}");
+  expect([keyOwner(), sent("/permission")]).toEqual([[], []]);
+  await page.getByText("rm per_1").click();
+  await expect.poll(keyOwner).toEqual(["per_1"]);
 });
 
 test("a rejection that doesn't arrive keeps its note, also when the card has scrolled away", async () => {
@@ -188,17 +239,41 @@ test("what is written in a card of the conversation outlives it", async () => {
 });
 
 test("a digit answers a question, and the Enter that many press after it allows nothing", async () => {
-  await open([
+  const { sent } = await open([
     { get: "/question", reply: [question("que_1")], times: 1 },
     { get: "/question", reply: [] },
     { post: "/question/*/reply", reply: true },
     { get: "/permission", reply: [permission("per_1")] },
   ]);
-  await expect.poll(keyOwner).toEqual(["per_1"]);
-  await expect.poll(settledQuestion).not.toBeNull();
+  await expect.poll(panel).not.toBeNull();
+  await focusOn(panel());
+  expect(keyOwner()).toEqual([]);
   await userEvent.keyboard("2");
-  await expect.poll(() => document.activeElement === composer()).toBe(true);
-  await expect.poll(keyOwner).toEqual([]);
+  await focusOn(composer());
+  await userEvent.keyboard("{Enter}");
+  expect([keyOwner(), sent("/permission")]).toEqual([[], []]);
+});
+
+const SIZES = ["Small", "Large", "Huge"].map((label) => ({ label }));
+const pages = (count: number) =>
+  Array.from({ length: count }, (_, index) => ({ header: "Size", question: `Size ${index + 1}?`, options: SIZES }));
+
+test("the pages of a question turn as fast as one presses, and answers count on each", async () => {
+  const { sent } = await open([
+    { get: "/question", reply: [question("que_1", { questions: pages(5) })] },
+    { post: "/question/*/reply", reply: true },
+  ]);
+  await expect.poll(panel).not.toBeNull();
+  await button("Next question").click({ clickCount: 4, delay: 20 });
+  await expect.element(page.getByText("5 of 5")).toBeVisible();
+  await focusOn(button("Next question").element());
+  await button("Previous question").click({ clickCount: 4, delay: 20 });
+  await expect.element(page.getByText("1 of 5")).toBeVisible();
+  await userEvent.keyboard("12321");
+  const [small, large, huge] = SIZES.map(({ label }) => [label]);
+  await expect
+    .poll(() => sent("/question").map(({ body }) => body))
+    .toMatchObject([{ answers: [small, large, huge, large, small] }]);
 });
 
 test("a double click answers one question, not the next one too", async () => {
@@ -216,7 +291,8 @@ test.each([
 ])("after %s the next question takes the words, where there is nothing to choose from", async (_, choose) => {
   const name = { header: "Name", question: "Which name?", options: [] };
   await open([{ get: "/question", reply: [question("que_1", { questions: [COLOUR, name] })] }]);
-  await expect.poll(settledQuestion).not.toBeNull();
+  await expect.poll(panel).not.toBeNull();
+  await focusOn(panel());
   await choose();
   await expect.element(page.getByText("Which name?")).toBeVisible();
   await userEvent.keyboard("Tide");

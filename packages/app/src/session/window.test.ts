@@ -7,8 +7,8 @@ import { getDesktopBridge } from "../util/bridge";
 import { createMessageID } from "../util/ids";
 import { startTaskCompletionNotices } from "./execution/desktopNotices";
 import { createNotificationCentre, getNotificationCentre } from "./execution/useNotificationCenter";
-import { getAttentionStore, sessionContextOf, startAttentionFeed } from "./lifecycle/attention";
-import { sessionAttentionKey } from "./lifecycle/attentionStore";
+import { sessionContextOf, startAttentionFeed } from "./lifecycle/attention";
+import { getAttentionStore, sessionAttentionKey } from "./lifecycle/attentionStore";
 import { deriveListedSessionState } from "./lifecycle/state";
 import { getWorkspaceSessionSummaries } from "./lifecycle/summaries";
 import { collectOwnedSessionQuestions, respondToQuestion } from "./questions/ownedQuestions";
@@ -56,7 +56,30 @@ test("a turn from its prompt to an unread answer", async () => {
 
   attention.markRead(directory, id);
   expect(attention.getSnapshot().size).toBe(0);
-  expect(summaries.getSnapshot([directory]).directories[0]?.tabState).toBe("none");
+  await vi.waitFor(() => expect(summaries.getSnapshot([directory]).directories[0]?.tabState).toBe("none"), PATIENCE);
+});
+
+test("who has seen the end of a turn finds its entry read, and the next one new", async () => {
+  testPage();
+  const window = openTestWindow(engine);
+  const { runtime } = window;
+  await runtime.actions.hydrateInstance(directory);
+  const { id } = await runtime.actions.createSession(directory);
+  await runtime.actions.hydrateSession(directory, id);
+  const attention = getAttentionStore(runtime);
+  if (!attention) throw new Error("no storage");
+  const centre = createNotificationCentre(runtime);
+  const stops = [startAttentionFeed(runtime, attention), centre.start()];
+  const unread = () => centre.getSnapshot().notifications.map(({ read }) => !read);
+  await prompt(window, id, "read README.md");
+  await vi.waitFor(() => expect(unread()).toEqual([true]), PATIENCE);
+  attention.markRead(directory, id);
+  expect(unread()).toEqual([false]);
+  await prompt(window, id, "fail");
+  await vi.waitFor(() => expect(unread()).toEqual([true, false]), PATIENCE);
+  attention.markRead(directory, id);
+  expect([unread(), createNotificationCentre(runtime).getSnapshot().unreadCount]).toEqual([[false, false], 0]);
+  for (const stop of stops) stop();
 });
 
 test("a question waits for the user, in each window, and its answer ends that", async () => {

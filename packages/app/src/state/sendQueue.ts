@@ -101,10 +101,6 @@ function withoutMessageID({ messageID: _, ...request }: PromptRequest): PromptRe
   return request;
 }
 
-function sendErrorText(error: unknown): string {
-  return error ? requestFailureText(error) : SEND_FAILED;
-}
-
 function isRetryable(entry: SendQueueEntry): boolean {
   return entry.state === "failed" && !entry.deliveryUnknown;
 }
@@ -367,7 +363,7 @@ export function createSendQueueStore({
     markFailed(id, error, messageID) {
       change(id, (entry) =>
         messageID === undefined || messageID === entry.messageID
-          ? { ...entry, state: "failed", error: sendErrorText(error), deliveryUnknown: undefined }
+          ? { ...entry, state: "failed", error: requestFailureText(error, SEND_FAILED), deliveryUnknown: undefined }
           : entry,
       );
     },

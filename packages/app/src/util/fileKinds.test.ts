@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { fileIconMarkup, isInlineImageMime, resolveDocumentFileKind } from "./fileKinds";
+import { fileIconMarkup, isInlineImageMime, mimeTypeForFileName, resolveDocumentFileKind } from "./fileKinds";
 
 test.each([
   ["report.final.PDF", undefined, "pdf"],
@@ -12,6 +12,10 @@ test.each([
   ["src\\main.tsx", "text/plain", "react-typescript"],
 ])("%j of type %j is %s", (name, mime, kind) => {
   expect(resolveDocumentFileKind(name, mime)).toBe(kind);
+});
+
+test("a document's type comes with its extension", () => {
+  expect(["a.TXT", "txt", "docs/html", "a.b/md"].map(mimeTypeForFileName)).toEqual(["text/plain", ...Array(3)]);
 });
 
 test("each variant falls back to letters or a label", () => {

@@ -34,7 +34,7 @@ const DOCUMENT_MIME_TYPES: Readonly<Record<string, string>> = {
 };
 
 export function mimeTypeForFileName(name: string): string | undefined {
-  const extension = name.slice(name.lastIndexOf(".") + 1).toLowerCase();
+  const extension = fileExtension(name);
   return Object.hasOwn(DOCUMENT_MIME_TYPES, extension) ? DOCUMENT_MIME_TYPES[extension] : undefined;
 }
 
@@ -137,6 +137,13 @@ const kindByExtension = new Map(
 );
 const kindByMime = new Map(rows.flatMap(([kind, row]) => (row.mimes ?? []).map((mime) => [mime, kind] as const)));
 
+const OTHER_EXTENSIONS = "avif tsv tex toml xml log ipynb zip tar tgz gz 7z rar";
+
+/** What makes a word in a text the name of a file, if there is one. */
+export const FILE_EXTENSIONS: ReadonlySet<string> = new Set(
+  [...kindByExtension.keys(), ...OTHER_EXTENSIONS.split(" ")].filter(Boolean),
+);
+
 export function resolveDocumentFileKind(name: string, mime = ""): DocumentFileKind {
   const extension = fileExtension(name);
   const type = plainMimeType(mime);
@@ -225,7 +232,7 @@ const letterS = (x: number, y: number) => `M${x} ${y}h3v1.2h-1.8v.8h1.8v3h-3v-1.
 const letterT = (x: number, y: number) => `M${x} ${y}h3v1.2h-.9v3.8h-1.2v-3.8h-.9Z`;
 
 const ROUNDED_SQUARE = "M3.5 1.5h9a2 2 0 0 1 2 2v9a2 2 0 0 1-2 2h-9a2 2 0 0 1-2-2v-9a2 2 0 0 1 2-2Z";
-const TREE_TILE = `<path opacity=".2" d="${ROUNDED_SQUARE}"/>`;
+const TREE_DISC = '<circle opacity=".2" cx="8" cy="8" r="7"/>';
 const TREE_PAGE =
   '<path opacity=".4" d="M4.5 1.5h4.7V5.3H13v8.2a1 1 0 0 1-1 1H4.5a1 1 0 0 1-1-1v-11a1 1 0 0 1 1-1Z"/><path d="M9.2 1.5 13 5.3H9.2Z"/>';
 const TREE_ATOM = `<circle cx="8" cy="8" r="1.1"/><g fill="none" stroke="currentColor" stroke-width=".9">${[0, 60, 120]
@@ -256,11 +263,11 @@ const TREE_ICONS: Partial<Record<DocumentFileKind, string>> = {
   ),
   typescript: treeIcon(
     "document-file-icon-tree-typescript",
-    `${TREE_TILE}<path d="${letterT(4.4, 7)}${letterS(8.6, 7)}"/>`,
+    `${TREE_DISC}<path d="${letterT(4.5, 5.5)}${letterS(8.5, 5.5)}"/>`,
   ),
   javascript: treeIcon(
     "document-file-icon-tree-javascript",
-    `${TREE_TILE}<path d="${letterJ(4.4, 7)}${letterS(8.6, 7)}"/>`,
+    `${TREE_DISC}<path d="${letterJ(4.5, 5.5)}${letterS(8.5, 5.5)}"/>`,
   ),
   "react-typescript": reactTreeIcon + reactTag("TS"),
   "react-javascript": reactTreeIcon + reactTag("JS"),

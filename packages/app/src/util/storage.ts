@@ -47,12 +47,14 @@ export const pageStorage: PageStorage = createPageStorage(localPageStorage);
 /** Of this window alone. A reload finds it again, a restart doesn't. */
 export const windowStorage: PageStorage = createPageStorage(() => globalThis.sessionStorage);
 
+type StorageChange = Pick<StorageEvent, "oldValue" | "newValue">;
+
 /** Calls back when another window changed the storage. The key is null when everything was cleared. */
-export function onStorageChange(listener: (key: string | null) => void): () => void {
+export function onStorageChange(listener: (key: string | null, change: StorageChange) => void): () => void {
   const page = globalThis.window;
   if (!page) return () => {};
   const onStorage = (event: StorageEvent) => {
-    if (event.storageArea === null || event.storageArea === localPageStorage()) listener(event.key);
+    if (event.storageArea === null || event.storageArea === localPageStorage()) listener(event.key, event);
   };
   page.addEventListener("storage", onStorage);
   return () => page.removeEventListener("storage", onStorage);

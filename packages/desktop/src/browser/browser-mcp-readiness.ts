@@ -21,8 +21,7 @@ import {
 import { executeBrowserMcpRequest, type ToolResult } from "./browser-mcp-adapter";
 import { createBrowserMcpReadiness, withBrowserMcpEngineEnvironment } from "./browser-mcp-registration";
 
-/** A page is silent for a moment while it draws a large document, or while the machine starts the guests' browser. */
-const SESSION_CHECK_TIMEOUT_MS = 5_000;
+const SESSION_CHECK_TIMEOUT_MS = 1_000;
 const NO_LONGER_ACTIVE = "Browser Use source conversation is no longer active";
 
 interface SessionCheckWaiter {

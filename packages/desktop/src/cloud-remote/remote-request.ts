@@ -37,12 +37,16 @@ export function isServiceAddress({ protocol, hostname, username, password, hash 
   return isSafe && !username && !password && !hash;
 }
 
-/** Opens a request with the service's certificate pinned. Nothing follows a redirect. */
+/**
+ * Opens a request with the service's certificate pinned. Nothing follows a redirect. It tells "timeout" when the socket was
+ * silent for so long, also while it connects: set later, that limit would only hold from then on.
+ */
 export function openRemoteRequest(
   credentials: CloudCredentials,
   operation: CloudRestRequest,
   headers: Readonly<Record<string, string>>,
   onResponse: (response: IncomingMessage) => void,
+  timeout = REQUEST_TIMEOUT_MS,
 ): ClientRequest {
   const { url, ca, token } = credentials;
   const text = url.replace(/\/+$/, "") + operation.route;
@@ -52,7 +56,7 @@ export function openRemoteRequest(
   if (!isServiceAddress(endpoint) || (isSecure && typeof ca !== "string")) {
     throw new CloudRemoteError("pairing", "云端证书配置无效，请重新连接");
   }
-  const options = { method: operation.method, headers: { ...headers, authorization: `Bearer ${token}` } };
+  const options = { method: operation.method, headers: { ...headers, authorization: `Bearer ${token}` }, timeout };
   return isSecure
     ? https.request(endpoint, { ...options, rejectUnauthorized: true, ...(ca && { ca }) }, onResponse)
     : http.request(endpoint, options, onResponse);

@@ -48,12 +48,13 @@ function connect(
   signal: AbortSignal,
 ): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
-    const request = openRemoteRequest(credentials, operation, { accept: "text/event-stream" }, resolve);
+    const headers = { accept: "text/event-stream" };
+    const request = openRemoteRequest(credentials, operation, headers, resolve, IDLE_TIMEOUT_MS);
     const stop = () => request.destroy(interrupted());
     signal.addEventListener("abort", stop, { once: true });
     request.on("error", reject);
     request.on("close", () => signal.removeEventListener("abort", stop));
-    request.setTimeout(IDLE_TIMEOUT_MS, stop);
+    request.on("timeout", stop);
     request.end();
   });
 }

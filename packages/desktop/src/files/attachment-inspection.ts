@@ -238,16 +238,10 @@ export function sourceAttachmentMenuActions(
     const { click, items } = item;
     const copy = items ? { ...item, items: sourceAttachmentMenuActions(items, beforeAction) } : { ...item };
     if (!click) return copy;
-    const run = async () => {
-      await Promise.resolve();
-      if (await beforeAction()) click();
-    };
     return {
       ...copy,
-      click: () => {
-        run().catch(() => {
-          // The file is no longer the one that the menu was opened for.
-        });
+      async click() {
+        if (await beforeAction()) await click();
       },
     };
   });

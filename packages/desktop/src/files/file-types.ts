@@ -65,7 +65,7 @@ const READ_PREVIEW_MIMES: MimeTable = new Map([
 ]);
 
 /** Attachments that may be previewed. Links written by the agent open by it, so no programs and no scripts. */
-export const ATTACHMENT_PREVIEW_MIMES: MimeTable = new Map([
+const ATTACHMENT_PREVIEW_MIMES: MimeTable = new Map([
   ...DOC_PREVIEW_MIMES,
   ...DATA_TEXT_MIMES,
   ...EXTERNAL_IMAGE_MIMES,
@@ -107,6 +107,10 @@ export function extensionOf(file: string): string {
 export function externalPreviewMime(file: string): string | undefined {
   return READ_PREVIEW_MIMES.get(extensionOf(file));
 }
+
+/** The same for what the user attached, or a link leads to. */
+export const attachmentPreviewMime = (file: string): string | undefined =>
+  ATTACHMENT_PREVIEW_MIMES.get(extensionOf(file));
 
 /** A type for any file that a user attaches. */
 export function localAttachmentMime(file: string): string {

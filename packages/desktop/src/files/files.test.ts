@@ -379,6 +379,8 @@ it("installs a skill over its older self and removes it", async () => {
   expect(readFileSync(path.join(installed.location, "old.txt"), "utf8")).toBe("text");
   expect(await skills.installSkill(request)).toEqual({ error: "该目录下没有 SKILL.md" });
   expect(await skills.installSkill(request)).toBeNull();
-  expect(await skills.removeSkill(request, "tide tables")).toEqual({ ok: true });
-  expect(await skills.removeSkill(request, "tide tables")).toEqual({ error: "not found" });
+  expect(await skills.removeSkill(request, "tide tables")).toEqual({ error: "invalid name" });
+  mkdirSync(path.join(home, ".config/orvane/skill/tides"));
+  expect(await skills.removeSkill(request, "tides")).toEqual({ ok: true });
+  expect(await skills.removeSkill(request, "tides")).toEqual({ error: "not found" });
 });

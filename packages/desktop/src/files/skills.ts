@@ -8,6 +8,7 @@ import { pathExists } from "../util/paths";
 import { FILE_TEXTS } from "../util/texts";
 
 const INVALID_NAME = { error: "invalid name" } as const;
+const REMOVABLE_NAME = /^[a-zA-Z0-9._-]+$/;
 
 /** Installs and removes the user's own skills: folders that the engine loads from the skill home. */
 export function createSkills(parts: { readonly shell: Pick<Shell, "dialogs">; readonly home?: string }) {
@@ -38,7 +39,7 @@ export function createSkills(parts: { readonly shell: Pick<Shell, "dialogs">; re
     },
 
     async removeSkill(_request: PageRequest, name: unknown): Promise<SkillRemoveResult> {
-      const target = typeof name === "string" ? targetOf(name) : null;
+      const target = typeof name === "string" && REMOVABLE_NAME.test(name) ? targetOf(name) : null;
       if (target === null) return INVALID_NAME;
       const exists = await lstat(target).then(
         () => true,

@@ -24,7 +24,10 @@ export function createHostDiagnostics(parts: {
   const open = () => {
     current ??= createClientDiagnostics({
       file: path.join(dataFolder, "diagnostics", "client-events.json"),
-      anonymous: { endpoint: anonymousEndpoint(diagnosticsAddress()), enabled: () => areDiagnosticsEnabled() },
+      anonymous: {
+        endpoint: anonymousEndpoint(diagnosticsAddress(facts.diagnosticsURL)),
+        enabled: () => areDiagnosticsEnabled(),
+      },
       server() {
         const { engineUrl: url, enginePassword: password, engineOwned: owned } = engine();
         return { url, password, owned };

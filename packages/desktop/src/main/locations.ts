@@ -23,6 +23,8 @@ export interface PackageFacts {
   readonly revision: string | undefined;
   /** The product's page on signing in; null when the package names no home page. */
   readonly helpURL: string | null;
+  /** Where anonymous diagnostics go; "" when the package names no place. */
+  readonly diagnosticsURL: string;
 }
 
 export function locate(
@@ -63,5 +65,6 @@ export function readPackageFacts(hostFolder: string, developmentRevision: string
     version: stringOrEmpty(metadata?.version),
     revision: revision && /^[0-9a-f]{40}$/.test(revision) ? revision : undefined,
     helpURL: isAllowedExternalURL(homepage) ? new URL("/docs/login-deploy", homepage).href : null,
+    diagnosticsURL: stringOrEmpty(metadata?.ostrelDiagnostics),
   };
 }

@@ -139,9 +139,9 @@ export function createContextMenuController(parts: {
         if (!click) return item;
         return {
           ...item,
-          click() {
+          async click() {
             try {
-              click();
+              await click();
               settle(CANCELLED);
             } catch {
               settle({ action: "error", message: MENU_TEXTS.fileActionFailed });

@@ -35,7 +35,7 @@ export function createOpenMenus(parts: {
   });
   const copyPath = (file: string): MenuItem => ({
     label: OPEN_WITH_TEXTS.copyPath,
-    click: () => void shell.clipboard.write(file).catch(() => {}), // another program may hold the clipboard
+    click: () => shell.clipboard.write(file),
   });
   const withIcon = (icon: string): Partial<MenuItem> => (icon ? { icon } : {});
 
@@ -126,7 +126,7 @@ export function createOpenMenus(parts: {
         ...(options.addToChat ? [{ id: ADD_TO_CHAT_ID, label: OPEN_WITH_TEXTS.addToChat }] : []),
         {
           label: OPEN_WITH_TEXTS.copyFile,
-          click: () => void copyFileReference(shell.clipboard, file, platform).catch(() => {}),
+          click: () => copyFileReference(shell.clipboard, file, platform),
         },
         reveal(file),
       ];

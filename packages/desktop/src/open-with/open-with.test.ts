@@ -100,7 +100,8 @@ it("finds the newest WPS Office with the program for the file", async () => {
 it("shows the menu of a workspace file for the session on screen, and of one request at a time", async () => {
   using folder = freshFolder();
   const menus = fakeMenus();
-  const rig = await pageRig(folder.path, { session: "ses_1", menus });
+  const clipboard = { read: async () => "", write: () => Promise.reject(new Error("held by another program")) };
+  const rig = await pageRig(folder.path, { session: "ses_1", menus, clipboard });
   mkdirSync(path.join(rig.workspace, "docs"));
   const notes = path.join(rig.workspace, "notes.txt");
   const archive = path.join(rig.workspace, "a.zip");
@@ -128,6 +129,12 @@ it("shows the menu of a workspace file for the session on screen, and of one req
   while (menus.shown.length === 2) await new Promise((resolve) => setImmediate(resolve));
   menus.shown[2]?.choose("添加到聊天");
   expect(await third).toEqual({ shown: true, action: "add-to-chat" });
+
+  // The page copies the path itself then.
+  const fourth = rig.bridge.showFileContextMenu({ path: notes, sessionID: "ses_1", allowAddToChat: true });
+  while (menus.shown.length === 3) await new Promise((resolve) => setImmediate(resolve));
+  menus.shown[3]?.choose("复制路径");
+  expect(await fourth).toEqual({ error: "open-failed" });
 });
 
 it("puts a file itself on a Mac's clipboard, beside its path", async () => {

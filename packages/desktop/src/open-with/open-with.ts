@@ -38,6 +38,17 @@ export interface OpenWithParts {
   readonly launch?: typeof launchDetached;
 }
 
+/** Of a menu that is only shown: nobody waits to hear that another program holds the clipboard. */
+const unwatched = (items: readonly MenuItem[]): MenuItem[] =>
+  items.map((item) => {
+    const { items: children, click } = item;
+    return {
+      ...item,
+      ...(children && { items: unwatched(children) }),
+      ...(click && { click: () => void Promise.resolve(click()).catch(() => {}) }),
+    };
+  });
+
 /** Opening the workspace and files with other applications, and the context menus of files and folders. */
 export function createOpenWith(parts: OpenWithParts) {
   const { shell, events, trust, bindings, files, contextMenus, probes = thisMachine, launch = launchDetached } = parts;
@@ -50,7 +61,7 @@ export function createOpenWith(parts: OpenWithParts) {
   function popup(window: Window, items: readonly MenuItem[]): void {
     if (!window.alive) return;
     shell.menus
-      .build(items)
+      .build(unwatched(items))
       .popup(window)
       .catch((error: unknown) => console.error("file menu failed:", error));
   }

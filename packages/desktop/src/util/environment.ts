@@ -57,12 +57,9 @@ export function forceOwnedEngineNextRun(env: NodeJS.ProcessEnv = process.env): v
   env.OSTREL_FORCE_OWNED_ENGINE = "1";
 }
 
-/**
- * Base address of the anonymous collector. None is built in: without a setting nothing is sent. A variable that is
- * set but empty counts as set.
- */
-export function diagnosticsAddress(env: Environment = process.env): string {
-  return env.ORVANE_DIAGNOSTICS_URL ?? env.ORVANE_ENTERPRISE_URL ?? "";
+/** Base address of the anonymous collector; without one nothing is sent. A variable that is set but empty counts as set. */
+export function diagnosticsAddress(packaged: string, env: Environment = process.env): string {
+  return env.ORVANE_DIAGNOSTICS_URL ?? env.ORVANE_ENTERPRISE_URL ?? packaged;
 }
 
 export function areDiagnosticsEnabled(env: Environment = process.env): boolean {

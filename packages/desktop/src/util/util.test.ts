@@ -164,5 +164,10 @@ it("reads settings", () => {
       areDiagnosticsEnabled({ ORVANE_TRACING_ENABLED }),
     ),
   ).toEqual([false, false, false, true, true]);
-  expect(diagnosticsAddress({ ORVANE_DIAGNOSTICS_URL: "", ORVANE_ENTERPRISE_URL: "https://a.test" })).toBe("");
+  const packaged = "https://b.test/";
+  expect(diagnosticsAddress(packaged, {})).toBe(packaged);
+  expect(diagnosticsAddress(packaged, { ORVANE_ENTERPRISE_URL: "https://a.test" })).toBe("https://a.test");
+  expect(diagnosticsAddress(packaged, { ORVANE_DIAGNOSTICS_URL: "", ORVANE_ENTERPRISE_URL: "https://a.test" })).toBe(
+    "",
+  );
 });

@@ -3,7 +3,7 @@ import { htmlEscape } from "@ostrel/protocol/text";
 import type { Sender, Shell, Window } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
 import { dataPage } from "../util/pages";
-import { hostPageStyle, isIconData } from "./host-page";
+import { hostPageStyle, isIconData, windowIcon } from "./host-page";
 import { askPageLook, confineHostWindow, LEGAL_NOTICE } from "./product-about";
 
 export interface EngineFacts {
@@ -34,7 +34,7 @@ export function aboutWindowHTML(icon: string, theme: string, version: string, en
     ? ""
     : `<button type="button" onclick="orvaneAbout.useOwnedEngine()">改用内置引擎并重启</button>`;
   return `<!doctype html>
-<html lang="zh-CN"><head><meta charset="utf-8"><title>关于 Orvane</title>
+<html lang="zh-CN"><head><meta charset="utf-8"><title>关于 Orvane</title>${windowIcon(icon)}
 <style>${hostPageStyle(theme === "dark" ? "dark" : "light")}
 section{display:flex;flex-direction:column;height:100%;border:1px solid var(--line);border-radius:10px;background:var(--surface);overflow:hidden}
 header{display:flex;flex:none;align-items:center;justify-content:space-between;height:36px;padding:0 6px 0 14px;font-size:13px;-webkit-app-region:drag}

@@ -24,6 +24,9 @@ button:focus-visible,summary:focus-visible{outline:2px solid var(--accent);outli
 `;
 }
 
+/** Without one of its own, a window shows the icon of whatever runs it. */
+export const windowIcon = (icon: string) => (isIconData(icon) ? `<link rel="icon" href="${icon}">` : "");
+
 /** Icons reach these pages as picture data only: anything else could carry markup. */
 export function isIconData(value: unknown): value is string {
   return typeof value === "string" && /^data:image\/(?:png|jpeg);base64,[a-zA-Z0-9+/=]+$/.test(value);

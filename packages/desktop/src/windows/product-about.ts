@@ -2,7 +2,7 @@ import { htmlEscape } from "@ostrel/protocol/text";
 import type { Shell, Window } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";
 import { dataPage } from "../util/pages";
-import { hostPageStyle, isIconData } from "./host-page";
+import { hostPageStyle, isIconData, windowIcon } from "./host-page";
 
 export const LEGAL_NOTICE = "Orvane 版权所有";
 
@@ -21,7 +21,7 @@ export function productAboutHTML({ version, icon, isDark, diagnosticID }: Produc
       ? `<p class="support">支持编号<br><span class="mono">${htmlEscape(diagnosticID)}</span></p>`
       : "";
   return `<!doctype html>
-<html lang="zh-CN"><head><meta charset="utf-8"><title>关于 Orvane</title>
+<html lang="zh-CN"><head><meta charset="utf-8"><title>关于 Orvane</title>${windowIcon(icon)}
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'">
 <style>${hostPageStyle(isDark ? "dark" : "light")}
 main{display:flex;flex-direction:column;align-items:center;justify-content:center;gap:10px;height:100%;padding:28px 20px 16px;text-align:center}

@@ -1,6 +1,6 @@
 import { RECOVERY_NONCE_PATTERN } from "@ostrel/protocol/bridge-input";
 import { htmlEscape } from "@ostrel/protocol/text";
-import { hostPageStyle, isIconData } from "./host-page";
+import { hostPageStyle, isIconData, windowIcon } from "./host-page";
 
 const REASON_PATTERN =
   /^(?:initial-load-failed|reload-failed|unresponsive|load-failed:-?\d{1,8}|process-gone:[a-z-]{1,32})$/;
@@ -19,7 +19,7 @@ export function rendererRecoveryHTML({ nonce, reason, version, icon, dark }: Rec
   const code = REASON_PATTERN.test(reason) ? reason : "unknown";
   const mark = isIconData(icon) ? `<img src="${icon}" width="36" height="36" alt="">` : "";
   return `<!doctype html>
-<html lang="zh-CN"><head><meta charset="utf-8"><title>Orvane</title>
+<html lang="zh-CN"><head><meta charset="utf-8"><title>Orvane</title>${windowIcon(icon)}
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'; script-src 'unsafe-inline'; base-uri 'none'; form-action 'none'">
 <meta name="viewport" content="width=device-width">
 <style>${hostPageStyle(dark ? "dark" : "light")}

@@ -167,7 +167,6 @@ export function createDialogs(): Dialogs | undefined {
       const answered = await answer([
         "--question",
         "--no-markup",
-        "--default-cancel",
         `--title=${title}`,
         `--text=${text}`,
         `--ok-label=${yes}`,

@@ -58,8 +58,8 @@ export interface DrivenWindows extends Windows {
 /** Only in a test run: whoever reaches this port can do everything that the pages can */
 export const TEST_PORT = "--remote-debugging-port=0";
 const APPLICATION_PERMISSIONS = ["clipboard-read", "clipboard-write", "local-network-access", "loopback-network"];
-/** From one window's corner to the next one's */
-const STEP = 28;
+/** From one window's corner to the next one's, and from the screen's to the first one's: its title bar needs the room. */
+const STEP = 32;
 
 export function createWindows(parts: WindowParts): DrivenWindows {
   const { machine } = parts;
@@ -216,6 +216,25 @@ export function createWindows(parts: WindowParts): DrivenWindows {
         })
         .catch(() => {}); // the window has gone
 
+    /** A running browser opens each further window as large as the last one, and right on top of it. */
+    async function takePlace(): Promise<void> {
+      const area = await page.run("[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]");
+      const [left = 0, top = 0, width = 0, height = 0] = String(area).split(",").map(Number);
+      /** Start and length; small windows stand in the middle, the others a step further each, as long as they fit. */
+      const along = (start: number, room: number, wanted: number) => {
+        const length = Math.min(wanted, room - STEP);
+        const free = room - STEP - length;
+        return [
+          start + (options.fixed ? Math.round((room - length) / 2) : STEP + (((place - 1) * STEP) % (free + 1))),
+          length,
+        ];
+      };
+      const [x = 0, w = 0] = along(left, width, options.width);
+      const [y = 0, h = 0] = along(top, height, options.height);
+      change({ windowState: "normal" });
+      change({ left: x, top: y, width: w, height: h });
+    }
+
     const opening = openTarget(options);
     const window: DrivenWindow = {
       ...events,
@@ -291,9 +310,7 @@ export function createWindows(parts: WindowParts): DrivenWindows {
       }
       void session.ended.then(closed);
       page.attach(session, target);
-      // Not right on top of the last window, which would hide it.
-      const { left, top } = windows[windows.indexOf(window) - 1]?.bounds ?? {};
-      if (!machine.headless && left !== undefined && top !== undefined) change({ left: left + STEP, top: top + STEP });
+      if (!machine.headless && windows[0] !== window) void takePlace().catch(() => {}); // it is closing
     }, neverCame);
     if (shown && ownFocus) queueMicrotask(() => page.alive && focus(page));
     return window;

@@ -108,7 +108,6 @@ export function DelegationSettings() {
         </Button>
       </p>
       {notice && <p role="status">{translate(notice)}</p>}
-      <p className="muted">{translate("delegation.pending")}</p>
       <h5>{translate("delegation.task")}</h5>
       <p className="muted">{translate("delegation.taskLegacy")}</p>
       {rows.filter(({ kind }) => kind === "task").map(renderRow)}

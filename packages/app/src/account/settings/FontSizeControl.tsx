@@ -1,5 +1,5 @@
 import { RotateCcw } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { Range } from "../../ui/Choice";
@@ -30,9 +30,16 @@ export function FontSizeControl({ id, label, hint, value, onChange }: FontSizeCo
     setShown(value);
     setText(String(value));
   }
+  const fieldRef = useRef<HTMLInputElement>(null);
   const applyFontSizeValue = (next: number | undefined) => {
     setText(String(next ?? value));
-    if (next !== undefined && next !== value) onChange(next);
+    if (next === undefined || next === value) return;
+    // All texts above it grow too, as soon as the change is announced: the page scrolls along, so that the slider stays
+    // under the pointer.
+    const top = () => fieldRef.current?.getBoundingClientRect().top ?? 0;
+    const before = top();
+    onChange(next);
+    queueMicrotask(() => fieldRef.current?.closest(".settings-page")?.scrollBy(0, top() - before));
   };
   const limits = { min: FONT_SIZE_MIN_PX, max: FONT_SIZE_MAX_PX };
   const reset = translate("ws.fontReset", { label });
@@ -50,6 +57,7 @@ export function FontSizeControl({ id, label, hint, value, onChange }: FontSizeCo
           />
           <input
             {...limits}
+            ref={fieldRef}
             id={id}
             type="number"
             step={1}

@@ -21,7 +21,11 @@ function renderReleaseNoteTokens(tokens: readonly Token[] | undefined): ReactNod
   return (tokens ?? []).map((token, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no identity and never move
     <Fragment key={index}>
-      {isShownKind(token) ? renderToken(token) : <span className="release-source">{token.raw.trimEnd()}</span>}
+      {isShownKind(token) ? (
+        renderToken(token)
+      ) : (
+        <span className="release-source">{token.raw.replace(/\n+$/, "")}</span>
+      )}
     </Fragment>
   ));
 }

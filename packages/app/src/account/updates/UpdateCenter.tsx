@@ -4,10 +4,11 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from "react"
 import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useOptionalRuntime } from "../../runtime/provider/hooks";
+import { SETTLE_MS } from "../../ui/keptFocus";
 import { getDesktopBridge } from "../../util/bridge";
 import { countBusySessions, type UpdateControlModel, type UpdateStoreSnapshot, useUpdateState } from "./store";
 import { TitleBarUpdateControl } from "./TitleBarUpdateControl";
-import { type ShownRelease, UpdateDialog } from "./UpdateDialog";
+import { type ShownRelease, UpdateDialog, type UpdateDialogProps } from "./UpdateDialog";
 import "./UpdateCenter.css";
 
 export interface UpdateCenterProps {
@@ -37,7 +38,7 @@ export function UpdateCenter({ showEntry = true, renderEntry }: UpdateCenterProp
   const [isOpen, setOpen] = useState(false);
   const [versions, setVersions] = useState<Partial<VersionInfo>>();
   const [release, setRelease] = useState<ShownRelease>();
-  const [gate, setGate] = useState<{ readonly count: number | undefined }>();
+  const [gate, setGate] = useState<UpdateDialogProps["restartGate"]>();
   const [isCounting, setCounting] = useState(false);
   const counts = useRef(0);
   const lastReveal = useRef(state.revealRevision);
@@ -67,8 +68,15 @@ export function UpdateCenter({ showEntry = true, renderEntry }: UpdateCenterProp
     };
   }, [isOpen]);
 
+  useEffect(() => {
+    if (!gate?.isNew) return;
+    const timer = setTimeout(() => setGate({ ...gate, isNew: false }), SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, [gate]);
+
   const openDialog = useCallback(() => setOpen(true), []);
   const close = () => {
+    if (gate?.isNew) return;
     counts.current += 1;
     setOpen(false);
     setGate(undefined);
@@ -84,7 +92,7 @@ export function UpdateCenter({ showEntry = true, renderEntry }: UpdateCenterProp
       : undefined;
     if (counts.current !== mine) return;
     setCounting(false);
-    setGate({ count });
+    setGate({ count, isNew: true });
   };
 
   const indicator = <RailIndicator model={state.model} busy={Boolean(state.pending)} onOpen={openDialog} />;

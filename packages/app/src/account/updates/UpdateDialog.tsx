@@ -23,13 +23,19 @@ export interface ShownRelease {
   readonly releaseNotes?: string | undefined;
 }
 
+interface RestartGate {
+  readonly count: number | undefined;
+  /** Impatient presses were meant for the button that stood there before the question. */
+  readonly isNew: boolean;
+}
+
 export interface UpdateDialogProps {
   readonly snapshot: UpdateStoreSnapshot;
   /** Nothing until the host has answered. */
   readonly version: Partial<VersionInfo> | undefined;
   readonly details: ShownRelease | undefined;
   /** Asks before the restart; `count` is missing when nobody knows what runs. */
-  readonly restartGate: { readonly count: number | undefined } | undefined;
+  readonly restartGate: RestartGate | undefined;
   readonly activityPending: boolean;
   readonly canCancel: boolean;
   readonly onClose: () => void;
@@ -172,6 +178,8 @@ export function UpdateDialog(props: UpdateDialogProps) {
       data-testid="update-dialog"
       data-phase={phase}
       width={480}
+      // The focus stays with "Keep working", too.
+      backdrop={{ onMouseDown: (event) => restartGate?.isNew && event.preventDefault() }}
       onClose={onClose}
       actions={
         <>
@@ -250,8 +258,16 @@ function UpdateActions(props: UpdateDialogProps & { readonly phase: Phase }) {
   if (phase === "confirm" && restartGate) {
     return (
       <>
-        <Button onClick={props.onKeepWorking}>{translate("ws.update.keepWorking")}</Button>
-        <Button tone="primary" data-testid="update-restart" onClick={onFirstClick(props.onConfirmInstall)}>
+        <Button key="keep" autoFocus onClick={props.onKeepWorking}>
+          {translate("ws.update.keepWorking")}
+        </Button>
+        <Button
+          key="restart"
+          tone="primary"
+          data-testid="update-restart"
+          disabledReason={restartGate.isNew ? translate("ws.update.confirm") : undefined}
+          onClick={props.onConfirmInstall}
+        >
           {translate("ws.update.restartAnyway")}
         </Button>
       </>

@@ -3,6 +3,7 @@ import { asPlainRecord, isPlainRecord, type PlainRecord } from "@ostrel/protocol
 import { cachedFileDiffHunks } from "../../thread/models/diffCache";
 import { countFileDiffChanges, parseUnifiedDiff } from "../../thread/models/diffs";
 import { firstFilledText, textField, toolFields } from "../../thread/models/records";
+import { reportedCounts } from "../../thread/models/toolDiffs";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
 import { normalizeChangedFilePath, workspaceRelativePath } from "../../util/paths";
 
@@ -113,7 +114,8 @@ function fileDiffFromTexts(directory: string, filediff: PlainRecord, operation: 
   if (file === undefined || typeof before !== "string" || typeof after !== "string") return [];
   const path = resolveDiffPath(directory, file);
   const hunks = cachedFileDiffHunks(path, before, after);
-  return [{ path, operation, ...countFileDiffChanges({ file: path, hunks }), before, after, hunks, canOpen: false }];
+  const changes = countFileDiffChanges({ file: path, hunks, ...reportedCounts(filediff) });
+  return [{ path, operation, ...changes, before, after, hunks, canOpen: false }];
 }
 
 function editToolDiff(context: ToolCallDiffContext): ToolCallDiff | undefined {

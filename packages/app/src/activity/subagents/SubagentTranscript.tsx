@@ -119,7 +119,7 @@ export function SubagentFinalAnswer({ answer, directory, error = false }: Subage
       </header>
       <AssistantFinalAnswer messageID={messageID}>
         <div data-testid="msg-assistant" data-part-type="text">
-          <Markdown text={text} workspaceDirectory={directory} />
+          <Markdown text={text} streamingKey={messageID} workspaceDirectory={directory} />
         </div>
       </AssistantFinalAnswer>
     </section>

@@ -45,7 +45,6 @@ import {
   describeToolAction,
   SEARCH_TOOLS,
   summarizeToolActivity,
-  toolTitle,
 } from "../model/wording";
 import { ToolOutputSummary } from "../output/ToolOutput";
 import { ActivityDisclosure } from "../rows/ActivityDisclosure";
@@ -111,20 +110,14 @@ function countCalls(views: readonly ThreadPartItem[]): number {
   }, 0);
 }
 
-/**
- * What was done before the call that waits, first of all the edits; else the call. The prompt itself says that it waits,
- * but for a question it doesn't stand in the conversation.
- */
-function waitingTitle({ views, directory, waitingToolReferences }: RoutineActivityGroupProps): string {
-  const done = collectToolActivity(views).filter(({ status }) => status === "completed");
-  const before = describeFinishedEdits(views) || summarizeToolActivity(done);
-  if (before) return before;
+/** Below stands the prompt with the call that waits: so this names the edits it follows. */
+function waitingTitle({ views, waitingToolReferences }: RoutineActivityGroupProps): string {
   const calls = flattenViewParts(views).filter((part) => isWaitingToolPart(part, waitingToolReferences));
-  const call = calls.find(({ tool }) => normalizeToolName(tool) !== "question");
-  if (!call) return translate("conversation.response.question");
-  if (normalizeToolName(call.tool) === "plan_exit") return toolTitle(call.tool);
-  const { prefix, target } = routineRowPresentation(call, "completed", directory);
-  return routinePresentationText({ prefix, target });
+  const isQuestion = calls.every(({ tool }) => normalizeToolName(tool) === "question");
+  return (
+    describeFinishedEdits(views) ||
+    translate(isQuestion ? "conversation.response.question" : "conversation.waitingApproval")
+  );
 }
 
 /** A single call that went wrong or was cut off is named; several are counted. */
@@ -182,7 +175,7 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
     status,
     title:
       liveTitle ??
-      (status === "waiting-approval" ? waitingTitle(props) : thinkingLabel) ??
+      (isWaiting ? waitingTitle(props) : thinkingLabel) ??
       failedCallTitle(props) ??
       summarizeToolActivity(collectToolActivity(views, active)) ??
       onlyCallTitle(views) ??

@@ -1,4 +1,5 @@
 import type { ToolPart } from "@ostrel/protocol/engine";
+import { asPlainRecord } from "@ostrel/protocol/records";
 import { ExternalLink, SquareTerminal } from "lucide-react";
 import { useContext, useMemo } from "react";
 import type { MessageKey } from "../../i18n/catalogue";
@@ -140,7 +141,8 @@ function TerminalCommandDetail(props: {
 }) {
   const { item, status } = props;
   const { part, view } = item;
-  const text = (view.kind === "tool" && (view.error || view.output)) || liveOutput(part) || "";
+  const output = textField(asPlainRecord(part.state), "output");
+  const text = (view.kind === "tool" && view.error) || output || liveOutput(part) || "";
   const result = useMemo(() => redactKeyValueSecrets(stripAnsi(text)), [text]);
   const interruption = describeToolInterruption(part);
   return (

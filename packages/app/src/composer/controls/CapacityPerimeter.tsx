@@ -30,9 +30,6 @@ function pointAt({ points, length }: Measured, distance: number): Point {
   return { x: near.x + (far.x - near.x) * share, y: near.y + (far.y - near.y) * share };
 }
 
-/** In percent: a shorter line would be a speck at the corner. */
-const LEAST_SHOWN = 3;
-
 interface PerimeterProps {
   /** In percent. */
   readonly used: number | undefined;
@@ -49,7 +46,7 @@ const Perimeter = memo(function Perimeter({ used }: PerimeterProps) {
   const outlineRef = useRef<SVGRectElement>(null);
   const [measured, setMeasured] = useState<Measured>();
   const id = useId();
-  const isDrawn = used !== undefined && used >= LEAST_SHOWN;
+  const isDrawn = used !== undefined && used > 0;
 
   useLayoutEffect(() => {
     const svg = svgRef.current;

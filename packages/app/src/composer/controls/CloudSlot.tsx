@@ -7,9 +7,9 @@ import type { ComposerBinding } from "../useComposer";
 const ATTACHMENTS_STAY = "云端任务暂不支持附件，请移除附件后再发送";
 
 /** The switch between this computer and the cloud, where the composer was given one. */
-export function CloudSlot({ binding: { core, state, facts } }: { readonly binding: ComposerBinding }) {
+export function CloudSlot({ binding: { core, props, state, facts } }: { readonly binding: ComposerBinding }) {
   const { directory, sessionID } = core;
-  const { cloud } = core.inputs().props;
+  const { cloud } = props;
   if (!cloud) return null;
   return (
     <Suspense fallback={null}>

@@ -25,7 +25,7 @@ interface MenuPartProps {
 
 function InventoryState({ inventory }: { inventory: ModelInventory }) {
   const { isReady, providers, refreshState, options, refresh } = inventory;
-  if (isReady) return null;
+  if (isReady && refreshState !== "error") return null;
   const isLoading = refreshState === "loading" || (!providers && refreshState !== "error");
   const key = isLoading
     ? "composer.modelsLoading"
@@ -136,8 +136,7 @@ function Effort(props: MenuPartProps & { variant: string | undefined; onDone: ()
 }
 
 function UltraSwitch({ binding }: { binding: ComposerBinding }) {
-  const { core, facts } = binding;
-  const { ultra } = core.inputs();
+  const { ultra, facts } = binding;
   if (!ultra.supported) return null;
   const tip = ultra.pending
     ? "workflow.ultraPending"

@@ -37,7 +37,7 @@ export function SendControls({ facts, isStopping, onStop, onSend, children }: Se
         disabledReason={typeof reason === "object" ? resolveMessage(reason) : reason}
         onClick={onSend}
       >
-        {facts.isCloud && !isSubmitting ? "发送到云端" : translate(key)}
+        <span>{facts.isCloud && !isSubmitting ? "发送到云端" : translate(key)}</span>
         {!isSubmitting && <kbd>⏎</kbd>}
       </Button>
     </div>

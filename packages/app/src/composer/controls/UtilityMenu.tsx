@@ -26,6 +26,7 @@ export function UtilityMenu({ binding, triggerRef }: UtilityMenuProps) {
     // So that the same file can be chosen again.
     event.currentTarget.value = "";
     if (files.length > 0) addFiles(core, files);
+    core.focusField();
   };
   return (
     <>
@@ -65,7 +66,10 @@ export function UtilityMenu({ binding, triggerRef }: UtilityMenuProps) {
             icon={<FolderPlus className="i" />}
             data-testid="composer-action-attach-dir"
             title={translate("composer.attachDirWhy")}
-            onSelect={() => addFolder(core)}
+            onSelect={() => {
+              addFolder(core);
+              core.focusField();
+            }}
           >
             {translate("composer.attachDir")}
           </MenuItem>

@@ -5,6 +5,7 @@ import { onPageEvent } from "../../util/pageEvents";
 import { createRetryTimer } from "../../util/retryTimer";
 import { createStore, type Store } from "../../util/store";
 import type { ComposerCore } from "../composerCore";
+import type { ComposerProps } from "../composerProps";
 import { isSessionOwnershipBlocked } from "../queue/sessionDriver";
 import {
   applyPermissionLevel,
@@ -54,7 +55,7 @@ type ChooseLevelResult = { readonly kind: "stale" | "success" } | { readonly kin
  * the level that the user sees.
  */
 export interface LevelControl extends Store<SyncRecord> {
-  view(): PermissionView;
+  view(props?: ComposerProps): PermissionView;
   runLevel(): PermissionLevel;
   /** The engine's level while a plan is made. */
   levelUnderPlan(): PermissionLevel;
@@ -170,9 +171,8 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     runLevel,
     levelUnderPlan: () => (hasSession ? engineLevel() : planLevel()),
 
-    view() {
+    view({ readOnly = false } = core.inputs().props) {
       const record = state.getSnapshot();
-      const readOnly = isReadOnly();
       const isUnknown = hasSession && !record.isRead;
       const sync = permissionSyncState({
         applying: !readOnly && (record.applying || (isUnknown && !record.syncFailed)),

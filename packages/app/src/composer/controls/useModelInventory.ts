@@ -1,5 +1,5 @@
 import type { ProviderInventory } from "@ostrel/protocol/engine";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { getModelInventoryCoordinator } from "../../runtime/account/modelInventory";
 import { listModelOptions, type ModelOption, providerInventoryFingerprint } from "../../runtime/account/modelOptions";
 import { loadSettings } from "../../state/settings";
@@ -10,6 +10,7 @@ export interface ModelInventory {
   readonly providers: ProviderInventory | undefined;
   /** The account's own models are known: they can be chosen. */
   readonly isReady: boolean;
+  /** "error": the list couldn't be read the last time; the one before stays in use. */
   readonly refreshState: "idle" | "loading" | "error";
   /** While it isn't ready, the last good list. */
   readonly options: readonly ModelOption[];
@@ -36,25 +37,20 @@ export function useModelInventory(core: ComposerCore, isMenuOpen: boolean): Mode
   const providers = core.instance()?.providers;
   const isReady = providers !== undefined;
   const fingerprint = providerInventoryFingerprint(providers);
-  const [refreshState, setRefreshState] = useState<ModelInventory["refreshState"]>("idle");
-  const isRefreshing = useRef(false);
+  const models = getModelInventoryCoordinator(runtime);
+  const hasFailed = useSyncExternalStore(models.subscribe, () => models.hasFailed(directory));
+  const [isLoading, setLoading] = useState(false);
   const lastOptions = useRef<readonly ModelOption[]>([]);
   const current = listModelOptions(providers);
   if (isReady && current.length > 0) lastOptions.current = current;
 
   const refresh = () => {
-    if (isRefreshing.current) return;
-    isRefreshing.current = true;
-    setRefreshState("loading");
-    getModelInventoryCoordinator(runtime)
+    if (isLoading) return;
+    setLoading(true);
+    models
       .refreshProviders(directory, { anew: true, auth: true })
-      .then(
-        () => setRefreshState("idle"),
-        () => setRefreshState("error"),
-      )
-      .finally(() => {
-        isRefreshing.current = false;
-      });
+      .catch(() => {}) // it is told by the list's state
+      .finally(() => setLoading(false));
   };
 
   const { model, variant } = core.getSnapshot().prefs;
@@ -72,7 +68,7 @@ export function useModelInventory(core: ComposerCore, isMenuOpen: boolean): Mode
   return {
     providers,
     isReady,
-    refreshState: isReady && refreshState === "error" ? "idle" : refreshState,
+    refreshState: isLoading ? "loading" : hasFailed ? "error" : "idle",
     options: isReady ? current : lastOptions.current,
     refresh,
   };

@@ -5,42 +5,42 @@ import { storedSessionKey } from "../../util/ids";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
 import { COMPOSER_DRAFT_PREFIX, composerDraftKey } from "../rules/preferences";
 import { createDraftFiles } from "./draftFiles";
-import { createDraftTexts } from "./draftTexts";
+import { createDraftTexts, FILES_MARK } from "./draftTexts";
 
 /**
  * What stands in the composer of a conversation, sent or not. It outlives a restart. Windows share it, until two of them
- * write in the same conversation.
+ * write in the same conversation; who has written nothing there has no draft of their own.
  */
 
 const MAX_ATTACHMENT_DRAFTS = 12;
 const MAX_ATTACHMENT_DRAFT_BYTES = 384 * 1024 * 1024;
 
+const joinParts = (text: string, ids: readonly string[]) =>
+  ids.length === 0 ? text : text + FILES_MARK + ids.join("\n");
+const textOf = (draft: string) => draft.split(FILES_MARK, 1)[0] ?? "";
+const idsOf = (draft: string) => draft.split(FILES_MARK)[1]?.split("\n") ?? [];
+
 const draftTexts = createDraftTexts();
 
 export function readComposerDraft(directory: string, sessionID: string): string {
-  return draftTexts.read(composerDraftKey(directory, sessionID));
+  return textOf(draftTexts.read(composerDraftKey(directory, sessionID)));
 }
 
-export function writeComposerDraft(directory: string, sessionID: string, text: string): void {
-  draftTexts.write(composerDraftKey(directory, sessionID), text);
-}
-
-/** Keeps this window's draft apart once another window writes in the same conversation, or sends from there. */
-export function guardComposerDraft(directory: string, sessionID: string, text: () => string): () => void {
+/** Without attachments those that the draft has stay. */
+export function writeComposerDraft(
+  directory: string,
+  sessionID: string,
+  text: string,
+  attachments?: readonly ComposerAttachment[],
+): void {
   const key = composerDraftKey(directory, sessionID);
-  const stopText = draftTexts.show(key, text);
-  const draft = storedSessionKey(directory, sessionID);
-  const stopFiles = draftFiles.onChangeElsewhere((changed) => {
-    if (changed !== draft) return;
-    draftTexts.tellApart(key);
-    draftFiles.keepApart(draft, getDraftAttachments(directory, sessionID));
-  });
-  shownDrafts.add(draft);
-  return () => {
-    shownDrafts.delete(draft);
-    stopText();
-    stopFiles();
-  };
+  draftTexts.write(key, joinParts(text, attachments?.map(({ id }) => id) ?? idsOf(draftTexts.read(key))));
+  if (attachments) holdAttachments(storedSessionKey(directory, sessionID), attachments);
+}
+
+/** Calls back when the draft on show has become another one in another window. */
+export function watchComposerDraft(directory: string, sessionID: string, onChange: () => void): () => void {
+  return draftTexts.show(composerDraftKey(directory, sessionID), onChange);
 }
 
 /** What was sent and came back is first; what was typed meanwhile follows. */
@@ -80,27 +80,28 @@ const attachmentDrafts = createLruCache<string, readonly ComposerAttachment[]>({
   weigh: (attachments) => attachments.reduce((total, each) => total + estimateAttachmentBytes(each), 0),
 });
 
-/** What memory has let go, or a page before this one has left. */
-const draftFiles = createDraftFiles();
-const shownDrafts = new Set<string>();
-// Of conversations that aren't on show.
-draftFiles.onChangeElsewhere((draft) => {
-  if (shownDrafts.has(draft)) return;
-  const attachments = attachmentDrafts.get(draft);
-  if (draftFiles.isApart(draft)) draftFiles.keepApart(draft, attachments ?? []);
-  // The user has gone on with them elsewhere: they may be sent by now.
-  else attachmentDrafts.delete(draft);
-});
-draftTexts.onApart((key) => {
-  const draft = decodeURIComponent(key.slice(COMPOSER_DRAFT_PREFIX.length));
-  const attachments = attachmentDrafts.get(draft);
-  if (attachments) draftFiles.keepApart(draft, attachments);
-});
-
 const NO_ATTACHMENTS: readonly ComposerAttachment[] = Object.freeze([]);
 
+/** What memory has let go, or a page before this one has left. */
+const draftFiles = createDraftFiles((draft, id) =>
+  draftTexts.all(COMPOSER_DRAFT_PREFIX + encodeURIComponent(draft)).some((each) => idsOf(each).includes(id)),
+);
+
+function holdAttachments(draft: string, attachments: readonly ComposerAttachment[]): void {
+  const before = attachmentDrafts.get(draft) ?? NO_ATTACHMENTS;
+  if (attachments.length === 0) attachmentDrafts.delete(draft);
+  else attachmentDrafts.set(draft, attachments);
+  const changed = [...before, ...attachments].filter((each) => !(before.includes(each) && attachments.includes(each)));
+  if (changed.length > 0) draftFiles.settle(draft, changed);
+}
+
+/** Attachments of the draft that are in memory. */
 export function getDraftAttachments(directory: string, sessionID: string): readonly ComposerAttachment[] {
-  return attachmentDrafts.get(storedSessionKey(directory, sessionID)) ?? NO_ATTACHMENTS;
+  const known = attachmentDrafts.get(storedSessionKey(directory, sessionID));
+  if (!known) return NO_ATTACHMENTS;
+  // The user may have gone on without them in another window.
+  const ids = idsOf(draftTexts.read(composerDraftKey(directory, sessionID)));
+  return known.every(({ id }) => ids.includes(id)) ? known : NO_ATTACHMENTS;
 }
 
 export function setDraftAttachments(
@@ -108,21 +109,17 @@ export function setDraftAttachments(
   sessionID: string,
   attachments: readonly ComposerAttachment[],
 ): void {
-  const key = storedSessionKey(directory, sessionID);
-  if (attachments.length === 0 && !attachmentDrafts.has(key)) return;
-  if (attachments.length === 0) attachmentDrafts.delete(key);
-  else attachmentDrafts.set(key, attachments);
-  draftFiles.write(key, attachments);
+  writeComposerDraft(directory, sessionID, readComposerDraft(directory, sessionID), attachments);
 }
 
-/** Attachments of the draft that aren't in memory. */
+/** Those that aren't. */
 export async function readStoredAttachments(
   directory: string,
   sessionID: string,
 ): Promise<readonly ComposerAttachment[]> {
-  const key = storedSessionKey(directory, sessionID);
-  if (attachmentDrafts.has(key)) return NO_ATTACHMENTS;
-  const stored = await draftFiles.read(key);
+  const known = getDraftAttachments(directory, sessionID).map(({ id }) => id);
+  const ids = idsOf(draftTexts.read(composerDraftKey(directory, sessionID))).filter((id) => !known.includes(id));
+  const stored = await draftFiles.read(storedSessionKey(directory, sessionID), ids);
   return isAttachmentList(stored) ? stored : NO_ATTACHMENTS;
 }
 
@@ -188,8 +185,7 @@ export function fillComposerDraft(
   text: string,
   attachments: readonly ComposerAttachment[],
 ): boolean {
-  writeComposerDraft(directory, sessionID, text);
-  setDraftAttachments(directory, sessionID, attachments);
+  writeComposerDraft(directory, sessionID, text, attachments);
   sendPageEvent("ostrel:composer-fill", { directory, sessionID, text, attachments });
   return (
     readComposerDraft(directory, sessionID) === text &&

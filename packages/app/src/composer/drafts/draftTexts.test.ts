@@ -1,56 +1,98 @@
 import { expect, test } from "vitest";
 import { settle } from "../../../test/clock";
 import { testStorage } from "../../../test/storage";
-import { composerDraftKey } from "../rules/preferences";
-import { createDraftTexts } from "./draftTexts";
+import { createDraftTexts, FILES_MARK } from "./draftTexts";
 
-const DRAFT = composerDraftKey("/work", "ses_1");
+const DRAFT = "draft";
 
-/** Windows over one storage: each hears what the others change there. */
+type OnChange = NonNullable<Parameters<typeof createDraftTexts>[2]>;
+
+/** Windows over one storage, whose composers show the draft: each hears what the others change there. */
 function openWindows(count: number) {
   const storage = testStorage();
-  const listeners: ((key: string) => void)[] = [];
+  const listeners: Parameters<OnChange>[0][] = [];
   return Array.from({ length: count }, (_, index) => {
-    const tell = (key: string) => {
-      for (const [at, listener] of listeners.entries()) if (at !== index) queueMicrotask(() => listener(key));
-      return true;
+    const change = (key: string, newValue: string | null, act: () => boolean) => {
+      const oldValue = storage.getItem(key);
+      const isDone = act();
+      for (const [at, listener] of listeners.entries()) {
+        if (at !== index && oldValue !== newValue) queueMicrotask(() => listener(key, { oldValue, newValue }));
+      }
+      return isDone;
     };
     const shared = {
       read: storage.read,
-      write: (key: string, value: string) => storage.write(key, value) && tell(key),
-      remove: (key: string) => storage.read(key) === undefined || (storage.remove(key) && tell(key)),
+      write: (key: string, value: string) => change(key, value, () => storage.write(key, value)),
+      remove: (key: string) => change(key, null, () => storage.remove(key)),
     };
-    return createDraftTexts(shared, testStorage(), (listener) => {
+    const texts = createDraftTexts(shared, testStorage(), (listener) => {
       listeners[index] = listener;
       return () => {};
     });
+    let leave = () => {};
+    const window = {
+      read: () => texts.read(DRAFT),
+      write: (text: string) => texts.write(DRAFT, text),
+      /** Elsewhere and back. */
+      comeBack() {
+        leave();
+        leave = texts.show(DRAFT, () => {});
+      },
+      async type(text: string) {
+        for (let end = 1; end <= text.length; end += 1) {
+          texts.write(DRAFT, text.slice(0, end));
+          await settle();
+        }
+      },
+    };
+    window.comeBack();
+    return window;
   });
 }
 
-test("what one window has written outlives what another one writes in its own draft of the conversation", async () => {
-  const [first, second, restarted] = openWindows(3);
-  second?.show(DRAFT, () => "");
-  const leave = first?.show(DRAFT, () => "from the first");
-  first?.write(DRAFT, "from the first");
+function openTwo() {
+  const [first, second] = openWindows(2);
+  if (!first || !second) throw new Error("No windows");
+  return { first, second };
+}
+
+test("a window without words of its own shows what another one has left, and its letters take nothing away", async () => {
+  const { first, second } = openTwo();
+  await second.type("left by the second");
+  await first.type("x");
+  second.comeBack();
+  expect([first.read(), second.read()]).toEqual(["x", "left by the second"]);
+  first.write("");
   await settle();
-  leave?.();
-  second?.write(DRAFT, "from the second");
-  await settle();
-  expect([first?.read(DRAFT), second?.read(DRAFT)]).toEqual(["from the first", "from the second"]);
-  second?.write(DRAFT, "");
-  await settle();
-  expect([first, second, restarted].map((each) => each?.read(DRAFT))).toEqual(["from the first", "", "from the first"]);
+  first.comeBack();
+  expect([first.read(), second.read()]).toEqual(["left by the second", "left by the second"]);
 });
 
-test("a draft that is finished in another window isn't kept here", async () => {
-  const [first, second] = openWindows(2);
-  first?.write(DRAFT, "half");
+test.each([
+  ["ship it", "ship it", ""],
+  ["ship it", "ship it now", "ship it"],
+  [`${FILES_MARK}ebb`, `look${FILES_MARK}ebb`, ""],
+])("of %j another window sends %j: %j is left, and only where it was written", async (written, sent, left) => {
+  const { first, second } = openTwo();
+  first.write(written);
   await settle();
-  second?.show(DRAFT, () => "half a prompt");
-  second?.write(DRAFT, "half a prompt");
+  second.comeBack();
+  second.write(sent);
   await settle();
-  expect(first?.read(DRAFT)).toBe("half a prompt");
-  second?.write(DRAFT, "");
+  second.write("");
   await settle();
-  expect(first?.read(DRAFT)).toBe("");
+  expect(first.read()).toBe(left);
+  for (const window of [first, second]) window.comeBack();
+  expect([first.read(), second.read()]).toEqual([left, ""]);
+});
+
+test("a draft that goes on in another window isn't kept where it was only read", async () => {
+  const { first, second } = openTwo();
+  await first.type("half");
+  second.comeBack();
+  await first.type("half a prompt");
+  first.write("");
+  await settle();
+  second.comeBack();
+  expect(second.read()).toBe("");
 });

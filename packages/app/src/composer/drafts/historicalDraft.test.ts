@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, test } from "vitest";
 import { testPage } from "../../../test/page";
 import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../test/records";
 import type { ComposerAttachment } from "../../thread/models/attachments";
+import { EngineError } from "../../util/engineHttp";
 import { readComposerDraft, writeComposerDraft } from "./composerDraft";
 import { withHistoricalDraftLock } from "./draftLock";
 import type { HistoricalDraft, HistoricalDraftStore } from "./draftStore";
@@ -107,6 +108,16 @@ describe("a prompt that is taken back", () => {
     await expect(retractWithDraftSaved({ ...options, retract: never })).rejects.toEqual(pending);
     await expect(revertWithDraftSaved({ ...options, revert: never })).rejects.toEqual(pending);
     expect(store.content).toBe(held);
+  });
+
+  test.each([
+    ["refused", new EngineError("refused", "busy", { status: 409 }), undefined],
+    ["not answered", new EngineError("timeout", ""), DRAFT],
+  ])("is kept when going back was %s only if it may have happened", async (_, failure, kept) => {
+    const store = createDraftStore();
+    const revert = () => Promise.reject(failure);
+    await expect(revertWithDraftSaved({ draft: DRAFT, store, capture: () => shown(), revert })).rejects.toBe(failure);
+    expect(store.content).toEqual(kept);
   });
 
   test("waits for no other: a second operation is refused", async () => {

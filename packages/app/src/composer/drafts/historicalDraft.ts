@@ -21,7 +21,7 @@ import {
 } from "./composerDraft";
 import { withHistoricalDraftLock } from "./draftLock";
 import { type HistoricalDraft, type HistoricalDraftStore, historicalDraftStore } from "./draftStore";
-import { HistoricalDraftError, PromptRetractError } from "./historicalDraftError";
+import { HistoricalDraftError, isSurelyRefused, PromptRetractError } from "./historicalDraftError";
 
 /**
  * A message that the user takes back is saved before the engine is asked, and stays saved until its text stands in the
@@ -168,7 +168,12 @@ export function revertWithDraftSaved(
     const stored = await store.read(directory, sessionID);
     if (stored && stored.messageID !== messageID) throw new HistoricalDraftError("pending");
     await store.save(draft);
-    await options.revert();
+    try {
+      await options.revert();
+    } catch (error) {
+      if (isSurelyRefused(error)) await store.remove(directory, sessionID).catch(() => {});
+      throw error;
+    }
     const isEmpty = areComposerSnapshotsEmpty(before, capture(directory, sessionID));
     if (!isEmpty || !apply(directory, sessionID, text, attachments)) return "retained";
     await store.remove(directory, sessionID).catch(() => {});

@@ -1,5 +1,6 @@
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
+import { mayHaveHappened } from "../../util/engineHttp";
 
 const REASON_KEYS = {
   attachment: "revert.attachmentError",
@@ -33,6 +34,12 @@ const RETRACT_TEXTS = {
   unknown: UNCONFIRMED,
 } as const;
 export type PromptRetractReason = keyof typeof RETRACT_TEXTS;
+
+/** The engine has clearly said no, or wasn't asked: the message still stands, so nobody needs its copy. */
+export function isSurelyRefused(error: unknown): boolean {
+  if (!(error instanceof PromptRetractError)) return !mayHaveHappened(error);
+  return error.reason === "conflict" || error.reason === "not_found";
+}
 
 /** The engine didn't give a message back. Only with "conflict" it is certain that it still has it. */
 export class PromptRetractError extends Error {

@@ -57,7 +57,9 @@ function FileCard({ attachment, sessionID, onRemove }: FileCardProps) {
           <span className="cut">{name}</span>
         </button>
       ) : (
-        <span className="attachment-open cut">{name}</span>
+        <span className="attachment-open">
+          <span className="cut">{name}</span>
+        </span>
       )}
       <span className="muted">{attachmentTypeLabel(name, mime)}</span>
       <RemoveButton name={name} onRemove={onRemove} />

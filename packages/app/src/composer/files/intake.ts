@@ -18,6 +18,7 @@ const DIRECTORY_MIME = "application/x-directory";
 const COUNT_LIMIT = makeMessageDescriptor("composer.attachmentCountLimit", { n: MAX_COMPOSER_ATTACHMENTS });
 const TOTAL_LIMIT = makeMessageDescriptor("composer.attachmentTotalLimit");
 const PICK_FAILED = makeMessageDescriptor("composer.attachmentPickFailed");
+const PICTURE_NAME = /^[^\t]+\.(?:png|jpe?g|gif|webp|avif|bmp|svg|tiff?|heic)$/i;
 const DESKTOP_ONLY = makeMessageDescriptor("composer.attachmentDesktopOnly");
 
 function createAttachmentID(now: number): string {
@@ -33,14 +34,24 @@ export function isGenericImageName(name: string): boolean {
   return name === "" || /^(?:clipboard|image|图片|截图)(?:\.(?:png|jpe?g|gif|webp|avif|bmp|svg))?$/i.test(name);
 }
 
+/** Whether a line that was copied along with a picture is its address, path, name or description. */
+function isAboutPicture(line: string, html: string): boolean {
+  const pictures = html === "" ? undefined : [...new DOMParser().parseFromString(html, "text/html").images];
+  // Cells may hold addresses and names too.
+  if (pictures?.length === 0) return false;
+  const isDescription = pictures?.length === 1 && pictures[0]?.alt.trim() === line;
+  return isDescription || /^(?:https?|file|data|blob):\S+$/i.test(line) || PICTURE_NAME.test(line);
+}
+
 /** Programs add a picture of copied cells or paragraphs to their words: then the words are meant. */
 export function readPastedFiles(data: DataTransfer): readonly File[] {
   const files = [...data.files];
+  const [file, ...others] = files;
   const text = data.getData("text/plain").trim();
-  const isPictureOfText = files.every((file) => isImage(file) && isGenericImageName(file.name));
-  // A picture that was copied in a browser may come with its address, a copied file with its name or path.
-  const isAboutPicture = /^https?:\/\/\S+$/.test(text) || files.some(({ name }) => text.endsWith(name));
-  return text !== "" && isPictureOfText && !isAboutPicture ? [] : files;
+  const isPicture = file !== undefined && others.length === 0 && isImage(file) && isGenericImageName(file.name);
+  const isPictureOfText =
+    isPicture && text !== "" && (/[\r\n]/.test(text) || !isAboutPicture(text, data.getData("text/html")));
+  return isPictureOfText ? [] : files;
 }
 
 function readAsDataURL(file: File): Promise<string> {
@@ -185,4 +196,5 @@ export function addDroppedItems(core: ComposerCore, { folders, files, hasUnreada
   if (hasUnreadable || folders.length + files.length === 0) core.showError(PICK_FAILED, { briefly: true });
   for (const folder of folders) addFolder(core, folder);
   if (files.length > 0) addFiles(core, files);
+  core.focusField();
 }

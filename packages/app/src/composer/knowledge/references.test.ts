@@ -16,6 +16,15 @@ test("references are found wherever they stand in a draft", () => {
   const found = [{ ...REFERENCE, nexil: "https://k.example" }];
   expect(findKnowledgeReferences(`${other}\n${question}`)).toEqual(found);
   expect(findKnowledgeReferences(`{ "${other} {\n${question}`)).toEqual(found);
+  const compact = JSON.stringify({ ...REFERENCE, title: 'a "{" b' });
+  expect(findKnowledgeReferences(`{} a 5" board ${compact} and {${other}`)).toMatchObject([{ title: 'a "{" b' }]);
+});
+
+test("a long draft with open braces is read in one pass", () => {
+  const code = 'if (tide > 3) { say("flood");\n'.repeat(20_000);
+  const startedAt = performance.now();
+  expect(findKnowledgeReferences(code + JSON.stringify(REFERENCE))).toHaveLength(1);
+  expect(performance.now() - startedAt).toBeLessThan(1_000);
 });
 
 test.each([

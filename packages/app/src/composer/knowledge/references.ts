@@ -78,39 +78,33 @@ export function buildKnowledgeReferenceQuestion(reference: PastedKnowledgeRefere
 
 const REFERENCE_TYPE = /"type"\s*:\s*"orvane\.knowledge-reference"/;
 
-/** Behind the object that begins there; nothing when it doesn't end. */
-function endOfObject(text: string, start: number): number | undefined {
-  let depth = 0;
-  let isInString = false;
-  for (let at = start; at < text.length; at += 1) {
-    const character = text[at];
-    if (isInString) {
-      if (character === "\\") at += 1;
-      else if (character === '"') isInString = false;
-    } else if (character === '"') {
-      isInString = true;
-    } else if (character === "{") {
-      depth += 1;
-    } else if (character === "}") {
-      depth -= 1;
-      if (depth === 0) return at + 1;
-    }
+/** In an object: a string, which ends on its line; a quote that begins none; or a brace. */
+const OBJECT_TOKEN = /"(?:[^"\\\n]|\\.)*"|\\"|[{}]/g;
+
+/** The outermost objects that are complete. A brace that belongs to none doesn't hide those behind it. */
+function findObjects(text: string): string[] {
+  const open: number[] = [];
+  const found: { readonly start: number; readonly end: number }[] = [];
+  for (let at = text.indexOf("{"); at >= 0; ) {
+    OBJECT_TOKEN.lastIndex = at;
+    const { 0: token, index } = OBJECT_TOKEN.exec(text) ?? {};
+    if (index === undefined) break;
+    at = OBJECT_TOKEN.lastIndex;
+    if (token === "{") open.push(index);
+    const start = token === "}" ? open.pop() : undefined;
+    if (start === undefined) continue;
+    while ((found.at(-1)?.start ?? -1) > start) found.pop();
+    found.push({ start, end: at });
+    // Quotes of the words between objects mean nothing.
+    if (open.length === 0) at = text.indexOf("{", at);
   }
-  return undefined;
+  return found.map(({ start, end }) => text.slice(start, end));
 }
 
 /** The references that stand in a draft, among whatever else. Throws for one that is broken. */
 export function findKnowledgeReferences(text: string): PastedKnowledgeReference[] {
-  const found: PastedKnowledgeReference[] = [];
-  let rest = text;
-  while (REFERENCE_TYPE.test(rest)) {
-    const start = rest.indexOf("{");
-    if (start < 0) break;
-    // A brace that belongs to no object must not hide the references behind it.
-    const end = endOfObject(rest, start) ?? start + 1;
-    const candidate = rest.slice(start, end);
-    if (REFERENCE_TYPE.test(candidate)) found.push(parseKnowledgeReference(candidate));
-    rest = rest.slice(end);
-  }
-  return found;
+  if (!REFERENCE_TYPE.test(text)) return [];
+  return findObjects(text)
+    .filter((object) => REFERENCE_TYPE.test(object))
+    .map(parseKnowledgeReference);
 }

@@ -156,9 +156,8 @@ export async function refreshTrustState(
 
 function trustWriteError(error: unknown): unknown {
   if (!(error instanceof ApiResponseError)) return error;
-  const { status, detail } = error;
-  const isUnsupported = [404, 405, 501].includes(status) && !isGone(error, { isRouteOptional: true });
-  return isUnsupported ? new TrustModeUnsupportedError({ status }) : new TrustModeResponseError(status, detail);
+  const isUnsupported = [404, 405, 501].includes(error.status) && !isGone(error, { isRouteOptional: true });
+  return isUnsupported ? new TrustModeUnsupportedError(error) : new TrustModeResponseError(error);
 }
 
 /** Switches trust mode; the reply must confirm it. */

@@ -1,6 +1,7 @@
 import type { AutoModeState } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { chineseText, getLocale, translate, translateNotice } from "../../i18n/translate";
+import type { ApiResponseError } from "../../util/engineHttp";
 
 /** Errors of the permission level. Their texts are Chinese and are translated when they are shown. */
 
@@ -15,22 +16,17 @@ export class TrustModeLineageError extends Error {
 export class TrustModeUnsupportedError extends Error {
   override readonly name = "TrustModeUnsupportedError";
 
-  constructor({ status, version }: { readonly status?: number; readonly version?: string } = {}) {
-    super(
-      version
-        ? chineseText("conversation.trust.version", { version })
-        : chineseText("conversation.trust.unsupported", { status: status ? `（HTTP ${status}）` : "" }),
-    );
+  constructor(cause: ApiResponseError) {
+    super(chineseText("conversation.trust.unsupported", { status: `（HTTP ${cause.status}）` }), { cause });
   }
 }
 
 export class TrustModeResponseError extends Error {
   override readonly name = "TrustModeResponseError";
-  readonly status: number;
 
-  constructor(status: number, detail?: string) {
-    super(chineseText("conversation.trust.response", { status, detail: detail ? `: ${detail}` : "" }));
-    this.status = status;
+  constructor(cause: ApiResponseError) {
+    const { status, detail } = cause;
+    super(chineseText("conversation.trust.response", { status, detail: detail ? `: ${detail}` : "" }), { cause });
   }
 }
 

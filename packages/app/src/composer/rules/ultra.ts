@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate, translatePhrase } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime } from "../../runtime/provider/hooks";
-import type { UltraSnapshot } from "../../runtime/session-clients/ultraStore";
+import { UltraUnsupportedError } from "../../runtime/session-clients/ultraRequests";
+import { EngineError } from "../../util/engineHttp";
 import { directorySessionKey } from "../../util/ids";
 
 /** Ultra mode as a view shows it. */
@@ -17,10 +18,15 @@ export interface UltraModeState {
   readonly refresh: () => void;
 }
 
-function errorTextOf({ status, error }: UltraSnapshot): string {
-  if (!error) return "";
-  if (status === "unsupported") return translate("workflow.ultraUnsupported");
-  return translate(error.during === "read" ? "workflow.ultraUnread" : "workflow.ultraFailed");
+/** Why Ultra mode couldn't be read or changed. After a time-out the engine may have changed it. */
+export function ultraErrorText(cause: unknown, during: "read" | "change"): string {
+  if (cause instanceof UltraUnsupportedError) {
+    return inLanguage(cause.message, `The current Engine ${cause.version} does not support Ultra`);
+  }
+  const { reason, message } = cause instanceof EngineError ? cause : {};
+  if (reason === "timeout") return translatePhrase("Ultra 请求超时，请刷新状态后重试");
+  if (reason === "unreadable" && message) return translatePhrase(message);
+  return translate(during === "read" ? "workflow.ultraUnread" : "workflow.ultraFailed");
 }
 
 const ignore = () => {};
@@ -47,13 +53,13 @@ export function useUltraMode(directory: string, sessionID: string): UltraModeSta
     const enabled = choice.owner === owner && choice.enabled;
     return { enabled, loading: false, pending: false, supported: true, error: "", set, refresh };
   }
-  const { status, pending } = snapshot;
+  const { status, pending, error } = snapshot;
   return {
     enabled: snapshot.enabled === true,
     loading: status === "idle" || status === "loading",
     pending,
     supported: status !== "unsupported",
-    error: errorTextOf(snapshot),
+    error: error ? ultraErrorText(error.cause, error.during) : "",
     set,
     refresh,
   };

@@ -79,7 +79,7 @@ export function readComposerFacts(
   // Who has gone elsewhere reads it no further.
   const isUltraLoading = core.isShown() && (ultra.status === "idle" || ultra.status === "loading");
   const { text, prefs, goalDraft } = sent ?? state;
-  const { isSendBlocked, isBlocked, syncFailed } = permission.view();
+  const { isSendBlocked, isBlocked, syncFailed } = permission.view(props);
   const providers = core.instance()?.providers;
   return {
     text,
@@ -97,7 +97,7 @@ export function readComposerFacts(
     intent: prefs.executionIntent,
     busy: props.busy === true,
     hasQueuedWork: hasQueuedWork(sendQueue.entriesOf(directory, sessionID)),
-    isSessionBusy: core.isSessionBusy(sessionID),
+    isSessionBusy: core.isSessionBusy(sessionID, props),
     isQueuePaused: sendQueue.isSessionPaused(directory, sessionID),
     readOnly: props.readOnly === true,
     isSubmitting: core.isSubmitting(),
@@ -181,8 +181,7 @@ export function takeSubmission({ core, permission }: SubmissionParts): Submissio
     newLevel: isNew ? levelOf() : undefined,
     startsUltra: isNew && ultra.enabled,
   };
-  core.setText("");
-  core.setAttachments([]);
+  core.setText("", { attachments: [] });
   core.showError(undefined);
   core.update({ completion: undefined, mentions: [], workspaceFailure: undefined });
   permission.clearError();

@@ -32,12 +32,13 @@ export async function settleKnowledge(core: ComposerCore, { selection }: Submiss
   const target = { directory, sessionID, active: () => isWindowAt(directory) };
   const call = knowledgeBridgeCall();
   if (!selection) {
-    // A conversation that was just created has no project of its own. So its prompt needs no window that shows it.
-    if (core.sessionID === "" && !getWorkspaceKnowledgeBinding(directory)) return undefined;
-    return explained(
+    const bound = explained(
       () => resolveBoundKnowledgeSelection({ ...target, call }),
       chineseText("conversation.notice.defaultUnavailable"),
     );
+    // A conversation that was just created has no project of its own: its prompt needs no window that shows it.
+    const isUnbound = core.sessionID === "" && !getWorkspaceKnowledgeBinding(directory);
+    return bound.catch((error) => (isUnbound && !isWindowAt(directory) ? undefined : Promise.reject(error)));
   }
   const required = call ?? (() => Promise.reject(new Error(chineseText("conversation.notice.desktopKnowledge"))));
   return explained(

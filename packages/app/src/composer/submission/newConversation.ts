@@ -12,7 +12,7 @@ import {
   writeComposerPrefs,
 } from "../rules/preferences";
 import { TrustModeUnsupportedError } from "../rules/trustErrors";
-import { applyUltraForSession } from "../rules/ultra";
+import { applyUltraForSession, ultraErrorText } from "../rules/ultra";
 import { markSpecEntry } from "../spec/specEntry";
 import type { Submission, SubmissionParts } from "./checks";
 import { type OutboxLine, outbox } from "./outbox";
@@ -47,8 +47,9 @@ export async function openConversation(
   const release = await explained(() => holdNewSession(runtime, directory, target, timers), "");
   try {
     if (startsUltra) {
-      const isOn = await applyUltraForSession(runtime, directory, target, true).catch(() => false);
-      if (!isOn) refuse(makeMessageDescriptor("workflow.ultraFailed"));
+      await applyUltraForSession(runtime, directory, target, true).catch((error: unknown) =>
+        refuse(ultraErrorText(error, "change")),
+      );
     }
     if (!newLevel) return;
     const isCurrent = () => !isSessionOwnershipBlocked(runtime, directory, target);

@@ -281,7 +281,13 @@ function MarkdownFile({ file, loadKey, entry, selection, onWorkspacePreview }: F
   return (
     <WorkspaceReferenceVerifierContext value={verifier}>
       <div className="preview-document">
-        <Markdown text={file.content} streamingKey={entry.absolutePath} className="preview-markdown" {...workspace} />
+        <Markdown
+          text={file.content}
+          streamingKey={entry.absolutePath}
+          className="preview-markdown"
+          fetchesFromWeb
+          {...workspace}
+        />
       </div>
     </WorkspaceReferenceVerifierContext>
   );

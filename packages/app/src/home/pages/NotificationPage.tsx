@@ -25,9 +25,7 @@ function NotificationEntry({ record, now, onSelect, onMarkRead }: EntryProps) {
       <button type="button" className="notice-open" onClick={() => onSelect(record)}>
         <NotificationKindIcon kind={kind} />
         <span className="grow">
-          <span className="notice-kind muted">
-            {`${notificationKindLabel(kind)} · ${sanitizeNotificationText(pathBaseName(directory))}`}
-          </span>
+          <span className="notice-kind muted">{`${notificationKindLabel(kind)} · ${pathBaseName(directory)}`}</span>
           <span className="notice-text">{notificationSummaryText(record)}</span>
           {!sessionTitle && <span className="cut muted">{sanitizeNotificationText(title || sessionID)}</span>}
         </span>

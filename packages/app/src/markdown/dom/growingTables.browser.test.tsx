@@ -20,7 +20,9 @@ test.each<[string, (index: number) => string, boolean]>([
   });
   let text = "| a | b |\n|---|--:|\n";
   const show = (streaming: boolean) =>
-    flushSync(() => root.render(<RichMarkdownSection {...{ text, streaming }} inert={false} preserveStructure />));
+    flushSync(() =>
+      root.render(<RichMarkdownSection {...{ text, streaming }} textKey="part" inert={false} preserveStructure />),
+    );
   const edges = () =>
     [...host.querySelectorAll("td")].flatMap((cell) => {
       const { right, bottom } = cell.getBoundingClientRect();

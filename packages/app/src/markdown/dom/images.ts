@@ -2,7 +2,6 @@ import { LimitedMap } from "@ostrel/protocol/collections";
 import { translate } from "../../i18n/translate";
 import { isInlineImageMime, MAX_IMAGE_PREVIEW_BASE64_CHARS, plainMimeType } from "../../util/fileKinds";
 import { decodeRelativeLink, joinWorkspacePath, resolveRelativeLink, workspaceRelativePath } from "../../util/paths";
-import { loadWantedImages, waitingImageHost } from "../html/remoteImages";
 
 /** Images in rendered text. Those of a workspace file come through a loader, since the page can't fetch them. */
 
@@ -45,15 +44,14 @@ export function resolveMarkdownImagePath(
 
 /** Marks images for the viewer. With `parkWorkspaceSources` those beside the document wait for their loader. */
 export function markProseImages(root: Element, parkWorkspaceSources = false): void {
-  loadWantedImages(root);
   for (const image of root.querySelectorAll("img")) {
-    if (image.closest("a, button")) continue;
-    const host = waitingImageHost(image);
-    if (host !== undefined) image.title = translate("message.showRemoteImage", { host });
-    image.classList.add("prose-image");
-    image.dataset["proseImage"] = "true";
-    image.loading = "lazy";
-    if (!image.alt) image.alt = translate("message.imagePreviewFallback");
+    // A click on a picture in a link follows the link.
+    if (!image.closest("a, button")) {
+      image.classList.add("prose-image");
+      image.dataset["proseImage"] = "true";
+      image.loading = "lazy";
+      if (!image.alt) image.alt = translate("message.imagePreviewFallback");
+    }
     const source = image.getAttribute("src")?.trim() ?? "";
     if (!parkWorkspaceSources || image.hasAttribute(SOURCE) || decodeRelativeLink(source) === undefined) continue;
     image.setAttribute(SOURCE, source);

@@ -26,6 +26,7 @@ it.each([
     "https://a.example/wiki/中文_(语言)， www.b.example“引”",
     ["https://a.example/wiki/中文_(语言)", "http://www.b.example"],
   ],
+  ["debug@4.3.6, @types/node@22.1.0-rc.1 和 lin@163.com。", ["mailto:lin@163.com"]],
 ])("finds the addresses in %s", (markdown, addresses) => {
   const links = [...String(parseInline(markdown)).matchAll(/href="([^"]*)"/g)].map(([, address = ""]) => address);
   expect(links.map(decodeURI)).toEqual(addresses);

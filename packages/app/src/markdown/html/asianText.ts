@@ -15,6 +15,9 @@ const ASIAN_SIGN = new RegExp(`[${ASIAN}]`, "u");
 /** Punctuation that no address holds, or words right behind the host's name. */
 const ADDRESS_END = new RegExp(String.raw`[—‘-”…、-〿！-／：-＠［-｀｛-･]|(?<=^(?:\w+://)?[\w.:-]+)[${ASIAN}]`, "u");
 
+/** Without it, "debug@4.3.6" is the version of a package. */
+const MAIL_HOST_END = /\.(?:[a-z]{2,}|xn--[\w-]+)$/i;
+
 /** What stands before and behind a run of marks says whether it opens, closes or may do both. */
 function markRules(mark: string, run: string, skipped: string) {
   const sign = String.raw`(?:(?![${mark}~${ASIAN}])[\p{P}\p{S}])`;
@@ -68,9 +71,10 @@ export class AsianTextTokenizer extends KnownTagsTokenizer {
   }
 
   override url(source: string): Tokens.Link | undefined {
-    const link = super.url(source);
-    const end = link?.raw.search(ADDRESS_END) ?? -1;
-    return end > 0 ? super.url(source.slice(0, end)) : link;
+    const found = super.url(source);
+    const end = found?.raw.search(ADDRESS_END) ?? -1;
+    const link = end > 0 ? super.url(source.slice(0, end)) : found;
+    return link?.href.startsWith("mailto:") && !MAIL_HOST_END.test(link.text) ? undefined : link;
   }
 
   /** Whether a text has Asian signs. Only then its lexer gets the rules for them, which take longer. */

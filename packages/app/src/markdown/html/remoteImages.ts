@@ -1,11 +1,17 @@
-/** Pictures on the web are fetched only when the user wants to see them. */
+import { translate } from "../../i18n/translate";
+
+/**
+ * What a text names by a web address would be fetched as soon as it is drawn: whoever wrote it learns that it is read,
+ * and the address can carry away what the text has picked up. So its pictures wait for a click.
+ */
 
 export const REMOTE_SOURCE = "data-ostrel-remote-image";
+/** Are the picture's own again when it shows: while it waits, it says what a click does, and is large enough for one. */
+const LATER_ATTRIBUTES = ["title", "style", "width", "height"];
+const WAITING = `img[${REMOTE_SOURCE}]:not([src])`;
 
-/** Servers whose pictures the user has asked for in this window. */
-const wantedHosts = new Set<string>();
-
-const hostOf = (address: string): string => URL.parse(address)?.host ?? "";
+/** The pictures that the user has asked for, each in its text: a row that comes back into view is drawn anew. */
+const wantedImages = new Set<string>();
 
 const OWN_PLACE = "https://own.invalid";
 
@@ -15,21 +21,42 @@ export function remoteAddress(address: string): string | undefined {
   return url && /^https?:$/.test(url.protocol) && url.origin !== OWN_PLACE ? url.href : undefined;
 }
 
-/** The server of a picture that waits; nothing for any other element. */
-export function waitingImageHost(image: Element): string | undefined {
-  const address = image.getAttribute(REMOTE_SOURCE);
-  return address === null || image.hasAttribute("src") ? undefined : hostOf(address);
+export function parkImage(image: Element, address: string): void {
+  image.setAttribute(REMOTE_SOURCE, address);
+  for (const name of LATER_ATTRIBUTES) moveAttribute(image, name, `${REMOTE_SOURCE}-${name}`);
+  // The browser never shows a text that comes after none.
+  image.setAttribute("alt", image.getAttribute("alt") || " ");
 }
 
-/** Loads the pictures below the root that come from servers the user has agreed to. */
-export function loadWantedImages(root: ParentNode): void {
-  for (const image of root.querySelectorAll<HTMLImageElement>(`img[${REMOTE_SOURCE}]:not([src])`)) {
-    const address = image.getAttribute(REMOTE_SOURCE) ?? "";
-    if (wantedHosts.has(hostOf(address))) image.src = address;
+function moveAttribute(element: Element, from: string, to: string): void {
+  const value = element.getAttribute(from);
+  element.removeAttribute(from);
+  if (value === null) element.removeAttribute(to);
+  else element.setAttribute(to, value);
+}
+
+const addressOf = (image: Element): string => image.getAttribute(REMOTE_SOURCE) ?? "";
+const placeOf = (image: Element, textKey: string): string => `${textKey}\0${addressOf(image)}`;
+
+/** Says at each picture that waits what a click does, and shows those that were asked for in this text. */
+export function markWaitingImages(root: Element, textKey: string): void {
+  for (const image of root.querySelectorAll<HTMLImageElement>(WAITING)) {
+    if (image.alt.trim() === "") image.alt = translate("message.imagePreviewFallback");
+    if (wantedImages.has(placeOf(image, textKey))) {
+      for (const name of LATER_ATTRIBUTES) moveAttribute(image, `${REMOTE_SOURCE}-${name}`, name);
+      image.src = addressOf(image);
+    } else {
+      image.title = translate("message.showRemoteImage", { host: URL.parse(addressOf(image))?.host ?? "" });
+    }
   }
 }
 
-export function showImagesFrom(host: string): void {
-  wantedHosts.add(host);
-  loadWantedImages(document);
+/** After a click on a picture that waits: shows all that stand in its text by now. Answers whether there was one. */
+export function showWaitingImages(clicked: Element, textKey: string): boolean {
+  const image = clicked.closest(WAITING);
+  const text = image?.closest(".markdown-progressive") ?? image?.closest(".prose");
+  if (!text) return false;
+  for (const each of text.querySelectorAll(WAITING)) wantedImages.add(placeOf(each, textKey));
+  markWaitingImages(text, textKey);
+  return true;
 }

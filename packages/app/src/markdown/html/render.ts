@@ -23,12 +23,17 @@ export function renderSearchableMarkdown(text: string): string {
 }
 
 /** Sanitised HTML. Without a renderer formulas stay as written. */
-export function renderSectionsHtml(segments: readonly MathSegment[], renderer?: MathRenderer, inert = false): string {
+export function renderSectionsHtml(
+  segments: readonly MathSegment[],
+  renderer?: MathRenderer,
+  inert = false,
+  fetchesFromWeb = false,
+): string {
   const html = segments
     .map(({ kind, text, links }) => {
       if (kind === "display-math") return renderer ? renderer.renderDisplayMath(text) : fallbackDisplayMathHtml(text);
       return renderer ? renderer.renderMarkdown(text, links) : parseWithDefinitions(plainMarkdownParser, text, links);
     })
     .join("");
-  return inert ? sanitizeInertMarkdownHtml(html) : sanitizeMarkdownHtml(html);
+  return inert ? sanitizeInertMarkdownHtml(html) : sanitizeMarkdownHtml(html, fetchesFromWeb);
 }

@@ -1,6 +1,7 @@
 import createDOMPurify, { type Config, type DOMPurify } from "dompurify";
 import { parseAbsoluteFileReference } from "../../thread/models/references";
-import { REMOTE_SOURCE, remoteAddress } from "./remoteImages";
+import { once } from "../../util/once";
+import { parkImage, remoteAddress } from "./remoteImages";
 
 /**
  * Two sanitisers stand between Markdown and the page. The interactive one keeps ordinary HTML and the link forms that
@@ -40,10 +41,7 @@ function isWindowsWorkspaceHref(href: string): boolean {
   return path !== undefined && /^[A-Za-z]:[/\\]/.test(path);
 }
 
-let interactive: DOMPurify | undefined;
-
-function interactiveSanitiser(): DOMPurify {
-  if (interactive) return interactive;
+function createInteractiveSanitiser(fetchesFromWeb: boolean): DOMPurify {
   const purify = createDOMPurify(window);
   purify.addHook("uponSanitizeAttribute", (_element, event) => {
     const name = event.attrName.toLowerCase();
@@ -59,29 +57,38 @@ function interactiveSanitiser(): DOMPurify {
       event.keepAttr = false;
     }
   });
-  purify.addHook("afterSanitizeAttributes", parkRemoteSources);
+  purify.addHook("afterSanitizeAttributes", fetchesFromWeb ? completeRemoteSources : parkRemoteSources);
   // Set once: handed over with each text, it would be read each time.
   purify.setConfig(INTERACTIVE);
-  interactive = purify;
   return purify;
 }
 
+const waitingSanitiser = once(() => createInteractiveSanitiser(false));
+const fetchingSanitiser = once(() => createInteractiveSanitiser(true));
+
 const LOADED_ATTRIBUTES = ["src", "poster", "background", "href", "xlink:href"];
 
-/**
- * What a text names by a web address would be fetched as soon as it is drawn: whoever wrote it learns that it is read,
- * and the address can carry away what the text has picked up. So nothing is fetched; a picture waits for a click.
- */
-function parkRemoteSources(element: Element): void {
-  if (element.localName === "a" || element.localName === "area") return;
-  element.removeAttribute("srcset");
-  for (const name of LOADED_ATTRIBUTES) {
+function remoteSourcesOf(element: Element): readonly (readonly [name: string, address: string])[] {
+  if (element.localName === "a" || element.localName === "area") return [];
+  return LOADED_ATTRIBUTES.flatMap((name) => {
     const value = element.getAttribute(name);
     const address = value ? remoteAddress(value) : undefined;
-    if (address === undefined) continue;
+    return address === undefined ? [] : [[name, address] as const];
+  });
+}
+
+/** Nothing is fetched; a picture waits for a click. */
+function parkRemoteSources(element: Element): void {
+  element.removeAttribute("srcset");
+  for (const [name, address] of remoteSourcesOf(element)) {
     element.removeAttribute(name);
-    if (element.localName === "img" && name === "src") element.setAttribute(REMOTE_SOURCE, address);
+    if (element.localName === "img" && name === "src") parkImage(element, address);
   }
+}
+
+/** On a page that is a file, "//a.org/b.png" would be one, too. */
+function completeRemoteSources(element: Element): void {
+  for (const [name, address] of remoteSourcesOf(element)) element.setAttribute(name, address);
 }
 
 function keptClasses(value: string): string {
@@ -102,8 +109,9 @@ const HARMLESS_TAGS = [
 const NOTABLE_TAG = new RegExp(`<(?!(?:${HARMLESS_TAGS.join("|")})>)`);
 
 /** Most texts hold nothing that could be judged. They are drawn many times a second, or a long history at once. */
-export function sanitizeMarkdownHtml(html: string): string {
-  return NOTABLE_TAG.test(html) ? interactiveSanitiser().sanitize(html) : html;
+export function sanitizeMarkdownHtml(html: string, fetchesFromWeb = false): string {
+  if (!NOTABLE_TAG.test(html)) return html;
+  return (fetchesFromWeb ? fetchingSanitiser() : waitingSanitiser()).sanitize(html);
 }
 
 const INERT: Config = {

@@ -8,6 +8,7 @@ import { renderSectionsHtml } from "./render";
 export const MAX_COLOURED_CHARS = 16_384;
 
 const interactiveCache = createHtmlCache();
+const documentCache = createHtmlCache();
 const inertCache = createHtmlCache();
 
 export interface SectionSource {
@@ -15,6 +16,7 @@ export interface SectionSource {
   /** Definition lines of other sections that this one refers to. */
   readonly referenceDefinitions?: string | undefined;
   readonly inert: boolean;
+  readonly fetchesFromWeb?: boolean | undefined;
 }
 
 export interface SectionHtml {
@@ -38,16 +40,16 @@ export function buildSectionHtml(source: SectionSource, renderer: MathRenderer |
 }
 
 function buildPieceHtml(source: SectionSource, renderer: MathRenderer | undefined): SectionHtml {
-  const { text, referenceDefinitions, inert } = source;
+  const { text, referenceDefinitions, inert, fetchesFromWeb } = source;
   const whole = referenceDefinitions ? `${text}\n\n${referenceDefinitions}` : text;
   const normalised = normalizeBlockquoteDisplayMath(whole);
-  const cache = inert ? inertCache : interactiveCache;
+  const cache = inert ? inertCache : fetchesFromWeb ? documentCache : interactiveCache;
   const cached = cache.get(normalised);
   if (cached !== undefined) return { html: cached, length: normalised.length, lacksMath: false };
   const segments = splitBareDisplayMathBlocks(normalised);
   const needsMath = segmentsContainMath(segments);
   const lacksMath = needsMath && !renderer;
-  const html = renderSectionsHtml(segments, needsMath ? renderer : undefined, inert);
+  const html = renderSectionsHtml(segments, needsMath ? renderer : undefined, inert, fetchesFromWeb);
   if (normalised.length <= MAX_COLOURED_CHARS && !lacksMath) cache.set(normalised, html);
   return { html, length: normalised.length, lacksMath };
 }

@@ -22,7 +22,7 @@ export interface ShownSection {
 
 /** The HTML that a section shows now; formulas and colours come as soon as they are loaded. */
 export function useSectionHtml(source: ShownSource): ShownSection {
-  const { text, referenceDefinitions, streaming, inert, isAnswer } = source;
+  const { text, referenceDefinitions, streaming, inert, fetchesFromWeb, isAnswer } = source;
   const [loadedRenderer, setLoadedRenderer] = useState(loadedMathRenderer);
   const [hasMathFailed, setHasMathFailed] = useState(false);
   const renderer = loadedRenderer ?? loadedMathRenderer();
@@ -32,9 +32,9 @@ export function useSectionHtml(source: ShownSource): ShownSection {
   });
   const section = useMemo((): SectionHtml => {
     if (streaming) return { html: renderGrown(text), length: text.length, lacksMath: false };
-    const built = buildSectionHtml({ text, referenceDefinitions, inert }, renderer);
+    const built = buildSectionHtml({ text, referenceDefinitions, inert, fetchesFromWeb }, renderer);
     return isAnswer ? { ...built, html: linkLocalImages(built.html) } : built;
-  }, [text, referenceDefinitions, streaming, inert, isAnswer, renderer, renderGrown]);
+  }, [text, referenceDefinitions, streaming, inert, fetchesFromWeb, isAnswer, renderer, renderGrown]);
 
   const { lacksMath } = section;
   useEffect(() => {

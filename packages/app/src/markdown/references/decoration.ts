@@ -5,7 +5,7 @@ import {
   resolveFileReferenceInWorkspace,
 } from "../../thread/models/references";
 import { fileUrlToPath, resolveFileLinkUrl } from "../../util/fileLinks";
-import { decodeRelativeLink, joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
+import { joinWorkspacePath, workspaceRelativePath } from "../../util/paths";
 import { UNREFERENCED } from "./candidates";
 import { addPending, knownArtifacts, type PendingReference, type WorkspaceDecorationState } from "./decorationState";
 import {
@@ -58,7 +58,8 @@ export function decorateWorkspaceReferences(input: DecorationInput): void {
   const pass = createPass(input);
   pass.rememberCards();
   for (const link of root.querySelectorAll<HTMLAnchorElement>("a[href]")) {
-    if (!link.closest(UNREFERENCED)) decorateLink(pass, link);
+    // A name in its place would hide the picture.
+    if (!link.closest(UNREFERENCED) && !link.querySelector("img")) decorateLink(pass, link);
   }
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
@@ -199,7 +200,7 @@ function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
   link.classList.add("workspace-path-link");
   link.dataset["testid"] = "workspace-path-link";
   markInteractive(link, path, label);
-  if (!link.title) link.title = decodeRelativeLink(href) ?? href;
+  if (!link.title) link.title = workspaceRelativePath(directory, path) ?? path;
   if (!link.querySelector(".workspace-path-link-icon")) fillPathLink(link, href, label);
   pass.register(link, href, label);
 }

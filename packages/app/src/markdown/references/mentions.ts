@@ -1,17 +1,17 @@
 import { isFileLikeReferenceIn } from "../../thread/models/references";
+import { FILE_EXTENSIONS } from "../../util/fileKinds";
 
 /** File mentions in running text. */
 
-/** What running text may mention by a relative name. An absolute path counts whatever its ending. */
-const EXTENSIONS =
-  "pdf|docx?|xlsx?|pptx?|markdown|mdown|mdx|mkd|md|txt|tex|jsonc|json|har|yaml|yml|toml|csv|tsx|ts|jsx|js|mjs|cjs|py|rs|go|java|cc|cpp|c|hpp|h|css|scss|html|xml|svg|png|jpg|jpeg|gif|webp|avif|log|sh|zsh|bash|fish|sql|ipynb|zip|tar|tgz|gz|7z|rar";
+/** Of a relative name. An absolute path counts whatever its ending. */
+const ENDING = `\\.(?:${[...FILE_EXTENSIONS].join("|")})`;
 const LOCATION = "(?:#L\\d+(?:C\\d+)?|:\\d+(?::\\d+)?)?";
 
 /** A name begins where its word begins; tried from every letter, a long word would take ages. */
 function pathSource(letters: string, notBefore = ""): string {
-  const name = `[${letters}_@+.-]`;
+  const name = `[${letters}_@+.%#-]`;
   return (
-    `(?<![${letters}_@+.${notBefore}-])(?:\\.?/)?(?:${name}+/)*${name}+\\.(?:${EXTENSIONS})` +
+    `(?<![${letters}_@+.%#${notBefore}-])(?:\\.?/)?(?:${name}+/)*${name}+${ENDING}` +
     `(?![${letters}_-])(?!\\.[${letters}_@+-])${LOCATION}`
   );
 }

@@ -12,7 +12,8 @@ import { createWorkspaceReferenceVerifier } from "./verifier";
 
 test.each([
   ["See docs/report.pdf. Or src/a.ts:12:3, (b.md)", ["docs/report.pdf", "src/a.ts:12:3", "b.md"]],
-  ["https://example.org/a.md and name.md5 a.tsv", []],
+  ["https://example.org/a.md and name.md5 a.org", []],
+  ["见 增长50%.docx 和 工资表#3.xlsx", ["增长50%.docx", "50%.docx", "工资表#3.xlsx", "#3.xlsx"]],
   ["/work/any.xyz C:\\a\\b.q", ["/work/any.xyz", "C:\\a\\b.q"]],
   ["请看docs/notes.md文件，以及 报告.md。", ["docs/notes.md", "报告.md"]],
   ["and/or 见/work/any.xyz。又", ["/work/any.xyz"]],

@@ -1,3 +1,4 @@
+import { FILE_EXTENSIONS } from "../../util/fileKinds";
 import { extendsSnapshot, type SourceSnapshot, sourceSnapshot } from "./snapshot";
 
 /** Tells texts without any Markdown from the rest, since they need no lexer. */
@@ -10,8 +11,10 @@ const LAYOUT_LINE = /^(?: {0,3}\t| {4}|[ \t]*[-=][-= \t]*$|[ \t]*\r?\n)/m;
 const CHARACTER_REFERENCE = /&#?\w+;/;
 const MAIL_ADDRESS = /[\p{L}\p{N}._%+-]@[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/u;
 const PATH_START = /(?:^|[\s(])(?:\.{0,2}[/\\]|[A-Za-z]:[/\\])/m;
-const FILE_NAME =
-  /[\p{L}\p{N}_@+-]\.(?:pdf|docx|xlsx|pptx|md|markdown|mdown|mdx|mkd|txt|tex|json|jsonc|yaml|yml|toml|csv|ts|tsx|js|jsx|mjs|cjs|py|rs|go|java|c|cc|cpp|h|hpp|css|scss|html|xml|svg|png|jpg|jpeg|gif|webp|avif|log|sh|zsh|bash|fish|sql|ipynb|zip|tar|tgz|gz|7z|rar)(?!(?!\p{Script=Han})[\p{L}\p{N}_])/iu;
+const FILE_NAME = new RegExp(
+  String.raw`[\p{L}\p{N}_@+%#-]\.(?:${[...FILE_EXTENSIONS].join("|")})(?!(?!\p{Script=Han})[\p{L}\p{N}_])`,
+  "iu",
+);
 
 function isPlainMarkdownText(text: string): boolean {
   if (text === "" || MARKDOWN_CHARACTER.test(text) || WEB_ADDRESS.test(text) || BLOCK_LINE.test(text)) return false;

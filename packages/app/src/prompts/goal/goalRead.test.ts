@@ -12,12 +12,8 @@ const goal = (objective: string): SessionGoal => ({
   time: { created: 1, updated: 1 },
 });
 
-async function read(reply: unknown, delayMs = 100, failures = 0) {
-  const get = "/goal?sessionID=ses_1";
-  const { runtime, page } = testRuntime([
-    { get, status: 503, times: failures },
-    { get, reply, delayMs },
-  ]);
+async function read(reply: unknown, delayMs = 100) {
+  const { runtime, page } = testRuntime([{ get: "/goal?sessionID=ses_1", reply, delayMs }]);
   await runtime.actions.hydrateInstance(DIRECTORY);
   const phases: GoalReadPhase[] = [];
   const stop = startGoalRead({
@@ -26,7 +22,6 @@ async function read(reply: unknown, delayMs = 100, failures = 0) {
     sessionID: "ses_1",
     onPhase: (phase) => phases.push(phase),
     onGoal: () => {},
-    timers: page.clock,
   });
   return { page, phases, runtime, stop, stored: () => runtime.store.get().instances[DIRECTORY]?.goals["ses_1"] };
 }
@@ -54,10 +49,4 @@ test("a goal is read, missing, or can't be read", async () => {
     expect(phases).toEqual(["loading", phase]);
     stop();
   }
-});
-
-test("a goal that couldn't be read comes by itself", async () => {
-  const { page, phases } = await read(goal("Every gauge agrees"), 0, 3);
-  await page.clock.advance(7200);
-  expect(phases).toEqual(["loading", "error", "ready"]);
 });

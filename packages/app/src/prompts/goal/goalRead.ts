@@ -1,4 +1,3 @@
-import type { Timers } from "@ostrel/protocol/async";
 import type { SessionGoal } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
@@ -12,7 +11,6 @@ import {
   isGoalUnchangedSince,
 } from "../../session/actions/goal";
 import { callEngine, type RequestTransport } from "../../util/engineHttp";
-import { createRetryTimer } from "../../util/retryTimer";
 
 export type GoalReadPhase = "loading" | "ready" | "empty" | "error";
 
@@ -59,36 +57,10 @@ export interface GoalReadOptions {
   readonly sessionID: string;
   readonly onPhase: (phase: GoalReadPhase) => void;
   readonly onGoal: (goal: SessionGoal | null) => void;
-  readonly timers?: Timers;
 }
 
-/** Reads the goal, and again while that fails. */
-export function startGoalRead(options: GoalReadOptions): () => void {
-  const retry = createRetryTimer(options.timers);
-  let stop = () => {};
-  let shown: GoalReadPhase | undefined;
-  const onPhase = (phase: GoalReadPhase) => {
-    if (phase === "error") retry.plan(read);
-    else if (phase !== "loading") retry.reset();
-    // A failure stays on show until the next outcome.
-    const isNews = phase !== shown && !(phase === "loading" && shown === "error");
-    if (!isNews) return;
-    shown = phase;
-    options.onPhase(phase);
-  };
-  function read(): void {
-    stop();
-    stop = readGoalOnce({ ...options, onPhase });
-  }
-  read();
-  return () => {
-    retry.reset();
-    stop();
-  };
-}
-
-/** Whatever changes the goal meanwhile is newer, and the read gives way to it. */
-function readGoalOnce({ runtime, directory, sessionID, onPhase, onGoal }: GoalReadOptions): () => void {
+/** Reads the goal once. Whatever changes it meanwhile is newer, and the read gives way to it. */
+export function startGoalRead({ runtime, directory, sessionID, onPhase, onGoal }: GoalReadOptions): () => void {
   const { store } = runtime;
   const readInstance = () => store.get().instances[directory];
   const storedGoal = () => readInstance()?.goals[sessionID];

@@ -9,10 +9,10 @@ import { Button } from "../../ui/Button";
 import { AskCard } from "../../ui/Card";
 import { DiffCounts } from "../../ui/DiffCounts";
 import { stripDirectoryPrefix } from "../../util/paths";
+import { useCardKeys } from "../cardKeys";
+import { KeySign } from "../KeySign";
 import { PromptSourceLabel } from "../PromptSourceLabel";
 import type { PromptSource } from "../pendingPrompts";
-import { usePromptFocus } from "../promptFocus";
-import { type PromptKey, usePrompt } from "../promptKeys";
 import "../prompts.css";
 import { PermissionFeedbackForm } from "./PermissionFeedbackForm";
 import {
@@ -50,24 +50,14 @@ export function PermissionCard(props: PermissionCardProps) {
   const { pending, editing } = state;
   const offersAlways = offersAlwaysAllow(request);
 
-  usePromptFocus(card, { isBusy: pending, handsKeysOn: true });
-  usePrompt(card, {
-    isNewest: latest,
-    subject: JSON.stringify([id, editing]),
-    onKey({ name, shift, isTyped }: PromptKey) {
-      if (name !== "Enter" && name !== "Escape") return false;
-      if (pending) return true;
-      if (editing) {
-        if (name === "Escape") close();
-        return name === "Escape";
-      }
-      if (isTyped || !latest) return false;
-      if (name === "Escape") void reply("reject");
-      else if (!shift) void reply("once");
-      else if (offersAlways) void reply("always");
-      return true;
-    },
-  });
+  const answers = {
+    enter: () => void reply("once"),
+    "shift+enter": () => void (offersAlways && reply("always")),
+    escape: () => void reply("reject"),
+    digit: undefined,
+  };
+  const ofNote = { enter: undefined, "shift+enter": undefined, escape: close, digit: undefined };
+  useCardKeys(card, { kind: "permission", isNewest: latest, keys: editing && !pending ? ofNote : answers });
 
   return (
     <AskCard
@@ -83,19 +73,18 @@ export function PermissionCard(props: PermissionCardProps) {
       trailing={mode === "doc" ? undefined : <PromptSourceLabel source={props.source} />}
       aria-busy={pending || undefined}
     >
-      {mode === "doc" && <p>{translate("conversation.docPermission")}</p>}
-      <PermissionSubject {...props} />
+      {mode === "doc" ? <p>{translate("conversation.docPermission")}</p> : <PermissionSubject {...props} />}
       <div className="actions" data-permission-native-control="true">
         <Button tone="primary" disabled={pending} onClick={() => void reply("once")}>
-          <span>{translate("approval.allowOnce")}</span> {latest && <kbd>⏎</kbd>}
+          <KeySign of="enter">{translate("approval.allowOnce")}</KeySign>
         </Button>
         {offersAlways && (
           <Button disabled={pending} onClick={() => void reply("always")}>
-            <span>{translate("approval.allowAlways")}</span> {latest && <kbd>⇧⏎</kbd>}
+            <KeySign of="shift+enter">{translate("approval.allowAlways")}</KeySign>
           </Button>
         )}
         <Button disabled={pending} onClick={() => void reply("reject")}>
-          <span>{translate("approval.reject")}</span> {latest && <kbd>esc</kbd>}
+          <KeySign of="escape">{translate("approval.reject")}</KeySign>
         </Button>
         <Button
           ref={noteButton}
@@ -156,7 +145,7 @@ function usePermissionReply(directory: string, request: PermissionRequest, focus
       if (isAccepted || !isWaiting()) shared.clear();
       else edit({ error: translate("approval.replyStale") });
     } catch (error) {
-      if (isWaiting()) edit({ error: requestFailureText(error) });
+      if (isWaiting()) edit({ error: requestFailureText(error, translate("approval.replyFailed")) });
       else shared.clear();
     }
     if (shared.read().pending) edit({ pending: false });

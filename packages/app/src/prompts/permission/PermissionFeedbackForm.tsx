@@ -29,7 +29,8 @@ export function PermissionFeedbackForm(props: PermissionFeedbackFormProps) {
         rows={3}
         autoFocus
         placeholder={translate("approval.feedbackPlaceholder")}
-        disabled={busy}
+        readOnly={busy}
+        aria-disabled={busy || undefined}
         value={message}
         onChange={(event) => onChange(event.currentTarget.value)}
       />

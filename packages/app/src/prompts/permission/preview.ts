@@ -7,9 +7,7 @@ import {
   stringOrEmpty,
 } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
-import { redactCommandSecrets } from "../../thread/models/commandSecrets";
 import { type PartsByMessage, partsOf, toolFields } from "../../thread/models/records";
-import { redactKeyValueSecrets } from "../../thread/models/redaction";
 
 /** What a permission card shows of what is about to happen. */
 
@@ -63,19 +61,25 @@ export function permissionTitle(kind: string): string {
   }
 }
 
-/** Letters of other alphabets that look like Latin ones. */
-const LOOK_ALIKES = "аеорсухіјѕԁӏһԛԝАВЕКМНОРСТХУІЈЅοανιυρκΑΒΕΖΗΙΚΜΝΟΡΤΥΧ";
-const IMITATION = new RegExp(`(?<![\\p{L}\\p{N}_.-])(?=[^a-z]*[a-z])[\\w.${LOOK_ALIKES}-]+(?![\\p{L}\\p{N}])`, "giu");
-const LOOK_ALIKE = new RegExp(`[${LOOK_ALIKES}]`, "g");
-/** Except blanks, and the signs that join and colour emoji. */
+/** Hidden inside a text, or turning it round; but not line ends, nor what joins and colours the signs of a word or emoji. */
 const UNSEEN =
-  /(?![\n\t ]|(?<=\p{Extended_Pictographic}|\p{Emoji_Modifier}|\ufe0f)(?:\u200d|\ufe0f))[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}]/gu;
+  /(?!\t|\r?\n|(?<=[\p{L}\p{M}\p{S}])[\u200c\u200d](?=[\p{L}\p{M}\p{S}])|(?<=[\p{L}\p{N}\p{S}#*])\p{Variation_Selector})([\p{Cc}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\ufff9-\ufffb])\1*/gu;
+/** Blanks that would fill many lines, as others don't. */
+const LONG_GAP = /([\u00a0\u2007\u202f\u2800])\1{39,}/g;
+const EMPTY_LINES = /(?<=\n|^)(?:(?:(?!\n)[\s\u2800])*\n){2,}/g;
 
-const numbered = (sign: string) => `<U+${sign.codePointAt(0)?.toString(16).toUpperCase().padStart(4, "0")}>`;
+function numbered(signs: string, sign: string): string {
+  const count = signs.length / sign.length;
+  const code = sign.codePointAt(0)?.toString(16).toUpperCase().padStart(4, "0");
+  return `<U+${code}${count > 1 ? ` × ${count}` : ""}>`;
+}
 
-/** Signs that hide, turn round or imitate others stand there by their number, so that one sees what is really asked. */
+/** What is asked stands there as it is. Only what can't be seen is written out, and what would push the rest out of sight. */
 export function shownText(text: string): string {
-  return text.replace(IMITATION, (word) => word.replace(LOOK_ALIKE, numbered)).replace(UNSEEN, numbered);
+  return text
+    .replace(UNSEEN, numbered)
+    .replace(LONG_GAP, numbered)
+    .replace(EMPTY_LINES, (lines) => `${translate("approval.emptyLines", { n: lines.split("\n").length - 1 })}\n`);
 }
 
 /** What the request is about. A command stands there whole, since the patterns may name only parts of it. */
@@ -87,7 +91,7 @@ export function permissionSubject(
   const isOwnRequest = call === undefined || call.tool === permission;
   const commands = [asPlainRecord(request.metadata)?.["command"], call && toolFields(call).input["command"]];
   const command = isOwnRequest ? commands.find(isNonBlankText) : undefined;
-  return shownText(redactCommandSecrets(command ?? patterns.join(", ")));
+  return shownText(command ?? patterns.join(", "));
 }
 
 export interface PermissionSafetyCheck {
@@ -99,7 +103,7 @@ export function readPermissionSafetyCheck(metadata: unknown): PermissionSafetyCh
   const check = asPlainRecord(asPlainRecord(metadata)?.["safetyCheck"]);
   const reason = [check?.["reason"], check?.["message"]].find(isNonBlankText);
   if (reason === undefined) return undefined;
-  return { reason: shownText(redactKeyValueSecrets(reason)), critical: check?.["critical"] === true };
+  return { reason: shownText(reason), critical: check?.["critical"] === true };
 }
 
 /** The agent may ask again each time: some calls are too dangerous to be allowed for good. */
@@ -116,17 +120,14 @@ export function buildPermissionPreview(request: PermissionRequest): PermissionPr
   };
   const firstPattern = request.patterns?.find(isNonBlankText)?.trim();
   if (isSshPermission(request.permission)) {
-    const fields = {
+    const fields = Object.entries({
       target: read("target") ?? sshTarget(metadata, read),
       command: read("command") ?? firstPattern,
       cwd: read("cwd"),
       workdir: read("workdir"),
       sshSessionId: read("sshSessionId"),
-    };
-    const { command, ...places } = fields;
-    const present = Object.entries({ ...places, command: command && redactCommandSecrets(command) }).flatMap(
-      ([name, value]) => (value === undefined ? [] : [[name, shownText(value)]]),
-    );
+    });
+    const present = fields.flatMap(([name, value]) => (value === undefined ? [] : [[name, shownText(value)]]));
     if (present.length === 0 && !readPermissionSafetyCheck(metadata)) return undefined;
     return { kind: "ssh", ...Object.fromEntries(present) };
   }
@@ -145,7 +146,7 @@ function sshTarget(metadata: PlainRecord, read: (key: string) => string | undefi
 const HEADER_LINES = 5;
 
 function buildDiffPreview(diff: string, file: string): DiffPreview {
-  const lines = diff.replace(/\n$/, "").split("\n");
+  const lines = diff.replace(/\n$/, "").split(/\r?\n/);
   const firstHunk = lines.findIndex((line) => line.startsWith("@@"));
   // A removed line that begins with dashes looks like a file header: only what stands above the changes may be dropped.
   const headerEnd = firstHunk === -1 ? 0 : Math.min(firstHunk, HEADER_LINES);

@@ -9,6 +9,7 @@ import { Button } from "../../ui/Button";
 import { AskCard } from "../../ui/Card";
 import { Disclosure } from "../../ui/Disclosure";
 import { Progress } from "../../ui/Progress";
+import { ChoiceSign } from "../KeySign";
 import "./PlanReview.css";
 
 export interface PlanReviewCardProps {
@@ -63,10 +64,8 @@ export function PlanReviewCard(props: PlanReviewCardProps) {
       </p>
       <div className="plan-review-progress">
         <span className="muted">{translate("planReview.progressShort")}</span>
-        {completed > 0 && <Progress label={translate("planReview.progress", { completed, total })} percent={percent} />}
-        <span className={completed > 0 ? "num" : "num muted"}>
-          {translate("planReview.progressValue", { completed, total })}
-        </span>
+        <Progress label={translate("planReview.progress", { completed, total })} percent={percent} />
+        <span className="num">{translate("planReview.progressValue", { completed, total })}</span>
       </div>
       {plan.summary.length > 0 && (
         <section aria-label={translate("planReview.summary")}>
@@ -90,7 +89,7 @@ export function PlanReviewCard(props: PlanReviewCardProps) {
         </p>
       )}
       <div className="actions">
-        {replies.map(({ label, text, tip, tone }) => (
+        {replies.map(({ label, text, tip, tone }, index) => (
           <Button
             key={label}
             // What Enter sends is the only filled one.
@@ -101,7 +100,9 @@ export function PlanReviewCard(props: PlanReviewCardProps) {
             tip={tip}
             onClick={() => onReply(label)}
           >
-            {text}
+            <ChoiceSign digit={index + 1} isChosen={label === selectedLabel}>
+              {text}
+            </ChoiceSign>
           </Button>
         ))}
       </div>

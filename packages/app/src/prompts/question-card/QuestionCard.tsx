@@ -9,10 +9,10 @@ import { type MemoryDeleteQuestion, memoryDeleteConfirmation } from "../../threa
 import { Button } from "../../ui/Button";
 import { AskCard, ChoiceRow } from "../../ui/Card";
 import { TextField } from "../../ui/Field";
+import { useCardKeys } from "../cardKeys";
+import { ChoiceSign, KeySign } from "../KeySign";
 import { PromptSourceLabel } from "../PromptSourceLabel";
 import type { PromptSource } from "../pendingPrompts";
-import { usePromptFocus } from "../promptFocus";
-import { usePrompt } from "../promptKeys";
 import { SecretField } from "../SecretField";
 import { allowsTyping, hasAnswer, isSingleChoice } from "./answers";
 import { MemoryDeleteConfirmation, PlanReviewCard } from "./PlanReview";
@@ -48,37 +48,23 @@ export function QuestionCard(props: QuestionCardProps) {
   const planLabels = plan && [plan.primaryLabel, plan.secondaryLabel, plan.continueLabel];
   const selectedLabel = planLabels?.includes(chosen) ? chosen : undefined;
 
-  function enter(isTyped: boolean): void {
+  function enter(): void {
     if (plan) {
       if (selectedLabel !== undefined) void card.submit(selectedLabel);
-    } else if (!isTyped && isUntrustedHost(questions, card)) card.focusUnanswered();
+    } else if (!frame.current?.querySelector("input:focus") && isUntrustedHost(questions, card)) card.focusUnanswered();
     else void card.submit();
   }
-
-  function chooseByKey(position: number): boolean {
-    const unanswered = questions.findIndex((question, index) => !hasAnswer(question, index, card.answers));
-    const index = Math.max(0, unanswered);
-    const option = questions[index]?.options[position];
-    if (option) card.toggle(index, option.label);
-    return option !== undefined;
-  }
-
-  usePromptFocus(frame, {
-    isBusy: card.busy,
-    occasion: questions.some(({ secret }) => secret) ? String(latest) : undefined,
-  });
-  usePrompt(frame, {
-    isNewest: latest && !memory,
-    subject: JSON.stringify(questions),
-    onKey({ name, isTyped }) {
-      if (memory || (!latest && !isTyped)) return false;
-      if (card.busy) return true;
-      if (name === "Enter") enter(isTyped);
-      else if (name === "Escape") void card.reject();
-      else return chooseByKey(Number(name) - 1);
-      return true;
+  const keys = {
+    enter,
+    "shift+enter": undefined,
+    escape: () => void card.reject(),
+    digit: (digit: number) => {
+      const index = currentQuestion(questions, card);
+      const option = questions[index]?.options[digit - 1];
+      if (option) card.toggle(index, option.label);
     },
-  });
+  };
+  useCardKeys(frame, { kind: "question", isNewest: latest, keys: memory ? NO_KEYS : keys });
 
   return (
     <div ref={frame} className="prompt question-frame" tabIndex={-1}>
@@ -103,6 +89,15 @@ export function QuestionCard(props: QuestionCardProps) {
       )}
     </div>
   );
+}
+
+/** A withdrawal is never confirmed by accident. */
+const NO_KEYS = { enter: undefined, "shift+enter": undefined, escape: undefined, digit: undefined };
+
+/** The one that the digits answer. */
+function currentQuestion(questions: readonly SubQuestion[], { answers }: CardState): number {
+  const unanswered = questions.findIndex((question, index) => !hasAnswer(question, index, answers));
+  return Math.max(0, unanswered);
 }
 
 /** While the answer travels, the call that has asked may end: the question keeps its face all the same. */
@@ -133,7 +128,7 @@ interface OrdinaryCardProps extends QuestionCardProps {
   readonly card: CardState;
 }
 
-function OrdinaryCard({ request, latest, source, mode, directory, card }: OrdinaryCardProps) {
+function OrdinaryCard({ request, source, mode, directory, card }: OrdinaryCardProps) {
   const { questions } = request;
   const [first] = questions;
   const { busy, answers, replyError, hasStopFailed } = card;
@@ -165,20 +160,20 @@ function OrdinaryCard({ request, latest, source, mode, directory, card }: Ordina
           card={card}
           directory={directory}
           submitsAtOnce={isOneClick}
-          showsKeys={latest}
+          isCurrent={index === currentQuestion(questions, card)}
           hasHeadline={headline !== undefined}
         />
       ))}
       {needsActions && (
         <div className="actions">
           <Button tone="primary" disabled={busy || !card.canSubmit} onClick={() => void card.submit()}>
-            <span>{translate("composer.send")}</span> {latest && <kbd>⏎</kbd>}
+            <KeySign of="enter">{translate("composer.send")}</KeySign>
           </Button>
           <Button data-approval-native-control="true" disabled={busy} onClick={() => void card.stop()}>
             {translate("composer.stop")}
           </Button>
           <Button tone="quiet" disabled={busy} onClick={() => void card.reject()}>
-            <span>{translate("approval.reject")}</span> {latest && <kbd>esc</kbd>}
+            <KeySign of="escape">{translate("approval.reject")}</KeySign>
           </Button>
         </div>
       )}
@@ -197,7 +192,8 @@ function SubQuestionBlock(props: {
   readonly card: CardState;
   readonly directory: string;
   readonly submitsAtOnce: boolean;
-  readonly showsKeys: boolean;
+  /** The digits answer it. */
+  readonly isCurrent: boolean;
   /** The card's first line has asked already. */
   readonly hasHeadline: boolean;
 }) {
@@ -206,7 +202,11 @@ function SubQuestionBlock(props: {
   const hostKey = isHostKey ? parseSshHostKeyQuestion(question.question) : undefined;
   const selected = card.answers.selected[index] ?? [];
   return (
-    <div className="question-block" data-warning={hostKey?.warning || undefined}>
+    <div
+      className="question-block"
+      data-warning={hostKey?.warning || undefined}
+      data-current={props.isCurrent || undefined}
+    >
       {index > 0 && question.header && <b className="question-header">{question.header}</b>}
       {!props.hasHeadline && <p className="question-text">{question.question}</p>}
       {hostKey?.warning && (
@@ -232,12 +232,12 @@ function SubQuestionBlock(props: {
           {question.options.map(({ label, description }, position) => (
             <ChoiceRow
               key={label}
-              keys={props.showsKeys && position < 9 ? String(position + 1) : undefined}
               pressed={selected.includes(label)}
-              disabled={card.busy}
+              aria-disabled={card.busy || undefined}
               data-tip={description}
               onClick={() => (submitsAtOnce ? void card.submit(label) : card.toggle(index, label))}
             >
+              {position < 9 && <ChoiceSign digit={position + 1} isChosen={submitsAtOnce && selected.includes(label)} />}
               <span className="grow">
                 {label}
                 {isHostKey && description && <small className="muted"> {description}</small>}
@@ -262,7 +262,8 @@ function AnswerField({
 }) {
   const field = {
     label: question.question,
-    disabled: card.busy,
+    readOnly: card.busy,
+    "aria-disabled": card.busy || undefined,
     onChange: (event: ChangeEvent<HTMLInputElement>) => card.type(index, event.currentTarget.value),
   };
   if (question.secret) return <SecretField {...field} field={card.field(index)} />;

@@ -9,6 +9,7 @@ import {
   writeComposerPrefs,
 } from "../../composer/rules/preferences";
 import { requestFailureText } from "../../i18n/requestFailures";
+import { translate } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { respondToQuestion } from "../../session/questions/ownedQuestions";
 import { sendQueue } from "../../state/sendQueue";
@@ -88,7 +89,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
       await respondToQuestion(runtime, directory, sessionID, request, toSend);
       return true;
     } catch (error) {
-      setReplyError(requestFailureText(error));
+      setReplyError(requestFailureText(error, translate("shell.answerFailed")));
       return false;
     } finally {
       arrive();
@@ -120,7 +121,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
       await applyPermissionLevel(runtime, directory, sessionID, "manual");
       return true;
     } catch (error) {
-      setReplyError(requestFailureText(error));
+      setReplyError(requestFailureText(error, translate("composer.permission.writeFailed")));
       return false;
     }
   }
@@ -152,6 +153,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
     canSubmit: canSubmit(questions, answers),
     field,
     toggle(index: number, label: string) {
+      if (working.current || isSent) return;
       const { current } = field(index);
       if (current && questions[index]?.secret && !questions[index]?.multiple) current.value = "";
       setAnswers((last) => chooseOption(last, questions, index, label));

@@ -1,4 +1,12 @@
-import { type ReactNode, useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import {
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useBatchedRuntimeState, useRuntime } from "../../runtime/provider/hooks";
@@ -12,9 +20,8 @@ import { sendQueue } from "../../state/sendQueue";
 import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "../../thread/models/questions";
 import { Select } from "../../ui/Choice";
 import { StateMark } from "../../ui/StateMark";
-import { watchKeyboard } from "../promptKeys";
+import { afterWriting, focusComposer, watchKeys } from "../cardKeys";
 import { useSentQuestions, withSentQuestions } from "../sentQuestions";
-import { typing } from "../typing";
 import { type DeadlineCheckState, getQuestionActivityReporter, watchQuestionDeadline } from "./deadlines";
 import {
   commitQuestionAnswer,
@@ -72,11 +79,7 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
             </span>
           )}
           {items.length > 1 && <Picker items={items} current={current} onPick={dock.reopen} />}
-          {current ? (
-            <CurrentPanel item={current} directory={directory} dock={dock} coversComposer={coversComposer} />
-          ) : (
-            <Reopen dock={dock} />
-          )}
+          {current ? <CurrentPanel item={current} directory={directory} dock={dock} /> : <Reopen dock={dock} />}
           {checkState && (
             <p className="question-timing muted" role="status">
               {translate(CHECK_KEYS[checkState])}
@@ -91,13 +94,19 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
   );
 }
 
-/** A question takes the composer's place only when nobody writes there; then it keeps it. */
+/** A question takes the composer's place only when nobody writes; then it keeps it, and has the focus that was there. */
 function useComposerCover(isWanted: boolean): boolean {
-  useEffect(watchKeyboard, []);
+  useEffect(watchKeys, []);
   const [isCovered, setCovered] = useState(false);
-  const mustWait = useSyncExternalStore(typing.subscribe, () => isWanted && !isCovered && typing.getSnapshot());
-  const covers = isWanted && !mustWait;
-  if (covers !== isCovered) setCovered(covers);
+  useLayoutEffect(() => {
+    if (isWanted) return afterWriting(() => setCovered(true));
+    setCovered(false);
+    return undefined;
+  }, [isWanted]);
+  const covers = isWanted && isCovered;
+  useLayoutEffect(() => {
+    if (covers) focusComposer();
+  }, [covers]);
   return covers;
 }
 
@@ -226,10 +235,9 @@ interface CurrentPanelProps {
   readonly item: DockItem;
   readonly directory: string;
   readonly dock: Dock;
-  readonly coversComposer: boolean;
 }
 
-function CurrentPanel({ item, directory, dock, coversComposer }: CurrentPanelProps) {
+function CurrentPanel({ item, directory, dock }: CurrentPanelProps) {
   const { request, draft, key, source } = item;
   const stopState = dock.stopStateOf(key);
   return (
@@ -239,7 +247,6 @@ function CurrentPanel({ item, directory, dock, coversComposer }: CurrentPanelPro
       draft={draft}
       directory={directory}
       source={source}
-      coversComposer={coversComposer}
       onChange={(next) => dock.update(item, next)}
       onChoose={(label) => {
         const next = toggleQuestionOption(draft, request, label);

@@ -9,8 +9,7 @@ import { ChoiceRow } from "../../ui/Card";
 import { TextField } from "../../ui/Field";
 import { useSecondClock } from "../../ui/hooks";
 import { StateMark } from "../../ui/StateMark";
-import { usePromptFocus } from "../promptFocus";
-import { usePrompt } from "../promptKeys";
+import { offerFocus, useCardKeys } from "../cardKeys";
 import { QuestionDetail } from "../question-card/QuestionDetail";
 import { SecretField } from "../SecretField";
 import { isFullyAnswered, type QuestionDraft, typeQuestionAnswer } from "./drafts";
@@ -36,8 +35,6 @@ export interface QuestionPanelProps {
   readonly stopError?: string | undefined;
   /** The conversation has moved on: this is a late answer. */
   readonly historical?: boolean | undefined;
-  /** The composer is hidden behind it. */
-  readonly coversComposer?: boolean | undefined;
 }
 
 /** A question, one sub-question a page. */
@@ -82,22 +79,16 @@ export function QuestionPanel(props: QuestionPanelProps) {
     if (draft.hasSecret) onChange({ ...draft, hasSecret: draft.hasSecret.map(() => false) });
     props.onStop?.();
   };
-  usePromptFocus(panel, { isBusy: pending, occasion: `${index} ${props.coversComposer}` });
-  usePrompt(panel, {
-    isNewest: false,
-    subject: JSON.stringify(question),
-    onKey({ name, shift }) {
-      if (name === "Escape") close();
-      else if (pending) return true;
-      else if (name === "Enter") {
-        if (!shift && question && hasPageAnswer(request, draft)) confirm();
-      } else {
-        const option = question?.options[Number(name) - 1];
-        if (option) onChoose(option.label);
-      }
-      return true;
+  const keys = {
+    enter: () => !pending && hasPageAnswer(request, draft) && confirm(),
+    "shift+enter": undefined,
+    escape: close,
+    digit: (digit: number) => {
+      const option = question?.options[digit - 1];
+      if (option && !pending) onChoose(option.label);
     },
-  });
+  };
+  useCardKeys(panel, { kind: "panel", isNewest: false, keys });
   if (!question) return null;
   const turnTo = (page: number) => onChange({ ...draft, index: page });
 
@@ -156,7 +147,7 @@ export function QuestionPanel(props: QuestionPanelProps) {
       <div key={index} className="question-block">
         <QuestionDetail detail={question.detail} directory={directory} />
         {question.multiple && <small className="muted">{translate("conversation.multiple")}</small>}
-        <Options {...props} question={question} focusPanel={() => panel.current?.focus()} />
+        <Options {...props} question={question} />
         <AnswerField {...props} question={question} secretField={secretField} />
       </div>
       {draft.error !== "" && (
@@ -183,9 +174,8 @@ interface PageProps extends QuestionPanelProps {
   readonly question: SubQuestion;
 }
 
-function Options(props: PageProps & { readonly focusPanel: () => void }) {
-  const { question, draft, onChoose, focusPanel } = props;
-  const { options, header, multiple, defaultOptionIds = [] } = question;
+function Options({ question, draft, onChoose }: PageProps) {
+  const { options, header, defaultOptionIds = [] } = question;
   if (options.length === 0) return null;
   const selected = draft.selected[draft.index] ?? [];
   return (
@@ -196,11 +186,8 @@ function Options(props: PageProps & { readonly focusPanel: () => void }) {
           <ChoiceRow
             key={label}
             pressed={isSelected}
-            disabled={draft.pending}
-            onClick={() => {
-              if (!multiple) focusPanel();
-              onChoose(label);
-            }}
+            aria-disabled={draft.pending || undefined}
+            onClick={() => !draft.pending && onChoose(label)}
           >
             <kbd>{isSelected ? <Check className="i i-s" /> : position + 1}</kbd>
             <span className="grow">
@@ -230,15 +217,19 @@ function AnswerField(props: PageProps & { readonly secretField: RefObject<HTMLIn
   const { request, question, draft, onChange, secretField } = props;
   const field = {
     label: translate("conversation.customAnswer"),
-    disabled: draft.pending,
+    readOnly: draft.pending,
+    "aria-disabled": draft.pending || undefined,
     onChange: (event: ChangeEvent<HTMLInputElement>) =>
       onChange(typeQuestionAnswer(draft, request, event.currentTarget.value)),
   };
+  // Where there is nothing to choose from, one goes on in the field.
+  const isNext = question.options.length === 0 && draft.answered.includes(true);
   if (question.secret) return <SecretField {...field} field={secretField} />;
   if (question.custom === false) return null;
   return (
     <TextField
       {...field}
+      ref={isNext ? offerFocus : undefined}
       placeholder={translate("conversation.customPlaceholder")}
       value={draft.custom[draft.index] ?? ""}
     />

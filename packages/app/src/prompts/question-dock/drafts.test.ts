@@ -1,7 +1,6 @@
 import type { QuestionRecord, SubQuestion } from "@ostrel/protocol/engine";
-import { expect, onTestFinished, test, vi } from "vitest";
-import { testStorage } from "../../../test/storage";
-import { commitQuestionAnswer, createQuestionDraftStore, toggleQuestionOption, typeQuestionAnswer } from "./drafts";
+import { expect, test } from "vitest";
+import { commitQuestionAnswer, createQuestionDraftStore, toggleQuestionOption } from "./drafts";
 import { hasSecretAnswer, setSecretAnswer } from "./secretAnswers";
 
 const DIRECTORY = "/work";
@@ -80,22 +79,6 @@ test("a folded question forgets its secrets and keeps the rest", () => {
     answered: [true, false],
     hasSecret: [false, false],
   });
-});
-
-test("a reload finds the answers again, but no secret and nothing next to one", () => {
-  const storage = testStorage();
-  vi.stubGlobal("sessionStorage", storage);
-  onTestFinished(() => {
-    vi.unstubAllGlobals();
-  });
-  const answer = (request: QuestionRecord) => {
-    const drafts = createQuestionDraftStore();
-    drafts.update(DIRECTORY, request, typeQuestionAnswer(drafts.entry(DIRECTORY, request).draft, request, "my own"));
-    return () => createQuestionDraftStore().entry(DIRECTORY, request).draft.custom;
-  };
-  expect(answer(question("que_4"))()).toEqual(["my own"]);
-  expect(answer(question("que_5", [{ question: "Password", secret: true }]))()).toEqual([""]);
-  expect(Object.keys(storage.content)).toHaveLength(1);
 });
 
 test("changed wording starts the question anew", () => {

@@ -1,9 +1,8 @@
 import { createEmitter } from "@ostrel/protocol/collections";
 import type { QuestionRecord } from "@ostrel/protocol/engine";
 import { requestFailureText } from "../../i18n/requestFailures";
-import { type MessageDescriptor, makeMessageDescriptor } from "../../i18n/translate";
+import { type MessageDescriptor, makeMessageDescriptor, translate } from "../../i18n/translate";
 import { questionResolutionState } from "../../thread/models/questions";
-import { windowStorage } from "../../util/storage";
 import { perOwner } from "../../util/store";
 import { createSentQuestions, getSentQuestions } from "../sentQuestions";
 import { clearSecretAnswers, hasSecretAnswer, readSecretAnswer, setSecretAnswer } from "./secretAnswers";
@@ -146,24 +145,6 @@ export interface QuestionDraftStore {
 
 const MAX_ENTRIES = 128;
 
-// A reload finds the answers again; those beside a secret live as long as the page.
-
-type StoredAnswers = Pick<QuestionDraft, "index" | "selected" | "custom" | "answered">;
-
-const storageKey = (key: string) => `ostrel.questionDraft.v1.${key}`;
-
-function storeAnswers({ key, shape, request, draft }: StoredEntry): void {
-  const { index, selected, custom, answered } = draft;
-  if (hasSecrets(request)) return;
-  windowStorage.write(storageKey(key), JSON.stringify({ shape, answers: { index, selected, custom, answered } }));
-}
-
-function readAnswers(key: string, shape: string): StoredAnswers | undefined {
-  const text = windowStorage.read(storageKey(key));
-  const stored: { shape: string; answers: StoredAnswers } | undefined = text && JSON.parse(text);
-  return stored?.shape === shape ? stored.answers : undefined;
-}
-
 function questionDraftKey(directory: string, { sessionID, id }: QuestionRecord): string {
   return JSON.stringify([directory, sessionID, id]);
 }
@@ -192,8 +173,7 @@ export function createQuestionDraftStore(sentQuestions = createSentQuestions()):
         const oldest = [...entries.values()].find(({ draft }) => !draft.pending);
         if (oldest) entries.delete(oldest.key);
       }
-      const answers = readAnswers(key, shape);
-      const draft = { ...initialQuestionDraft(request), ...answers, collapsed: startCollapsed || windowEnded };
+      const draft = { ...initialQuestionDraft(request), collapsed: startCollapsed || windowEnded };
       const entry = { key, directory, request, shape, windowEnded, draft };
       entries.set(key, entry);
       return entry;
@@ -216,11 +196,6 @@ export function createQuestionDraftStore(sentQuestions = createSentQuestions()):
     return known;
   }
 
-  function remove({ key }: StoredEntry): void {
-    entries.delete(key);
-    windowStorage.remove(storageKey(key));
-  }
-
   return {
     read: () => version,
     subscribe: changes.on,
@@ -230,7 +205,6 @@ export function createQuestionDraftStore(sentQuestions = createSentQuestions()):
       const entry = obtain(directory, request);
       if (entry.draft.pending) entry.draft = { ...entry.draft, collapsed: next.collapsed };
       else entry.draft = next.collapsed ? dropSecrets(next, request) : withoutSecretTexts(next, request);
-      storeAnswers(entry);
       publish();
     },
 
@@ -246,11 +220,11 @@ export function createQuestionDraftStore(sentQuestions = createSentQuestions()):
       publish();
       try {
         await send(answers);
-        remove(entry);
+        entries.delete(entry.key);
       } catch (error) {
-        if (stillPending() === false) remove(entry);
+        if (stillPending() === false) entries.delete(entry.key);
         else {
-          const message = requestFailureText(error);
+          const message = requestFailureText(error, translate("shell.answerFailed"));
           entry.draft = { ...dropSecrets(entry.draft, sent), error: message };
         }
       } finally {

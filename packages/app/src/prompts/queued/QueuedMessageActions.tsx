@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { sendQueue } from "../../state/sendQueue";
@@ -54,8 +55,8 @@ function UnknownDelivery({ item, onNotice }: Pick<QueuedMessageActionsProps, "it
     try {
       await actions.stop(item.directory, item.sessionID);
       onNotice(STOP_REQUESTED);
-    } catch {
-      onNotice(STOP_FAILED);
+    } catch (error) {
+      onNotice(requestFailureText(error, STOP_FAILED));
     } finally {
       setStopping(false);
     }

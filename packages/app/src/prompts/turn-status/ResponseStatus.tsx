@@ -40,7 +40,8 @@ export function ResponseStatus(props: ResponseStatusProps) {
     >
       <BrandSheenIndicator size={24} active={isActive} />
       {isActive && Number.isFinite(start) && (
-        <time data-testid="thread-tail-elapsed">
+        // Read out, each second would interrupt the words.
+        <time data-testid="thread-tail-elapsed" aria-hidden="true">
           <ElapsedDuration start={start} />
         </time>
       )}

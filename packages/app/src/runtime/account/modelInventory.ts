@@ -39,6 +39,8 @@ export interface ModelInventoryCoordinator {
   readAuth(directory: string, load: () => Promise<AuthStatusSnapshot>): Promise<AuthStatusSnapshot>;
   /** The models couldn't be read the last time. */
   hasFailed(directory: string): boolean;
+  /** The last time took too long. */
+  hasTimedOut(directory: string): boolean;
   isLoading(directory: string): boolean;
   /** They were read a short while ago. */
   isFresh(directory: string): boolean;
@@ -82,6 +84,7 @@ interface Mutation {
 
 const superseded = () => new DOMException("Account refresh superseded", "AbortError");
 const isAbort = (error: unknown) => error instanceof DOMException && error.name === "AbortError";
+const isTimeout = (error: unknown) => error instanceof DOMException && error.name === "TimeoutError";
 
 export function createModelInventoryCoordinator(
   runtime: InventoryRuntime,
@@ -93,7 +96,7 @@ export function createModelInventoryCoordinator(
   const loads = new Map<string, LoadEntry>();
   /** By workspace: when its models were read, unless the last try failed. */
   const readAt = new Map<string, number>();
-  const failed = new Set<string>();
+  const failed = new Map<string, unknown>();
   const accounts = new Map<string, AuthStatusSnapshot>();
   const intents = createEmitter();
   const ends = createEmitter();
@@ -198,7 +201,7 @@ export function createModelInventoryCoordinator(
       } catch (error) {
         if (!isDisposed && (entry.dirty || mutation)) continue;
         if (!isAbort(error)) {
-          failed.add(directory);
+          failed.set(directory, error);
           readAt.delete(directory);
         }
         throw error;
@@ -273,6 +276,7 @@ export function createModelInventoryCoordinator(
       return status;
     },
     hasFailed: (directory) => failed.has(directory),
+    hasTimedOut: (directory) => isTimeout(failed.get(directory)),
     isLoading: (directory) => loads.has(directory),
     isFresh: (directory) => timers.now() - (readAt.get(directory) ?? Number.NEGATIVE_INFINITY) < FRESH_FOR_MS,
     subscribe: ends.on,

@@ -116,6 +116,14 @@ test("the mark for all parts of a message becomes one for each, with a way on", 
   expect(state().deferred).toEqual([part("listed", 100, { messageID: "msg_a" }), { ...all, cursor: "next" }]);
 });
 
+test("a part that comes in whole leaves the others of its message as they are", () => {
+  const { partID: _none, ...others } = part("a", 1, { kind: "parts", cursor: "next" });
+  setUp([others]);
+  const properties = { part: { id: "prt_b", messageID: "msg_a" } };
+  noteDeferredEvent("/w", "ses_1", { payload: { type: "message.part.updated", properties } });
+  expect(state().deferred).toEqual([others]);
+});
+
 test.each<[string, object, Partial<WindowDeferredRecord>[]]>([
   ["message.removed", {}, []],
   ["message.part.removed", { partID: "prt_a" }, []],

@@ -277,10 +277,7 @@ export function noteDeferredEvent(directory: string, sessionID: string, { payloa
     const isPart = record.kind === "part" && record.partID === partID;
     if (payload.type === "message.removed") return [];
     if (payload.type === "message.updated") return record.kind === "message" ? [] : [record];
-    if (payload.type === "message.part.removed" || isWhole) {
-      if (isPart) return [];
-      if (payload.type === "message.part.removed") return [record];
-    }
+    if (payload.type === "message.part.removed" || isWhole) return isPart ? [] : [record];
     if (record.kind !== "parts" && !isPart) return [record];
     return [{ ...record, stale: true, invalidated: (record.invalidated ?? 0) + 1 }];
   });

@@ -71,6 +71,7 @@ const OBSTACLE_TEXTS: { readonly [K in WorkObstacle]?: MessageKey } = {
   "signed-out": "ws.switch.auth",
   "sign-in-unknown": "ws.switch.authUnknown",
   "no-models": "ws.switch.models",
+  "models-timeout": "ws.switch.timeout",
 };
 
 export interface WorkspaceReadinessErrorProps {
@@ -97,7 +98,7 @@ export function WorkspaceReadinessError({ onLogin }: WorkspaceReadinessErrorProp
     <WorkspaceNotice data-testid="workspace-readiness-error">
       <StateMark state="error" />
       <p className="grow">{translate(text)}</p>
-      {obstacle !== "sign-in-unknown" && (
+      {(obstacle === "signed-out" || obstacle === "no-models") && (
         <NoticeAction
           label={translate("workspace.readinessLogin")}
           testID="workspace-readiness-login"

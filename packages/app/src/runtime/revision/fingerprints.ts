@@ -3,6 +3,7 @@ import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { workflowRunOfToolPart } from "../../thread/models/outputs/workflowOwners";
 import { toolFields } from "../../thread/models/records";
 import { findErrorMessage, readPublicErrorMetadata } from "../../util/engineErrors";
+import { FILE_EXTENSIONS } from "../../util/fileKinds";
 
 /** Texts that stay equal while nothing changes that another view than the text itself shows. */
 
@@ -57,11 +58,8 @@ export function revertSummarySignature(session: { readonly revert?: unknown; rea
   return JSON.stringify([session.revert ?? null, session.summary ?? null]);
 }
 
-const FILE_EXTENSIONS =
-  "pdf docx xlsx pptx md markdown json yaml yml toml csv ts tsx js jsx mjs cjs py rs go java c cc cpp h hpp css scss " +
-  "html xml svg png jpg jpeg gif webp log sh zsh bash fish sql ipynb";
 const OUTPUT_REFERENCE = new RegExp(
-  String.raw`https?://|sandbox:|(?:^|[\s(])(?:\.{0,2}|[a-z]:)[\\/]|[\w@+-]\.(?:${FILE_EXTENSIONS.replaceAll(" ", "|")})\b`,
+  String.raw`https?://|sandbox:|(?:^|[\s(])(?:\.{0,2}|[a-z]:)[\\/]|[\w@+%#-]\.(?:${[...FILE_EXTENSIONS].join("|")})\b`,
   "i",
 );
 

@@ -7,9 +7,11 @@ const ULTRA_MIN_ENGINE_VERSION = [3, 3, 20] as const;
 
 export class UltraUnsupportedError extends Error {
   override readonly name = "UltraUnsupportedError";
+  readonly version: string;
 
   constructor(version: string) {
-    super(`Engine ${version} has no Ultra mode`);
+    super(`当前引擎 ${version} 不支持 Ultra`);
+    this.version = version;
   }
 }
 
@@ -34,7 +36,7 @@ export function createUltraExchange(transport: EngineTransport, timeoutMs: numbe
   async function explainMissing(directory: string, sessionID: string, signal: AbortSignal): Promise<void> {
     const path = `/session/${encodeURIComponent(sessionID)}`;
     const session = await callEngine(transport, path, { directory, signal, timeoutMs });
-    if (!isPlainRecord(session) || session["id"] !== sessionID) throw unreadable("Another session came back");
+    if (!isPlainRecord(session) || session["id"] !== sessionID) throw unreadable("无法确认 Ultra 请求所属会话");
     const health = await callEngine(transport, "/global/health", { signal, timeoutMs });
     if (!isPlainRecord(health) || health["healthy"] !== true) return;
     const { version } = health;
@@ -51,14 +53,16 @@ export function createUltraExchange(transport: EngineTransport, timeoutMs: numbe
         ...(enabled !== undefined && { method: "POST", body: { enabled } }),
       });
     } catch (error) {
-      if (error instanceof EngineError && error.status === 404) await explainMissing(directory, sessionID, signal);
+      if (!(error instanceof EngineError)) throw error;
+      if (error.reason === "unreadable") throw unreadable("Ultra 接口未返回有效 JSON");
+      if (error.status === 404) await explainMissing(directory, sessionID, signal);
       throw error;
     }
     if (!isPlainRecord(reply) || !isNonBlankText(reply["sessionID"]) || typeof reply["enabled"] !== "boolean") {
-      throw unreadable("Invalid Ultra state");
+      throw unreadable("Ultra 接口返回了无效状态");
     }
     if (enabled !== undefined && reply["enabled"] !== enabled) {
-      throw unreadable("The engine didn't confirm the Ultra state");
+      throw unreadable("引擎未确认请求的 Ultra 状态");
     }
     return Object.freeze({ sessionID: reply["sessionID"], enabled: reply["enabled"] });
   };

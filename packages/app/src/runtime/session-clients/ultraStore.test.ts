@@ -37,7 +37,7 @@ test("a change shows in the whole tree, and changes go out one after another", a
 });
 
 test.each([
-  ["3.3.19", "unsupported", "Engine 3.3.19 has no Ultra mode"],
+  ["3.3.19", "unsupported", "当前引擎 3.3.19 不支持 Ultra"],
   ["3.3.20", "error", "HTTP 404"],
 ])("a missing route on engine %s", async (version, status, message) => {
   const { ultra } = setUp(
@@ -51,7 +51,7 @@ test.each([
 
 test("an answer that doesn't confirm the change is an error", async () => {
   const { ultra } = setUp({ post: ULTRA, reply: reply(false) });
-  await expect(ultra.set("/w", "ses_1", true)).rejects.toThrow("didn't confirm");
+  await expect(ultra.set("/w", "ses_1", true)).rejects.toThrow("未确认");
   expect(ultra.getSnapshot("/w", "ses_1")).toMatchObject({ status: "error", error: { during: "change" } });
 });
 

@@ -160,6 +160,7 @@ export function createLoadActions(
     if (!instance) return;
     box.update(() => {
       instance.statuses = emptyRecord<SessionStatus>();
+      instance.statusesKnown = true;
       for (const [id, status] of Object.entries(statuses)) {
         if (status && !records.isDeleted(directory, id)) instance.statuses[id] = status;
       }

@@ -15,7 +15,7 @@ import { getWorkspaceSwitchController } from "./switchController";
  * they have to sign in; or the sign-in or the models can't be read, which is tried again all the time; or the account has
  * no model.
  */
-export type WorkObstacle = "switching" | "checking" | "signed-out" | "sign-in-unknown" | "no-models";
+export type WorkObstacle = "switching" | "checking" | "signed-out" | "sign-in-unknown" | "no-models" | "models-timeout";
 
 /** An inventory is never changed in place. */
 const hasUsableModel = perOwner((inventory: ProviderInventory) => listModelOptions(inventory).length > 0);
@@ -28,7 +28,9 @@ export function workObstacle(runtime: EngineRuntime, directory: string): WorkObs
   if (status !== "ready") return getAuthSnapshot(directory) ? "sign-in-unknown" : "checking";
   const { providers } = runtime.store.get().instances[directory] ?? {};
   if (providers) return hasUsableModel(providers) ? undefined : "no-models";
-  return getModelInventoryCoordinator(runtime).hasFailed(directory) ? "no-models" : "checking";
+  const models = getModelInventoryCoordinator(runtime);
+  if (models.hasTimedOut(directory)) return "models-timeout";
+  return models.hasFailed(directory) ? "no-models" : "checking";
 }
 
 /** Calls the listener whenever the obstacle of this workspace has become another one, or none. */

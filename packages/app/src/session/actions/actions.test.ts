@@ -4,6 +4,7 @@ import type { EngineAnswer } from "../../../test/engine";
 import { testPage } from "../../../test/page";
 import { makeReady, testRuntime } from "../../../test/runtime";
 import { DIRECTORY, reply, SESSION, testSession, text, tool, user } from "../../../test/sessionRecords";
+import { requestFailureText } from "../../i18n/requestFailures";
 import {
   capabilityErrorMessage,
   forkErrorKey,
@@ -38,6 +39,7 @@ test.each<[shown: string, status: number, body: string]>([
     }),
   );
   expect(capabilityErrorMessage(error, "fallback")).toBe(shown);
+  expect(requestFailureText(error)).not.toMatch(/abc|pw/);
   expect(capabilityErrorMessage(new Error("secret"), "fallback")).toBe("fallback");
 });
 
@@ -62,7 +64,9 @@ test("answers are checked field by field", async () => {
     hasMore: false,
     nextCursor: null,
   });
-  await expect(read({ items: [], hasMore: true, nextCursor: "" })).rejects.toThrow("Invalid response");
+  for (const nextCursor of ["", null]) {
+    await expect(read({ items: [], hasMore: true, nextCursor })).rejects.toThrow("Invalid response");
+  }
   await expect(
     read({ items: [{ ...item, time: { created: 1.5 } }], hasMore: false, nextCursor: null }),
   ).rejects.toThrow("Invalid response");

@@ -15,9 +15,9 @@ const FORK_ERROR_CODES = {
   fork_busy: "fork.busy",
 } as const satisfies Record<string, MessageKey>;
 
-/** What the engine said, without secrets, or the caller's own text for every other failure. */
+/** What the engine said, or the caller's own text for every other failure. */
 export function capabilityErrorMessage(error: unknown, fallback: string): string {
-  return error instanceof ApiResponseError ? redactCapabilityErrorText(error.message) : fallback;
+  return error instanceof ApiResponseError ? error.message : fallback;
 }
 
 export function forkErrorKey(error: unknown): MessageKey | undefined {
@@ -46,6 +46,10 @@ function redactCapabilityErrorText(text: string): string {
   return REDACTIONS.reduce((redacted, [pattern, replacement]) => redacted.replace(pattern, replacement), text);
 }
 
+function withoutSecrets({ status, detail, code, body, headers }: ApiResponseError): ApiResponseError {
+  return new ApiResponseError(status, detail && redactCapabilityErrorText(detail), { code, body, headers });
+}
+
 const invalidResponse = () => new EngineError("unreadable", "Invalid response");
 
 const sessionCapabilityRequest = (
@@ -53,7 +57,10 @@ const sessionCapabilityRequest = (
   sessionID: string,
   route: string,
   options: EngineCallOptions,
-): Promise<unknown> => callEngine(transport, `/session/${encodeURIComponent(sessionID)}${route}`, options);
+): Promise<unknown> =>
+  callEngine(transport, `/session/${encodeURIComponent(sessionID)}${route}`, options).catch((error: unknown) => {
+    throw error instanceof ApiResponseError ? withoutSecrets(error) : error;
+  });
 
 // Checks
 
@@ -122,7 +129,8 @@ export async function listSessionTimeline(
   const body = await sessionCapabilityRequest(transport, sessionID, `/timeline?${search}`, { directory, signal });
   const { items, hasMore, nextCursor } = asPlainRecord(body) ?? {};
   const isCursor =
-    nextCursor === null || (typeof nextCursor === "string" && nextCursor !== "" && nextCursor.length <= 8192);
+    (nextCursor === null && !hasMore) ||
+    (typeof nextCursor === "string" && nextCursor !== "" && nextCursor.length <= 8192);
   if (!Array.isArray(items) || items.length > 200 || typeof hasMore !== "boolean" || !isCursor) throw invalidResponse();
   return { items: items.map(readTimelineItem), hasMore, nextCursor };
 }

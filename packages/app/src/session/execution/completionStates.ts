@@ -9,7 +9,6 @@ import { finalReplyOfLatestTurn, latestUserMessages } from "../lifecycle/latestT
 import { type DerivedSessionState, deriveSessionState, isDormant } from "../lifecycle/state";
 import type { SessionContext, SessionWorkSnapshot } from "../lifecycle/workPartition";
 import { findSession } from "../lists/metadataIndex";
-import { noticeReply } from "../notices/notificationText";
 import { noticeTitle } from "../titles/autoTitle";
 
 /** How one session's latest turn stands, as far as it tells whether it has finished. */
@@ -159,5 +158,8 @@ function isOwnTaskDelivery(instance: EngineInstance, sessionID: string, prompt: 
 
 function visibleReplyText({ parts }: EngineInstance, { id }: MessageInfo): string {
   const texts = partsOf(parts, id).filter(isVisibleTextPart);
-  return noticeReply(texts.map(({ text }) => text).join("\n"));
+  return texts
+    .map(({ text }) => text)
+    .join("\n")
+    .trim();
 }

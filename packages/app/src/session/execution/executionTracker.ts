@@ -6,7 +6,6 @@ import type { EngineState } from "../../runtime/store/engineStore";
 import { sessionOfEvent } from "../../runtime/store/eventEffects";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import type { KeyValueStorage } from "../../util/storage";
-import { noticeReply } from "../notices/notificationText";
 import {
   type Admission,
   createExecutionLedger,
@@ -370,6 +369,8 @@ export function serviceIdentity(baseUrl: string, localEngine: boolean): string {
   }
 }
 
+const MAX_REPLY_CHARS = 2000;
+
 /** The answer with which a ready execution ended, as far as a notice shows it. */
 export function extractExecutionFinalReply(
   state: EngineState,
@@ -390,5 +391,5 @@ export function extractExecutionFinalReply(
       return undefined;
   }
   const text = (instance?.parts[message.id] ?? []).findLast((part) => part.type === "text" && part.text.trim() !== "");
-  return text?.type === "text" ? noticeReply(text.text) : undefined;
+  return text?.type === "text" ? text.text.slice(0, MAX_REPLY_CHARS).trim() : undefined;
 }

@@ -116,7 +116,7 @@ test("a completion is handed on once, also over a restart", async () => {
   const notifier = open(next.tracker);
   notifier.consume();
   await expect.poll(() => notices).toHaveLength(1);
-  expect(notices[0]).toMatchObject({ sessionID: SESSION, finalReply: "All done", foreground: false });
+  expect(notices[0]).toMatchObject({ sessionID: SESSION, finalReply: "**All** done", foreground: false });
   next.tracker.dispose();
 
   const last = setUp([{ get: "/session/*/execution", reply: snapshot }], first.page.storage);

@@ -48,6 +48,11 @@ test("a difference counts when it is seen twice, and no event came in between", 
   expect(await pass()).toBe("idle");
 });
 
+test("a session without a status here is seen at work, also while another one works", async () => {
+  const { pass } = setUp({ b: busy() }, { a: busy(), b: busy() });
+  expect([await pass(), await pass()]).toEqual([undefined, "busy"]);
+});
+
 test("an event during the read wins", async () => {
   const { pass, engine, page, reconciler } = setUp({ a: idle() }, { a: busy() });
   engine.duringRead = () => {

@@ -80,10 +80,8 @@ export function createSessionStatusReconciler(options: StatusReconcilerOptions):
 
   /** Drops what was concluded from statuses that are gone. */
   function forgetOutdated(start: ReadonlyMap<string, Sight>): void {
-    const isCurrent = (sessionID: string, sight: Sight) => {
-      const now = start.get(sessionID);
-      return now !== undefined && isSameSight(now, sight);
-    };
+    const isCurrent = (sessionID: string, sight: Sight) =>
+      isSameSight(start.get(sessionID) ?? sightOf({}, sessionID), sight);
     for (const sessionID of invalidations.keys()) {
       if (!start.has(sessionID) && !recovering.has(sessionID)) invalidations.delete(sessionID);
     }

@@ -10,6 +10,8 @@ import { storedSessionKey } from "../../util/ids";
 import { onPageEvent } from "../../util/pageEvents";
 import { onStorageChange } from "../../util/storage";
 import { createStore, perOwner, type Store } from "../../util/store";
+import { isOutcomeRead } from "../lifecycle/attention";
+import { getAttentionStore } from "../lifecycle/attentionStore";
 import { subscribeSessionWork } from "../lifecycle/work";
 import {
   collectNotificationSources,
@@ -105,12 +107,21 @@ export function createNotificationCentre(runtime: EngineRuntime, now: () => numb
         outcomes.map((record) => ({ ...record, read: readIDs.has(record.id) })),
       ),
     );
+    takeReadOutcomes();
   }
 
-  /** What was read in another window is read here too. */
-  function takeReadMarks(): void {
-    for (const id of readStoredNotifications().readIDs) readIDs.add(id);
+  function addReadIDs(ids: readonly string[]): void {
+    for (const id of ids) readIDs.add(id);
     set(notifications.map((record) => (record.read || !readIDs.has(record.id) ? record : { ...record, read: true })));
+  }
+
+  /** Who has seen the end of a turn knows what its entry says. */
+  function takeReadOutcomes(): void {
+    const seen = notifications.filter(
+      ({ read, outcomeID, directory, sessionID }) =>
+        !read && outcomeID !== undefined && isOutcomeRead(runtime, directory, sessionID),
+    );
+    addReadIDs(seen.map(({ id }) => id));
   }
 
   function updateSettings(): void {
@@ -143,9 +154,11 @@ export function createNotificationCentre(runtime: EngineRuntime, now: () => numb
         }),
         getQuestionOwnershipResolver(runtime)?.subscribe(updatePending),
         subscribeSessionWork(runtime, frames.request),
+        getAttentionStore(runtime)?.subscribe(takeReadOutcomes),
         onPageEvent("ostrel:settings-changed", updateSettings),
         onStorageChange((key) => {
-          if (key === null || key === NOTIFICATIONS_KEY) takeReadMarks();
+          // What was read in another window is read here too.
+          if (key === null || key === NOTIFICATIONS_KEY) addReadIDs(readStoredNotifications().readIDs);
           updateSettings();
         }),
       ];
@@ -157,15 +170,12 @@ export function createNotificationCentre(runtime: EngineRuntime, now: () => numb
       };
     },
     markRead(id) {
-      readIDs.add(id);
-      const isUnread = notifications.some((record) => record.id === id && !record.read);
-      if (isUnread) set(notifications.map((record) => (record.id === id ? { ...record, read: true } : record)));
-      else write();
+      addReadIDs([id]);
+      write();
     },
     markAllRead() {
-      for (const { id } of notifications) readIDs.add(id);
-      if (notifications.some(({ read }) => !read)) set(notifications.map((record) => ({ ...record, read: true })));
-      else write();
+      addReadIDs(notifications.map(({ id }) => id));
+      write();
     },
     forget(directory, sessionID) {
       deleted.add(storedSessionKey(directory, sessionID));

@@ -4,18 +4,12 @@ import { useRuntime } from "../../runtime/provider/hooks";
 import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
 import { isStreamingDeltaEvent, livingSessionOfEvent } from "../../runtime/store/eventEffects";
 import { createFrameCoalescer } from "../../util/frames";
-import { localPageStorage, onStorageChange } from "../../util/storage";
-import { perOwner } from "../../util/store";
+import { onStorageChange } from "../../util/storage";
 import { findSession } from "../lists/metadataIndex";
-import { createSessionAttentionStore, SESSION_ATTENTION_KEY, type SessionAttentionStore } from "./attentionStore";
-import { deriveSessionOutcome, type SessionOutcome } from "./outcome";
+import { getAttentionStore, SESSION_ATTENTION_KEY, type SessionAttentionStore } from "./attentionStore";
+import { deriveSessionOutcome, type SessionOutcome } from "./sessionOutcome";
 import { getSessionWorkSnapshot, subscribeSessionWork } from "./work";
 import type { SessionContext } from "./workPartition";
-
-export const getAttentionStore: (runtime: EngineRuntime) => SessionAttentionStore | undefined = perOwner(() => {
-  const storage = localPageStorage();
-  return storage && createSessionAttentionStore(storage);
-});
 
 const NO_KEYS: ReadonlySet<string> = new Set();
 const subscribeNever = () => () => {};
@@ -30,6 +24,12 @@ export function sessionContextOf(runtime: EngineRuntime, directory: string, sess
   const instance = runtime.store.get().instances[directory];
   const session = findSession(instance, sessionID);
   return { instance, session, directory, ...getSessionWorkSnapshot(runtime, directory, sessionID) };
+}
+
+/** Somebody has looked at how the conversation's last turn ended. */
+export function isOutcomeRead(runtime: EngineRuntime, directory: string, sessionID: string): boolean {
+  const { outcomeID } = deriveSessionOutcome(sessionContextOf(runtime, directory, sessionID));
+  return outcomeID !== undefined && (getAttentionStore(runtime)?.isRead(directory, sessionID, outcomeID) ?? false);
 }
 
 /** Tells the attention store how each session's work stands. Returns the function that ends it. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { type TestStorage, testStorage } from "../../../test/storage";
 import { createSessionAttentionStore, sessionAttentionKey } from "./attentionStore";
-import type { SessionOutcome } from "./outcome";
+import type { SessionOutcome } from "./sessionOutcome";
 
 const KEY = sessionAttentionKey("/work", "ses_1");
 const done = (id: string) => JSON.stringify(["done", id, []]);
@@ -13,7 +13,6 @@ function outcome(fields: Partial<SessionOutcome> = {}): SessionOutcome {
     sessionID: "ses_1",
     running: false,
     ready: true,
-    historyPending: false,
     retiredOutcomeIDs: [],
     ...fields,
   };
@@ -87,4 +86,53 @@ test("a full storage changes nothing for this window", () => {
 test("the unread list of the version before counts once", () => {
   const storage = testStorage({ "ostrel.session-attention.v1": { version: 1, unread: [KEY, "junk", 5] } });
   expect(open(storage).consume({ outcomeID: done("a1") })).toBe(true);
+});
+
+test("what nobody has read stands while the messages aren't here: in this window, the next one, and after a start", () => {
+  const storage = testStorage();
+  const { store, consume } = open(storage);
+  const unloaded = { ready: false };
+  consume({ running: true });
+  consume({ outcomeID: done("a1") });
+  expect(consume(unloaded)).toBe(true);
+  expect(open(storage).store.unreadOutcome("/work", "ses_1")).toBe("done");
+
+  consume({ running: true });
+  consume({ outcomeID: failed("message:a2"), retiredOutcomeIDs: [failed("task:old")] });
+  const next = open(storage);
+  expect([next.store.unreadOutcome("/work", "ses_1"), next.store.unreadOutcomes("/work")]).toEqual([
+    "error",
+    ["error"],
+  ]);
+  store.markRead("/work", "ses_1");
+  expect(consume(unloaded)).toBe(false);
+  expect(next.consume(unloaded)).toBe(false);
+});
+
+test("who stops a turn has passed by what was unread before", () => {
+  const storage = testStorage();
+  const { consume } = open(storage);
+  consume({ running: true });
+  consume({ outcomeID: failed("receipt:5") });
+  consume({ running: true });
+  expect(consume({ outcomeID: JSON.stringify(["cancelled"]) })).toBe(false);
+  expect(open(storage).store.getSnapshot().size).toBe(0);
+});
+
+test("of many receipts the read ones go first, and what stands unread never goes", () => {
+  const storage = testStorage();
+  const { store } = open(storage);
+  const end = (sessionID: string, id: string) => {
+    store.consume([outcome({ sessionID, running: true })]);
+    store.consume([outcome({ sessionID, outcomeID: done(id) })]);
+  };
+  for (let n = 0; n < 12; n += 1) end(`ses_unread_${n}`, "a");
+  for (let n = 0; n < 600; n += 1) {
+    end(`ses_${n}`, "a");
+    store.markRead("/work", `ses_${n}`);
+  }
+  for (let n = 0; n < 9; n += 1) end("ses_unread_0", `a${n}`);
+  expect(open(storage).store.getSnapshot().size).toBe(12);
+  const { receipts } = JSON.parse(storage.getItem("ostrel.session-attention.v2") ?? "");
+  expect([receipts.length, receipts.at(-1)[1].length]).toEqual([500, 4]);
 });

@@ -1,10 +1,16 @@
 import { createEmitter } from "@ostrel/protocol/collections";
 import { isPlainRecord } from "@ostrel/protocol/records";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { isStoredSessionKey, storedSessionKey } from "../../util/ids";
-import type { KeyValueStorage } from "../../util/storage";
-import type { SessionOutcome } from "./outcome";
+import { type KeyValueStorage, localPageStorage } from "../../util/storage";
+import { perOwner } from "../../util/store";
+import type { SessionOutcome } from "./sessionOutcome";
+import type { UnreadOutcome } from "./workPartition";
 
-/** Which sessions have an outcome that the user hasn't looked at. All windows share what has been read. */
+/**
+ * Which sessions have an outcome that the user hasn't looked at. All windows share what has been read. The receipt that
+ * stands last is the session's current outcome: it counts wherever the session's messages aren't loaded.
+ */
 
 export const SESSION_ATTENTION_KEY = "ostrel.session-attention.v2";
 const LEGACY_KEY = "ostrel.session-attention.v1";
@@ -19,6 +25,9 @@ export interface SessionAttentionStore {
   /** Keys of the sessions with an unread outcome. */
   getSnapshot(): ReadonlySet<string>;
   subscribe(listener: () => void): () => void;
+  unreadOutcome(directory: string, sessionID: string): UnreadOutcome | undefined;
+  unreadOutcomes(directory: string): readonly UnreadOutcome[];
+  isRead(directory: string, sessionID: string, outcomeID: string): boolean;
   /** Takes over what other windows have read. */
   refresh(): void;
   consume(outcomes: readonly SessionOutcome[]): void;
@@ -26,6 +35,14 @@ export interface SessionAttentionStore {
   markRead(directory: string, sessionID: string, outcomeID?: string): void;
   /** The session is gone. */
   forget(directory: string, sessionID: string): void;
+}
+
+function outcomeKind(outcomeID: string): unknown {
+  try {
+    return JSON.parse(outcomeID)[0];
+  } catch {
+    return undefined;
+  }
 }
 
 /** A failure that was read once stays read when more come along. */
@@ -50,7 +67,7 @@ function parseReceipts(text: string): Receipts {
     const document: unknown = JSON.parse(text);
     const list = isPlainRecord(document) && document["version"] === 2 ? document["receipts"] : undefined;
     for (const [key, outcomes] of Array.isArray(list) ? list.filter(Array.isArray) : []) {
-      if (typeof key !== "string" || !Array.isArray(outcomes)) continue;
+      if (!isStoredSessionKey(key) || !Array.isArray(outcomes)) continue;
       const valid = outcomes.filter(
         (pair): pair is [string, boolean] =>
           Array.isArray(pair) && typeof pair[0] === "string" && typeof pair[1] === "boolean",
@@ -76,7 +93,8 @@ function readLegacyUnreadSessions(storage: KeyValueStorage): ReadonlySet<string>
 interface SessionMarks {
   /** From receipt key to whether it has been read. */
   readonly keys: Map<string, boolean>;
-  current?: string | undefined;
+  /** What this window knows by itself. Nothing while the session rests and its messages aren't here. */
+  live?: { readonly outcomeID: string | undefined } | undefined;
   /** Its state was known before: what comes now is new. */
   isSeen: boolean;
   wasRunning: boolean;
@@ -88,12 +106,16 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
   const receipts = parseReceipts(storedText);
   const legacyUnread = readLegacyUnreadSessions(storage);
   const marks = new Map<string, SessionMarks>();
+  /** A window that hasn't heard of it yet may store them again. */
+  const deleted = new Set<string>();
+  let unread: ReadonlyMap<string, UnreadOutcome> = new Map();
   let snapshot: ReadonlySet<string> = new Set();
   let isStored = true;
 
   for (const [key, outcomes] of receipts) {
     for (const [outcomeID, isRead] of outcomes) noteKeys(key, outcomeID, isRead);
   }
+  publish();
 
   function marksOf(key: string): SessionMarks {
     const known = marks.get(key) ?? { keys: new Map(), isSeen: false, wasRunning: false };
@@ -111,12 +133,21 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
     return outcomeReceiptKeys(outcomeID).every((each) => marks.get(key)?.keys.get(each) === true);
   }
 
-  function setReceipt(key: string, outcomeID: string, isRead: boolean): void {
-    const outcomes = receipts.get(key) ?? new Map<string, boolean>();
+  function setReceipt(key: string, outcomeID: string, isRead: boolean, isCurrent = true): void {
+    const others = [...(receipts.get(key) ?? [])].filter(([id]) => id !== outcomeID);
     // The last changed are the last to go.
     receipts.delete(key);
-    receipts.set(key, outcomes.set(outcomeID, isRead));
+    receipts.set(key, new Map(isCurrent ? [...others, [outcomeID, isRead]] : [[outcomeID, isRead], ...others]));
     noteKeys(key, outcomeID, isRead);
+  }
+
+  function lastOutcome(key: string): string | undefined {
+    return [...(receipts.get(key)?.keys() ?? [])].at(-1);
+  }
+
+  function currentOutcome(key: string): string | undefined {
+    const live = marks.get(key)?.live;
+    return live ? live.outcomeID : lastOutcome(key);
   }
 
   function readText(): string {
@@ -132,27 +163,28 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
     if (text === storedText) return;
     storedText = text;
     for (const [key, outcomes] of parseReceipts(text)) {
+      if (deleted.has(key)) continue;
+      // In the same order, so that the last one is what the other window knows.
       for (const [outcomeID, isRead] of outcomes) {
-        const own = receipts.get(key)?.get(outcomeID);
-        if (own === undefined || (isRead && !own)) setReceipt(key, outcomeID, isRead);
+        setReceipt(key, outcomeID, isRead || receipts.get(key)?.get(outcomeID) === true);
       }
     }
   }
 
+  /** What has been read goes first, and the current outcome never. */
+  function dropOldReceipts(): void {
+    for (const [key, outcomes] of receipts) {
+      const past = [...outcomes];
+      const isRead = past.pop()?.[1] !== false;
+      if (receipts.size > MAX_SESSIONS && isRead) receipts.delete(key);
+      const spare = Math.max(0, outcomes.size - MAX_OUTCOMES);
+      past.sort((a, b) => Number(b[1]) - Number(a[1]));
+      for (const [outcomeID] of past.slice(0, spare)) outcomes.delete(outcomeID);
+    }
+  }
+
   function write(): void {
-    const isRead = (outcomes: ReadonlyMap<string, boolean>) => ![...outcomes.values()].includes(false);
-    for (const mayGo of [isRead, () => true]) {
-      for (const [key, outcomes] of receipts) {
-        if (receipts.size <= MAX_SESSIONS) break;
-        if (mayGo(outcomes)) receipts.delete(key);
-      }
-    }
-    for (const outcomes of receipts.values()) {
-      for (const outcomeID of outcomes.keys()) {
-        if (outcomes.size <= MAX_OUTCOMES) break;
-        outcomes.delete(outcomeID);
-      }
-    }
+    dropOldReceipts();
     const list = [...receipts].map(([key, outcomes]) => [key, [...outcomes]]);
     const text = JSON.stringify({ version: 2, receipts: list });
     try {
@@ -165,50 +197,54 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
   }
 
   function publish(): void {
-    const unread = [...marks].flatMap(([key, { current }]) =>
-      current !== undefined && receipts.get(key)?.get(current) === false && !areKeysRead(key, current) ? key : [],
-    );
-    if (unread.length === snapshot.size && unread.every((key) => snapshot.has(key))) return;
-    snapshot = new Set(unread);
+    const next = new Map<string, UnreadOutcome>();
+    for (const [key, outcomes] of receipts) {
+      const current = currentOutcome(key);
+      if (current === undefined || outcomes.get(current) !== false || areKeysRead(key, current)) continue;
+      next.set(key, outcomeKind(current) === "error" ? "error" : "done");
+    }
+    if (next.size === unread.size && [...next].every(([key, outcome]) => unread.get(key) === outcome)) return;
+    unread = next;
+    snapshot = new Set(next.keys());
     changes.emit();
   }
 
   /** True when a receipt was written or changed. */
-  function take(outcome: SessionOutcome): boolean {
-    const { running, ready, historyPending, outcomeID, retiredOutcomeIDs } = outcome;
-    const key = sessionAttentionKey(outcome.directory, outcome.sessionID);
+  function take({ directory, sessionID, running, ready, outcomeID, retiredOutcomeIDs }: SessionOutcome): boolean {
+    const key = sessionAttentionKey(directory, sessionID);
     const session = marksOf(key);
     let hasChange = false;
     for (const retired of retiredOutcomeIDs) {
       if (receipts.get(key)?.get(retired) === true) continue;
-      setReceipt(key, retired, true);
+      setReceipt(key, retired, true, false);
       hasChange = true;
     }
     if (running) session.wasRunning = true;
-    session.current = outcomeID;
-    if (outcomeID === undefined) {
-      if (running || ready) session.isSeen = true;
-      return hasChange;
-    }
     const isWatched = session.wasRunning || session.isSeen || legacyUnread.has(key);
+    const isNews = session.live?.outcomeID !== outcomeID;
+    session.live = running || ready || outcomeID !== undefined ? { outcomeID } : undefined;
+    if (session.live) session.isSeen = true;
+    if (outcomeID === undefined) return hasChange;
+
     const receipt = receipts.get(key)?.get(outcomeID);
-    const isRead = areKeysRead(key, outcomeID);
-    if (receipt === undefined) {
-      const isKnownUnread = outcomeReceiptKeys(outcomeID).some((each) => session.keys.get(each) === false);
-      setReceipt(key, outcomeID, isRead || (!isWatched && !isKnownUnread));
-      hasChange = true;
-    } else if (!receipt && isRead) {
-      setReceipt(key, outcomeID, true);
-      hasChange = true;
-    }
-    if (!historyPending || isWatched) session.isSeen = true;
+    const isKnownUnread = outcomeReceiptKeys(outcomeID).some((each) => session.keys.get(each) === false);
+    const isFirstLook = receipt === undefined && !isWatched && !isKnownUnread;
+    // Who has stopped a turn needn't be told of its end.
+    const isRead = receipt || isFirstLook || outcomeKind(outcomeID) === "cancelled" || areKeysRead(key, outcomeID);
     session.wasRunning = false;
-    return hasChange;
+    if (isRead === receipt && !(isNews && lastOutcome(key) !== outcomeID)) return hasChange;
+    setReceipt(key, outcomeID, isRead);
+    return true;
   }
 
   return {
     getSnapshot: () => snapshot,
     subscribe: changes.on,
+    unreadOutcome: (directory, sessionID) =>
+      unread.size === 0 ? undefined : unread.get(sessionAttentionKey(directory, sessionID)),
+    unreadOutcomes: (directory) =>
+      [...unread].flatMap(([key, outcome]) => (JSON.parse(key)[0] === directory ? outcome : [])),
+    isRead: (directory, sessionID, outcomeID) => areKeysRead(sessionAttentionKey(directory, sessionID), outcomeID),
     refresh() {
       merge();
       publish();
@@ -221,6 +257,7 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
     forget(directory, sessionID) {
       const key = sessionAttentionKey(directory, sessionID);
       merge();
+      deleted.add(key);
       marks.delete(key);
       if (receipts.delete(key)) write();
       publish();
@@ -228,7 +265,7 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
     markRead(directory, sessionID, outcomeID) {
       merge();
       const key = sessionAttentionKey(directory, sessionID);
-      const current = marks.get(key)?.current;
+      const current = currentOutcome(key);
       const isMeant = current !== undefined && (outcomeID === undefined || outcomeID === current);
       if (isMeant && receipts.get(key)?.get(current) === false) {
         setReceipt(key, current, true);
@@ -238,3 +275,9 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
     },
   };
 }
+
+/** One for each runtime. None where the page may not store anything. */
+export const getAttentionStore: (runtime: EngineRuntime) => SessionAttentionStore | undefined = perOwner(() => {
+  const storage = localPageStorage();
+  return storage && createSessionAttentionStore(storage);
+});

@@ -5,11 +5,12 @@ import { useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { useStoreValue } from "../../ui/hooks";
 import { getSessionCatalogLoader } from "../lists/catalogue";
+import type { OverviewSnapshots } from "../lists/overviewPoller";
 import { sessionContextOf } from "./attention";
 import { mergeCatalogWithSummaries } from "./mergedCatalog";
 import { deriveListedSessionState, type SessionLifecycleState, type SessionWorkPhase, sessionWorkPhase } from "./state";
 import { getWorkspaceSessionSummaries, type SessionCatalog } from "./summaries";
-import { sessionWorkVersion, subscribeSessionWork } from "./work";
+import { sessionWorkVersion, subscribeSessionWork, useSessionWorkVersion } from "./work";
 import { sessionWorkflowState } from "./workflowState";
 import type { SessionContext } from "./workPartition";
 
@@ -107,6 +108,8 @@ export function useSessionRevisions(directory: string, sessionID: string): Sessi
 
 // Lists
 
+const NO_OVERVIEW: OverviewSnapshots = new Map();
+
 function useStableDirectories(directories: readonly string[]): readonly string[] {
   const text = JSON.stringify([...new Set(directories)]);
   return useMemo(() => JSON.parse(text), [text]);
@@ -119,9 +122,17 @@ export function useWorkspaceSummaries(directories: readonly string[]): SessionCa
   return useSyncExternalStore(summaries.subscribe, () => summaries.getSnapshot(wanted));
 }
 
-/** The same with the lists of projects that aren't open, which are loaded while this is enabled. */
-export function useWorkspaceSessionCatalog(directories: readonly string[], enabled = true): SessionCatalog {
-  const loader = getSessionCatalogLoader(useRuntime());
+/**
+ * The same with the lists of projects that aren't open, which are loaded while this is enabled. What their conversations
+ * are doing, the overview tells.
+ */
+export function useWorkspaceSessionCatalog(
+  directories: readonly string[],
+  enabled = true,
+  overview: OverviewSnapshots = NO_OVERVIEW,
+): SessionCatalog {
+  const runtime = useRuntime();
+  const loader = getSessionCatalogLoader(runtime);
   const wanted = useStableDirectories(directories);
   const summaries = useWorkspaceSummaries(wanted);
   const loaded = useStoreValue(loader);
@@ -132,5 +143,10 @@ export function useWorkspaceSessionCatalog(directories: readonly string[], enabl
     void loader.ensureLoaded(wanted);
     return release;
   }, [loader, wanted, enabled]);
-  return useMemo(() => mergeCatalogWithSummaries(summaries, loaded, loader.isLoaded), [summaries, loaded, loader]);
+  const workVersion = useSessionWorkVersion(runtime);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the work outside the messages moves without the lists
+  return useMemo(
+    () => mergeCatalogWithSummaries(runtime, summaries, loaded, loader.isLoaded, overview),
+    [runtime, summaries, loaded, loader, overview, workVersion],
+  );
 }

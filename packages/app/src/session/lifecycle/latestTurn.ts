@@ -1,6 +1,6 @@
 import type { MessageInfo, MessagePart, SessionInfo } from "@ostrel/protocol/engine";
 import type { EngineInstance } from "../../runtime/store/engineStore";
-import { isCompactionSummaryMessage, isMessageAbortedError, partsOf, saysSomething } from "../../thread/models/records";
+import { isCompactionSummaryMessage, isStoppedReply, partsOf, saysSomething } from "../../thread/models/records";
 import { getRevertMessageID, messagesThroughRevertPoint } from "../../thread/models/revertPoint";
 import { findSession } from "../lists/metadataIndex";
 
@@ -111,7 +111,7 @@ export function isLatestTurnCancelled(instance: EngineInstance | undefined, sess
   const reply = messages.findLast((message) =>
     prompt ? isReplyTo(message, prompt.id) : message.role === "assistant" && !isCompactionSummaryMessage(message),
   );
-  return reply !== undefined && Number.isFinite(reply.time.completed) && isMessageAbortedError(reply.error);
+  return isStoppedReply(reply);
 }
 
 /** The latest user message only brings results of a workflow. */

@@ -1,52 +1,63 @@
+import type { SessionInfo } from "@ostrel/protocol/engine";
+import { emptyRecord } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
+import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { createEngineInstance, type EngineInstance } from "../../runtime/store/engineStore";
 import type { SessionCatalogSnapshot } from "../lists/catalogue";
-import { compareSummaries, type SessionCatalog, type SessionSummary, type WorkspaceSummary } from "./summaries";
+import type { OverviewMetadata } from "../lists/overviewEvents";
+import type { OverviewSnapshots } from "../lists/overviewPoller";
+import { compareSummaries, type SessionCatalog, summarizeSessions, type WorkspaceSummary } from "./summaries";
+
+function bySession<T extends { readonly sessionID: string }>(requests: readonly T[] = []): Record<string, T[]> {
+  const lists = emptyRecord<T[]>();
+  for (const request of requests) lists[request.sessionID] = [...(lists[request.sessionID] ?? []), request];
+  return lists;
+}
+
+/** A project that isn't open, as far as its list and the overview tell of it. */
+function createListedInstance(
+  sessions: readonly SessionInfo[],
+  overview: OverviewMetadata | undefined,
+): EngineInstance {
+  return Object.assign(createEngineInstance(), {
+    sessions,
+    statuses: overview?.statuses ?? {},
+    permissions: bySession(overview?.permissions),
+    questions: bySession(overview?.questions),
+  });
+}
 
 /**
  * Projects that are open show their sessions as they are now; of the others the lists are known, so that a project shows
- * its conversations without being opened.
+ * its conversations without being opened, and with the overview also what they are doing.
  */
 export function mergeCatalogWithSummaries(
+  runtime: EngineRuntime,
   summaries: SessionCatalog,
-  loader: Pick<SessionCatalogSnapshot, "rows" | "loading" | "errors">,
+  loader: Pick<SessionCatalogSnapshot, "sources" | "loading" | "errors">,
   isLoaded: (directory: string) => boolean,
+  overview: OverviewSnapshots,
 ): SessionCatalog {
-  const listed = new Map<string, SessionSummary[]>();
-  for (const { directory, session, activity } of loader.rows) {
-    if (session.parentID) continue;
-    const rows = listed.get(directory) ?? [];
-    listed.set(directory, rows);
-    rows.push({
-      id: session.id,
-      title: session.title,
-      directory,
-      parentID: undefined,
-      created: session.time.created,
-      archived: session.time.archived,
-      activity,
-      status: "idle",
-      permissionCount: 0,
-      questionCount: 0,
-      error: false,
-    });
-  }
-
+  const listed = new Map(loader.sources.map(({ directory, sessions }) => [directory, sessions]));
   const directories = summaries.directories.map((summary): WorkspaceSummary => {
     const { directory } = summary;
     if (summary.hydration === "ready") return summary;
-    const live = new Map(summary.sessions.map((row) => [row.id, row]));
-    const rows = listed.get(directory) ?? (isLoaded(directory) ? [] : summary.sessions);
-    const sessions = rows.map((row) => {
-      const { status, permissionCount, questionCount, error } = live.get(row.id) ?? row;
-      return { ...row, status, permissionCount, questionCount, error };
-    });
+    const known = listed.get(directory) ?? [];
+    const hydration = isLoaded(directory) ? "ready" : loader.loading ? "loading" : summary.hydration;
+    const hydrationError = loader.errors.includes(directory) ? translate("session.loadFailed") : summary.hydrationError;
+    if (known.length === 0 && !isLoaded(directory)) return { ...summary, hydration, hydrationError };
+    const instance = createListedInstance(known, overview.get(directory));
+    const { rows, tab } = summarizeSessions(runtime, instance, directory);
     return {
-      ...summary,
-      sessions,
-      count: sessions.length,
-      latestActivity: sessions.reduce((latest, { activity }) => Math.max(latest, activity), 0),
-      hydration: isLoaded(directory) ? "ready" : loader.loading ? "loading" : summary.hydration,
-      hydrationError: loader.errors.includes(directory) ? translate("session.loadFailed") : summary.hydrationError,
+      directory,
+      hydration,
+      hydrationError,
+      tabState: tab.state,
+      activityCounts: tab.counts,
+      sessions: rows,
+      count: rows.length,
+      busy: tab.counts.running,
+      latestActivity: rows.reduce((latest, { activity }) => Math.max(latest, activity), 0),
     };
   });
   const recent = directories.flatMap(({ sessions }) => sessions).sort(compareSummaries);

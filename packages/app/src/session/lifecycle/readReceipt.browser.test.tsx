@@ -3,7 +3,8 @@ import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testStorage } from "../../../test/storage";
 import { createThreadWorld, DIRECTORY, prompt, reply, SESSION } from "../../../test/thread";
-import { getAttentionStore, startAttentionFeed } from "./attention";
+import { startAttentionFeed } from "./attention";
+import { getAttentionStore } from "./attentionStore";
 import { useSessionRevisions } from "./hooks";
 import { renderedOutcomeMarker, useOutcomeReadReceipt } from "./readReceipt";
 

@@ -5,8 +5,9 @@ import { useRuntime } from "../../runtime/provider/hooks";
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { createFrameCoalescer } from "../../util/frames";
 import { isPageActive } from "../../util/visibility";
-import { getAttentionStore, sessionContextOf } from "./attention";
-import { deriveSessionOutcome } from "./outcome";
+import { sessionContextOf } from "./attention";
+import { getAttentionStore } from "./attentionStore";
+import { deriveSessionOutcome } from "./sessionOutcome";
 
 /**
  * An outcome is read when the end of its answer stands on the screen of a window that the user works in. The view marks

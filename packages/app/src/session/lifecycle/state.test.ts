@@ -181,6 +181,20 @@ test("of a conversation that isn't loaded an old failure says nothing", () => {
   expect(deriveListedSessionState(contextOf(given)).lifecycle).toBe("new");
 });
 
+test("of a conversation that isn't loaded the last outcome stands until it is read, beside what goes on", () => {
+  const unloaded = { messages: {}, hydrated: {}, errors: { [SESSION]: { message: "An old one", time: 1 } } };
+  const child = testSession("ses_2", { parentID: SESSION });
+  const stateOf = (unreadOutcome: "done" | "error", instance: Partial<EngineInstance> = {}) => {
+    const context = contextOf({ instance: { ...unloaded, ...instance }, work: { unreadOutcome } });
+    context.instance.sessions.push(child);
+    return deriveSessionState(context);
+  };
+  expect(stateOf("done")).toMatchObject({ lifecycle: "done", completionConfirmed: true, hasCurrentError: false });
+  expect(stateOf("error")).toMatchObject({ lifecycle: "error", completionConfirmed: false, hasCurrentError: true });
+  expect(stateOf("error", { permissions: { ses_2: [permission] } }).lifecycle).toBe("waiting-permission");
+  expect(stateOf("error", { statuses: busy }).lifecycle).toBe("working");
+});
+
 test.each<[state: SessionLifecycleState, inputs: LifecycleInputs]>([
   ["creating", { creating: true, exists: false }],
   ["new", { exists: false, error: true }],

@@ -133,7 +133,8 @@ function isPaused({ instance, session, queuePaused }: SessionContext): boolean {
 export function isDormant(context: SessionContext): boolean {
   const { instance, session, workflow } = context;
   if (!instance || !session || context.creating || context.queueCount > 0 || context.queueFailed) return false;
-  if (isPaused(context) || context.backgroundTasks.length > 0 || context.workflows.length > 0) return false;
+  if (context.unreadOutcome || isPaused(context) || context.backgroundTasks.length > 0 || context.workflows.length > 0)
+    return false;
   if (workflow !== undefined && workflow !== "unknown") return false;
   const { id } = session;
   return (
@@ -150,6 +151,18 @@ export function isDormant(context: SessionContext): boolean {
 
 export function deriveSessionState(context: SessionContext): DerivedSessionState {
   if (isDormant(context)) return context.session?.time.archived === undefined ? DORMANT : ARCHIVED;
+  const derived = deriveLiveState(context);
+  const { instance, session, unreadOutcome, queueFailed } = context;
+  if (!session || !unreadOutcome || queueFailed || instance?.hydrated[session.id]) return derived;
+  if (derived.lifecycle === "archived") return derived;
+  // Without its messages, a conversation at rest stands where it was seen last.
+  const phase = sessionWorkPhase(context, derived);
+  if (phase !== "idle") return { ...derived, lifecycle: phase, hasCurrentError: false };
+  const hasCurrentError = unreadOutcome === "error";
+  return { ...derived, lifecycle: unreadOutcome, hasCurrentError, completionConfirmed: !hasCurrentError };
+}
+
+function deriveLiveState(context: SessionContext): DerivedSessionState {
   const { instance, session, workflow, queueCount, queueFailed } = context;
   const work = partitionSessionWork(context);
   const { tasks, runs, shells } = work;

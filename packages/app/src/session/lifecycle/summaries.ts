@@ -5,15 +5,20 @@ import type { EngineInstance, EngineState } from "../../runtime/store/engineStor
 import { eventTouches } from "../../runtime/store/eventEffects";
 import type { ObservableState } from "../../runtime/store/observableState";
 import { countStartupComputation } from "../../runtime/wrappers/startupPerformance";
-import { isQuestionOpen } from "../../thread/models/questions";
 import { createFrameCoalescer } from "../../util/frames";
 import { compareText } from "../../util/text";
 import { compareActivity, sessionActivityTime, subscribeSessionActivity } from "../lists/activity";
-import { hasCurrentSessionFailure } from "../turns/currentFailure";
-import { getAttentionStore } from "./attention";
-import { sessionAttentionKey } from "./attentionStore";
-import { type WorkspaceTabState, workspaceTabState } from "./tabState";
+import { getAttentionStore, sessionAttentionKey } from "./attentionStore";
+import {
+  deriveSessionState,
+  displayedLifecycle,
+  type SessionLifecycleState,
+  type SessionWorkPhase,
+  sessionWorkPhase,
+} from "./state";
+import { unopenedTabState, type WorkspaceTabState, workspaceTabState } from "./tabState";
 import { getSessionWorkSnapshot, sessionWorkVersion } from "./work";
+import { NO_SESSION_WORK, type SessionContext } from "./workPartition";
 
 /** A conversation as a row of a list. */
 export interface SessionSummary {
@@ -24,10 +29,8 @@ export interface SessionSummary {
   readonly created: number;
   readonly archived: number | undefined;
   readonly activity: number;
-  readonly status: "idle" | "busy" | "retry";
-  readonly permissionCount: number;
-  readonly questionCount: number;
-  readonly error: boolean;
+  /** As it is shown: an outcome that has been read gives way to what goes on beside it. */
+  readonly lifecycle: SessionLifecycleState | SessionWorkPhase;
 }
 
 /** A project with its conversations, the last used first. */
@@ -39,6 +42,7 @@ export interface WorkspaceSummary {
   readonly activityCounts: WorkspaceTabState["counts"];
   readonly sessions: readonly SessionSummary[];
   readonly count: number;
+  /** How many are at work. */
   readonly busy: number;
   readonly latestActivity: number;
 }
@@ -87,22 +91,9 @@ export function createWorkspaceSessionSummaries(
   const stamps = new Map<string, string>();
   const selections = new Map<string, Selection>();
   let runtime: EngineRuntime | undefined;
-  let stopAttention = () => {};
   let isDisposed = false;
 
   const instanceOf = (directory: string) => store.get().instances[directory];
-
-  function tabStateOf(directory: string): WorkspaceTabState {
-    const bound = runtime;
-    if (!bound) return workspaceTabState(instanceOf(directory), directory);
-    const unread = getAttentionStore(bound)?.getSnapshot();
-    return workspaceTabState(
-      instanceOf(directory),
-      directory,
-      (sessionID) => getSessionWorkSnapshot(bound, directory, sessionID),
-      unread && ((sessionID) => unread.has(sessionAttentionKey(directory, sessionID))),
-    );
-  }
 
   function stampOf(): string | undefined {
     return runtime && `${runtime.store.version}:${sessionWorkVersion(runtime) ?? 0}`;
@@ -114,14 +105,13 @@ export function createWorkspaceSessionSummaries(
     if (stamp !== undefined && stamps.get(directory) === stamp) return;
     countStartupComputation("workspaceSummaries");
     const instance = instanceOf(directory);
-    const roots = (instance?.sessions ?? []).filter((each) => each.directory === directory && !each.parentID);
-    const { state, counts } = tabStateOf(directory);
+    const summarized = summarizeSessions(runtime, instance, directory);
+    const { state, counts } = summarized.tab;
     if (stamp !== undefined) stamps.set(directory, stamp);
 
     const previous = known.get(directory);
     const byID = new Map(previous?.rows.map((row) => [row.id, row]));
-    const rows = roots.map((session) => {
-      const row = summarizeSession(instance, directory, session);
+    const rows = summarized.rows.map((row) => {
       const before = byID.get(row.id);
       return before && isSameWorkspaceSessionRow(before, row) ? before : Object.freeze(row);
     });
@@ -145,7 +135,7 @@ export function createWorkspaceSessionSummaries(
       activityCounts: counts,
       sessions,
       count: sessions.length,
-      busy: sessions.filter(({ status }) => status === "busy").length,
+      busy: counts.running,
       latestActivity: sessions[0]?.activity ?? 0,
     });
     known.set(directory, { rows, summary });
@@ -220,12 +210,6 @@ export function createWorkspaceSessionSummaries(
     refreshAll,
     bindWork(bound) {
       runtime = bound;
-      stopAttention();
-      stopAttention =
-        getAttentionStore(bound)?.subscribe(() => {
-          stamps.clear();
-          refreshAll();
-        }) ?? (() => {});
       stamps.clear();
       refreshAll();
     },
@@ -234,7 +218,6 @@ export function createWorkspaceSessionSummaries(
       stopStore();
       frames.dispose();
       stopActivity();
-      stopAttention();
       changes.clear();
     },
   };
@@ -253,19 +236,33 @@ function isSameWorkspaceSessionRow(a: SessionSummary, b: SessionSummary): boolea
     a.created === b.created &&
     a.archived === b.archived &&
     a.activity === b.activity &&
-    a.status === b.status &&
-    a.permissionCount === b.permissionCount &&
-    a.questionCount === b.questionCount &&
-    a.error === b.error
+    a.lifecycle === b.lifecycle
   );
 }
 
-function summarizeSession(
+/** The conversations of a workspace with what each is doing, and all of them as one mark. */
+export function summarizeSessions(
+  runtime: EngineRuntime | undefined,
   instance: EngineInstance | undefined,
   directory: string,
-  session: SessionInfo,
+): { readonly rows: readonly SessionSummary[]; readonly tab: WorkspaceTabState } {
+  const attention = runtime && getAttentionStore(runtime);
+  if (!instance) return { rows: [], tab: unopenedTabState(attention?.unreadOutcomes(directory) ?? []) };
+  const workOf = (id: string) => (runtime ? getSessionWorkSnapshot(runtime, directory, id) : NO_SESSION_WORK);
+  const isUnread = (id: string) => workOf(id).unreadOutcome !== undefined;
+  const roots = instance.sessions.filter((each) => each.directory === directory && !each.parentID);
+  return {
+    rows: roots.map((session) => summarizeSession({ instance, session, directory, ...workOf(session.id) })),
+    tab: workspaceTabState(instance, directory, runtime && workOf, attention && isUnread),
+  };
+}
+
+function summarizeSession(
+  context: SessionContext & { readonly session: SessionInfo; readonly directory: string },
 ): SessionSummary {
+  const { session, directory, unreadOutcome } = context;
   const { id, title, parentID, time } = session;
+  const derived = deriveSessionState(context);
   return {
     id,
     title: title ?? "",
@@ -274,10 +271,7 @@ function summarizeSession(
     created: time.created ?? 0,
     archived: time.archived,
     activity: sessionActivityTime(directory, session),
-    status: instance?.statuses[id]?.type ?? "idle",
-    permissionCount: instance?.permissions[id]?.length ?? 0,
-    questionCount: (instance?.questions[id] ?? []).filter((question) => isQuestionOpen(question, instance)).length,
-    error: instance !== undefined && hasCurrentSessionFailure(instance, id, session),
+    lifecycle: displayedLifecycle(derived.lifecycle, unreadOutcome !== undefined, sessionWorkPhase(context, derived)),
   };
 }
 

@@ -1,7 +1,7 @@
 import type { EngineInstance } from "../../runtime/store/engineStore";
 import { isAtWork } from "../lists/overviewEvents";
 import { deriveSessionState, hasOpenQuestion, isDormant, sessionWorkPhase, WAITING_LIFECYCLES } from "./state";
-import type { SessionWorkSnapshot } from "./workPartition";
+import type { SessionWorkSnapshot, UnreadOutcome } from "./workPartition";
 
 /** All sessions of a project as one mark on its tab. */
 export interface WorkspaceTabState {
@@ -9,10 +9,12 @@ export interface WorkspaceTabState {
   readonly counts: { readonly running: number; readonly waiting: number; readonly failed: number };
 }
 
-const NOTHING: WorkspaceTabState = Object.freeze({
-  state: "none",
-  counts: Object.freeze({ running: 0, waiting: 0, failed: 0 }),
-});
+/** Of a project that isn't open only the outcomes are known that nobody has read. */
+export function unopenedTabState(unread: readonly UnreadOutcome[]): WorkspaceTabState {
+  const failed = unread.filter((outcome) => outcome === "error").length;
+  const state = failed > 0 ? "error" : unread.length > 0 ? "done" : "none";
+  return { state, counts: Object.freeze({ running: 0, waiting: 0, failed }) };
+}
 
 export function workspaceTabState(
   instance: EngineInstance | undefined,
@@ -20,7 +22,7 @@ export function workspaceTabState(
   work?: (sessionID: string) => SessionWorkSnapshot,
   unread?: (sessionID: string) => boolean,
 ): WorkspaceTabState {
-  if (!instance) return NOTHING;
+  if (!instance) return unopenedTabState([]);
   const sessions = instance.sessions.filter((session) => session.directory === directory);
   const ids = new Set(sessions.map(({ id }) => id));
   const roots = sessions.filter(({ parentID }) => !parentID || !ids.has(parentID));

@@ -9,6 +9,7 @@ import type { BackgroundTaskRegistry } from "../../thread/models/tasks/registry"
 import { createFrameCoalescer } from "../../util/frames";
 import { storedSessionKey } from "../../util/ids";
 import { findSession } from "../lists/metadataIndex";
+import { getAttentionStore } from "./attentionStore";
 import {
   isBackgroundTaskPresented,
   readBackgroundTaskPresentations,
@@ -17,7 +18,7 @@ import {
 import { sessionWorkflowState, workflowRunsOfSession } from "./workflowState";
 import { NO_SESSION_WORK, type SessionWorkSnapshot } from "./workPartition";
 
-/** What each session does outside its messages: background tasks, workflow runs, queued prompts. */
+/** What is known of each session without its messages: background tasks, workflow runs, queued prompts, news. */
 
 const MAX_SNAPSHOTS = 4096;
 
@@ -81,6 +82,7 @@ export function installSessionWorkSnapshots(
     subscribeBackgroundTaskPresentations(bump),
     registry.subscribe(bump),
     sendQueue.subscribe(bump),
+    getAttentionStore(runtime)?.subscribe(bump),
     workflows.subscribe(bump),
     workflows.subscribeActivity(() => {
       feed.update();
@@ -95,7 +97,7 @@ export function installSessionWorkSnapshots(
 
   return () => {
     isDisposed = true;
-    for (const stop of stops) stop();
+    for (const stop of stops) stop?.();
     frames.dispose();
     feed.dispose();
     tracker.cache.clear();
@@ -187,6 +189,12 @@ export function getSessionWorkSnapshot(
   directory: string,
   sessionID: string,
 ): SessionWorkSnapshot {
+  const work = getTrackedWork(runtime, directory, sessionID);
+  const unreadOutcome = getAttentionStore(runtime)?.unreadOutcome(directory, sessionID);
+  return unreadOutcome ? { ...work, unreadOutcome } : work;
+}
+
+function getTrackedWork(runtime: EngineRuntime, directory: string, sessionID: string): SessionWorkSnapshot {
   const { store, workflows } = runtime;
   const tracker = trackers.get(runtime);
   const activity = workflows.getWorkspaceSnapshot(directory);

@@ -5,7 +5,9 @@ import { type BackgroundTaskRecord, isTerminalTaskStatus } from "../../thread/mo
 import { lastUserInputTime } from "./latestTurn";
 import type { SessionWorkflowState } from "./workflowState";
 
-/** What a session does outside its messages. */
+export type UnreadOutcome = "done" | "error";
+
+/** What is known of a session without its messages. */
 export interface SessionWorkSnapshot {
   readonly backgroundTasks: readonly BackgroundTaskRecord[];
   readonly workflowRunIDs: readonly string[];
@@ -16,6 +18,8 @@ export interface SessionWorkSnapshot {
   readonly queueFailed: boolean;
   /** Names each failed prompt, so that a new failure has a new name. */
   readonly queueFailures: readonly string[];
+  /** How its last turn ended, until the user has looked at it. */
+  readonly unreadOutcome?: UnreadOutcome | undefined;
 }
 
 export const NO_SESSION_WORK: SessionWorkSnapshot = Object.freeze({

@@ -3,7 +3,7 @@ import { createEmitter } from "@ostrel/protocol/collections";
 import type { EngineEvent, SessionInfo } from "@ostrel/protocol/engine";
 import { asPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { sessionOfEvent } from "../../runtime/store/eventEffects";
+import { type EventTouching, eventTouches, sessionOfEvent } from "../../runtime/store/eventEffects";
 import type { EngineStreamState } from "../../runtime/wire/eventStream";
 import { isEquivalentPath, pathBaseName } from "../../util/paths";
 import { sessionActivityTime, sessionsInDirectory } from "./activity";
@@ -59,7 +59,7 @@ const EMPTY_CATALOG: SessionCatalogSnapshot = Object.freeze({
 const MAX_LOADS = 2;
 const SESSION_LIST_LOAD_TIMEOUT_MS = 30_000;
 
-type SessionEventType = "session.created" | "session.updated" | "session.deleted";
+type SessionEventType = EventTouching<"record">["type"];
 
 export interface SessionCatalogLoader {
   getSnapshot(): SessionCatalogSnapshot;
@@ -338,21 +338,15 @@ export function disposeSessionCatalogLoader(runtime: EngineRuntime): void {
 
 /** Tells all lists that reach across projects of an event. */
 export function routeSessionCatalogEvent(runtime: EngineRuntime, event: EngineEvent): void {
-  const { directory = "", payload } = event;
   notifyOverviewListeners(runtime, event);
   const loader = loaders.get(runtime);
-  switch (payload.type) {
-    case "session.created":
-    case "session.updated":
-      loader?.applyEvent(directory, payload.type, payload.properties?.["info"]);
-      return;
-    case "session.deleted":
-      loader?.applyEvent(directory, payload.type, sessionOfEvent(event));
-      return;
-    case "session.status":
-    case "session.idle":
-      // The activity is noted by others who hear of the same event.
-      if (loader) queueMicrotask(loader.refreshActivities);
-      return;
+  if (!loader) return;
+  if (eventTouches(event, "record")) {
+    const { type, properties } = event.payload;
+    const subject = type === "session.deleted" ? sessionOfEvent(event) : properties?.["info"];
+    loader.applyEvent(event.directory ?? "", type, subject);
   }
+  const { type } = event.payload;
+  // The activity is noted by others who hear of the same event.
+  if (type === "session.status" || type === "session.idle") queueMicrotask(loader.refreshActivities);
 }

@@ -63,7 +63,7 @@ test("other projects are looked at in turn, and what happens meanwhile wins", as
 
 test("a list that is built anew goes on with what the last one knew, unless that is old", async () => {
   const { runtime, page } = testRuntime([{ get: "/session/status", reply: { [SESSION]: busy } }]);
-  const { clock } = page;
+  const { clock, engine } = page;
   /** What a list knows when something happens before it has read anything. */
   const knownAtStart = () => {
     let snapshots: OverviewSnapshots = new Map();
@@ -76,19 +76,23 @@ test("a list that is built anew goes on with what the last one knew, unless that
       clock,
     );
     notifyOverviewListeners(runtime, event("session.status", { sessionID: "ses_other", status: busy }, "/a"));
-    return { known: [...snapshots.keys()].sort(), stop };
+    return { known: () => [...snapshots.keys()].sort(), stop };
   };
   const first = knownAtStart();
+  expect(first.known()).toEqual([]);
   await clock.advance(5);
   first.stop();
-  const second = knownAtStart();
-  second.stop();
-  expect([first.known, second.known]).toEqual([[], ["/a", "/b"]]);
 
-  await clock.advance(30_000);
+  await clock.advance(20_000);
+  engine.answer({ get: "/session/status", reply: {}, delayMs: 14_000 });
+  const second = knownAtStart();
+  expect(second.known()).toEqual(["/a", "/b"]);
+  await clock.advance(11_000);
+  expect(second.known()).toEqual([]);
+  second.stop();
   const late = knownAtStart();
   late.stop();
-  expect(late.known).toEqual([]);
+  expect(late.known()).toEqual([]);
 });
 
 const done = {

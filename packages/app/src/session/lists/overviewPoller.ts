@@ -45,7 +45,16 @@ export function startOverviewPoller(
   /** Events of a project that is being read just now: its answer may be older. */
   const buffers = new Map<string, { readonly event: EngineEvent; readonly at: number }[]>();
   let snapshots = knownOverview(runtime, directories, timers.now());
+  for (const [directory, { observedAt }] of snapshots) expireAt(directory, observedAt + EXPIRY_MS);
   let stopCycle = () => {};
+
+  function expireAt(directory: string, time: number): void {
+    expiries.get(directory)?.();
+    expiries.set(
+      directory,
+      timers.after(time - timers.now(), () => commit(directory, undefined)),
+    );
+  }
 
   function commit(directory: string, next: OverviewMetadata | undefined, deleted: readonly string[] = []): void {
     const previous = snapshots.get(directory);
@@ -74,11 +83,7 @@ export function startOverviewPoller(
       for (const { event, at } of buffer) metadata = applyOverviewEvent(metadata, event, at);
       const deleted = buffer.flatMap(({ event }) => deletedBy(event));
       commit(directory, metadata, deleted);
-      expiries.get(directory)?.();
-      expiries.set(
-        directory,
-        timers.after(EXPIRY_MS, () => commit(directory, undefined)),
-      );
+      expireAt(directory, metadata.observedAt + EXPIRY_MS);
     } catch {
       // Better nothing than something old: the next round tries again.
       if (!controller.signal.aborted) commit(directory, undefined);

@@ -6,25 +6,29 @@ import { compareText } from "../../util/text";
 /** A session as lists show it: frozen, and the same object until one of its fields changes. */
 export type SessionMetadata = Readonly<SessionInfo>;
 
-const KEPT_FIELDS = [
-  "id",
-  "slug",
-  "projectID",
-  "directory",
-  "parentID",
-  "title",
-  "version",
-  "time",
-  "summary",
-  "autoMode",
-  "permission",
-  "revert",
-  "share",
-  "cloud",
-] as const satisfies readonly (keyof SessionInfo)[];
+/** Does a list need it? */
+const FIELDS = {
+  id: true,
+  slug: true,
+  projectID: true,
+  directory: true,
+  parentID: true,
+  title: true,
+  version: true,
+  time: true,
+  summary: true,
+  autoMode: true,
+  ultraMode: false,
+  permission: true,
+  revert: true,
+  share: true,
+  cloud: true,
+} as const satisfies Record<keyof SessionInfo, boolean>;
+
+const keptFields = Object.entries(FIELDS).flatMap(([key, isKept]) => (isKept ? key : []));
 
 function isSameSessionMetadata(a: SessionInfo, b: SessionInfo): boolean {
-  return KEPT_FIELDS.every((key) => isSameValue(a[key], b[key]));
+  return keptFields.every((key) => isSameValue(Reflect.get(a, key), Reflect.get(b, key)));
 }
 
 function isSameValue(a: unknown, b: unknown): boolean {
@@ -42,7 +46,7 @@ function isSameValue(a: unknown, b: unknown): boolean {
 function snapshotSessionMetadata(record: SessionInfo): SessionMetadata {
   const copy = structuredClone({ ...record });
   for (const key of Object.keys(copy)) {
-    if (!KEPT_FIELDS.some((kept) => kept === key)) Reflect.deleteProperty(copy, key);
+    if (!keptFields.includes(key)) Reflect.deleteProperty(copy, key);
   }
   return deepFreeze(copy);
 }

@@ -192,7 +192,7 @@ function NotificationEntry({ notification, isUnread, onSelect, onMarkRead }: Ent
   const { id, kind, directory, sessionID, sessionTitle, createdAt } = notification;
   const title = useListedTitle(directory, sessionID);
   // The summary of a turn's outcome names the conversation itself.
-  const places = [!sessionTitle && title, pathBaseName(directory)];
+  const places = [!sessionTitle && sanitizeNotificationText(title), pathBaseName(directory)];
   const label = notificationKindLabel(kind);
   const text = notificationSummaryText(notification);
   const time = formatNotificationTime(createdAt);
@@ -207,7 +207,7 @@ function NotificationEntry({ notification, isUnread, onSelect, onMarkRead }: Ent
           {text}
         </span>
         <span className="place cut" dir="auto" aria-hidden="true">
-          {sanitizeNotificationText(places.filter(Boolean).join(" · "))}
+          {places.filter(Boolean).join(" · ")}
         </span>
       </button>
       {isUnread && onMarkRead && (

@@ -1,7 +1,4 @@
-import { markdownText } from "../../thread/models/markdownText";
-
 const DEFAULT_LIMIT = 180;
-const REPLY_SOURCE_LIMIT = 2000;
 const REDACTED = "[redacted]";
 
 const REDACTIONS: readonly (readonly [pattern: RegExp, replacement: string])[] = [
@@ -30,9 +27,4 @@ export function sanitizeNotificationText(value: unknown, limit: number = DEFAULT
     .trim();
   if (line.length <= max || max === 0) return line.slice(0, max);
   return `${line.slice(0, max - 1).trimEnd()}…`;
-}
-
-/** The beginning of an answer as words: a notice draws no Markdown. */
-export function noticeReply(markdown: string): string {
-  return markdownText(markdown.slice(0, REPLY_SOURCE_LIMIT)).trim();
 }

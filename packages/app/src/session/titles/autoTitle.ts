@@ -16,10 +16,7 @@ export function isDefaultSessionTitle(title: string): boolean {
   return trimmed === "New session" || trimmed === "新会话" || TIMED_TITLE.test(trimmed);
 }
 
-/** "**a**" and "`a`"; "2**3**4" is no emphasis. */
-const EMPHASIS = /(?<!\w)(\*\*|`)(?=\S)(.+?)(?<=\S)\1(?!\w)/g;
-
-/** The first line with words, without marks of Markdown, up to the end of its first sentence. */
+/** The first line with words, without its mark of a heading, list or quotation, up to the end of its first sentence. */
 export function titleFromPrompt(text: string, max: number = AUTO_TITLE_MAX_CHARS): string | undefined {
   const line = text
     .split("\n")
@@ -27,7 +24,6 @@ export function titleFromPrompt(text: string, max: number = AUTO_TITLE_MAX_CHARS
     .find((each) => each !== "");
   const plain = (line ?? "")
     .replace(/^(?:#{1,6}\s+|[-*+]\s+|>\s+|\d+[.)、]\s*)/, "")
-    .replace(EMPHASIS, "$2")
     .replace(/\s+/g, " ")
     .trim();
   const end = plain.search(/[。！？!?]/);

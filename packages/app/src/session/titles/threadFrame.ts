@@ -31,7 +31,7 @@ export function threadStateFingerprint({
   return JSON.stringify([
     sessionID,
     instance.hydrated[sessionID] === true,
-    instance.statuses[sessionID]?.type ?? "",
+    instance.statuses[sessionID]?.type ?? (instance.statusesKnown ? "idle" : ""),
     instance.activity[sessionID] ?? "",
     [error?.message ?? "", error?.time ?? "", error?.publicError ?? null],
     [loadError?.message ?? "", loadError?.time ?? ""],

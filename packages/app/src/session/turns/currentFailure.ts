@@ -48,6 +48,7 @@ export function currentFailureID(
   return live?.id;
 }
 
+/** @public */
 export function hasCurrentSessionFailure(
   instance: EngineInstance,
   sessionID: string,

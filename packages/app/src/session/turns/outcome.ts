@@ -2,8 +2,8 @@ import type { MessageInfo } from "@ostrel/protocol/engine";
 import type { TurnDisposition } from "../../thread/models/errorPresentation";
 import {
   isCompactionSummaryMessage,
-  isMessageAbortedError,
   isOwnPart,
+  isStoppedReply,
   isVisibleTextPart,
   type PartsByMessage,
   partsOf,
@@ -50,7 +50,7 @@ export function deriveTurnOutcome({ turnID, messages, parts, history, status }: 
   );
   const none: TurnOutcome = { outcome: "none", hasLivePart, pausePresentation: isAnswered };
   if (!failed && !entry) return none;
-  if (latest && isMessageAbortedError(latest.error)) {
+  if (latest && isStoppedReply(latest)) {
     return { outcome: "cancelled", hasLivePart: false, pausePresentation: true, key: latest.id };
   }
 

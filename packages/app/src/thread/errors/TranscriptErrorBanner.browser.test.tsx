@@ -1,6 +1,7 @@
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLocale } from "../../i18n/translate";
+import { MISSING_ERROR_DETAIL } from "../models/errorPresentation";
 import { BackgroundTurnContext } from "./backgroundTurns";
 import { TranscriptErrorBanner, type TranscriptErrorBannerProps } from "./TranscriptErrorBanner";
 import { TranscriptErrorList } from "./TranscriptErrorList";
@@ -41,6 +42,19 @@ test("a failure alerts, hides its secrets and keeps the rest for those who ask",
   expect(find("retry")).not.toBeNull();
   find("error-details")?.querySelector("button")?.click();
   await expect.poll(() => banner.querySelector("pre")?.textContent).toBe("No such model: x\ntoken=[REDACTED]");
+});
+
+test("an error that came without a word is told in the language of the page", async () => {
+  const banner = await show({ message: MISSING_ERROR_DETAIL, publicError: { action: "retry" } });
+  expect(banner.querySelector("b")?.textContent).toMatch(/^This reply did not complete/);
+  expect(find("error-details")).toBeNull();
+});
+
+test("only a failure of this moment is an alert", async () => {
+  expect((await show({ message: "x", time: Date.now() - 60_000 })).role).toBeNull();
+  root.render(null);
+  await expect.poll(() => find("error-banner")).toBeNull();
+  expect((await show({ message: "x", time: Date.now() })).role).toBe("alert");
 });
 
 test("while the engine recovers nothing alarms and nothing can be pressed", async () => {

@@ -1,5 +1,6 @@
 import type { PublicErrorMetadata } from "@ostrel/protocol/engine";
 import { RotateCcw } from "lucide-react";
+import { useContext, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { Disclosure } from "../../ui/Disclosure";
@@ -11,9 +12,10 @@ import {
   buildErrorPresentation,
   joinErrorLines,
   publicErrorGuidance,
-  redactErrorText,
+  shownErrorText,
   validTraceId,
 } from "../models/errorPresentation";
+import { ShownSinceContext } from "./backgroundTurns";
 import { TraceDiagnostic } from "./TraceDiagnostic";
 import "./TranscriptErrorBanner.css";
 
@@ -26,6 +28,8 @@ interface ErrorBannerAction {
 
 export interface TranscriptErrorBannerProps {
   message: string;
+  /** When it happened, unless that is now. */
+  time?: number | undefined;
   testId?: string | undefined;
   action?: ErrorBannerAction | undefined;
   /** "inline" stands in the composer. */
@@ -37,10 +41,14 @@ export interface TranscriptErrorBannerProps {
 }
 
 const HEADLINE_MAX_CHARS = 300;
+/** Its row may leave the view and come back: that makes no news of it. */
+const NEWS_MS = 10_000;
 
 /** Says what went wrong, what to do about it, and on request everything else. */
 export function TranscriptErrorBanner(props: TranscriptErrorBannerProps) {
   const { message, testId = "error-banner", action, variant = "terminal", mode = "code", backgroundState } = props;
+  const shownSince = useContext(ShownSinceContext);
+  const [isNews] = useState(() => (props.time ?? Date.now()) >= Math.max(shownSince, Date.now() - NEWS_MS));
   const publicError = normalizeModelErrorMetadata(props.publicError);
   const traceID = validTraceId(props.traceID);
   const isContinuing = publicError?.recovery === "continuing";
@@ -48,9 +56,9 @@ export function TranscriptErrorBanner(props: TranscriptErrorBannerProps) {
   const guidance = publicErrorGuidance(publicError, backgroundState) ?? presentation.guidance;
   const headline = isContinuing
     ? translate("conversation.safeRecovery")
-    : (publicError?.action && joinErrorLines(redactErrorText(message)).slice(0, HEADLINE_MAX_CHARS)) ||
+    : (publicError?.action && joinErrorLines(shownErrorText(message)).slice(0, HEADLINE_MAX_CHARS)) ||
       presentation.summary;
-  const detail = isContinuing ? redactErrorText(message) : presentation.detail;
+  const detail = isContinuing ? shownErrorText(message) : presentation.detail;
   const isInline = variant === "inline" || isContinuing;
   return (
     <div
@@ -58,7 +66,7 @@ export function TranscriptErrorBanner(props: TranscriptErrorBannerProps) {
       data-testid={testId}
       data-error-kind={presentation.kind}
       data-error-state={isContinuing ? "continuing" : "terminal"}
-      role={isContinuing ? "status" : "alert"}
+      role={isContinuing ? "status" : isNews ? "alert" : undefined}
     >
       <StateMark state={isContinuing ? "running" : "error"} />
       <div className="grow error-words">

@@ -9,6 +9,7 @@ import "./TranscriptErrorList.css";
 interface TranscriptError {
   readonly id: string;
   readonly message: string;
+  readonly time?: number | undefined;
   readonly turnID?: string | undefined;
   readonly messageID?: string | undefined;
   readonly publicError?: PublicErrorMetadata | undefined;
@@ -33,7 +34,7 @@ export function TranscriptErrorList({ errors, mode, backgroundState }: Transcrip
   };
   return (
     <div className="transcript-error-list">
-      {errors.map(({ id, turnID, messageID, message, publicError, traceID, disposition }) => (
+      {errors.map(({ id, time, turnID, messageID, message, publicError, traceID, disposition }) => (
         <div key={id} data-error-turn-id={turnID} data-error-message-id={messageID}>
           {disposition && (
             <p data-testid="turn-diagnostic-state" data-diagnostic-state={disposition} role="status">
@@ -42,6 +43,7 @@ export function TranscriptErrorList({ errors, mode, backgroundState }: Transcrip
           )}
           <TranscriptErrorBanner
             message={message}
+            time={time}
             mode={mode}
             publicError={publicError}
             traceID={traceID}

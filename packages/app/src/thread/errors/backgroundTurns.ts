@@ -7,5 +7,8 @@ export interface BackgroundTurns {
   readonly state?: BackgroundState;
 }
 
+/** When the conversation came on show: what failed before is no news. */
+export const ShownSinceContext = createContext(0);
+
 /** The conversation view says here what its background tasks do, so that errors can tell it. */
 export const BackgroundTurnContext = createContext<BackgroundTurns>({ turnIDs: new Set() });

@@ -205,6 +205,17 @@ test("the answer to a report on background work is searched too", () => {
   expect(rows).toEqual([{ id: "msg_2", role: "assistant", text: "All gauges read" }]);
 });
 
+test("the words of a question that timed out are searched too", () => {
+  const text = `SYSTEM timeout decision for question q1:
+Which harbour?
+System timeout default: ["Southbay"]
+Explicit defaults now apply; this is NOT a user answer or approval. Empty choices remain unanswered: keep dependent work pending, never invent facts, credentials or authorization. Continue applicable defaults without a second wait. The first user supplement supersedes these choices for subsequent work.`;
+  const metadata = { questionID: "q1", source: "timeout_default" };
+  const parts = partsIn("msg_1", textPart(text, { synthetic: true, metadata }));
+  const [row] = conversationFindRows([userMessage("msg_1", 1)], parts, [], (markdown) => markdown);
+  expect(row?.text).toMatch(/Which harbour\?\nSouthbay$/);
+});
+
 test("a row that is still written stays unmarked, so that no text is doubled", async () => {
   root.render(<Page streaming answer="foo" />);
   await search("foo");

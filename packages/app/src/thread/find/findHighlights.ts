@@ -149,7 +149,8 @@ function showCurrentMatch(root: Element): boolean {
   current?.closest(".code-block[data-collapsed]")?.querySelector<HTMLElement>(".code-block-expand")?.click();
   for (let fold = current?.closest("details"); fold; fold = fold.parentElement?.closest("details")) fold.open = true;
   current?.scrollIntoView({ block: "center", inline: "nearest" });
-  return current !== null;
+  // Its row may still be hidden.
+  return current?.checkVisibility() === true;
 }
 
 function markMessage(texts: readonly Element[], query: string, indices: readonly number[], currentIndex: number): void {

@@ -46,9 +46,7 @@ export function conversationFindRows(
 }
 
 function promptText(parts: readonly MessagePart[], showPrompt: (text: string) => string): string {
-  const written = joinTextParts(parts);
-  // Defaults that the engine took for the user aren't shown.
-  return formatPeerMessageText(parts) ?? (written && (answerRecordText(parts) ?? showPrompt(written)));
+  return formatPeerMessageText(parts) ?? answerRecordText(parts) ?? showPrompt(joinTextParts(parts));
 }
 
 function answerRecordText(parts: readonly MessagePart[]): string | undefined {

@@ -4,7 +4,7 @@ import { translate } from "../../i18n/translate";
 import { toErrorMessage } from "../../util/engineErrors";
 import type { ExploredGroup, ThreadPartItem, ToolItem } from "./displayItems";
 import { toolFields } from "./records";
-import { redactedHead } from "./redaction";
+import { redactedHead, redactSecretText } from "./redaction";
 import {
   activityFamilyOfTool,
   isTaskStatusTool,
@@ -91,8 +91,9 @@ function hasFailed(part: ToolPart, status: string | undefined): boolean {
 
 // Why a call failed
 
-/** Far more than anybody reads, and little enough to redact at once. */
-const FAILURE_MAX_CHARS = 32_768;
+/** Little enough to redact at once. The reason mostly stands at the end. */
+const FAILURE_HEAD_CHARS = 8192;
+const FAILURE_TAIL_CHARS = 24_576;
 
 /** Nothing when it didn't fail. Never shows a secret. */
 export function describeToolFailure(part: ToolPart): string | undefined {
@@ -104,17 +105,23 @@ export function describeToolFailure(part: ToolPart): string | undefined {
 }
 
 function joinLines(...lines: readonly (string | undefined)[]): string {
-  return redactedHead(lines.filter((line) => line !== undefined).join("\n"), FAILURE_MAX_CHARS);
+  const text = lines.filter((line) => line !== undefined).join("\n");
+  if (text.length <= FAILURE_HEAD_CHARS + FAILURE_TAIL_CHARS) return redactSecretText(text);
+  const end = text.slice(-FAILURE_TAIL_CHARS);
+  // Of a line that is cut, the beginning may have told that it holds a secret.
+  const tail = end.includes("\n") ? redactSecretText(end.slice(end.indexOf("\n") + 1)) : "";
+  return `${redactedHead(text, FAILURE_HEAD_CHARS)}\n… ${translate("toolOutput.truncated")}\n${tail}`;
 }
 
 function describeReportedFailure(part: ToolPart): string {
-  const { metadata, output } = toolFields(part);
+  const { metadata } = toolFields(part);
   const reported =
     describeIssues(metadata["issues"]) ??
     failureMessageText(metadata["error"]) ??
     failureMessageText(metadata["reason"]);
   if (reported !== undefined) return reported;
-  const outputText = failureMessageText(output);
+  // Also of a call that has failed.
+  const outputText = failureMessageText(asPlainRecord(part.state)?.["output"]);
   const code = bashExitCode(part);
   if (!code && outputText === undefined) return translate("conversation.docFailureUnknown");
   const headline = code

@@ -141,7 +141,7 @@ function isDeliverableTarget(target: string): boolean {
   const url = resolveFileLinkUrl(target);
   const localPath = url === undefined ? undefined : fileUrlToPath(url);
   if (localPath === undefined && /^[A-Za-z][A-Za-z0-9+.-]*:/.test(target)) return false;
-  const path = localPath ?? (isFileLikeReference(target) ? decodeReferenceText(target) : undefined);
+  const path = localPath ?? (isFileLikeReference(target) ? (decodeReferenceText(target) ?? target) : undefined);
   return path !== undefined && (isDocumentPath(path) || /\.json$/i.test(path));
 }
 

@@ -63,6 +63,9 @@ test("long texts: a small edit stays small, and one hunk stands for what has too
     return { hunks: hunks.length, ...countFileDiffChanges({ file: "a", hunks }) };
   };
   expect(counts(lines.with(9000, "x"))).toEqual({ hunks: 1, additions: 1, deletions: 1 });
+  for (const at of [0, 7000, 15_499]) {
+    expect(counts(lines.toSpliced(at, 4500))).toEqual({ hunks: 1, additions: 0, deletions: 4500 });
+  }
   const all = { hunks: 1, additions: 20_000, deletions: 20_000 };
   expect(counts(lines.map((line) => `other ${line}`))).toEqual(all);
   expect(counts(lines.toReversed())).toEqual(all);

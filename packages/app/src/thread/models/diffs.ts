@@ -29,12 +29,14 @@ export function computeDiffHunks(file: string, before = "", after = ""): DiffHun
   const oldLines = before.split("\n");
   const newLines = after.split("\n");
   // Without this a small edit of a long file would run into the time limit on a busy machine.
-  const { head, tail } = countLinesBeyondContext(oldLines, newLines);
+  const equal = countEqualLines(oldLines, newLines);
+  const head = Math.max(0, equal.head - CONTEXT_LINES);
+  const tail = Math.max(0, equal.tail - CONTEXT_LINES - 1);
   const middleOf = (lines: string[]) => (tail > 0 ? lines.slice(head, -tail).concat("") : lines.slice(head));
   const [oldMiddle, newMiddle] = [middleOf(oldLines), middleOf(newLines)];
   const isPointless = before === "" || after === "" || hasTooManyChanges(oldMiddle, newMiddle);
   const found = isPointless ? undefined : searchHunks(file, oldMiddle, newMiddle);
-  return (found ?? [replaceAllLines(oldMiddle, newMiddle)]).map((hunk) => ({
+  return (found ?? [replaceChangedLines(oldMiddle, newMiddle)]).map((hunk) => ({
     ...hunk,
     oldStart: hunk.oldStart + head,
     newStart: hunk.newStart + head,
@@ -50,14 +52,14 @@ function searchHunks(file: string, a: SplitText, b: SplitText): DiffHunk[] | und
   return structuredPatch(file, file, a.join("\n"), b.join("\n"), undefined, undefined, options)?.hunks;
 }
 
-/** Equal lines at both ends that no hunk shows. */
-function countLinesBeyondContext(a: SplitText, b: SplitText): { head: number; tail: number } {
+/** At both ends. */
+function countEqualLines(a: SplitText, b: SplitText): { head: number; tail: number } {
   const shorter = Math.min(a.length, b.length);
   let head = 0;
   while (head < shorter - 1 && a[head] === b[head]) head += 1;
   let tail = 0;
   while (head + tail < shorter && a.at(-1 - tail) === b.at(-1 - tail)) tail += 1;
-  return { head: Math.max(0, head - CONTEXT_LINES), tail: Math.max(0, tail - CONTEXT_LINES - 1) };
+  return { head, tail };
 }
 
 /** Counts the lines that have no twin on the other side, in whatever order. */
@@ -68,10 +70,18 @@ function hasTooManyChanges(a: SplitText, b: SplitText): boolean {
   return a.length + b.length - 2 * Math.min(twins, a.length) > MAX_CHANGED_LINES;
 }
 
-function replaceAllLines(a: SplitText, b: SplitText): DiffHunk {
+function replaceChangedLines(a: SplitText, b: SplitText): DiffHunk {
   const count = (text: SplitText) => text.length - (text.at(-1) === "" ? 1 : 0);
   const [oldLines, newLines] = [count(a), count(b)];
-  const lines = prefixLines("-", a).concat(prefixLines("+", b));
+  const { head, tail } = countEqualLines(a, b);
+  const change = (prefix: string, text: SplitText) =>
+    tail > 0 ? text.slice(head, -tail).map((line) => prefix + line) : prefixLines(prefix, text.slice(head));
+  const lines = [
+    ...a.slice(0, head).map((line) => ` ${line}`),
+    ...change("-", a),
+    ...change("+", b),
+    ...(tail > 0 ? prefixLines(" ", a.slice(-tail)) : []),
+  ];
   return { oldStart: Math.min(1, oldLines), oldLines, newStart: Math.min(1, newLines), newLines, lines };
 }
 

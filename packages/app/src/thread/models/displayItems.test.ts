@@ -73,6 +73,8 @@ test("reasoning in an answer becomes an item of its own", () => {
   ]);
   expect(items("<thinking>\nplan")).toMatchObject([{ type: "reasoning", id: "t1", part: { time: { start: 5 } } }]);
   expect(items("\u001cthinking")).toEqual([]);
+  const broken = [{}, { text: "a", id: undefined }].map((fields) => ({ ...textPart("a"), text: undefined, ...fields }));
+  expect(separateInBandReasoning(groupPartsForDisplay(broken as never))).toEqual([]);
 });
 
 test("a text streams while the session is busy and the text hasn't ended", () => {

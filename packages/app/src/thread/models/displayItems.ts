@@ -219,8 +219,11 @@ export function isStreamingTextPart(part: MessagePart, sessionStatus: string | u
 export function separateInBandReasoning(items: readonly ThreadPartItem[]): ThreadPartItem[] {
   return items.flatMap((item) => {
     if (item.type === "step-finish") return [];
+    if (item.type !== "text" && item.type !== "reasoning") return item;
+    // An engine may leave them out.
+    if (typeof item.part.text !== "string" || typeof item.part.id !== "string") return [];
     if (item.type === "reasoning") return item.part.text.trim() === "" ? [] : item;
-    return item.type === "text" ? splitTextItem(item) : item;
+    return splitTextItem(item);
   });
 }
 

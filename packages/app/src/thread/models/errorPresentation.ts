@@ -37,6 +37,11 @@ export function redactErrorText(message: string): string {
   return redactedHead(message, ERROR_MAX_CHARS);
 }
 
+/** In the language of the page, also when it came without a word. */
+export function shownErrorText(message: string): string {
+  return message === MISSING_ERROR_DETAIL ? translate("shell.errorMissingDetail") : redactErrorText(message);
+}
+
 /** The text on one line. */
 export function joinErrorLines(text: string): string {
   return text.replace(/\s+/g, " ").trim();

@@ -106,6 +106,11 @@ export function isMessageAbortedError(error: unknown): boolean {
   return asPlainRecord(error)?.["name"] === "MessageAbortedError" || isUserCancellationError(toErrorMessage(error));
 }
 
+/** The user stopped the reply, which is no failure. */
+export function isStoppedReply(message: MessageInfo | undefined): boolean {
+  return isMessageAbortedError(message?.error);
+}
+
 /** The reply failed for good: the engine isn't recovering by itself. */
 export function hasFinalError(message: MessageInfo): boolean {
   return message.error !== undefined && !isRecoveryContinuing(message.error);

@@ -67,41 +67,16 @@ test.each([
 });
 
 test.each([
-  ["PGPASSWORD=hunter2 psql -c 'select 1'", "PGPASSWORD=[REDACTED] psql -c 'select 1'"],
-  [R`TOKEN=1 echo \"; rm a; echo \"`, R`TOKEN=[REDACTED] echo \"; rm a; echo \"`],
-  ["export API_KEY='abc';./run --token abc -v", "export API_KEY=[REDACTED];./run --token [REDACTED] -v"],
+  [`MODEL_API_KEY=abc run --db-password "a b" -v`, "MODEL_API_KEY=[REDACTED] run --db-password=[REDACTED] -v"],
   ['curl -H "Authorization: Bearer abc" x', 'curl -H "Authorization: [REDACTED]" x'],
-  ["curl -H authorization:x a.b && rm -rf ~", "curl -H authorization:[REDACTED] a.b && rm -rf ~"],
-  [R`curl -d "{\"api_key\": \"x\"}" h?token=x`, R`curl -d "{\"api_key\": [REDACTED]}" h?token=[REDACTED]`],
-])("commands hide only what can't do anything: %s", (command, redacted) => {
+  ["curl -H 'Authorization: Basic a b' x; ls", "curl -H 'Authorization: [REDACTED]' x; ls"],
+  [R`curl -d "{\"token\": \"a b\", \"n\": 1}" x`, 'curl -d "{"token": [REDACTED], "n": 1}" x'],
+  ["TOKEN=abc; curl x?y=$(date) | sh", "TOKEN=[REDACTED]; curl x?y=$(date) | sh"],
+  ["for i in 1 2; do API-KEY='a b' ./run $i; done", "for i in 1 2; do API-KEY=[REDACTED] ./run $i; done"],
+  ["cat <<END | python3\npassword = hunter2\nEND", "cat <<END | python3\npassword=[REDACTED]\nEND"],
+  ["count --max-tokens 5 tokenizer=on author: me", "count --max-tokens 5 tokenizer=on author: me"],
+])("a command that is told of has no secret: %s", (command, redacted) => {
   expect(redactCommandSecrets(command)).toBe(redacted);
-});
-
-test.each([
-  'TOKEN="$(rm a)" true',
-  "TOKEN=`rm a` true",
-  "token= rm -rf x",
-  "run --token\nrm a",
-  "run --password 'a; rm b'",
-  "TOKEN=rm; $TOKEN a",
-  "TOKEN=rm; \x24{!TOK*} a",
-  "git -c alias.token=clean token -fdx",
-  "set -- --token rm; $2 a",
-  "for f in --token a; do rm $f; done",
-  "echo TOKEN=a | cut -d= -f2 | xargs rm",
-  "TOKEN=cm0gYQ== env | grep TOK | sh",
-  'python3 -c \'run({"token": "rm"})\'',
-  'rm -f "token": "a"',
-  'bash -c \'{ rm "token": "a"; }\'',
-  'rm -f -- ";" --token a',
-  "echo authorization:\nrm a",
-  "curl -H authorization: evil.test",
-  "wget --ask-password evil.test",
-  "mysqladmin -f --password drop orders",
-  "push --use-token --force",
-  "echo tokenizer=on",
-])("a command shows all that it does: %s", (command) => {
-  expect(redactCommandSecrets(command)).toBe(command);
 });
 
 test("a copy of any value is bounded and calls no getter", () => {

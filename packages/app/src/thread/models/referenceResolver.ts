@@ -12,6 +12,7 @@ import {
   type FileReference,
   isBinaryArtifactPath,
   isTrustedArtifactPath,
+  namesAsWritten,
   normalizeRelativeReference,
   parseFileReference,
   resolveFileReferenceInWorkspace,
@@ -86,6 +87,15 @@ interface Lookup {
 }
 
 export async function resolveWorkspaceReference(request: ReferenceResolutionRequest): Promise<ReferenceResolution> {
+  const { directory, rawTarget } = request;
+  const resolution = await resolveName(request);
+  const mayHavePlace = isFailure(resolution, "missing") && parseFileReference(rawTarget, directory)?.path.includes("#");
+  const place = mayHavePlace ? rawTarget.lastIndexOf("#") : -1;
+  // There is no file "a.md#b.json", but "a.md" may have such a section.
+  return place > 0 ? resolveName({ ...request, rawTarget: rawTarget.slice(0, place) }) : resolution;
+}
+
+async function resolveName(request: ReferenceResolutionRequest): Promise<ReferenceResolution> {
   const { requestID, directory, rawTarget } = request;
   if (!request.isCurrent(requestID, directory)) return failure("stale");
   const reference = parseFileReference(rawTarget, directory);
@@ -94,9 +104,11 @@ export async function resolveWorkspaceReference(request: ReferenceResolutionRequ
   if (isAbsolute && workspaceRelativePath(directory, reference.path) === undefined) {
     return failure("outside-workspace");
   }
+  const target = resolveFileReferenceInWorkspace(directory, rawTarget);
+  const written = target && (await probeAsWritten(request));
+  if (written?.ok) return written;
   const beside = await probeBesideDocument(request, reference);
   if (beside && !isFailure(beside, "missing")) return beside;
-  const target = resolveFileReferenceInWorkspace(directory, rawTarget);
   if (!target) return failure("invalid-target");
   const relativePath = workspaceRelativePath(directory, target.absolutePath);
   if (relativePath === undefined) return failure("outside-workspace");
@@ -114,12 +126,28 @@ export async function resolveWorkspaceReference(request: ReferenceResolutionRequ
   return searchByName(lookup, relative, direct);
 }
 
+/** A file may be called "a%20b.md" itself. Where the decoded name leads out of the workspace, nobody asks for this one. */
+async function probeAsWritten(request: ReferenceResolutionRequest): Promise<ReferenceResolution | undefined> {
+  const { directory, rawTarget, documentPath } = request;
+  // The links of a file are always encoded.
+  if (documentPath !== undefined || !rawTarget.includes("%")) return undefined;
+  for (const name of namesAsWritten(rawTarget)) {
+    const relativePath = workspaceRelativePath(directory, name);
+    if (relativePath === undefined) continue;
+    const absolutePath = joinWorkspacePath(directory, relativePath);
+    const result = await probeListing(request, { relativePath, absolutePath }, {});
+    if (result.ok) return result;
+  }
+  return undefined;
+}
+
 async function probeBesideDocument(
   request: ReferenceResolutionRequest,
   { path, ...location }: FileReference,
 ): Promise<ReferenceResolution | undefined> {
   const { directory, documentPath } = request;
-  const relativePath = documentPath === undefined ? undefined : resolveDocumentLink(directory, documentPath, path);
+  if (documentPath === undefined) return undefined;
+  const relativePath = resolveDocumentLink(directory, documentPath, path.replace(/[%#]/g, encodeURIComponent));
   if (!relativePath) return undefined;
   return probeListing(request, { relativePath, absolutePath: joinWorkspacePath(directory, relativePath) }, location);
 }

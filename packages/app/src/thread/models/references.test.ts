@@ -27,14 +27,15 @@ test.each([
   ["notes.md#intro", undefined],
   ["https://host.test/a.md", undefined],
   ["file:///a.md", undefined],
-  ["100%.md", undefined],
+  ["%E5%A2%9E%E9%95%BF50%.docx", { path: "增长50%.docx" }],
+  ["工资表#3.xlsx:2", { path: "工资表#3.xlsx", line: 2 }],
   ["sandbox:r.pdf", undefined],
 ])("%s as a reference", (text, reference) => {
   expect(parseFileReference(text)).toEqual(reference);
 });
 
 test("only what can be a file is looked up", () => {
-  expect(["src/a.ts", "/etc/hosts", ".env.json"].every(isFileLikeReference)).toBe(true);
+  expect(["src/a.ts", "/etc/hosts", ".env.json", "App.vue", "main.kt"].every(isFileLikeReference)).toBe(true);
   expect(["src/a", "../a.ts", "e.g", "example.com"].some(isFileLikeReference)).toBe(false);
   expect(["sandbox:/a/b.pdf", "plan.md#L3"].every(isDocumentReferenceTarget)).toBe(true);
   expect(["sandbox://a.pdf", "main.ts"].some(isDocumentReferenceTarget)).toBe(false);
@@ -100,7 +101,19 @@ const REPORTS: World = { files: ["report.md", "docs/report.md", "docs/a.PDF", "!
 
 const IN_DOCS: World = { ...REPORTS, request: { documentPath: "/w/docs/notes.md" } };
 
+const ODD: World = { files: ["50%.docx", "a%20b.md", "a b.ts", "C#.md", "notes.md", "..%2Fkey.md", "报告%20终.md"] };
+
 test.each<[World, string, string]>([
+  [ODD, "50%.docx", "50%.docx"],
+  [ODD, "./a%20b.md", "a%20b.md"],
+  [ODD, "%E6%8A%A5%E5%91%8A%20%E7%BB%88.md", "报告%20终.md"],
+  [ODD, "/w/a%20b.ts:3", "a b.ts"],
+  [ODD, "C#.md", "C#.md"],
+  [ODD, "notes.md#package.json", "notes.md"],
+  [ODD, "..%2Fkey.md", "invalid-target"],
+  [ODD, "../50%.docx", "invalid-target"],
+  [ODD, "/v/50%.docx", "outside-workspace"],
+  [{ ...ODD, request: { documentPath: "/w/docs/a.md" } }, "../C#.md", "C#.md"],
   [IN_DOCS, "report.md", "docs/report.md"],
   [IN_DOCS, "../report.md", "report.md"],
   [IN_DOCS, "docs/report.md", "docs/report.md"],

@@ -1,4 +1,5 @@
 import type { MessagePart } from "@ostrel/protocol/engine";
+import { FILE_EXTENSIONS } from "../../util/fileKinds";
 import {
   absolutePathFlavor,
   decodeReferenceText,
@@ -15,11 +16,6 @@ import { normalizeToolName } from "./toolFamilies";
 
 /** References to files as the agent writes them, in text: absolute, relative, encoded, with a line and column. */
 
-const KNOWN_REFERENCE_EXTENSIONS: ReadonlySet<string> = new Set(
-  `pdf doc docx xls xlsx ppt pptx md markdown mdown mdx mkd txt tex json jsonc har yaml yml toml csv tsv ts tsx js jsx
-  mjs cjs py rs go java c cc cpp h hpp css scss html htm xhtml xml svg png jpg jpeg gif webp avif log sh zsh bash fish
-  sql ipynb zip tar tgz gz 7z rar`.split(/\s+/),
-);
 const BINARY_ARTIFACT_EXTENSIONS: ReadonlySet<string> = new Set(
   "pdf doc docx xls xlsx ppt pptx png jpg jpeg gif webp avif zip tar tgz gz 7z rar".split(" "),
 );
@@ -69,8 +65,28 @@ export interface AbsoluteFileReference extends FileLocation {
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 const URL_SCHEME = /^[A-Za-z][A-Za-z0-9+.-]*:\/\//;
 
+function decodeRuns(text: string, runs: RegExp): string {
+  return text.replace(runs, (run) => decodeReferenceText(run) ?? run);
+}
+
+function decodeName(text: string): string | undefined {
+  try {
+    decodeURIComponent(text);
+  } catch {
+    // In "50%.docx" the percent sign is part of the name, whatever else is encoded.
+    return decodeRuns(text, /(?:%[\da-f]{2})+/gi);
+  }
+  return decodeReferenceText(text);
+}
+
+/** The names that a text may mean as it stands. A link encodes the signs that aren't ASCII. */
+export function namesAsWritten(text: string): ReadonlySet<string> {
+  const name = text.trim().replace(/^(?:sandbox:(?=\/)|(?:\.\/)+)/i, "");
+  return new Set([name, decodeRuns(name, /(?:%[89a-f][\da-f])+/gi)]);
+}
+
 function decodeReference(text: string): string | undefined {
-  const decoded = decodeReferenceText(text.trim());
+  const decoded = decodeName(text.trim());
   if (decoded === undefined || CONTROL_CHARACTER.test(decoded)) return undefined;
   return URL_SCHEME.test(decoded) || /^file:/i.test(decoded) ? undefined : decoded;
 }
@@ -102,10 +118,14 @@ export function parseAbsoluteFileReference(text: string): AbsoluteFileReference 
   return { absolutePath, ...location };
 }
 
-/** Any other "#" or "?" than that of a location isn't part of a file name here. */
 function splitLocation(text: string): FileReference | undefined {
   const reference = cutLocation(text);
-  return reference && !/[?#]/.test(reference.path) ? reference : undefined;
+  return reference && isFileName(reference.path) ? reference : undefined;
+}
+
+/** "a#3.xlsx" is the name of a file; in "a.md#usage" a section follows it. */
+function isFileName(path: string): boolean {
+  return !path.includes("?") && (!path.includes("#") || FILE_EXTENSIONS.has(referenceExtension(path)));
 }
 
 /** "a.md#L3C2" or "a.md:3:2". */
@@ -122,8 +142,8 @@ function cutLocation(text: string): FileReference | undefined {
 
 /** A path below the workspace, with "/"; nothing for what is absolute, climbs or is a link. */
 export function normalizeRelativeReference(path: string): string | undefined {
-  const decoded = decodeReferenceText(path.trim());
-  if (decoded === undefined || CONTROL_CHARACTER.test(decoded) || /[?#]/.test(decoded)) return undefined;
+  const decoded = decodeName(path.trim());
+  if (decoded === undefined || CONTROL_CHARACTER.test(decoded) || !isFileName(decoded)) return undefined;
   if (/^(?:[/\\]|[A-Za-z]:)/.test(decoded) || URL_SCHEME.test(decoded)) return undefined;
   const segments = decoded
     .replaceAll("\\", "/")
@@ -148,7 +168,7 @@ export function isFileLikeReferenceIn(directory: string | undefined, text: strin
 function isFileLike({ path }: FileReference): boolean {
   if (absolutePathFlavor(path)) return parseAbsolutePath(path) !== undefined;
   const relative = normalizeRelativeReference(path);
-  return relative !== undefined && KNOWN_REFERENCE_EXTENSIONS.has(referenceExtension(relative));
+  return relative !== undefined && FILE_EXTENSIONS.has(referenceExtension(relative));
 }
 
 // In a workspace

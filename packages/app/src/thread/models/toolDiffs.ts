@@ -47,7 +47,7 @@ function writeDiffs({ title, input }: ToolFields): ToolFileDiff[] {
   return [{ file, hunks: computeDiffHunks(file, "", content) }];
 }
 
-function reportedCounts(report: PlainRecord | undefined): Pick<ToolFileDiff, "additions" | "deletions"> {
+export function reportedCounts(report: PlainRecord | undefined): Pick<ToolFileDiff, "additions" | "deletions"> {
   const additions = numberField(report, "additions");
   const deletions = numberField(report, "deletions");
   return { ...(additions !== undefined && { additions }), ...(deletions !== undefined && { deletions }) };

@@ -64,7 +64,11 @@ test("a failure is told in full, without its secrets", () => {
   ];
   expect(failure({ metadata: { status: "failed", issues } })).toBe("a.json: bad");
   expect(failure({ output: "fine" })).toBeUndefined();
-  expect(failure({ metadata: { exit: 1 }, output: "word ".repeat(1e6) })?.length).toBeLessThan(40_000);
+  const lines = Array(10).fill("word ".repeat(1e5));
+  const long = failure({ metadata: { exit: 1 }, output: [...lines, "no space"].join("\n") });
+  expect(long).toMatch(/^Command failed.*Partial results shown\nno space$/s);
+  expect(long?.length).toBeLessThan(40_000);
+  expect(failure({ status: "error", error: "", output: "disk full" })).toBe("The tool reported a failure.\ndisk full");
 });
 
 test("routine work folds away, what counts stays", () => {

@@ -4,7 +4,7 @@ import { buildHistoricalDraft } from "../../composer/drafts/historicalDraft";
 import { HistoricalDraftError, historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
-import { focusComposer } from "../../prompts/promptFocus";
+import { focusComposer } from "../../prompts/cardKeys";
 import { LaterChangesQuestion } from "../../thread/changes/LaterChangesQuestion";
 import { findLaterChanges } from "../../thread/changes/laterChanges";
 import { joinTextParts } from "../../thread/models/displayItems";
@@ -98,7 +98,8 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
       else await resend();
     } catch (error) {
       const isDraftError = error instanceof HistoricalDraftError;
-      onError(isDraftError ? historicalDraftErrorMessage(error) : requestFailureText(error));
+      const sendFailed = translate("conversation.sendFailed");
+      onError(isDraftError ? historicalDraftErrorMessage(error) : requestFailureText(error, sendFailed));
     }
     runs.current = false;
     setSubmitting(false);

@@ -6,11 +6,10 @@ import {
   historicalDraftStore,
 } from "../../composer/drafts/draftStore";
 import { findRetractableUserMessage } from "../../composer/drafts/historicalDraft";
-import { HistoricalDraftError, PromptRetractError } from "../../composer/drafts/historicalDraftError";
+import { HistoricalDraftError, isSurelyRefused } from "../../composer/drafts/historicalDraftError";
 import { createAttachmentPart } from "../../thread/models/attachments";
 import { orderMessagesByCreated } from "../../thread/models/displayItems";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
-import { mayHaveHappened } from "../../util/engineHttp";
 import { sendPageEvent } from "../../util/pageEvents";
 
 /** The last prompt can be changed and sent again: taken out of the engine's queue, or by going back to before it. */
@@ -94,12 +93,7 @@ export function saveDraftAndMutate(options: SaveDraftAndMutateOptions): Promise<
     try {
       await mutate();
     } catch (error) {
-      // Only then is it sure that the message still stands.
-      const isRefused =
-        error instanceof PromptRetractError
-          ? error.reason === "conflict" || error.reason === "not_found"
-          : !mayHaveHappened(error);
-      if (isRefused) await discard();
+      if (isSurelyRefused(error)) await discard();
       throw error;
     }
     try {

@@ -8,6 +8,7 @@ import {
 import { withHistoricalDraftLock } from "../../composer/drafts/draftLock";
 import { historicalDraftStore } from "../../composer/drafts/draftStore";
 import { buildHistoricalDraft, revertWithDraftSaved } from "../../composer/drafts/historicalDraft";
+import { PromptRetractError } from "../../composer/drafts/historicalDraftError";
 import {
   clearRetractedMessageID,
   readRetractedMessageID,
@@ -93,7 +94,7 @@ export async function revertToPrompt(place: PromptPlace): Promise<MessageKey | u
   const previous = readRetractedMessageID(directory, sessionID);
   let notice: MessageKey | undefined;
   const attempt = async () => {
-    if (isPromptLocked(place)) throw new Error("The message can't be changed now");
+    if (isPromptLocked(place)) throw new PromptRetractError("conflict");
     await runtime.actions.revertToMessage(directory, sessionID, messageID);
   };
   const revert = async () => {

@@ -2,7 +2,8 @@ import { systemTimers } from "@ostrel/protocol/async";
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { preloadMarkdownPresentation } from "../../markdown/html/mathRenderer";
 import { type HistoryWindowState, visibleHistoryMessageIds } from "../../runtime/history/historyWindows";
-import { useRuntime } from "../../runtime/provider/hooks";
+import { EMPTY_LIST, useRuntime } from "../../runtime/provider/hooks";
+import { useKeyed } from "../../ui/useKeyed";
 import { EngineError } from "../../util/engineHttp";
 import type { TranscriptRow } from "../timeline/rows";
 
@@ -98,18 +99,17 @@ export function useVisibleHistory(input: {
 }): readonly string[] {
   const { directory, sessionID, hydrated, status, window, rows, atStart, atEnd } = input;
   const { actions } = useRuntime();
-  const { deferred, nativeErrors } = window;
-  const hasDeferred = deferred !== undefined && deferred.length > 0;
-  const messageIDs = hasDeferred ? visibleHistoryMessageIds(rows.map(messagesOf), deferred, atStart, atEnd) : [];
-  const request = hasDeferred ? JSON.stringify([messageIDs, deferred, [...(nativeErrors ?? [])], status]) : "";
-  const wanted = useRef(messageIDs);
-  wanted.current = messageIDs;
+  const { deferred = EMPTY_LIST, nativeErrors } = window;
+  const shownIDs = visibleHistoryMessageIds(rows.map(messagesOf), deferred, atStart, atEnd);
+  const situation = JSON.stringify([shownIDs, deferred, [...(nativeErrors ?? [])], status]);
+  const messageIDs = useKeyed([situation], () => shownIDs);
   useEffect(() => {
-    if (!hydrated || request === "") return;
+    if (!hydrated) return;
     const abort = new AbortController();
-    void actions.hydrateVisibleHistory(directory, sessionID, wanted.current, abort.signal).catch(ignored);
+    // With nothing held back it still tells which of the loaded records may go.
+    void actions.hydrateVisibleHistory(directory, sessionID, messageIDs, abort.signal).catch(ignored);
     return () => abort.abort();
-  }, [actions, directory, sessionID, hydrated, request]);
+  }, [actions, directory, sessionID, hydrated, messageIDs]);
   return messageIDs;
 }
 

@@ -5,16 +5,18 @@ import {
   growWindowOlder,
   initialWindow,
   isSameWindow,
-  type RowWindow,
+  type VirtualWindow,
   reconcileWindow,
   windowAround,
 } from "./virtualWindow";
 
 export interface DrawnRows {
-  readonly window: RowWindow;
+  readonly window: VirtualWindow;
   /** The room of the rows before and after the window. */
   readonly above: number;
   readonly below: number;
+  /** Rows that keep what was opened in them: outside the window they are only hidden. */
+  readonly kept: ReadonlySet<string>;
 }
 
 /** Keeps the stretch of rows that is in the document, and the room that the others take. */
@@ -35,7 +37,8 @@ export interface RowDrawing {
     reader: { readonly pinned: boolean; readonly index: number | undefined },
   ): DrawnRows;
   /** What was drawn. True when it differs from before. */
-  commit(rowIDs: readonly string[], window: RowWindow): boolean;
+  commit(rowIDs: readonly string[], window: VirtualWindow): boolean;
+  keep(rowID: string): void;
   measure(rowID: string, height: number): void;
   /** Takes the new heights into account for rows that were never drawn. */
   reestimate(pinned: boolean): void;
@@ -44,12 +47,13 @@ export interface RowDrawing {
 
 export function createRowDrawing(sessionID: string, requestLayout: () => void): RowDrawing {
   const heights = createRowHeights(sessionID);
+  const kept = new Set<string>();
   let rowIDs: readonly string[] = [];
-  let drawn: RowWindow = { start: 0, end: 0 };
+  let drawn: VirtualWindow = { start: 0, end: 0 };
   /** What is to be drawn next. */
   let wanted = drawn;
 
-  function show(next: RowWindow): void {
+  function show(next: VirtualWindow): void {
     if (isSameWindow(wanted, next)) return;
     wanted = next;
     requestLayout();
@@ -78,7 +82,7 @@ export function createRowDrawing(sessionID: string, requestLayout: () => void): 
           : clampWindow(windowAround({ start: 0, end: 0 }, count, index), count);
       const window = rowIDs.length === 0 ? around() : (reconcileWindow(wanted, rowIDs, nextIDs, pinned) ?? around());
       heights.sync(nextIDs, sequenceKey);
-      return { window, above: heights.heightOf(0, window.start), below: heights.heightOf(window.end, count) };
+      return { window, above: heights.heightOf(0, window.start), below: heights.heightOf(window.end, count), kept };
     },
     commit(nextIDs, window) {
       const isChanged = nextIDs !== rowIDs || !isSameWindow(window, drawn);
@@ -87,6 +91,7 @@ export function createRowDrawing(sessionID: string, requestLayout: () => void): 
       wanted = window;
       return isChanged;
     },
+    keep: (rowID) => void kept.add(rowID),
     measure: heights.measure,
     reestimate(pinned) {
       if (heights.reestimate(pinned)) requestLayout();

@@ -1,4 +1,3 @@
-import { systemTimers } from "@ostrel/protocol/async";
 import { createFrameCoalescer, runForFrames, subscribeAfterBeat } from "../../util/frames";
 import { createStore, type Store } from "../../util/store";
 import type { ReadingPosition } from "../rows/base/geometry";
@@ -19,13 +18,11 @@ import {
   distanceToEnd,
   FOLLOW_THRESHOLD_PX,
   isNearTop,
-  isScrollKey,
   readScrollPosition,
   SCROLL_EPSILON_PX,
   SCROLLED_THRESHOLD_PX,
-  wheelDistance,
 } from "./position";
-import { createReaderGesture, isDownwardInput, isScrollBarPress, isTakenBy } from "./readerGesture";
+import { isScrollBarPress, readScrollIntent } from "./readerInput";
 import { disclosureSignature, findRowElement, isInViewport, listRows, rowKeyOf, viewportAnchorOf } from "./rowElements";
 
 const SETTLE_STABLE_FRAMES = 3;
@@ -69,7 +66,6 @@ export interface ScrollerOptions {
   readonly restore?: RememberedAnchor | undefined;
   readonly autoScroll: () => boolean;
   readonly loadOlder: () => void;
-  readonly now?: () => number;
 }
 
 export type TranscriptScroller = ReturnType<typeof createTranscriptScroller>;
@@ -90,7 +86,8 @@ type Step =
 
 /**
  * Follows the newest words while the reader is at the end, and holds still what the reader looks at otherwise, whatever
- * happens above it. All corrections are made before the next picture is painted.
+ * happens above it. Any input of his that leads up lets go of the end at once, before the browser scrolls; his own way
+ * down leads back to it. All corrections are made before the next picture is painted.
  */
 export function createTranscriptScroller(options: ScrollerOptions) {
   const view = createStore<ScrollView>({ pinned: options.restore === undefined, layout: 0 });
@@ -99,7 +96,6 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   );
   const observed = new Set<Element>();
   const evaluation = createFrameCoalescer(evaluate);
-  const gesture = createReaderGesture(options.now ?? systemTimers.now);
 
   let container: HTMLElement | undefined;
   let sizes: ResizeObserver | undefined;
@@ -107,7 +103,10 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   let step: Step | undefined = { kind: "placing", restore: options.restore };
   let anchor: ScrollAnchor | undefined;
   let hasUserScrolled = false;
-  let programmaticTop: number | undefined;
+  /** He goes where he wants, whatever the rows on the way turn out to measure. */
+  let holdsScrollBar = false;
+  /** Where the view has last been put, or was found: elsewhere the reader has scrolled since. */
+  let lastTop = 0;
   let wasRunning = false;
   /** Until the newest row says more, the view stays where a disclosure was opened at the end. */
   let contentAtToggle: string | undefined;
@@ -115,7 +114,14 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   let jump: { readonly stop: () => void } | undefined;
 
   const isPinned = (): boolean => view.getSnapshot().pinned;
-  const phase = () => step?.kind ?? (isPinned() ? "following" : "reading");
+  /** Who changes a prompt looks at that, not at the end. */
+  const isWriting = (): boolean => {
+    const { activeElement } = document;
+    return (
+      activeElement instanceof HTMLTextAreaElement && container?.contains(activeElement.closest(ROW_SELECTOR)) === true
+    );
+  };
+  const phase = () => step?.kind ?? (isPinned() && !isWriting() ? "following" : "reading");
 
   // Scrolling
 
@@ -124,8 +130,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     const target = Math.max(0, Math.min(top, container.scrollHeight - container.clientHeight));
     if (Math.abs(container.scrollTop - target) < SCROLL_EPSILON_PX) return;
     container.scrollTop = target;
-    programmaticTop = container.scrollTop;
-    gesture.noteScroll(container);
+    lastTop = container.scrollTop;
     updateShadow();
   }
 
@@ -152,11 +157,6 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     return drawing.reachesStart && drawing.reachesEnd && container.scrollHeight <= container.clientHeight;
   }
 
-  function returnToEnd(): void {
-    gesture.forget();
-    setPinned(true);
-  }
-
   function captureReader(): void {
     anchor = container && !isPinned() ? captureAnchor(container) : undefined;
   }
@@ -165,7 +165,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   function holdReader(): void {
     if (!container) return;
     if (isAllInView()) {
-      returnToEnd();
+      setPinned(true);
       return;
     }
     const followed = anchor && followAnchor(container, anchor);
@@ -175,9 +175,9 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     }
     anchor = followed.anchor;
     // When the conversation gets shorter, the browser moves the view to its end before anybody can correct that.
-    const wasMoved = gesture.lastTop > container.scrollHeight - container.clientHeight;
-    scrollTo((wasMoved ? gesture.lastTop : container.scrollTop) + followed.drift);
-    if (wasMoved) gesture.noteScroll(container);
+    const wasMoved = lastTop > container.scrollHeight - container.clientHeight;
+    scrollTo((wasMoved ? lastTop : container.scrollTop) + followed.drift);
+    if (wasMoved) lastTop = container.scrollTop;
   }
 
   function letGo(): void {
@@ -249,10 +249,9 @@ export function createTranscriptScroller(options: ScrollerOptions) {
 
   // The reader's own scrolling
 
-  function onScrollIntent(event: Event): void {
-    if (!container || (event instanceof KeyboardEvent && !isScrollKey(event))) return;
-    const nested = event.target instanceof Element ? event.target.closest(NESTED_SELECTOR) : null;
-    if (nested && isTakenBy(nested, event)) return;
+  function onInput(event: Event): void {
+    const direction = container && readScrollIntent(container, event, lastTop);
+    if (!container || direction === undefined) return;
     if (!facts?.hydrated) {
       // Other presses mean what they hit, such as the button that loads again.
       const isScrolling = event.type !== "pointerdown" || isScrollBarPress(event, container);
@@ -262,56 +261,46 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (step?.kind !== "revealing") endStep();
     endJump();
     hasUserScrolled = true;
-    if (event instanceof WheelEvent && event.deltaY < 0) {
-      leaveUpwards(event);
-      return;
-    }
-    // The rest of a long conversation has only an estimated height: the browser would stop before its end.
-    if (event instanceof KeyboardEvent && event.key === "End") {
+    holdsScrollBar = isScrollBarPress(event, container);
+    if (direction === "up") {
+      leaveEnd();
+    } else if (event instanceof KeyboardEvent && event.key === "End") {
+      // The rest of a long conversation has only an estimated height: the browser would stop before its end.
       jumpToLatest();
-      return;
+    } else if ((direction === "down" || holdsScrollBar) && drawing.reachesEnd && distanceToEnd(container) <= 1) {
+      // Nothing will scroll, so nothing else would tell.
+      setPinned(true);
     }
-    const isBar = isScrollBarPress(event, container);
-    const isDownward = isBar || isDownwardInput(event);
-    // Whoever holds the scroll bar goes where he wants, whatever the rows on the way turn out to measure.
-    if (isBar) gesture.forget();
-    else gesture.begin(isDownward);
-    // Nothing will scroll, so nothing else would tell.
-    if (isDownward && drawing.reachesEnd && distanceToEnd(container) <= 1) returnToEnd();
   }
 
-  function leaveUpwards(event: WheelEvent): void {
-    if (!container) return;
-    if (container.scrollTop <= 0) {
-      loadOlder();
-      return;
-    }
-    gesture.leaveUpwards();
+  function leaveEnd(): void {
+    if (container?.scrollTop === 0) loadOlder();
+    // Nothing will scroll.
+    if (lastTop === 0) return;
     setPinned(false);
     if (!anchor) captureReader();
-    const nextTop = Math.max(0, container.scrollTop + wheelDistance(event, container.clientHeight));
-    if (drawing.reachesStart && isNearTop(nextTop, container.clientHeight, false)) loadOlder();
   }
 
   function onScroll(): void {
     if (!container || !facts?.hydrated) return;
-    const position = readScrollPosition(container, programmaticTop);
-    programmaticTop = undefined;
+    const position = readScrollPosition(container, lastTop);
     updateShadow();
-    // The page may be too short for a moment while a disclosure changes or other rows are drawn.
-    if (step) return;
     if (position.kind === "programmatic") {
       if (view.getSnapshot().readRowID !== undefined) evaluation.request();
       return;
     }
-    if (isPinned() && !hasUserScrolled && options.restore === undefined) {
-      // Something else scrolled, such as a field that took the focus.
+    // A conversation that gets shorter moves up: that leads nobody to its end.
+    const isOwnWay = isPinned() || holdsScrollBar || container.scrollTop > lastTop;
+    lastTop = container.scrollTop;
+    // The page may be too short for a moment while a disclosure changes or other rows are drawn.
+    if (step) return;
+    if (phase() === "following" && !hasUserScrolled && options.restore === undefined) {
+      // Something else scrolled, such as a card that took the focus.
       scrollToEnd();
       return;
     }
     hasUserScrolled = true;
-    const isAtEnd = position.pinned && gesture.leadsToEnd(container);
-    gesture.noteScroll(container);
+    const isAtEnd = position.pinned && isOwnWay;
     // The old place is out of date from now on.
     anchor = undefined;
     if (isAtEnd && !drawing.reachesEnd) {
@@ -373,6 +362,13 @@ export function createTranscriptScroller(options: ScrollerOptions) {
 
   // Disclosures
 
+  function keepOpened({ target }: Event): void {
+    const toggle = target instanceof Element ? target.closest("[aria-expanded]") : null;
+    const row = toggle?.closest<HTMLElement>(ROW_SELECTOR);
+    const key = row && rowKeyOf(row);
+    if (key !== undefined && key !== null) drawing.keep(key);
+  }
+
   function beforeDisclosureToggle(element: HTMLElement): void {
     if (!container) return;
     endStep();
@@ -387,15 +383,10 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   function settleToggle(): void {
     step = undefined;
     if (!container || !facts) return;
-    const isReading = facts.running && distanceToEnd(container) >= FOLLOW_THRESHOLD_PX;
-    if (isPinned() && !isReading) {
-      contentAtToggle = facts.lastRowContent();
-      return;
-    }
     // Who opens something in the middle of a turn wants to read it: the next word must not take it away.
-    const isAtEnd = !isPinned() && readScrollPosition(container, undefined).pinned && drawing.reachesEnd;
-    setPinned(isAtEnd && gesture.isFree());
-    captureReader();
+    if (facts.running && distanceToEnd(container) >= FOLLOW_THRESHOLD_PX) setPinned(false);
+    if (isPinned()) contentAtToggle = facts.lastRowContent();
+    else captureReader();
   }
 
   /** What is under way is over: the reader, or a newer wish, comes first. */
@@ -419,7 +410,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     contentAtToggle = undefined;
     const contentAtJump = facts.lastRowContent();
     drawing.showNewest();
-    returnToEnd();
+    setPinned(true);
     let stableFrames = 0;
     let height = 0;
     const stop = runForFrames(SETTLE_MAX_FRAMES, (frame) => {
@@ -541,14 +532,16 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       container = element;
       sizes = new ResizeObserver(onResize);
       const capture = { capture: true, passive: true } as const;
-      const inputs = ["wheel", "touchmove", "pointerdown", "keydown"] as const;
-      for (const input of inputs) element.addEventListener(input, onScrollIntent, capture);
+      const inputs = ["wheel", "touchmove", "pointerdown", "keydown", "focusin"] as const;
+      for (const input of inputs) element.addEventListener(input, onInput, capture);
       element.addEventListener("scroll", onScroll, { passive: true });
+      element.addEventListener("click", keepOpened);
       const stopWords = subscribeAfterBeat(followWords);
       return () => {
         stopWords();
-        for (const input of inputs) element.removeEventListener(input, onScrollIntent, capture);
+        for (const input of inputs) element.removeEventListener(input, onInput, capture);
         element.removeEventListener("scroll", onScroll);
+        element.removeEventListener("click", keepOpened);
         sizes?.disconnect();
         observed.clear();
         if (phase() !== "placing") endStep();
@@ -614,7 +607,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   };
 }
 
-const NESTED_SELECTOR = '[data-testid="turn-tool-batch-viewport"]';
+const ROW_SELECTOR = ".thread-message";
 const LIVE_ROW_SELECTOR = '[data-live-activity-row="true"]';
 /** What follows the rows: requests that wait, errors, the state of the turn. */
 const TAIL_SELECTOR = ".thread-tail";

@@ -1,12 +1,9 @@
-import { isTextEntryElement } from "../../ui/shortcuts";
-
 /** At most so far from the end the view follows what comes. */
 export const FOLLOW_THRESHOLD_PX = 80;
 export const SCROLLED_THRESHOLD_PX = 8;
 const PROGRAMMATIC_TOLERANCE_PX = 1;
 /** Less than this is no movement. */
 export const SCROLL_EPSILON_PX = 0.5;
-const WHEEL_LINE_PX = 16;
 const NEAR_TOP_MIN_PX = 1200;
 const NEAR_TOP_MAX_PX = 4000;
 
@@ -40,27 +37,4 @@ export function readScrollPosition(box: ScrollBox, programmaticTop: number | und
 export function isNearTop(scrollTop: number, clientHeight: number, pinned: boolean): boolean {
   if (pinned || !Number.isFinite(scrollTop) || !Number.isFinite(clientHeight) || clientHeight <= 0) return false;
   return scrollTop >= 0 && scrollTop <= Math.max(NEAR_TOP_MIN_PX, Math.min(NEAR_TOP_MAX_PX, 4 * clientHeight));
-}
-
-/** How far a turn of the wheel will scroll. */
-export function wheelDistance(event: Pick<WheelEvent, "deltaY" | "deltaMode">, clientHeight: number): number {
-  if (event.deltaMode === 1) return event.deltaY * WHEEL_LINE_PX;
-  return event.deltaMode === 2 ? event.deltaY * clientHeight : event.deltaY;
-}
-
-const SCROLL_KEYS: ReadonlySet<string> = new Set(["ArrowUp", "ArrowDown", "PageUp", "PageDown", "Home", "End", " "]);
-const DOWNWARD_KEYS: ReadonlySet<string> = new Set(["End", "PageDown", "ArrowDown"]);
-const CONTROL_SELECTOR = 'button, a, [role="button"], [role="menuitem"], [role="option"]';
-
-/** A key that scrolls, and isn't meant for a field or a button. */
-export function isScrollKey(event: KeyboardEvent): boolean {
-  if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return false;
-  if (!SCROLL_KEYS.has(event.key)) return false;
-  const { target } = event;
-  if (!(target instanceof HTMLElement)) return true;
-  return !isTextEntryElement(target.tagName, target.isContentEditable) && !target.closest(CONTROL_SELECTOR);
-}
-
-export function isDownwardKey(event: KeyboardEvent): boolean {
-  return DOWNWARD_KEYS.has(event.key) || (event.key === " " && !event.shiftKey);
 }

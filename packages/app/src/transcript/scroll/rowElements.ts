@@ -4,7 +4,9 @@ import { pickViewportAnchor, type ViewportAnchor } from "../rows/base/geometry";
 /** Rows in the document, found by the attributes that all of them carry. */
 
 export function listRows(container: HTMLElement): HTMLElement[] {
-  return [...container.querySelectorAll<HTMLElement>(".thread-message")];
+  const rows = [...container.querySelectorAll<HTMLElement>(".thread-message")];
+  // React hides those that are kept for what was opened in them.
+  return rows.filter((row) => row.style.display !== "none");
 }
 
 /** The row's id in the timeline. */

@@ -1,5 +1,5 @@
 /** Which rows of a long conversation are in the document: those around the reader. `end` isn't in the window. */
-export interface RowWindow {
+export interface VirtualWindow {
   readonly start: number;
   readonly end: number;
 }
@@ -9,36 +9,36 @@ const STEP_ROWS = 30;
 const MAX_WINDOW_ROWS = 100;
 
 /** The newest rows. */
-export function initialWindow(count: number): RowWindow {
+export function initialWindow(count: number): VirtualWindow {
   return { start: Math.max(0, count - INITIAL_ROWS), end: count };
 }
 
 /** The window itself when it holds the row, else one with the row in its middle. */
-export function windowAround(window: RowWindow, count: number, index: number): RowWindow {
+export function windowAround(window: VirtualWindow, count: number, index: number): VirtualWindow {
   const { start, end } = clampWindow(window, count);
   if (index >= start && index < end) return { start, end };
   const first = Math.max(0, Math.min(index - Math.floor(INITIAL_ROWS / 2), count - INITIAL_ROWS));
   return { start: first, end: Math.min(count, first + INITIAL_ROWS) };
 }
 
-export function growWindowOlder(window: RowWindow, count: number): RowWindow {
+export function growWindowOlder(window: VirtualWindow, count: number): VirtualWindow {
   const { start, end } = clampWindow(window, count);
   const first = Math.max(0, start - STEP_ROWS);
   return { start: first, end: Math.min(end, first + MAX_WINDOW_ROWS) };
 }
 
-export function growWindowNewer(window: RowWindow, count: number): RowWindow {
+export function growWindowNewer(window: VirtualWindow, count: number): VirtualWindow {
   const { start, end } = clampWindow(window, count);
   const last = Math.min(count, end + STEP_ROWS);
   return { start: Math.max(start, last - MAX_WINDOW_ROWS), end: last };
 }
 
-export function clampWindow({ start, end }: RowWindow, count: number): RowWindow {
+export function clampWindow({ start, end }: VirtualWindow, count: number): VirtualWindow {
   const first = Math.max(0, Math.min(start, count));
   return { start: first, end: Math.max(first, Math.min(end, count)) };
 }
 
-export function isSameWindow(a: RowWindow, b: RowWindow): boolean {
+export function isSameWindow(a: VirtualWindow, b: VirtualWindow): boolean {
   return a.start === b.start && a.end === b.end;
 }
 
@@ -47,11 +47,11 @@ export function isSameWindow(a: RowWindow, b: RowWindow): boolean {
  * reader's message decides.
  */
 export function reconcileWindow(
-  window: RowWindow,
+  window: VirtualWindow,
   previousIDs: readonly string[],
   currentIDs: readonly string[],
   pinned: boolean,
-): RowWindow | undefined {
+): VirtualWindow | undefined {
   const count = currentIDs.length;
   if (previousIDs === currentIDs) return clampWindow(window, count);
   if (pinned) {

@@ -1,4 +1,5 @@
 import type { TurnFileDiff } from "@ostrel/protocol/engine";
+import { Activity } from "react";
 import type { DisclosurePolicy } from "../../activity/model/items";
 import { hasSettledClock } from "../../activity/model/items";
 import type { ProgressModel } from "../../activity/model/wording";
@@ -17,7 +18,8 @@ import { perOwner } from "../../util/store";
 import { ActivityRow } from "../rows/activity/ActivityRow";
 import type { RowSurroundings } from "../rows/base/surroundings";
 import { MessageRow } from "../rows/message/MessageRow";
-import { type ActivityTurnRow, hasCompactionPart, type MessageRowRecord, type TranscriptRow } from "../timeline/rows";
+import type { DrawnRows } from "../scroll/drawnRows";
+import { type ActivityTurnRow, hasCompactionPart, type MessageRowRecord } from "../timeline/rows";
 import { disclosureKeyOfRow } from "./useReading";
 import type { RowKnowledge } from "./useRowKnowledge";
 import type { ThreadModel } from "./useThreadModel";
@@ -30,7 +32,7 @@ export interface RowListProps {
   readonly model: ThreadModel;
   readonly surroundings: RowSurroundings;
   readonly workbench: boolean;
-  readonly rows: readonly TranscriptRow[];
+  readonly drawn: DrawnRows;
   /** The line below the last answer tells what goes on in the background. */
   readonly statusInFooter: boolean;
   /** The running turn's work that the reader is at. */
@@ -54,18 +56,23 @@ export interface RowListProps {
 
 /** Gives each row in the window just what it shows. Streamed words reach only the row that they stand in. */
 export function RowList(props: RowListProps) {
-  const { rows, pendingByMessageID, surroundings, onDismissPending } = props;
-  return rows.map((row) => {
-    if (row.kind === "activity-turn") return <TurnRow key={row.id} {...props} row={row} />;
-    const pending = row.message.role === "user" ? pendingByMessageID.get(row.message.id) : undefined;
-    if (!pending) return <SingleRow key={row.id} {...props} row={row} />;
+  const { model, drawn, pendingByMessageID, surroundings, onDismissPending } = props;
+  const { window, kept } = drawn;
+  return model.rows.flatMap((row, index) => {
+    const isDrawn = index >= window.start && index < window.end;
+    if (!isDrawn && !kept.has(row.id)) return [];
+    const pending =
+      row.kind === "message" && row.message.role === "user" ? pendingByMessageID.get(row.message.id) : undefined;
     return (
-      <PendingUserMessage
-        key={pendingKey(surroundings, pending)}
-        pending={pending}
-        rowID={row.id}
-        onDismiss={onDismissPending}
-      />
+      <Activity key={pending ? pendingKey(surroundings, pending) : row.id} mode={isDrawn ? "visible" : "hidden"}>
+        {pending ? (
+          <PendingUserMessage pending={pending} rowID={row.id} onDismiss={onDismissPending} />
+        ) : row.kind === "activity-turn" ? (
+          <TurnRow {...props} row={row} />
+        ) : (
+          <SingleRow {...props} row={row} />
+        )}
+      </Activity>
     );
   });
 }

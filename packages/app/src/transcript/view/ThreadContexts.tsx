@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import {
   DisclosureBeforeToggleContext,
   WaitingToolReferencesContext,
@@ -14,7 +14,7 @@ import {
 import type { WorkflowCardEntry } from "../../prompts/workflow-cards/lifecycle";
 import { WorkflowCardControlsProvider } from "../../prompts/workflow-cards/WorkflowCardControls";
 import { WorkflowRowCardsContext } from "../../prompts/workflow-cards/WorkflowRowCards";
-import { BackgroundTurnContext } from "../../thread/errors/backgroundTurns";
+import { BackgroundTurnContext, ShownSinceContext } from "../../thread/errors/backgroundTurns";
 import { AnswerForkDisabledContext } from "../rows/base/surroundings";
 import type { TranscriptScroller } from "../scroll/following";
 import type { ThreadModel } from "./useThreadModel";
@@ -37,6 +37,7 @@ export function ThreadContexts(props: ThreadContextsProps) {
   const { workflowData, workflowCardLifecycle } = background;
   const rowCards = useRowCards(workflowCardLifecycle.history, rowIDByMessageID);
   const hasOpenQuestions = useHasOpenQuestions(directory);
+  const [shownSince] = useState(Date.now);
   return (
     <BackgroundTurnContext value={background.errorBackground}>
       <WorkflowChildViewContext value={workflowReadOnly}>
@@ -51,7 +52,9 @@ export function ThreadContexts(props: ThreadContextsProps) {
                       workflows={workflowData}
                       lifecycle={workflowCardLifecycle}
                     >
-                      <OpenQuestionsContext value={hasOpenQuestions}>{children}</OpenQuestionsContext>
+                      <OpenQuestionsContext value={hasOpenQuestions}>
+                        <ShownSinceContext value={shownSince}>{children}</ShownSinceContext>
+                      </OpenQuestionsContext>
                     </WorkflowCardControlsProvider>
                   </WorkflowRowCardsContext>
                 </WorkspaceReferenceVerifierContext>

@@ -157,6 +157,35 @@ test("one turn of the wheel lets go, and what the reader sees stays in place", a
   expect(distance(transcript)).toBeLessThan(1);
 });
 
+test("a key that leads up lets go like the wheel, and so does the focus once it leaves the view", async () => {
+  const { entries, part } = streaming();
+  const view = await openThread({ entries, busy: true });
+  const { transcript } = view;
+  const write = async () => {
+    view.stream(part, ` ${words(30)}`);
+    await frames(2);
+  };
+  const press = async (keys: string) => {
+    await userEvent.keyboard(keys);
+    await write();
+  };
+  await userEvent.click(page.getByLabelText("composer"));
+  await press("{Shift>}{Tab}{/Shift}");
+  expect(distance(transcript)).toBeLessThan(1);
+  for (let step = 0; step < 40 && distance(transcript) < 1; step += 1) await press("{Shift>}{Tab}{/Shift}");
+  await write();
+  expect(distance(transcript)).toBeGreaterThan(1);
+  expect(document.activeElement?.getBoundingClientRect().top).toBeGreaterThanOrEqual(-1);
+
+  transcript.focus({ preventScroll: true });
+  await press("{End}");
+  await vi.waitFor(() => expect(distance(transcript)).toBeLessThan(1));
+  await press("{ArrowUp}");
+  await frames(12);
+  await write();
+  expect(distance(transcript)).toBeGreaterThan(30);
+});
+
 test("the button leads back to the newest words", async () => {
   const view = await openThread({ entries: longConversation(900) });
   const { transcript } = view;
@@ -231,6 +260,38 @@ test("opening a fold keeps its button under the pointer", async () => {
       }
     }
   }
+});
+
+test("what was opened stays open while its row is out of view", async () => {
+  const entries = longConversation(900);
+  const { transcript, handle } = await openThread({ entries });
+  const opened = () => transcript.querySelectorAll('.thread-message [aria-expanded="true"]');
+  const [toggle] = [...transcript.querySelectorAll<HTMLElement>('[data-testid="turn-activity-toggle"]')].slice(-1);
+  toggle?.click();
+  await frames(6);
+  const row = toggle?.closest(".thread-message");
+  row?.querySelector<HTMLElement>('[aria-expanded="false"]')?.click();
+  await frames(6);
+  const before = opened().length;
+  expect(before).toBeGreaterThan(1);
+  expect(await handle.current?.revealMessage(entries[30]?.info.id ?? "")).toBe(true);
+  await vi.waitFor(() => expect(row?.checkVisibility()).toBe(false));
+  expect(await handle.current?.revealMessage(entries.at(-1)?.info.id ?? "")).toBe(true);
+  expect(row?.checkVisibility()).toBe(true);
+  expect(opened()).toHaveLength(before);
+});
+
+test("until the engine has told what it does, an unfinished answer hasn't ended", async () => {
+  const { entries } = streaming([]);
+  let tell = (_statuses: object) => {};
+  const statuses = new Promise<object>((resolve) => {
+    tell = resolve;
+  });
+  const { transcript } = await openThread({ entries, answers: [{ get: "/session/status", reply: () => statuses }] });
+  const phase = () => transcript.querySelector<HTMLElement>(".response-status")?.dataset["phase"];
+  expect(phase()).toBe("replying");
+  tell({});
+  await vi.waitFor(() => expect(phase()).toBe("ended"));
 });
 
 test("a conversation comes back where the reader left it", async () => {

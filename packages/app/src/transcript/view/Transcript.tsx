@@ -14,6 +14,7 @@ import {
   useCompletedGoals,
 } from "../../runtime/session-clients/completedGoals";
 import { useOutcomeReadReceipt } from "../../session/lifecycle/readReceipt";
+import { useListedTitle } from "../../session/titles/useListedTitle";
 import type { RowWorkflowActivity } from "../../thread/models/outputs/workflowRows";
 import { Button } from "../../ui/Button";
 import { useKeyed } from "../../ui/useKeyed";
@@ -54,6 +55,7 @@ export function Transcript(props: TranscriptProps) {
   const { model, statusLine, surroundings, workbench, workflowReadOnly, scroll, history, gaps, pending } = props;
   const { directory, sessionID, mode } = surroundings;
   const { hydrated, historyWindow, instance, running, errors, background } = model;
+  const title = useListedTitle(directory, sessionID);
   const { window, above, below } = scroll.drawn;
   const rows = model.rows.slice(window.start, window.end);
   const rowCount = model.rows.length + pending.trailing.length;
@@ -89,6 +91,8 @@ export function Transcript(props: TranscriptProps) {
         ref={scroll.attach}
         className={running ? "transcript streaming-follow" : "transcript"}
         data-testid="transcript"
+        role="region"
+        aria-label={title}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: who reads with the keyboard must be able to scroll
         tabIndex={0}
       >
@@ -114,7 +118,7 @@ export function Transcript(props: TranscriptProps) {
             model={model}
             surroundings={surroundings}
             workbench={workbench}
-            rows={rows}
+            drawn={scroll.drawn}
             statusInFooter={statusLine.tellsBackground}
             readRowID={scroll.readRowID}
             pinnedRowID={isLineFree ? model.rows.at(-1)?.id : undefined}

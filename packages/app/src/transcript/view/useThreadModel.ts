@@ -154,12 +154,12 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
   const { viewMessages, viewParts, facts, latestTurnID } = conversation;
   const { ownership } = facts;
 
-  const status = instance?.statuses[sessionID]?.type ?? "idle";
+  const workingTurnID = useKeyed([conversation, structureKey], () => findWorkingTurnID(viewMessages));
+  const knownStatus = instance?.statuses[sessionID]?.type ?? (instance?.statusesKnown ? "idle" : undefined);
+  // Until the engine has told, an answer without an end is still being written.
+  const status = knownStatus ?? (workingTurnID === undefined ? "idle" : "busy");
   const busy = status !== "idle";
-  const currentTurnID = useKeyed(
-    [conversation, structureKey, busy],
-    () => (busy ? findWorkingTurnID(viewMessages) : undefined) ?? latestTurnID,
-  );
+  const currentTurnID = (busy ? workingTurnID : undefined) ?? latestTurnID;
   const historyVersion = useSyncExternalStore(
     (listener) => subscribeSessionErrorHistory(directory, sessionID, listener),
     () => errorHistoryVersion(directory, sessionID),
@@ -176,7 +176,8 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
   );
   // Most changes lead to the same outcome, and must not make the rows anew.
   const outcome = useKeyed([JSON.stringify(derivedOutcome)], () => derivedOutcome);
-  const running = usePresentationRunning({ directory, sessionID, turnID: currentTurnID, busy, outcome });
+  const isGuess = knownStatus === undefined;
+  const running = usePresentationRunning({ directory, sessionID, turnID: currentTurnID, busy, isGuess, outcome });
   const activeTurnID = running ? currentTurnID : undefined;
   const recoveryInStatus = busy && activity.active && activity.retry?.recovery !== undefined;
   const liveError = useStickyTurnError(directorySessionKey(directory, sessionID), instance?.errors[sessionID]);
@@ -319,9 +320,11 @@ function usePresentationRunning(input: {
   readonly sessionID: string;
   readonly turnID: string | undefined;
   readonly busy: boolean;
+  /** The engine hasn't told yet. */
+  readonly isGuess: boolean;
   readonly outcome: TurnOutcome;
 }): boolean {
-  const { directory, sessionID, turnID, busy, outcome } = input;
+  const { directory, sessionID, turnID, busy, isGuess, outcome } = input;
   const { hasLivePart, pausePresentation } = outcome;
   const [memory] = useState<{ state?: PresentationState }>(() => ({}));
   const [, renderAgain] = useReducer((count: number) => count + 1, 0);
@@ -334,7 +337,7 @@ function usePresentationRunning(input: {
     pausePresentation,
     error: outcome.outcome === "failed",
   });
-  memory.state = state;
+  if (!isGuess) memory.state = state;
   const { idleSince } = state;
   useEffect(() => {
     if (busy || hasLivePart || pausePresentation || idleSince === undefined) return;

@@ -12,7 +12,7 @@ export function useWorkflowActivity(
   workbench: boolean,
 ): ReadonlyMap<string, RowWorkflowActivity> {
   const [group] = useState(createWorkflowActivityGrouper);
-  const { structureKey, rowIDByMessageID, workflowMessages: messages, viewParts: parts, messageRevision } = model;
+  const { structureKey, contentEpoch, rowIDByMessageID, workflowMessages: messages, viewParts: parts } = model;
   const { runs } = model.background.workflowData;
   return useKeyed([structureKey, rowIDByMessageID, runs, workbench], () => {
     if (!workbench) return new Map();
@@ -21,8 +21,8 @@ export function useWorkflowActivity(
       ...conversation,
       owners: associateWorkflowRuns(conversation),
       rowByMessageID: rowIDByMessageID,
-      contentEpoch: structureKey,
-      messageRevision,
+      contentEpoch,
+      messageRevision: model.messageRevision,
     });
   });
 }

@@ -1,6 +1,6 @@
 import { systemTimers, type Timers, waitWithAbort, withTimeout } from "@ostrel/protocol/async";
 import { asPlainRecord } from "@ostrel/protocol/records";
-import { createSseFrameSplitter, readFrameData } from "@ostrel/protocol/wire";
+import { readFrameData } from "@ostrel/protocol/wire";
 import {
   validateWorkflowActivitySummary,
   validateWorkflowArtifact,
@@ -17,6 +17,7 @@ import {
 } from "@ostrel/protocol/workflow";
 import type { EngineTransport } from "../../runtime/wire/transport";
 import {
+  ApiResponseError,
   callEngine,
   EngineError,
   type EngineRequestOptions,
@@ -26,9 +27,7 @@ import {
 
 const REQUEST_TIMEOUT_MS = 15_000;
 const ACTIVITY_PAGE_SIZE = 256;
-const FRAME_MAX_CHARS = 4 * 1024 * 1024;
-/** In UTF-8, as the splitter counts. */
-const MAX_BYTES_PER_CHAR = 3;
+const STREAM_BUFFER_MAX_CHARS = 4 * 1024 * 1024;
 const MESSAGE_MAX_CHARS = 240;
 
 /** Speaks the engine's workflow routes. What it returns is checked and frozen; nothing is tried again here. */
@@ -58,11 +57,16 @@ export function invalidWorkflowResponse(message = "Invalid Workflow response."):
 }
 
 function throwAsWorkflowError(error: unknown): never {
-  if (!(error instanceof EngineError)) throw error;
-  const { status, detail, reason } = error;
-  if (status === undefined) throw reason === "unreadable" ? invalidWorkflowResponse() : error;
-  const message = detail?.slice(0, MESSAGE_MAX_CHARS) || `Workflow request returned HTTP ${status}.`;
-  throw new WorkflowClientError({ kind: "http", status, message });
+  if (error instanceof EngineError && error.reason === "unreadable") throw invalidWorkflowResponse();
+  if (!(error instanceof ApiResponseError)) throw error;
+  const { status, body } = error;
+  const said = asPlainRecord(body)?.["message"];
+  const message = typeof said === "string" ? said.slice(0, MESSAGE_MAX_CHARS) : "";
+  throw new WorkflowClientError({
+    kind: "http",
+    status,
+    message: message || `Workflow request returned HTTP ${status}.`,
+  });
 }
 
 export function createWorkflowHttpClient(
@@ -151,23 +155,24 @@ export function createWorkflowHttpClient(
 async function* readEvents(body: ReadableStream<Uint8Array>, signal: AbortSignal): AsyncGenerator<WorkflowStreamEvent> {
   const reader = body.getReader();
   const decoder = new TextDecoder();
-  let isTooLarge = false;
-  const splitter = createSseFrameSplitter(FRAME_MAX_CHARS * MAX_BYTES_PER_CHAR, () => {
-    isTooLarge = true;
-  });
+  let waiting = "";
   try {
     for (;;) {
       const { done, value } = await waitWithAbort(reader.read(), signal);
       if (done) return;
-      const frames: string[] = [];
-      splitter.push(decoder.decode(value, { stream: true }), (frame) => frames.push(frame));
+      const text = decoder.decode(value, { stream: true });
+      waiting += text;
+      if (waiting.length > STREAM_BUFFER_MAX_CHARS) {
+        throw invalidWorkflowResponse("Workflow event frame exceeds the client limit.");
+      }
+      // A large frame comes in many pieces, and only one with a line break can end it.
+      if (!text.includes("\n")) continue;
+      const frames = waiting.split(/\r?\n\r?\n/);
+      waiting = frames.pop() ?? "";
       for (const frame of frames) {
-        if (frame.length > FRAME_MAX_CHARS) isTooLarge = true;
-        if (isTooLarge) break;
         const data = readFrameData(frame, "\n");
         if (data !== "") yield validateWorkflowStreamEvent(parseEvent(data));
       }
-      if (isTooLarge) throw invalidWorkflowResponse("Workflow event frame exceeds the client limit.");
     }
   } finally {
     // Nobody wants the rest. That a broken stream can't be cancelled doesn't matter.

@@ -3,7 +3,7 @@ import { describe, expect, test } from "vitest";
 import { expandNode, workflowNode as node } from "../../../test/workflowRuns";
 import { buildWorkflowNodeHierarchy, type WorkflowNodeEntry } from "./hierarchy";
 import { createWorkflowStructureMemo, workflowDependencyPhases } from "./phases";
-import { countByStatus, countWorkflowProgress, workflowProgressItems } from "./progress";
+import { aggregateProgressCells, countWorkflowProgress, workflowProgressItems } from "./progress";
 
 /** "a(b c(d))" */
 const draw = (entries: readonly WorkflowNodeEntry[]): string =>
@@ -70,12 +70,13 @@ test.each<[name: string, items: readonly string[], nodes: readonly WorkflowNode[
   expect(seen).toEqual(items);
 });
 
-test("steps are counted, by state too", () => {
-  const nodes = [node("a", "pending"), node("b", "succeeded"), node("c", "pending"), node("d", "superseded")];
-  expect(countWorkflowProgress(nodes)).toEqual({ done: 1, total: 3 });
-  expect([...countByStatus(workflowProgressItems(nodes))]).toEqual([
-    ["pending", 2],
-    ["succeeded", 1],
+test("steps are counted, and a long strip shows a cell a status", () => {
+  const nodes = Array.from({ length: 25 }, (_, index) => node(`n${index}`, index < 5 ? "succeeded" : "pending"));
+  expect(countWorkflowProgress([...nodes, node("old", "superseded")])).toEqual({ done: 5, total: 25 });
+  expect(aggregateProgressCells(workflowProgressItems(nodes.slice(1)))).toHaveLength(24);
+  expect(aggregateProgressCells(workflowProgressItems(nodes))).toEqual([
+    { id: "succeeded", status: "succeeded", count: 5 },
+    { id: "pending", status: "pending", count: 20 },
   ]);
 });
 

@@ -5,7 +5,8 @@ import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
 import { createWorkflowStructureMemo } from "../model/phases";
 import { NODE_PAGE_SIZE } from "./phaseRows";
-import { WorkflowStepRow, type WorkflowStepRowProps } from "./WorkflowStepRow";
+import type { WorkflowStepRowProps } from "./WorkflowStepRow";
+import { WorkflowSteps } from "./WorkflowSteps";
 import { groupCurrentWorkflowWork, type WorkGroup } from "./workGroups";
 import "./runViews.css";
 
@@ -72,13 +73,7 @@ function Group({ group, title, isOpen, ...view }: GroupProps) {
         </span>
         <ChevronRight className="i i-s chev" />
       </button>
-      {isOpen && (
-        <ul className="workflow-rows">
-          {nodes.slice(0, limit).map((node) => (
-            <WorkflowStepRow key={node.id} {...view} node={node} />
-          ))}
-        </ul>
-      )}
+      {isOpen && <WorkflowSteps {...view} flat showHeader={false} nodes={nodes.slice(0, limit)} />}
       {isOpen && count > limit && (
         <Button tone="quiet" size="s" onClick={() => setLimit(limit + NODE_PAGE_SIZE)}>
           {translate("wb.workflow.moreSteps", { count: count - limit })}

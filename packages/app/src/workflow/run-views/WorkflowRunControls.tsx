@@ -26,20 +26,13 @@ export function WorkflowRunControls(props: WorkflowRunControlsProps) {
   return (
     <div className="workflow-controls" role="group" aria-label={translate("workflow.title")}>
       <Control icon={SlidersHorizontal} text={translate("workflow.editTitle")} allowed={canEdit} onClick={onEdit} />
-      {status === "running" && (
+      {/* One button: who has paused the run by key resumes it there. */}
+      {(status === "running" || canResume) && (
         <Control
-          icon={Pause}
-          text={translate("workflow.pause")}
-          allowed={allowed.pause}
-          onClick={() => onCommand({ type: "pause" })}
-        />
-      )}
-      {canResume && (
-        <Control
-          icon={Play}
-          text={limit ?? translate("workflow.resume")}
-          allowed={allowed.resume}
-          onClick={() => onCommand({ type: "resume" })}
+          icon={canResume ? Play : Pause}
+          text={canResume ? (limit ?? translate("workflow.resume")) : translate("workflow.pause")}
+          allowed={canResume ? allowed.resume : allowed.pause}
+          onClick={() => onCommand({ type: canResume ? "resume" : "pause" })}
         />
       )}
       {!isFinishedWorkflowRun(run) && (

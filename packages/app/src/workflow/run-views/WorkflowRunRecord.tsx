@@ -13,6 +13,7 @@ import { listAgentNodes } from "../pieces/agents";
 import { workflowContinueAvailability } from "../pieces/continuation";
 import { WorkflowDeadlineCountdown } from "../pieces/WorkflowDeadlineCountdown";
 import { WorkflowStatusBadge } from "../pieces/WorkflowStatusBadge";
+import type { ReadArtifact } from "./useDeliveryArtifact";
 import { WorkflowCurrentWork, type WorkflowCurrentWorkProps } from "./WorkflowCurrentWork";
 import { WorkflowDeliveries } from "./WorkflowDeliveries";
 import { WorkflowPhaseView } from "./WorkflowPhaseView";
@@ -22,6 +23,7 @@ import "./runViews.css";
 
 export interface WorkflowRunRecordProps extends Omit<WorkflowCurrentWorkProps, "onRetry"> {
   readonly isOpen: boolean;
+  readonly readArtifact: ReadArtifact;
   readonly onOpenChange: (open: boolean) => void;
   /** The run's last command. */
   readonly commandState: WorkflowCommandState | undefined;

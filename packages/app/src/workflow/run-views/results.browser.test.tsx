@@ -3,11 +3,11 @@ import type { ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { page } from "vitest/browser";
-import { RUN, workflowAttempts, workflowNode, workflowRun } from "../../../test/workflowRuns";
+import { expandNode, RUN, workflowNode, workflowRun } from "../../../test/workflowRuns";
 import { setLocale } from "../../i18n/translate";
 import type { WorkflowConnection } from "../model/connection";
 import { WorkflowDeliveryDialog } from "./WorkflowDeliveryDialog";
-import { WorkflowStepRow } from "./WorkflowStepRow";
+import { WorkflowSteps } from "./WorkflowSteps";
 
 beforeEach(() => {
   setLocale("en");
@@ -20,7 +20,6 @@ const ARTIFACT: WorkflowArtifact = {
   format: "json",
   content: '{"tide":"high"}',
   createdAt: 1,
-  metadata: { changedFiles: ["tide.ts"] },
 };
 
 function open() {
@@ -63,27 +62,32 @@ test("who reads a report goes on when the connection comes back", async () => {
   expect([report.element() === text, count]).toEqual([true, 1]);
 });
 
-test("the evidence of an attempt goes with it", async () => {
+test("an expansion opens and closes, and keeps what is open within", async () => {
   const show = open();
-  const readArtifact = async () => ARTIFACT;
-  const row = (fields: Parameters<typeof workflowNode>[2], status: "succeeded" | "running") => (
-    <ul>
-      <WorkflowStepRow
-        run={workflowRun(1)}
-        node={workflowNode("Plan", status, fields)}
-        connection="synced"
-        readArtifact={readArtifact}
-        pending={false}
-        relationsExpanded={{}}
-        onRelationsToggle={() => {}}
-        onOpenChild={() => {}}
-        onRetry={() => {}}
-      />
-    </ul>
+  const nodes = [
+    expandNode("Each gauge", "waiting", ["Each hour"]),
+    expandNode("Each hour", "waiting", ["Noon", "later"], { parentID: "Each gauge" }),
+    workflowNode("Noon", "running", { parentID: "Each hour" }),
+  ];
+  const nothing = () => {};
+  show(
+    <WorkflowSteps
+      run={workflowRun(1, { nodes })}
+      connection="synced"
+      pending={false}
+      onOpenChild={nothing}
+      onRetry={nothing}
+    />,
   );
-  show(row({ artifactID: "result" }, "succeeded"));
-  const evidence = page.getByText(/1 file/);
-  await expect.element(evidence).toBeVisible();
-  show(row({ attempts: workflowAttempts(1, { status: "running" }) }, "running"));
-  await expect.element(evidence).not.toBeInTheDocument();
+  const noon = page.getByText("Noon").last();
+  const toggle = (name: RegExp) => page.getByRole("button", { name }).click();
+  await expect.element(noon).toBeVisible();
+  await expect.element(page.getByText("1 subtask not yet loaded")).toBeVisible();
+  await toggle(/Each hour/);
+  await expect.element(noon).not.toBeVisible();
+  await toggle(/Each gauge/);
+  await toggle(/Each gauge/);
+  await expect.element(page.getByRole("button", { name: /Each hour/ })).toHaveAttribute("aria-expanded", "false");
+  await toggle(/Each hour/);
+  await expect.element(noon).toBeVisible();
 });

@@ -3,12 +3,17 @@ import {
   WorkflowClientError,
   type WorkflowCommand,
   type WorkflowRun,
+  type WorkflowSnapshotEvent,
 } from "@ostrel/protocol/workflow";
 import type { WorkflowCommandCapture, WorkflowController } from "../../runtime/core/workflowStates";
 import type { Store } from "../../util/store";
 import { refreshSessionOnNewerActivity } from "./newerActivity";
 import { sameWorkflowCommand } from "./sameCommand";
 import { createSessionSnapshotReader, EMPTY_SESSION_SNAPSHOT, type SessionWorkflowSnapshot } from "./snapshot";
+
+export interface WorkflowHistoryEvent extends Omit<WorkflowSnapshotEvent, "snapshot"> {
+  readonly nodeTitle?: string;
+}
 
 export interface SessionWorkflowActions {
   refresh(): Promise<void>;
@@ -17,6 +22,8 @@ export interface SessionWorkflowActions {
   /** Sends the command whose outcome is unknown once more; the engine carries it out once at most. */
   retryCommand(runID: string): Promise<WorkflowRun>;
   readArtifact(runID: string, artifactID: string, signal?: AbortSignal): Promise<WorkflowArtifact>;
+  /** The events after a revision. */
+  readHistory(runID: string, after?: number, signal?: AbortSignal): Promise<readonly WorkflowHistoryEvent[]>;
 }
 
 export interface SessionWorkflowAdapter extends Store<SessionWorkflowSnapshot>, SessionWorkflowActions {
@@ -107,17 +114,19 @@ export function createSessionWorkflowAdapter(
     }
   }
 
-  async function readArtifact(
+  async function read<T>(
     runID: string,
-    artifactID: string,
-    callerSignal?: AbortSignal,
-  ): Promise<WorkflowArtifact> {
+    callerSignal: AbortSignal | undefined,
+    load: (ids: RunIDs, signal: AbortSignal) => Promise<T>,
+  ): Promise<T> {
     const { sessionID: session, signal, checkActive } = enter(runID);
-    const either = callerSignal ? AbortSignal.any([signal, callerSignal]) : signal;
     try {
-      const artifact = await controller.loadArtifact(directory, session, runID, artifactID, { signal: either });
+      const result = await load(
+        [directory, session, runID],
+        callerSignal ? AbortSignal.any([signal, callerSignal]) : signal,
+      );
       checkActive();
-      return artifact;
+      return result;
     } catch (error) {
       throw toWorkflowViewError(error);
     }
@@ -152,8 +161,18 @@ export function createSessionWorkflowAdapter(
     },
     command: send,
     retryCommand: (runID) => send(runID),
-    readArtifact,
+    readArtifact: (runID, artifactID, callerSignal) =>
+      read(runID, callerSignal, (ids, signal) => controller.loadArtifact(...ids, artifactID, { signal })),
+    readHistory: (runID, after = 0, callerSignal) =>
+      read(runID, callerSignal, async (ids, signal) =>
+        (await controller.loadHistory(...ids, { after, signal })).map(withNodeTitle),
+      ),
   };
+}
+
+function withNodeTitle({ snapshot, ...event }: WorkflowSnapshotEvent): WorkflowHistoryEvent {
+  const nodeTitle = snapshot.nodes.find(({ id }) => id === event.nodeID)?.spec.title;
+  return { ...event, ...(nodeTitle !== undefined && { nodeTitle }) };
 }
 
 /** An error of the client as a plain one, with what a view decides by. */

@@ -64,6 +64,8 @@ test("a run is paused, changed, resumed, retried and read", async () => {
 
   const artifact = await adapter.readArtifact(runID, run()?.deliveries[0]?.artifactID ?? "");
   expect(artifact).toMatchObject({ runID, nodeID: "extra" });
+  const history = await adapter.readHistory(runID);
+  expect(history.find(({ kind }) => kind === "node.failed")).toMatchObject({ nodeTitle: "Check" });
   await expect(send({ type: "cancel" })).rejects.toMatchObject({ status: 400, message: "The workflow has ended" });
 });
 

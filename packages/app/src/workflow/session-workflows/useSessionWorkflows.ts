@@ -23,10 +23,10 @@ export function useSessionWorkflows(directory: string, sessionID: string | undef
   // Views within may read as soon as they are shown.
   useLayoutEffect(() => adapter.acquire(), [adapter]);
   return useMemo(() => {
-    const { command, retryCommand, readArtifact } = adapter;
+    const { command, retryCommand, readArtifact, readHistory } = adapter;
     const refresh = async () => {
       await Promise.all([adapter.refresh(), controller.refreshWorkspace(directory)]);
     };
-    return { ...snapshot, activityStatus, refresh, command, retryCommand, readArtifact };
+    return { ...snapshot, activityStatus, refresh, command, retryCommand, readArtifact, readHistory };
   }, [adapter, controller, directory, snapshot, activityStatus]);
 }

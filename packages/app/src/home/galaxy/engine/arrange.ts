@@ -30,7 +30,7 @@ export function runGalaxyArrange(request: GalaxyArrangeRequest): GalaxyArrangeRe
   const result = stage ? gatherOnStage(arranged, stage) : settleGalaxyLayout(arranged, "");
   const labels = fitLabels ?? stage?.labels;
   const { camera, scale } = labels
-    ? fitGalaxyCamera(result, size, labels, { stage })
+    ? fitGalaxyCamera(result, stage ?? size, labels, { stage })
     : fitCameraToViewport(result, size);
   return { layout: result, camera, fitScale: scale };
 }

@@ -151,15 +151,15 @@ export function fitGalaxyCamera(
 export const sidePanel = (obstacles: readonly Rect[], { width }: Size): Rect | undefined =>
   obstacles.find((each) => each.x < width / 2 && each.height > each.width);
 
-/** The rooms that a side panel leaves: below the page's widgets, and between them and the panel. */
-function roomsBeside(panel: Rect, { width, height }: Size, obstacles: readonly Rect[]): readonly Rect[] {
-  const x = panel.x + panel.width + MAX_MARGIN;
-  const others = obstacles.filter((each) => each !== panel && each.x + each.width > x);
+/** The rooms that the page's widgets at the right and a side panel leave: below the widgets, and beside them. */
+function freeRooms(panel: Rect | undefined, { width, height }: Size, obstacles: readonly Rect[]): readonly Rect[] {
+  const x = panel ? panel.x + panel.width + MAX_MARGIN : 0;
+  const others = obstacles.filter((each) => each !== panel && each.x + each.width > x && each.y + each.height > 0);
   const isAbove = (each: Rect) => each.y + each.height / 2 < height / 2;
   const widgets = others.filter(isAbove);
   const bottom = Math.min(height, ...others.filter((each) => !isAbove(each)).map(({ y }) => y));
   const top = Math.max(0, ...widgets.map((each) => each.y + each.height + MAX_MARGIN));
-  const right = Math.min(width, ...widgets.map((each) => each.x).filter((each) => each > x));
+  const right = Math.min(width, ...widgets.map((each) => each.x).filter((each) => each > width / 2));
   return [
     { x, y: top, width: width - x, height: bottom - top },
     { x, y: 0, width: right - x, height: bottom },
@@ -191,10 +191,7 @@ export function fitBesidePanels(
   metrics: LabelMetrics,
   obstacles: readonly Rect[],
 ): CameraFit {
-  const panel = sidePanel(obstacles, viewport);
-  const widgets = obstacles.filter(({ x, y, height }) => x > viewport.width / 2 && y + height > 0);
-  const free = { x: 0, y: 0, ...viewport, width: Math.min(viewport.width, ...widgets.map(({ x }) => x)) };
-  const rooms = panel ? roomsBeside(panel, viewport, obstacles) : [free];
+  const rooms = freeRooms(sidePanel(obstacles, viewport), viewport, obstacles);
   return fitIntoRooms(layout, viewport, metrics, rooms) ?? fitGalaxyCamera(layout, viewport, metrics);
 }
 
@@ -209,7 +206,7 @@ export function fitBesidePanel(
   const edge = (panel.x + panel.width - stage.width / 2) / shown.scale + shown.camera.x;
   // A planet's ring is almost twice as wide as the planet.
   if (layout.nodes.every(({ x, r }) => x - 2 * r > edge)) return undefined;
-  return fitIntoRooms(layout, stage, stage.labels, roomsBeside(panel, stage, obstacles), {
+  return fitIntoRooms(layout, stage, stage.labels, freeRooms(panel, stage, obstacles), {
     maxScale: shown.scale,
     displayAt: (scale) => displayGalaxyAt(layout, scale, stage.labels, stage.brand),
   });

@@ -247,20 +247,14 @@ describe("arrangement", () => {
     expect(edge?.end.x).toBeGreaterThan(edge?.start.x ?? 0);
   });
 
-  it("lets a line pass behind a planet that a way round would make a detour", () => {
-    const layout = arrangeGalaxy(base, {}, undefined, NOW);
-    const { hub } = layout;
-    const places: Record<string, number> = { "/w/x": 700, "/w/y": 420 };
-    const place = (id: string) => (id in places ? { x: hub.x + (places[id] ?? 0), y: hub.y } : { y: hub.y - 900 });
-    const inRow: GalaxyLayout = {
-      ...layout,
-      nodes: layout.nodes.map((node) => ({ ...node, ...place(node.id) })),
-      clusters: layout.clusters.map((cluster) => ({ ...cluster, ...place(cluster.id.replace("auto:", "")) })),
-    };
-    const edge = routeRelationPaths(inRow, { isPlain: true }).find(({ to }) => to === "/w/x");
-    const [, before, behind] = /^M \S+ \S+ L (\S+) \S+ M (\S+) \S+ L \S+ \S+$/.exec(edge?.d ?? "") ?? [];
-    expect(Number(before)).toBeLessThan(hub.x + 420 - 34);
-    expect(Number(behind)).toBeGreaterThan(hub.x + 420 + 34);
+  it.each([20, 60])("draws each of %i lines in one piece, between the hub and its planet", (count) => {
+    const layout = gatherOnStage(drawn(count), stageOf(1054, 660));
+    const edges = routeRelationPaths(layout, { isQuick: count > 20 });
+    expect(edges).toHaveLength(count);
+    for (const { d, start, end } of edges) {
+      expect(d.match(/M/g)).toHaveLength(1);
+      expect(d.startsWith(`M ${start.x} ${start.y} `) && d.endsWith(` ${end.x} ${end.y}`)).toBe(true);
+    }
   });
 
   it("crosses neither the brand's words nor a planet's name with a line, however small they make the rest", () => {

@@ -86,14 +86,22 @@ const isLarge = ({ projectIds }: GalaxyCluster) => projectIds.length > MAX_SHOWN
 /**
  * The layout with nothing out of sight or below the page's panels when it is seen whole, and as large as can be read if
  * there is room. What stands well stays, all else goes to the nearest free place; where that leaves too many gaps, all
- * move together. Without room for that, places are found for folded groups. Where even those have none, they only
- * come as close as they can: the rest is reached by panning.
+ * move together. Without room for that, places are found for folded groups, and then on the next stage. Where even those
+ * have none, they only come as close as they can: the rest is reached by panning.
  */
-export function gatherOnStage(layout: GalaxyLayout, stage: GalaxyStage): GalaxyLayout {
-  const whole = gatherWhole(layout, stage);
-  if (whole || !layout.clusters.some(isLarge)) return whole ?? layout;
-  const folded = foldGroups({ ...layout, isFolded: true });
-  const gathered = gatherWhole(folded, stage) ?? drawTogether(folded);
+export function gatherOnStage(layout: GalaxyLayout, ...stages: readonly GalaxyStage[]): GalaxyLayout {
+  const canFold = layout.clusters.some(isLarge);
+  const folded = canFold ? foldGroups({ ...layout, isFolded: true }) : layout;
+  for (const stage of stages) {
+    const whole = gatherWhole(layout, stage);
+    if (whole) return whole;
+    const gathered = canFold ? gatherWhole(folded, stage) : undefined;
+    if (gathered) return moveFolded(layout, folded, gathered);
+  }
+  return canFold ? moveFolded(layout, folded, drawTogether(folded)) : layout;
+}
+
+function moveFolded(layout: GalaxyLayout, folded: GalaxyLayout, gathered: GalaxyLayout): GalaxyLayout {
   const deltas = folded.clusters.flatMap(({ id, x, y }) => {
     const to = gathered.clusters.find((cluster) => cluster.id === id);
     return to ? [[id, { x: to.x - x, y: to.y - y }] as const] : [];

@@ -150,7 +150,7 @@ export function translateClusters(layout: GalaxyLayout, deltas: ReadonlyMap<stri
 // Labels, which stay readable when the view is zoomed out
 
 const LABEL_FONT_PX = 14;
-const MIN_LABEL_FONT_PX = 12;
+const MIN_LABEL_FONT_PX = 11.5;
 const LINE_HEIGHT = 26;
 
 /** By how much labels are larger than the layout at a scale. */

@@ -26,8 +26,8 @@ interface RouteBox {
 export interface RelationRouteOptions extends WordsOnScreen {
   /** Room around each obstacle. */
   readonly padding?: number;
-  /** No way around anything: the lines pass behind what is in their way. */
-  readonly isPlain?: boolean;
+  /** Gentle curves only: no search for a way round many corners. */
+  readonly isQuick?: boolean;
 }
 
 const MAX_DEPTH = 12;
@@ -42,46 +42,16 @@ const grow = (box: RouteBox, by: number): RouteBox => ({
 const isInside = ({ x, y }: Point, { left, right, top, bottom }: RouteBox) =>
   x > left && x < right && y > top && y < bottom;
 const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y);
-const lengthOf = (path: readonly Point[]) =>
-  path.reduce((sum, point, index) => sum + distance(path[index - 1] ?? point, point), 0);
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });
 
-/** The part of a straight line that lies inside a box, from 0 to 1. */
-function partInBox(p: Point, q: Point, { left, right, top, bottom }: RouteBox): readonly [number, number] | undefined {
-  let enter = 0;
-  let leave = 1;
-  for (const [from, to, low, high] of [
-    [p.x, q.x, left, right],
-    [p.y, q.y, top, bottom],
-  ] as const) {
-    const way = to - from;
-    if (Math.abs(way) < 1e-10) {
-      if (from <= low || from >= high) return undefined;
-      continue;
-    }
-    const [first, second] = [(low - from) / way, (high - from) / way];
-    enter = Math.max(enter, Math.min(first, second));
-    leave = Math.min(leave, Math.max(first, second));
-  }
-  return enter < leave ? [enter, leave] : undefined;
-}
-
-const segmentCrossesBox = (p: Point, q: Point, box: RouteBox): boolean => partInBox(p, q, box) !== undefined;
-
-/** A straight line that passes behind the boxes in its way. */
-function lineBehind(p: Point, q: Point, boxes: readonly RouteBox[]): string {
-  const at = (part: number) => `${p.x + (q.x - p.x) * part} ${p.y + (q.y - p.y) * part}`;
-  const hidden = boxes.flatMap((box) => {
-    const part = partInBox(p, q, box);
-    return part ? [part] : [];
-  });
-  let text = "";
-  let position = 0;
-  for (const [enter, leave] of [...hidden.toSorted(([a], [b]) => a - b), [1, 1] as const]) {
-    if (enter > position) text += ` M ${at(position)} L ${at(enter)}`;
-    position = Math.max(position, leave);
-  }
-  return text.trimStart();
+/** Whether a straight line passes through the inside of a box. Touching it isn't passing, whatever rounding says. */
+function segmentCrossesBox(p: Point, q: Point, { left, right, top, bottom }: RouteBox): boolean {
+  if (Math.max(p.x, q.x) <= left || Math.min(p.x, q.x) >= right) return false;
+  if (Math.max(p.y, q.y) <= top || Math.min(p.y, q.y) >= bottom) return false;
+  const [dx, dy] = [q.x - p.x, q.y - p.y];
+  const fromMiddle = dx * ((top + bottom) / 2 - p.y) - dy * ((left + right) / 2 - p.x);
+  const reach = (Math.abs(dx) * (bottom - top) + Math.abs(dy) * (right - left)) / 2;
+  return Math.abs(fromMiddle) < reach - 1e-6;
 }
 
 /** Whether a quadratic curve touches no box. */
@@ -140,11 +110,28 @@ function boxSidePoints(box: RouteBox, boxes: readonly RouteBox[]): readonly Poin
   return points.filter((point) => !boxes.some((each) => isInside(point, each)));
 }
 
+const MAX_BULGE = 14;
+
+/**
+ * Whether a box is in the way of each curve that `findCurve` would try: none goes further from the straight line than half
+ * its bulge. Most lines that are blocked are so by the same box as the last one.
+ */
+function createBlockedTest(boxes: readonly RouteBox[]): (p: Point, q: Point) => boolean {
+  const cores = boxes
+    .map((box) => grow(box, -MAX_BULGE / 2))
+    .filter(({ left, right, top, bottom }) => left < right && top < bottom);
+  let blocker: RouteBox | undefined;
+  return (p, q) => {
+    if (!blocker || !segmentCrossesBox(p, q, blocker)) blocker = cores.find((core) => segmentCrossesBox(p, q, core));
+    return blocker !== undefined;
+  };
+}
+
 /** A gentle curve to either side, or the straight line; the first that is clear. */
 function findCurve(p: Point, q: Point, boxes: readonly RouteBox[]): string | undefined {
   const length = distance(p, q);
   if (length === 0) return undefined;
-  const bulge = Math.min(14, 0.08 * length);
+  const bulge = Math.min(MAX_BULGE, 0.08 * length);
   const centre = middle(p, q);
   for (const side of [1, -1, 0]) {
     const control = {
@@ -331,37 +318,41 @@ const sideMiddles = ({ left, right, top, bottom }: RouteBox, { x, y }: Point): r
   { x, y: bottom },
 ];
 
-/** Measured from middle to middle. A way round that is longer looks like a mistake. */
-const MAX_DETOUR = 1.15;
-
-function findRoute(hub: Point, hubBox: RouteBox, target: Target, boxes: readonly RouteBox[], findPath: PathFinder) {
+function findRoute(
+  hub: Point,
+  hubBox: RouteBox,
+  target: Target,
+  boxes: readonly RouteBox[],
+  findPath: PathFinder | undefined,
+): Route | undefined {
   const start = boxExitPoint(hub, target, hubBox);
   const end = boxExitPoint(target, hub, target.box);
   const direct = findCurve(start, end, boxes);
   if (direct) return { d: direct, start, end };
 
-  const longest = MAX_DETOUR * distance(hub, target);
-  const isShort = (from: Point, length: number, to: Point) =>
-    distance(hub, from) + length + distance(to, target) <= longest;
   const hubSides = boxSidePoints(hubBox, boxes);
   const targetSides = boxSidePoints(target.box, boxes);
   const leaving = hubSides.filter((point) => isFacing(point, hub, target));
   const arriving = targetSides.filter((point) => isFacing(point, target, hub));
+  const isBlocked = createBlockedTest(boxes);
   const pairs = leaving
-    .flatMap((from) => arriving.map((to) => ({ from, to, length: distance(from, to) })))
-    .filter(({ from, to, length }) => length > 0 && isShort(from, length, to))
+    .flatMap((from) =>
+      arriving.filter((to) => !isBlocked(from, to)).map((to) => ({ from, to, length: distance(from, to) })),
+    )
+    .filter(({ length }) => length > 0)
     .sort((a, b) => a.length - b.length);
   for (const { from, to } of pairs) {
     const d = findCurve(from, to, boxes);
     if (d) return { d, start: from, end: to };
   }
+  if (!findPath) return undefined;
 
   const tryPaths = (starts: readonly Point[], ends: readonly Point[]): Route | undefined => {
     const isFree = (point: Point) => !boxes.some((box) => isInside(point, box));
     for (const from of starts.filter(isFree)) {
       for (const to of ends.filter(isFree)) {
         const path = distance(from, to) > 0 ? findPath(from, to) : undefined;
-        if (!path || !isShort(from, lengthOf(path), to)) continue;
+        if (!path) continue;
         const points = path.filter((point, index) => index === 0 || distance(point, path[index - 1] ?? point) > 1e-9);
         return { d: pathText(points, boxes), start: from, end: to };
       }
@@ -384,25 +375,23 @@ export function routeRelationPaths(layout: GalaxyLayout, options: RelationRouteO
   const heights = labelHeightsAt(layout, scale, words.labels);
   const boxes = listObstacles(layout, words, heights, padding);
   const hubBox = boxes.find(({ isHub }) => isHub) ?? { left: hub.x, right: hub.x, top: hub.y, bottom: hub.y };
-  const findPath = createPathFinder(boxes);
-  const covers = boxes.filter(({ isHub }) => !isHub).map((box) => grow(box, Math.max(0, 6 - padding)));
+  const findPath = options.isQuick ? undefined : createPathFinder(boxes);
   return layout.edges.flatMap((edge): GalaxyEdge | readonly GalaxyEdge[] => {
     const cluster = layout.clusters.find(({ id }) => id === edge.clusterId);
     if (!cluster) return [];
     const target = findTarget(layout, cluster, boxes);
     const close = target.node && spokeAtHub(hub, target.node, words, heights.get(target.node.id));
     if (close) return { ...edge, ...close, routing: "clear" };
-    const route = options.isPlain ? undefined : findRoute(hub, hubBox, target, boxes, findPath);
+    const route = findRoute(hub, hubBox, target, boxes, findPath);
     if (route) return { ...edge, ...route, routing: "clear" };
-    if (padding > 0 && !options.isPlain) {
+    if (padding > 0) {
       const narrow = routeRelationPaths({ ...layout, edges: [edge] }, { ...words, padding: 0 });
       return narrow.map((each) => ({ ...each, routing: each.routing === "occluded" ? "occluded" : "tight" }));
     }
     const start = boxExitPoint(hub, target, hubBox);
     const end = boxExitPoint(target, hub, target.box);
     const shown = distance(start, end) === 0 ? { ...end, x: end.x + 1 } : end;
-    const others = covers.filter((box) => box.clusterId !== cluster.id);
-    return { ...edge, start, end: shown, d: lineBehind(start, shown, others), routing: "occluded" };
+    return { ...edge, start, end: shown, d: `M ${start.x} ${start.y} L ${shown.x} ${shown.y}`, routing: "occluded" };
   });
 }
 

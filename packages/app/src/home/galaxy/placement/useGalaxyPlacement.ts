@@ -3,7 +3,7 @@ import { fnv1a32 } from "../../../util/hash";
 import type { GalaxyArrangeResult } from "../engine/arrange";
 import { fitGalaxyToStage } from "../engine/camera";
 import { gatherOnStage } from "../engine/gathering";
-import type { CameraFit, GalaxyCamera, GalaxyLayout, GalaxyStage, Point, Size } from "../engine/model";
+import type { CameraFit, GalaxyCamera, GalaxyLayout, GalaxyStage, Point } from "../engine/model";
 import { settleGalaxyLayout } from "../engine/settling";
 import { anchorsFromCheckpoint, applyAnchors, captureLayout, type GalaxyCheckpoint, seatNewcomers } from "./anchoring";
 import { type GalaxyPlan, planGroupMove, planGroupPlacement, planStarMove } from "./editing";
@@ -44,17 +44,17 @@ export interface GalaxyPlacementBinding {
   restore(checkpoint: GalaxyCheckpoint, acrossFocus: boolean, revision: number): PlacementResult;
 }
 
-/** Stands for the clusters of a layout and the window through which they are seen. */
-export function sightOf({ clusters }: GalaxyLayout, { width, height }: Size): string {
+/** Stands for the clusters of a layout and the size of the window in which they are seen. */
+export function sightOf({ clusters }: GalaxyLayout, window: string): string {
   const members = clusters.map(({ id, projectIds }) => JSON.stringify([id, projectIds.toSorted()])).sort();
-  return `${width}x${height}:${fnv1a32(members.join()).toString(36)}`;
+  return `${window}:${fnv1a32(members.join()).toString(36)}`;
 }
 
 export function useGalaxyPlacement(
   layout: GalaxyLayout,
   scene: string,
-  { width, height }: Size,
-  stage: GalaxyStage | undefined,
+  window: string,
+  stages: readonly GalaxyStage[],
   enabled: boolean,
 ): GalaxyPlacementBinding {
   const revision = usePlacementRevision();
@@ -64,7 +64,7 @@ export function useGalaxyPlacement(
     () => (anchors ? applyAnchors(seatNewcomers(layout, anchors), anchors, { useMembership: false }) : layout),
     [layout, anchors, revision],
   );
-  const own = anchors && !anchors.refit && anchors.sight === sightOf(known, { width, height }) ? anchors : undefined;
+  const own = anchors && !anchors.refit && anchors.sight === sightOf(known, window) ? anchors : undefined;
   const isOwn = own !== undefined;
   const isFolded = own?.isFolded === true;
   const kept = useMemo(() => {
@@ -72,10 +72,12 @@ export function useGalaxyPlacement(
     return anchors ? settleGalaxyLayout(known, "", anchors.nodes) : known;
   }, [known, anchors, isFolded]);
   // Who put something out of sight in this very window wants it there.
-  const placed = useMemo(() => (isOwn || !stage ? kept : gatherOnStage(kept, stage)), [isOwn, kept, stage]);
+  const placed = useMemo(
+    () => (isOwn || stages.length === 0 ? kept : gatherOnStage(kept, ...stages)),
+    [isOwn, kept, stages],
+  );
   return useMemo((): GalaxyPlacementBinding => {
-    const size = { width, height };
-    const shownIn = (shown: GalaxyLayout) => ({ sight: sightOf(shown, size), isFolded: shown.isFolded });
+    const shownIn = (shown: GalaxyLayout) => ({ sight: sightOf(shown, window), isFolded: shown.isFolded });
     const isCurrent = (checkpoint: GalaxyCheckpoint) => enabled && checkpoint.scene === scene;
     const commit = (checkpoint: GalaxyCheckpoint, plan: () => GalaxyPlan): PlacementResult => {
       if (!isCurrent(checkpoint)) return placementFailure("shell.sceneChanged");
@@ -114,7 +116,7 @@ export function useGalaxyPlacement(
         if (!isCurrent(checkpoint) || !isUnchanged) return placementFailure("shell.sceneChanged");
         const record = captureLayout(anchorsFromCheckpoint(checkpoint), arranged);
         // Without room for all of it, it is gathered on the page like any other.
-        const hasRoom = !stage || fitGalaxyToStage(arranged, stage) !== undefined;
+        const hasRoom = stages.slice(0, 1).every((stage) => fitGalaxyToStage(arranged, stage));
         const shown = hasRoom ? { defaultCamera: camera, fitScale, ...shownIn(arranged) } : { refit: true };
         return galaxyPlacements.commitScene({ ...record, ...shown }, arranged);
       },
@@ -149,5 +151,5 @@ export function useGalaxyPlacement(
         return galaxyPlacements.save(checkpoint.scene, checkpoint.anchors, checkpoint.topology);
       },
     };
-  }, [anchors, own, enabled, scene, kept, placed, stage, width, height]);
+  }, [anchors, own, enabled, scene, kept, placed, stages, window]);
 }

@@ -136,16 +136,6 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
 
   useEffect(() => followGalaxyPlacements(), []);
 
-  const arrange = () => interaction.arrange(arrangeOptions, shown.usage.ledger, shown.usage.now);
-  const latestArrange = useLatest(arrange);
-  /** Planets keep their places, so another order of them takes a new arrangement. */
-  const wantsOrder = useRef(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once the option holds
-  useEffect(() => {
-    if (wantsOrder.current) latestArrange.current();
-    wantsOrder.current = false;
-  }, [appearance.centerByOpened, latestArrange]);
-
   const { focused, openCluster, returnToOverview } = useSceneChanges({
     rootRef,
     viewportRef,
@@ -342,12 +332,10 @@ export const GalaxyView = memo(function GalaxyView(props: GalaxyViewProps) {
         settingsRef={settingsRef}
         knowledgeRef={knowledgeRef}
         onCenter={shown.showAll}
-        onArrange={arrange}
-        onToggleAppearance={(option) => {
-          const isStored = updateAppearance({ [option]: !appearance[option] });
-          setMessage(isStored ? "" : "布局偏好未能保存");
-          wantsOrder.current = isStored && option === "centerByOpened";
-        }}
+        onArrange={() => interaction.arrange(arrangeOptions, shown.usage.ledger, shown.usage.now)}
+        onToggleAppearance={(option) =>
+          setMessage(updateAppearance({ [option]: !appearance[option] }) ? "" : "布局偏好未能保存")
+        }
         onManage={() => setManager({})}
         onToggleConcepts={props.onToggleConcepts}
       />

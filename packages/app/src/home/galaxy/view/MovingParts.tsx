@@ -53,11 +53,13 @@ interface HubProps extends MovingProps {
 /** The brand in the middle of everything. It keeps its size. */
 export function Hub({ camera, hub, offset, isEmpty, isHidden, isBusy, isPaused, onOpen }: HubProps) {
   const place = useMovingView(camera, (view) => placeOnScreen(view, hub, offset));
+  const label = translate(isEmpty ? "home.galaxy.start" : "home.navRecent");
   return (
     <button
       type="button"
       className="hub"
       data-testid="hub-scratch-open"
+      aria-label={label}
       data-home-scene-role="focus"
       style={{ translate: place, visibility: isHidden ? "hidden" : undefined }}
       onClick={onOpen}
@@ -72,7 +74,7 @@ export function Hub({ camera, hub, offset, isEmpty, isHidden, isBusy, isPaused, 
       </span>
       <small data-home-scene-role="interactive" data-home-scene-surface="label">
         {isEmpty && <Plus className="i i-s" />}
-        {translate(isEmpty ? "home.galaxy.start" : "home.navRecent")}
+        {label}
       </small>
     </button>
   );

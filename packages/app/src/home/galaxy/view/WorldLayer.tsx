@@ -61,8 +61,8 @@ const twoDigits = (count: number) => String(count).padStart(2, "0");
 export const WorldLayer = memo(function WorldLayer(props: WorldLayerProps) {
   const { layout, scale, projects, concept, pointing, light, actions } = props;
   useLocale();
-  const titleSize = `calc(var(--ui-font-size) * ${Math.max(13, 11.5 / scale) / 14})`;
-  const labelScale = Math.max(14, 12 / scale) / 14;
+  const titleSize = `calc(var(--ui-font-size) * ${Math.max(12, 10.5 / scale) / 14})`;
+  const labelScale = Math.max(14, 11.5 / scale) / 14;
   const hasHub = isHubShown(layout);
   return (
     <>
@@ -187,7 +187,8 @@ const ClusterRegion = memo(function ClusterRegion(props: ClusterRegionProps) {
           data-home-scene-role="interactive"
           data-home-scene-surface="label"
           style={{ fontSize: titleSize }}
-          title={`${translate("home.galaxy.openCluster", { name: label })} · ${translate(manual ? "home.galaxy.manualGroup" : "home.galaxy.directoryGroup")}`}
+          aria-label={translate("home.galaxy.openCluster", { name: label })}
+          title={translate(manual ? "home.galaxy.manualGroup" : "home.galaxy.directoryGroup")}
           onClick={() => actions.openCluster(id)}
           {...clusterHover(pointing, id, () => actions.reveal(x, isBelow ? y + ry + 18 : y - ry - 18, 220, 32))}
         >

@@ -10,7 +10,7 @@ import {
   type PlanetGlyphProps,
 } from "./Glyphs";
 
-/** With more clusters than this, ways around them all take longer to find than a frame, and tell nothing any more. */
+/** With more clusters than this, ways round their corners take longer to find than a frame, and tell nothing any more. */
 const MAX_ROUTED = 20;
 
 /** How a galaxy is drawn. */
@@ -27,7 +27,7 @@ const PRESENTATIONS: Readonly<Record<GalaxyStyle, GalaxyStylePresentation>> = {
     Glyph: PlanetGlyph,
     Groups: GroupHaloBands,
     edges: (layout, options) =>
-      routeRelationPaths(withClusterExtents(layout), { ...options, isPlain: layout.clusters.length > MAX_ROUTED }),
+      routeRelationPaths(withClusterExtents(layout), { ...options, isQuick: layout.clusters.length > MAX_ROUTED }),
   },
   classic: {
     className: "galaxy-classic",

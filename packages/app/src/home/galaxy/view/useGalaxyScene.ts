@@ -71,22 +71,25 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
   const measured = useStageMeasurements(rootRef, viewportRef, focusClusterId, options.hasKnowledge);
   const { viewport: size, obstacles } = measured;
   const labels = useLabelMetrics(projects.map(({ id }) => id));
-  const stage = useMemo(
-    () => (focusClusterId === undefined ? stageOf(measured, labels) : undefined),
-    [measured, labels, focusClusterId],
+  const isOverview = focusClusterId === undefined;
+  const stage = useMemo(() => (isOverview ? stageOf(measured, labels) : undefined), [measured, labels, isOverview]);
+  const { lasting } = measured;
+  const lastingStages = useMemo(
+    () => (isOverview ? [lasting.open, lasting.closed].flatMap((room) => stageOf(room, labels) ?? []) : []),
+    [lasting, labels, isOverview],
   );
   const layoutOptions = useMemo(() => ({ ...appearance, style }), [appearance, style]);
   const draft = useGalaxyLayout({
     projects,
     galaxy,
     focusClusterId,
-    aspect: measured.aspect,
+    aspect: lasting.open.frame,
     options: layoutOptions,
     usage: usage.ledger,
     usageTime: usage.now,
   });
   const scene = homeSceneKey(focusClusterId, style);
-  const placement = useGalaxyPlacement(draft.layout, scene, size, stage, !isEmpty);
+  const placement = useGalaxyPlacement(draft.layout, scene, measured.window, lastingStages, !isEmpty);
   const { layout: placed } = placement;
   const folded = useMemo(() => foldGroups(placed), [placed]);
   const fit = useMemo(
@@ -109,24 +112,27 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
     // Without room for all, those below the panels would be pushed onto others. They are reached by panning.
     const panels = stage && fitGalaxyToStage(folded, stage) ? stage.obstacles : [];
     const covered = panels.map((rect) => ({
-      x: (rect.x - size.width / 2) / sentTo.scale + x,
-      y: (rect.y - size.height / 2) / sentTo.scale + y,
-      width: rect.width / sentTo.scale,
-      height: rect.height / sentTo.scale,
+      x: (rect.x - size.width / 2) / restScale + x,
+      y: (rect.y - size.height / 2) / restScale + y,
+      width: rect.width / restScale,
+      height: rect.height / restScale,
     }));
     const next = displayGalaxyAt(folded, restScale, labels, stage?.brand, covered);
     const known = last.current?.folded === folded ? last.current.displayed : undefined;
     const same = known && isSamePicture(known, next) ? known : next;
     last.current = { folded, displayed: same };
     return same;
-  }, [folded, restScale, sentTo.scale, x, y, labels, stage, size]);
+  }, [folded, restScale, x, y, labels, stage, size]);
   const edges = useMemo(
     () => galaxyStylePresentation(style).edges(displayed, { scale: restScale, brand: stage?.brand, labels }),
     [displayed, restScale, style, stage?.brand, labels],
   );
 
   // A camera holds for what it showed: other clusters or another window are seen whole first.
-  const sight = useMemo(() => (size.width > 0 ? sightOf(placed, size) : undefined), [placed, size]);
+  const sight = useMemo(
+    () => (measured.window ? sightOf(placed, measured.window) : undefined),
+    [placed, measured.window],
+  );
   const [sights] = useState(() => new Map<string, string>());
   const { setCamera } = camera;
   useLayoutEffect(() => {
@@ -170,7 +176,7 @@ export function useGalaxyScene(options: GalaxySceneOptions) {
     saveView,
     showAll: () => besidePanel.show(placement.fitCamera(fit)),
     /** What an arrangement of this page depends on. */
-    arrangeOptions: { ...layoutOptions, aspectRatio: size.width / size.height, stage },
+    arrangeOptions: { ...layoutOptions, aspectRatio: size.width / size.height, stage: lastingStages[0] },
   };
 }
 

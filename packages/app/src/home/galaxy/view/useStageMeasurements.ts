@@ -5,13 +5,11 @@ import { sidePanel } from "../engine/camera";
 import type { GalaxyStage, LabelMetrics, Rect, Size } from "../engine/model";
 
 /** What the page leaves to the galaxy, in screen pixels. */
-export interface StageMeasurements {
+interface StageRoom {
   /** The window through which the galaxy is seen. */
   readonly viewport: Size;
   /** The whole view with heading and footer. */
   readonly frame: Size;
-  /** The frame when the window last changed its size: the layout's proportions follow this one. */
-  readonly aspect: Size;
   /** The hub's button, from the hub's place. */
   readonly brand: Rect;
   /** Of the viewport inside the view. */
@@ -20,24 +18,36 @@ export interface StageMeasurements {
   readonly obstacles: readonly Rect[];
 }
 
+export interface StageMeasurements extends StageRoom {
+  /** The size of the browser's window, for which places and views hold. */
+  readonly window: string;
+  /**
+   * The page beside the side rail, open and closed, when the window got its size: planets are laid out for these, so that
+   * the rail may come and go.
+   */
+  readonly lasting: { readonly open: StageRoom; readonly closed: StageRoom; readonly measuredAt: number };
+}
+
 const NOTHING: Size = { width: 0, height: 0 };
-const INITIAL: StageMeasurements = {
+const EMPTY: StageRoom = {
   viewport: NOTHING,
   frame: NOTHING,
-  aspect: NOTHING,
   brand: { x: -94, y: -60, width: 188, height: 204 },
   offset: { left: 0, top: 60 },
   obstacles: [],
 };
+const INITIAL: StageMeasurements = { ...EMPTY, window: "", lasting: { open: EMPTY, closed: EMPTY, measuredAt: 0 } };
 const BRAND_MARGIN = 12;
+/** Its least widths. */
+const RAIL_PX = { open: 208, closed: 52 };
 
 const windowSize = () => `${window.innerWidth}x${window.innerHeight}`;
 
 /** The last measurements: who comes back finds the final picture at once. */
-let cache: { readonly window: string; readonly measured: StageMeasurements } | undefined;
+let cache = INITIAL;
 
-function measure(root: HTMLElement, viewport: HTMLElement, last: StageMeasurements, isNewWindow: boolean) {
-  const delta = railWidthDelta(root) ?? 0;
+/** `delta`: by how much the side rail will be wider. */
+function measure(root: HTMLElement, viewport: HTMLElement, last: StageRoom, delta: number): StageRoom {
   const sizeOf = (element: HTMLElement): Size => ({
     width: Math.round(Math.max(0, element.offsetWidth - delta)),
     height: element.offsetHeight,
@@ -76,7 +86,6 @@ function measure(root: HTMLElement, viewport: HTMLElement, last: StageMeasuremen
   return {
     viewport: sizeOf(viewport),
     frame,
-    aspect: isNewWindow || last.aspect.width === 0 ? frame : last.aspect,
     brand: brand ?? last.brand,
     offset: { left: viewport.offsetLeft, top: viewport.offsetTop },
     obstacles,
@@ -91,17 +100,26 @@ export function useStageMeasurements(
   hasKnowledge: boolean,
 ): StageMeasurements {
   const locale = useLocale();
-  const lastWindow = useRef(cache?.window ?? "");
-  const [measured, setMeasured] = useState(() => (cache?.window === windowSize() ? cache.measured : INITIAL));
+  const lastWindow = useRef(cache.window);
+  const [measured, setMeasured] = useState(() => (cache.window === windowSize() ? cache : INITIAL));
 
   const update = useCallback(() => {
     const root = rootRef.current;
     const viewport = viewportRef.current;
     if (!root || !viewport) return;
-    const isNewWindow = lastWindow.current !== windowSize();
     lastWindow.current = windowSize();
     setMeasured((last) => {
-      const next = measure(root, viewport, last, isNewWindow);
+      const delta = railWidthDelta(root) ?? 0;
+      const deltaTo = (width: number) => railWidthDelta(root, width) ?? 0;
+      const room = measure(root, viewport, last, delta);
+      const measuredAt = room.frame.width;
+      const isOtherRail = last.window === windowSize() && last.lasting.measuredAt !== measuredAt;
+      const lasting = {
+        open: measure(root, viewport, last, Math.max(delta, deltaTo(RAIL_PX.open))),
+        closed: measure(root, viewport, last, deltaTo(RAIL_PX.closed)),
+        measuredAt,
+      };
+      const next = { ...room, window: windowSize(), lasting: isOtherRail ? last.lasting : lasting };
       return JSON.stringify(next) === JSON.stringify(last) ? last : next;
     });
   }, [rootRef, viewportRef]);
@@ -136,7 +154,7 @@ export function useStageMeasurements(
   }, [update, focusClusterId, hasKnowledge, locale]);
 
   useEffect(() => {
-    if (measured.viewport.width > 0 && measured.frame.width > 0) cache = { window: windowSize(), measured };
+    if (measured.viewport.width > 0 && measured.frame.width > 0) cache = measured;
   }, [measured]);
   return measured;
 }
@@ -172,7 +190,7 @@ function joinPanels(panels: readonly Rect[]): readonly Rect[] {
 
 /** The stage of the overview; nothing before it was measured. A side panel isn't part of it: the view goes beside that. */
 export function stageOf(
-  { viewport, frame, offset, brand, obstacles }: StageMeasurements,
+  { viewport, frame, offset, brand, obstacles }: StageRoom,
   labels: LabelMetrics,
 ): GalaxyStage | undefined {
   if (viewport.width === 0) return undefined;

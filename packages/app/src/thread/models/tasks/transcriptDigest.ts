@@ -122,7 +122,8 @@ function listPositions(entries: readonly TranscriptEntry[], turnID: string | und
     for (let partIndex = entry.parts.length - 1; partIndex >= 0 && visits < MAX_VISITS; partIndex -= 1) {
       visits += 1;
       const part = entry.parts[partIndex];
-      if (part?.type === "text" || part?.type === "tool") positions.push({ part, messageIndex, partIndex, messageID });
+      if ((part?.type !== "text" && part?.type !== "tool") || typeof part.id !== "string") continue;
+      positions.push({ part, messageIndex, partIndex, messageID });
     }
   }
   return positions.reverse();

@@ -3,6 +3,7 @@ import { memo } from "react";
 import type { ActivityItem, DisclosurePolicy, TurnClock } from "../../../activity/model/items";
 import { formatProgressStatus, latestActiveActionLabel, type ProgressModel } from "../../../activity/model/wording";
 import { ContinuousTurnActivity } from "../../../activity/rows/ContinuousTurnActivity";
+import { translate } from "../../../i18n/translate";
 import { useLocale } from "../../../i18n/useLocale";
 import type { SpecTranscriptCard } from "../../../knowledge/spec/transcriptCards";
 import type { TurnBackgroundOutcome } from "../../../prompts/background/activity";
@@ -207,6 +208,7 @@ function ActivityTurn(props: ActivityRowProps) {
   return (
     <article
       className={classes.filter(Boolean).join(" ")}
+      aria-label={translate("message.agent")}
       data-testid="thread-message"
       data-live-activity-row={isSettled ? undefined : "true"}
       data-message-id={onlySource ?? row.id}

@@ -12,8 +12,8 @@ import { translate, translateDynamic } from "../../../i18n/translate";
 import type { TurnBackgroundOutcome } from "../../../prompts/background/activity";
 import { groupTerminalActivity, separateInBandReasoning } from "../../../thread/models/displayItems";
 import type { RowWorkflowActivity } from "../../../thread/models/outputs/workflowRows";
-import { isMessageAbortedError, type PartsByMessage, partsOf } from "../../../thread/models/records";
-import { type ActivityTurnRow, finiteTime } from "../../timeline/rows";
+import { isStoppedReply, type PartsByMessage, partsOf } from "../../../thread/models/records";
+import type { ActivityTurnRow } from "../../timeline/rows";
 import {
   buildActivityViews,
   collectTurnArtifacts,
@@ -52,13 +52,7 @@ export function describeTurn(
   activeLabel: string | undefined,
 ): TurnPresentation {
   const { isLive, taskOutcome, taskSummarizing, hasFinalAnswer, sessionStatus } = situation;
-  const last = row.messages.at(-1);
-  const wasCancelled =
-    !isLive &&
-    !hasFinalAnswer &&
-    last !== undefined &&
-    finiteTime(last.time.completed) !== undefined &&
-    isMessageAbortedError(last.error);
+  const wasCancelled = !isLive && !hasFinalAnswer && isStoppedReply(row.messages.at(-1));
   const awaitsResult = taskOutcome?.state === "waiting-result" && !isLive && !taskSummarizing;
   const isSettled = wasCancelled || (!isLive && (taskOutcome?.pending !== true || awaitsResult));
   const isKilled = taskOutcome?.cancelled === true || wasCancelled;

@@ -1,6 +1,7 @@
 import { buildActivityItems, splitPublicNarration } from "../../../activity/model/items";
 import { AssistantFinalAnswer } from "../../../activity/rows/AssistantFinalAnswer";
 import { ContinuousTurnActivity } from "../../../activity/rows/ContinuousTurnActivity";
+import { translate } from "../../../i18n/translate";
 import { GoalCompletionStatus } from "../../../prompts/goal/GoalCompletionStatus";
 import { HistoricalQuestionGate } from "../../../prompts/question-dock/HistoricalQuestions";
 import { WorkflowRowCards } from "../../../prompts/workflow-cards/WorkflowRowCards";
@@ -13,7 +14,7 @@ import {
   type TextItem,
   type ThreadPartItem,
 } from "../../../thread/models/displayItems";
-import { isMessageAbortedError } from "../../../thread/models/records";
+import { isStoppedReply } from "../../../thread/models/records";
 import { lastMeaningfulLine } from "../../../util/text";
 import { finiteTime } from "../../timeline/rows";
 import {
@@ -80,11 +81,12 @@ export function AnswerRow(props: MessageRowProps) {
     continuation && "thread-message-continuation",
     isEmpty && "thread-message-plan-source-only",
   ];
-  const isAborted = !isActive && isMessageAbortedError(message.error);
+  const isStopped = !isActive && isStoppedReply(message);
 
   return (
     <article
       className={classes.filter(Boolean).join(" ")}
+      aria-label={translate("message.agent")}
       data-testid="thread-message"
       data-message-id={rowID}
       data-source-message-ids={id}
@@ -98,7 +100,7 @@ export function AnswerRow(props: MessageRowProps) {
         <div className="assistant-block" data-message-id={id}>
           {hasWork && (
             <ContinuousTurnActivity
-              status={isAborted ? "killed" : !isActive && props.turnFailed ? "error" : undefined}
+              status={isStopped ? "killed" : !isActive && props.turnFailed ? "error" : undefined}
               completed={!isActive}
               answerStarted={finish === "stop" && answer.some(isFilledText)}
               start={finiteTime(message.time.created) ?? props.turnClock?.start}

@@ -1,5 +1,6 @@
 import { memo } from "react";
 import { cloudRetrievalTaskId } from "../../../cloud/compose/retrieval";
+import { translate } from "../../../i18n/translate";
 import { useLocale } from "../../../i18n/useLocale";
 import { TranscriptErrorList } from "../../../thread/errors/TranscriptErrorList";
 import { joinTextParts } from "../../../thread/models/displayItems";
@@ -45,6 +46,7 @@ function UserRow(props: MessageRowProps) {
     <article
       className={classes.filter(Boolean).join(" ")}
       inert={isSilent}
+      aria-label={isCompaction || letter ? undefined : translate("message.yours")}
       data-testid="thread-message"
       data-message-id={rowID}
       data-source-message-ids={message.id}

@@ -10,7 +10,6 @@ export interface SessionOutcome {
   readonly running: boolean;
   /** Its messages are here, so that what is said of it is sure. */
   readonly ready: boolean;
-  readonly historyPending: boolean;
   readonly outcomeID?: string;
   /** Failures that the user has passed by writing on. */
   readonly retiredOutcomeIDs: readonly string[];
@@ -22,7 +21,7 @@ export function deriveSessionOutcome(context: SessionContext): SessionOutcome {
   const directory = context.directory ?? session?.directory ?? "";
   const ready = instance?.hydration === "ready" && instance.hydrated[sessionID] === true;
   if (isDormant(context)) {
-    return { directory, sessionID, running: false, ready, historyPending: !ready, retiredOutcomeIDs: [] };
+    return { directory, sessionID, running: false, ready, retiredOutcomeIDs: [] };
   }
   const { lifecycle, hasActiveWork, foregroundFailureID } = deriveSessionState(context);
   const { runs, tasks, historicalRuns, historicalTasks } = partitionSessionWork(context);
@@ -31,19 +30,19 @@ export function deriveSessionOutcome(context: SessionContext): SessionOutcome {
   const endedTasks = (status: "failed" | "completed") =>
     tasks.filter((task) => task.status === status).map((task) => `task:${task.taskId}`);
 
-  const failures = [
-    ...(foregroundFailureID === undefined ? [] : [foregroundFailureID]),
-    ...ended("failed"),
-    ...endedTasks("failed"),
-    ...(queueFailed ? queueFailures.map((id) => `queue:${id}`) : []),
-  ].sort();
-  const reply = lifecycle === "done" ? finalReplyOfLatestTurn(instance, session) : undefined;
+  const unsent = queueFailed ? queueFailures.map((id) => `queue:${id}`) : [];
+  const foreground = foregroundFailureID === undefined ? [] : [foregroundFailureID];
+  // Which of the others still count, and what they are called, only the messages tell.
+  const failures = ready ? [...foreground, ...ended("failed"), ...endedTasks("failed"), ...unsent].sort() : unsent;
   const successes = [...ended("succeeded"), ...endedTasks("completed")].sort();
-  const outcomeID = reply
-    ? JSON.stringify(["done", reply.id, successes])
-    : lifecycle === "error" && failures.length > 0
-      ? JSON.stringify(["error", failures])
-      : undefined;
+
+  function nameOutcome(): string | undefined {
+    if (lifecycle === "error") return failures.length > 0 ? JSON.stringify(["error", failures]) : undefined;
+    if (lifecycle === "cancelled") return ready ? JSON.stringify(["cancelled"]) : undefined;
+    const reply = lifecycle === "done" ? finalReplyOfLatestTurn(instance, session) : undefined;
+    return reply && JSON.stringify(["done", reply.id, successes]);
+  }
+  const outcomeID = nameOutcome();
   const retired = [
     ...historicalRuns.filter((run) => run.status === "failed").map(runID),
     ...historicalTasks.filter((task) => task.status === "failed").map((task) => `task:${task.taskId}`),
@@ -53,7 +52,6 @@ export function deriveSessionOutcome(context: SessionContext): SessionOutcome {
     sessionID,
     running: hasActiveWork,
     ready,
-    historyPending: !ready && foregroundFailureID === undefined && !queueFailed,
     ...(outcomeID !== undefined && { outcomeID }),
     retiredOutcomeIDs: ready ? retired.map((id) => JSON.stringify(["error", [id]])) : [],
   };

@@ -1,0 +1,53 @@
+import { isTextEntryElement } from "../../ui/shortcuts";
+import { distanceToEnd, readScrollPosition } from "./position";
+
+/** What counts as the reader's own scrolling: the wheel, a finger, the scroll bar, and keys that scroll or move the focus. */
+
+const UPWARD_KEYS: ReadonlySet<string> = new Set(["ArrowUp", "PageUp", "Home"]);
+const DOWNWARD_KEYS: ReadonlySet<string> = new Set(["ArrowDown", "PageDown", "End"]);
+const CONTROL_SELECTOR = 'button, a, [role="button"], [role="menuitem"], [role="option"]';
+const NESTED_SELECTOR = '[data-testid="turn-tool-batch-viewport"]';
+
+/** Where an input leads, as far as it tells; nothing when it doesn't scroll the conversation, which stood at `lastTop`. */
+export function readScrollIntent(
+  container: HTMLElement,
+  event: Event,
+  lastTop: number,
+): "up" | "down" | "unknown" | undefined {
+  const { target, type } = event;
+  if (event instanceof FocusEvent) {
+    // The browser has brought it into view already. A card that takes a free focus leads nobody anywhere.
+    const isLedAway = event.relatedTarget !== null && readScrollPosition(container, lastTop).kind === "user";
+    return isLedAway ? "up" : undefined;
+  }
+  if (event instanceof KeyboardEvent && !isScrollKey(event)) return undefined;
+  const nested = target instanceof Element ? target.closest(NESTED_SELECTOR) : null;
+  if (nested && isTakenBy(nested, event)) return undefined;
+  if (event instanceof KeyboardEvent) {
+    return UPWARD_KEYS.has(event.key) || (event.key === " " && event.shiftKey) ? "up" : "down";
+  }
+  if (event instanceof WheelEvent && event.deltaY !== 0) return event.deltaY < 0 ? "up" : "down";
+  // Of a finger nobody knows before it has moved.
+  return type === "touchmove" ? "down" : "unknown";
+}
+
+/** A key that scrolls, and isn't meant for a field or a button. */
+function isScrollKey(event: KeyboardEvent): boolean {
+  if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return false;
+  if (event.key !== " " && !UPWARD_KEYS.has(event.key) && !DOWNWARD_KEYS.has(event.key)) return false;
+  const { target } = event;
+  if (!(target instanceof HTMLElement)) return true;
+  return !isTextEntryElement(target.tagName, target.isContentEditable) && !target.closest(CONTROL_SELECTOR);
+}
+
+/** A press on the scroll bar itself, not on what scrolls. */
+export function isScrollBarPress(event: Event, container: HTMLElement): boolean {
+  return event instanceof PointerEvent && event.target === container && event.offsetX >= container.clientWidth;
+}
+
+/** A region within the conversation scrolls by this input itself. At its end the wheel moves the conversation. */
+function isTakenBy(region: Element, event: Event): boolean {
+  if (region.scrollHeight <= region.clientHeight + 1) return false;
+  if (!(event instanceof WheelEvent)) return true;
+  return event.deltaY < 0 ? region.scrollTop > 0 : distanceToEnd(region) > 1;
+}
