@@ -4,7 +4,7 @@ import { isTextEntryElement } from "./shortcuts";
 /**
  * A button that goes away takes the focus along, and what is typed next is lost. So the nearest control that is left gets
  * it, in the same part of the window; inside the composer the field does. Where the whole part has gone, the view that
- * takes its place decides.
+ * takes its place gets it, unless that places the focus itself.
  */
 
 const PARTS = "[data-keeps-focus],[role='dialog'],.composer,header,aside,main";
@@ -14,6 +14,10 @@ const FIELD = "[data-testid='composer-input']";
 const CARDS = ".prompt,.question-dock";
 /** So long a press was meant for the control that has gone. */
 export const SETTLE_MS = 400;
+/** So often a control is looked at that can't be used for a while. It gets the focus back. */
+const HELD_STEP_MS = 100;
+/** A view that isn't there by then has been left for good. */
+const NEW_VIEW_MS = 10_000;
 
 let moved: { readonly to: HTMLElement; readonly at: number } | undefined;
 
@@ -21,6 +25,12 @@ let moved: { readonly to: HTMLElement; readonly at: number } | undefined;
 export function moveFocus(to: HTMLElement): void {
   to.focus({ preventScroll: true });
   moved = { to, at: performance.now() };
+}
+
+/** Nobody has the focus, or somebody who hasn't asked for it. */
+export function isFocusFree(): boolean {
+  const { activeElement, body } = document;
+  return !activeElement || activeElement === body || activeElement === moved?.to;
 }
 
 function onKeyDown(event: KeyboardEvent): void {
@@ -54,36 +64,54 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
   const outermost = parts.at(-1);
   if (!outermost || left.closest(CARDS) || !isInWindow(left)) return;
   const controls = listControls(outermost);
-  // Whoever has a reason to place the focus does it until then.
-  requestAnimationFrame(() => {
+  let isHeld = false;
+  const settle = () => {
     const remaining = parts.filter((part) => part.isConnected);
     const [part] = remaining;
-    const isFree = () => document.activeElement === document.body || document.activeElement === part;
-    if (!part || !isFree()) return;
-    if (!left.isConnected || !left.checkVisibility({ visibilityProperty: true })) {
-      for (const place of remaining) {
-        const next = place.matches(".composer")
-          ? place.querySelector<HTMLElement>(FIELD)
-          : findNext(controls, left, place);
-        if (next) return moveFocus(next);
-      }
-      part.focus({ preventScroll: true });
-    } else if (left.matches(":disabled")) {
-      part.focus({ preventScroll: true });
-      const changes = new MutationObserver(() => {
-        changes.disconnect();
-        if (isFree()) left.focus({ preventScroll: true });
-      });
-      changes.observe(left, { attributeFilter: ["disabled"] });
-    }
-  });
+    const { activeElement, body } = document;
+    if (activeElement !== body && activeElement !== part) return;
+    if (!part) takeOver(controls, left);
+    else if (!left.isConnected || !left.checkVisibility({ visibilityProperty: true })) {
+      const next = remaining.map((place) => findNext(controls, left, place)).find(Boolean);
+      if (next) moveFocus(next);
+      else part.focus({ preventScroll: true });
+    } else if (left.matches(":disabled,[inert] *")) {
+      if (!isHeld) part.focus({ preventScroll: true });
+      isHeld = true;
+      setTimeout(settle, HELD_STEP_MS);
+    } else if (isHeld) left.focus({ preventScroll: true });
+  };
+  // Whoever has a reason to place the focus does it until then.
+  requestAnimationFrame(settle);
 }
 
-/** The next control of this part that is left, else the one before. */
+/** Another view comes, maybe after a while. */
+function takeOver(controls: readonly HTMLElement[], gone: HTMLElement, since = performance.now()): void {
+  if (document.activeElement !== document.body) return;
+  const view = document.querySelector("main");
+  const next = view && findNext(controls, gone, view);
+  if (next) moveFocus(next);
+  else if (performance.now() - since < NEW_VIEW_MS) setTimeout(takeOver, HELD_STEP_MS, controls, gone, since);
+}
+
+/** The same control if it was drawn anew, else the next one that is left, the one before, or the first that has come. */
 function findNext(controls: readonly HTMLElement[], gone: HTMLElement, part: HTMLElement): HTMLElement | undefined {
-  const at = controls.indexOf(gone);
+  if (part.matches(".composer")) return part.querySelector<HTMLElement>(FIELD) ?? undefined;
   const isNext = (control: HTMLElement) => part.contains(control) && !control.closest(CARDS) && isTabStop(control);
-  return controls.slice(at + 1).find(isNext) ?? controls.slice(0, Math.max(0, at)).findLast(isNext);
+  const isSame = ({ dataset }: HTMLElement) =>
+    dataset["testid"] !== undefined && dataset["testid"] === gone.dataset["testid"];
+  const isOnly = controls.filter(isSame).length === 1;
+  const at = controls.indexOf(gone);
+  const present = listControls(part).filter(isNext);
+  return (
+    (isOnly && present.find(isSame)) ||
+    (controls.slice(at + 1).find(isNext) ?? controls.slice(0, Math.max(0, at)).findLast(isNext) ?? present[0])
+  );
+}
+
+/** Who clicks or writes there knows where the focus is. */
+function accept(): void {
+  moved = undefined;
 }
 
 /** Watches over the focus of the whole window. */
@@ -92,5 +120,6 @@ export function keepFocus(): () => void {
   const options = { capture: true, signal: listening.signal };
   window.addEventListener("keydown", onKeyDown, options);
   window.addEventListener("focusout", onFocusOut, options);
+  for (const type of ["pointerdown", "beforeinput"]) window.addEventListener(type, accept, options);
   return () => listening.abort();
 }
