@@ -4,6 +4,7 @@ import { useLocale } from "../i18n/useLocale";
 import { useRuntimeBoot } from "../runtime/provider/hooks";
 import { useSessionLifecycle } from "../session/lifecycle/hooks";
 import { taskLifecycleLabelKey } from "../session/lifecycle/state";
+import { isFocusFree } from "../ui/keptFocus";
 import { getDesktopBridge } from "../util/bridge";
 import { directorySessionKey } from "../util/ids";
 import { sendPageEvent } from "../util/pageEvents";
@@ -43,7 +44,7 @@ function OwnedComposer(props: ComposerProps) {
   // keeps their place there. Before the next key comes: somebody may be typing while their new conversation takes over.
   useLayoutEffect(() => {
     const focused = document.activeElement;
-    const isFree = focused === document.body || (core.sessionID === "" && focused?.matches("button:not([role])"));
+    const isFree = isFocusFree() || (core.sessionID === "" && focused?.matches("button:not([role])"));
     const editor = isFree ? core.editor() : undefined;
     const end = core.getSnapshot().text.length;
     editor?.focus();

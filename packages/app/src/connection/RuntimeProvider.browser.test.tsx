@@ -1,7 +1,7 @@
 import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { StrictMode } from "react";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { testClock } from "../../test/clock";
 import { testEngine, testStream } from "../../test/engine";
 import { EMPTY_ENGINE } from "../../test/runtime";
@@ -9,6 +9,7 @@ import { resetAuthStatus } from "../runtime/account/authStatus";
 import { useRuntime, useRuntimeBoot, useRuntimeSelector } from "../runtime/provider/hooks";
 import { WorkspaceSwitchStatus } from "../runtime/provider/WorkspaceSwitchStatus";
 import { unclaimedBootstrapFlag } from "../runtime/workspace/currentWorkspace";
+import { keepFocus } from "../ui/keptFocus";
 import { createOstrelRuntime } from "./createOstrelRuntime";
 import { RuntimeProvider, type RuntimeProviderProps, type StartupScreenProps } from "./RuntimeProvider";
 
@@ -83,7 +84,7 @@ beforeEach(() => {
   const engine = testEngine([{ get: "/global/event", stream: testStream() }, ...EMPTY_ENGINE], testClock());
   vi.stubGlobal("fetch", engine.fetch);
   localStorage.clear();
-  host = document.createElement("div");
+  host = document.createElement("main");
   document.body.append(host);
   root = createRoot(host);
 });
@@ -188,6 +189,7 @@ test("a switch that fails leaves the focus where it was, also on the button that
     if (directory === "/next") throw new Error("refused");
     return true;
   };
+  onTestFinished(keepFocus());
   await show({ getServer: async () => server, setDirectory });
   await advance(300);
   for (const id of ["application", "workspace-switch-retry", "workspace-switch-retry"]) {
@@ -196,6 +198,7 @@ test("a switch that fails leaves the focus where it was, also on the button that
     await advance(200);
     // The browser takes the focus away with its next frame.
     await expect.poll(() => document.activeElement).toBe(document.body);
+    await new Promise((resolve) => requestAnimationFrame(resolve));
     await advance(400);
     expect(find("workspace-switch-status")?.dataset["phase"]).toBe("failed");
     expect(document.activeElement).toBe(find(id));

@@ -1,4 +1,4 @@
-import { createContext, useCallback, useContext, useEffect, useMemo, useSyncExternalStore } from "react";
+import { createContext, useCallback, useContext, useMemo, useSyncExternalStore } from "react";
 import type { BackgroundTaskRegistry } from "../../thread/models/tasks/registry";
 import { type BackgroundTaskRecord, backgroundTaskFingerprint } from "../../thread/models/tasks/taskRecord";
 import { useStoreValue } from "../../ui/hooks";
@@ -66,19 +66,9 @@ export function useWorkspaceSwitch(): {
 
 const idleSwitchSnapshot = () => IDLE_SWITCH_SNAPSHOT;
 
-/** True while host and page change, when nothing in the page can have the focus. A change that fails gives it back. */
+/** True while host and page change, when nothing in the page can have the focus. */
 export function useIsSwitching(controller: WorkspaceSwitchController): boolean {
-  const isSwitching = useSyncExternalStore(controller.subscribe, () => controller.getSnapshot().committing);
-  // Read before the page is drawn without it.
-  const focused = useMemo(() => (isSwitching ? document.activeElement : null), [isSwitching]);
-  useEffect(() => {
-    if (!(focused instanceof HTMLElement)) return undefined;
-    return () => {
-      const hasFailed = controller.getSnapshot().phase === "failed";
-      if (hasFailed && document.activeElement === document.body) focused.focus();
-    };
-  }, [controller, focused]);
-  return isSwitching;
+  return useSyncExternalStore(controller.subscribe, () => controller.getSnapshot().committing);
 }
 
 /** Renders again on every update of the store. Most views want `useRuntimeSelector`. @public */

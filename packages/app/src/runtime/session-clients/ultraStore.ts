@@ -11,7 +11,7 @@ const REQUEST_TIMEOUT_MS = 15_000;
 const MAX_INACTIVE_ENTRIES = 64;
 const KNOWN_SESSIONS = 256;
 
-export interface UltraSnapshot {
+interface UltraSnapshot {
   /** Missing while unknown. */
   readonly enabled?: boolean;
   readonly status: "idle" | "loading" | "ready" | "error" | "unsupported";

@@ -30,11 +30,12 @@ test.each<[string, EngineAnswer, string | undefined]>([
   ["whose sign-in can't be read", { get: "/auth/status", status: 500 }, "sign-in-unknown"],
   ["without models", { get: "/provider", reply: { connected: [], default: {}, all: [] } }, "no-models"],
   ["whose models can't be read", { get: "/provider", status: 500 }, "no-models"],
+  ["whose models take too long", { get: "/provider", delayMs: 600_000 }, "models-timeout"],
 ])("a workspace %s", async (_name, answer, expected) => {
   const { page, show, obstacle } = await setUp([answer]);
   expect(obstacle()).toBe("checking");
   show();
-  await page.clock.advance(100);
+  await page.clock.advance(expected === "models-timeout" ? 30_000 : 100);
   expect(obstacle()).toBe(expected);
 });
 
