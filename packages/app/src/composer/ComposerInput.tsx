@@ -31,7 +31,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
   const isForeground = useWindowForeground(ultra.enabled);
   const shellRef = useRef<HTMLDivElement>(null);
   const listID = useId();
-  const completion = useCompletion(core, state);
+  const completion = useCompletion(core, state, binding.props.mode);
   const drop = useDropTarget(core, !facts.readOnly);
   const isStopping = useStopRequestPending(directory, sessionID);
   const isListing = state.completion !== undefined && completion.entries.length > 0;

@@ -1,6 +1,7 @@
 import { withTimeout } from "@ostrel/protocol/async";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useRuntimeSelector } from "../../runtime/provider/hooks";
+import type { WorkspaceMode } from "../../state/activeSession";
 import type { ComposerCore, ComposerState } from "../composerCore";
 import { type CompletionEntry, fileEntry, listCompletions, MAX_COMPLETION_ROWS } from "./completion";
 import { type CompletionTrigger, insertCompletion } from "./completionTrigger";
@@ -64,7 +65,7 @@ export interface Completion {
   readonly take: (otherwise: () => void) => void;
 }
 
-export function useCompletion(core: ComposerCore, state: ComposerState): Completion {
+export function useCompletion(core: ComposerCore, state: ComposerState, mode: WorkspaceMode = "code"): Completion {
   const trigger = state.completion;
   const { files, isPending } = useFileMatches(core, trigger?.kind === "file" ? trigger.query : undefined);
   const { directory } = core;
@@ -72,7 +73,6 @@ export function useCompletion(core: ComposerCore, state: ComposerState): Complet
     const instance = instances[directory];
     return `${instance?.commands.length}:${instance?.skills.length}`;
   });
-  const { mode = "code" } = core.inputs().props;
   const all = useMemo(() => {
     // The lists are replaced as a whole; their lengths tell when.
     const instance = catalogue ? core.instance() : undefined;

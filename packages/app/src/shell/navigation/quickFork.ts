@@ -2,17 +2,13 @@ import type { SessionInfo } from "@ostrel/protocol/engine";
 import type { MessageKey } from "../../i18n/catalogue";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
-import {
-  forkErrorKey,
-  forkSession,
-  nextNumberedSessionTitle,
-  renameSession,
-} from "../../session/actions/capabilityClient";
+import { forkErrorKey, forkSession, nextNumberedSessionTitle } from "../../session/actions/capabilityClient";
 import { copySessionPrefsToFork, forkError, resolveForkTarget } from "../../session/actions/fork";
 import { markSessionActivity } from "../../session/lists/activity";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
 import { mayHaveHappened } from "../../util/engineHttp";
 import { isEquivalentPath } from "../../util/paths";
+import { giveTitle } from "./sessionActions";
 import type { SessionNavigation } from "./sessionNavigation";
 import type { ShellContext } from "./shellContext";
 import type { ForkReceipt } from "./shellPage";
@@ -87,17 +83,10 @@ export function createQuickFork(
 
   /** Gives the copy a title and settings of its own. */
   const takeUp = (directory: string, source: SessionInfo, fork: SessionInfo) => {
-    const sessions = () => store.get().instances[directory]?.sessions ?? [];
-    const titles = sessions().map(({ title }) => title);
+    const titles = (store.get().instances[directory]?.sessions ?? []).map(({ title }) => title);
     actions.upsertSession(directory, fork);
-    renameSession(transport, directory, fork.id, nextNumberedSessionTitle(source.title, titles)).then(
-      (renamed) => {
-        const stored = sessions().find(({ id }) => id === fork.id);
-        const isUntouched = stored?.title === fork.title && stored.time.updated <= renamed.time.updated;
-        if (isUntouched) actions.upsertSession(directory, renamed);
-      },
-      () => {}, // it keeps the engine's title
-    );
+    // When that fails, it keeps the engine's title.
+    giveTitle(runtime, directory, fork.id, nextNumberedSessionTitle(source.title, titles)).catch(() => {});
     copySessionPrefsToFork(storage, source.id, fork.id);
     markSessionActivity(directory, fork.id);
   };
