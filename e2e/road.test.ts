@@ -190,7 +190,8 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
   test("an edited prompt outlives a look elsewhere; once it is sent, writing goes on in the composer", async () => {
     await page.getByTestId("msg-user").last().hover();
     await page.getByTestId("last-message-edit").click();
-    const top = () => page.getByTestId("last-message-edit-input").evaluate((field) => field.getBoundingClientRect().top);
+    const top = () =>
+      page.getByTestId("last-message-edit-input").evaluate((field) => field.getBoundingClientRect().top);
     const before = await top();
     await page.keyboard.insertText("one\ntwo\nthree\nfour\nfive");
     expect(await top()).toBe(before);

@@ -65,5 +65,5 @@ test("an expansion grows while a report is read, and a lost event is made up for
 
   await page.keyboard.press("Escape");
   await panel.locator('[data-group="ended"]').getByRole("button").first().click();
-  await panel.locator('[data-severity="error"]').nth(1).waitFor();
+  await panel.getByTestId("workflow-step").nth(2).waitFor();
 });

@@ -160,18 +160,22 @@ function Cards({ entries, variant }: { entries: readonly WorkflowCardEntry[]; va
 function Steps({ run: shown }: { readonly run: WorkflowRun }) {
   const [expanded, setExpanded] = useState<Readonly<Record<string, boolean>>>({ many: false });
   return (
-    <WorkflowSteps
-      run={shown}
-      connection="synced"
-      pending={false}
-      artifactMetadata={{
-        "result-1": { changedFiles: ["src/smooth.ts"], tests: [{ command: "npm test", exitCode: 0 }] },
-      }}
-      childExpanded={expanded}
-      onChildToggle={(id, open) => setExpanded({ ...expanded, [id]: open })}
-      onOpenChild={() => {}}
-      onRetry={() => {}}
-    />
+    <div className="workflow-panel">
+      <div className="workflow-record-body">
+        <WorkflowSteps
+          run={shown}
+          connection="synced"
+          pending={false}
+          artifactMetadata={{
+            "result-1": { changedFiles: ["src/smooth.ts"], tests: [{ command: "npm test", exitCode: 0 }] },
+          }}
+          childExpanded={expanded}
+          onChildToggle={(id, open) => setExpanded({ ...expanded, [id]: open })}
+          onOpenChild={() => {}}
+          onRetry={() => {}}
+        />
+      </div>
+    </div>
   );
 }
 
@@ -330,8 +334,7 @@ export default function Workflow() {
           </Runtime>
         </section>
       ))}
-      <section>
-        <h4>{say("Steps with their children", "步骤与子任务")}</h4>
+      <section className="workflow-gallery-panel">
         <Runtime scene={running}>
           <Steps run={tree} />
         </Runtime>

@@ -167,7 +167,7 @@ async function* readEvents(body: ReadableStream<Uint8Array>, signal: AbortSignal
       }
       // A large frame comes in many pieces, and only one with a line break can end it.
       if (!text.includes("\n")) continue;
-      const frames = waiting.split(/\r?\n\r?\n/);
+      const frames = waiting.split(/\n\r?\n/);
       waiting = frames.pop() ?? "";
       for (const frame of frames) {
         const data = readFrameData(frame, "\n");

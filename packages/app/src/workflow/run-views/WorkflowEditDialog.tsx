@@ -45,8 +45,8 @@ export function WorkflowEditDialog(props: WorkflowEditDialogProps) {
   const form: PlanEditForm = canAppend ? written : { ...written, mode: "plan" };
   const { mode } = form;
   const change = (fields: Partial<PlanEditForm>) => {
-    const lost = written.lost.filter((choice) => !(choice in fields));
-    const next = { ...written, lost, ...fields };
+    const isChoice = "remove" in fields || "workspaceRef" in fields || "dependencies" in fields;
+    const next = { ...written, ...fields, ...(isChoice && { lost: [] }) };
     setForm(next);
     onWrite(next);
   };

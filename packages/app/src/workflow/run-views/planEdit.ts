@@ -102,7 +102,9 @@ export function buildWorkflowEditCommand(run: WorkflowRun, form: PlanEditForm): 
   const prompt = readText(form, "prompt");
   if (!reason || (title === undefined) !== (prompt === undefined) || isRevisionStale(run, form)) return undefined;
   const remove = [...new Set(form.remove)];
-  const add = title && prompt ? [followupSpec(form, title, prompt)] : [];
+  // A workspace that has gone meanwhile isn't shown any more either.
+  const workspaceRef = Object.hasOwn(run.workspaces ?? {}, form.workspaceRef) ? form.workspaceRef : "";
+  const add = title && prompt ? [followupSpec({ ...form, workspaceRef }, title, prompt)] : [];
   if (add.length === 0 && (remove.length === 0 || run.status === "succeeded")) return undefined;
   return { type: "plan.revise", reason, remove, add, ...(requirements && { requirements }) };
 }

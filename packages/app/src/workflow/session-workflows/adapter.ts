@@ -11,7 +11,7 @@ import { refreshSessionOnNewerActivity } from "./newerActivity";
 import { sameWorkflowCommand } from "./sameCommand";
 import { createSessionSnapshotReader, EMPTY_SESSION_SNAPSHOT, type SessionWorkflowSnapshot } from "./snapshot";
 
-export interface WorkflowHistoryEvent extends Omit<WorkflowSnapshotEvent, "snapshot"> {
+interface WorkflowHistoryEvent extends Omit<WorkflowSnapshotEvent, "snapshot"> {
   readonly nodeTitle?: string;
 }
 
