@@ -159,14 +159,15 @@ describe("a run", () => {
   });
 });
 
-const hasDisplay = spawnSync("Xvfb", ["-version"]).error === undefined;
+const DISPLAY_SERVER = "Xvfb";
+const hasDisplay = spawnSync(DISPLAY_SERVER, ["-version"]).error === undefined;
 
 describe.skipIf(!hasDisplay)("on a display", () => {
   afterEach(stopHosts);
 
   it("each further window has its own size, and stands on the screen as a whole", async () => {
     const screen = { width: 1366, height: 768 };
-    const display = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", `${screen.width}x${screen.height}x24`]);
+    const display = spawn(DISPLAY_SERVER, ["-displayfd", "1", "-screen", "0", `${screen.width}x${screen.height}x24`]);
     try {
       const [number] = await once(display.stdout, "data");
       const { browser, page } = await runHost(install, { DISPLAY: `:${String(number).trim()}` });

@@ -77,7 +77,8 @@ function gatherWhole(layout: GalaxyLayout, stage: GalaxyStage): GalaxyLayout | u
     const gathered = gatherAt(layout, stage, scale, "apart");
     if (gathered) return gathered;
   }
-  return fit ? layout : gatherSmallest(layout, stage);
+  // What the panels push aside stays there, also when the page gets wider.
+  return fit ? moveAlong(layout, layout, fit.displayed) : gatherSmallest(layout, stage);
 }
 
 const MAX_SHOWN = 4;
@@ -96,17 +97,18 @@ export function gatherOnStage(layout: GalaxyLayout, ...stages: readonly GalaxySt
     const whole = gatherWhole(layout, stage);
     if (whole) return whole;
     const gathered = canFold ? gatherWhole(folded, stage) : undefined;
-    if (gathered) return moveFolded(layout, folded, gathered);
+    if (gathered) return { ...moveAlong(layout, folded, gathered), isFolded: true };
   }
-  return canFold ? moveFolded(layout, folded, drawTogether(folded)) : layout;
+  return canFold ? { ...moveAlong(layout, folded, drawTogether(folded)), isFolded: true } : layout;
 }
 
-function moveFolded(layout: GalaxyLayout, folded: GalaxyLayout, gathered: GalaxyLayout): GalaxyLayout {
-  const deltas = folded.clusters.flatMap(({ id, x, y }) => {
-    const to = gathered.clusters.find((cluster) => cluster.id === id);
+/** Moves each cluster of a layout as it was moved between two others. */
+function moveAlong(layout: GalaxyLayout, before: GalaxyLayout, after: GalaxyLayout): GalaxyLayout {
+  const deltas = before.clusters.flatMap(({ id, x, y }) => {
+    const to = after.clusters.find((cluster) => cluster.id === id);
     return to ? [[id, { x: to.x - x, y: to.y - y }] as const] : [];
   });
-  return { ...translateClusters(layout, new Map(deltas)), isFolded: true };
+  return translateClusters(layout, new Map(deltas));
 }
 
 /** Everything as near to the hub as it can stand without touching anything else. */

@@ -126,6 +126,9 @@ interface SpokeProps {
   readonly light: GalaxyLightStore;
 }
 
+/** On a shorter line its end would be all that is seen. */
+const MIN_LENGTH_WITH_END = 12;
+
 /** A line from the hub to a cluster. */
 const Spoke = memo(function Spoke({ edge, isGrouped, isShared, hasShared, light }: SpokeProps) {
   const { clusterId, d, start, end } = edge;
@@ -133,6 +136,7 @@ const Spoke = memo(function Spoke({ edge, isGrouped, isShared, hasShared, light 
   const isActive = useLight(light, ({ cluster }) => cluster === clusterId) || isShared;
   const isAnyActive = useLight(light, ({ cluster }) => cluster !== undefined) || hasShared;
   const emphasis = isActive ? "on" : "off";
+  const hasEnd = !isGrouped && Math.hypot(end.x - start.x, end.y - start.y) >= MIN_LENGTH_WITH_END;
   return (
     <g>
       <linearGradient id={gradient} gradientUnits="userSpaceOnUse" x1={start.x} y1={start.y} x2={end.x} y2={end.y}>
@@ -161,7 +165,7 @@ const Spoke = memo(function Spoke({ edge, isGrouped, isShared, hasShared, light 
         d={d}
         stroke={`url(#${gradient})`}
       />
-      {!isGrouped && (
+      {hasEnd && (
         <circle className="galaxy-spoke-end" cx={end.x} cy={end.y} r="1.7" data-active={isActive || undefined} />
       )}
     </g>

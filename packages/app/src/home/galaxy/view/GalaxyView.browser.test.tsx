@@ -151,6 +151,36 @@ test("opening a project moves no planet, though the last opened ones are laid ou
   });
 });
 
+test("planets stay when the side rail leaves the page more room, and when an option of the layout is ticked", async () => {
+  const many = Array.from({ length: 24 }, (_, index): GalaxyProject => {
+    const label = `p${index}`;
+    return { id: `/w/${label}`, label, sessions: 1, sessionState: "ready", busy: 0, hue: 200, sub: "" };
+  });
+  for (const label of ["p3", "p17"]) recordProjectActivation(localStorage, `/w/${label}`);
+  await page.viewport(1200, 800); // of no other test: the page is measured anew
+  host.style.left = "172px";
+  await show(many);
+  const places = () =>
+    [...host.querySelectorAll<HTMLElement>(".galaxy-project")].map(({ style }) => `${style.left} ${style.top}`);
+  const before = places();
+  const world = () => find(".galaxy-world").style.translate;
+  const seen = world();
+  host.style.left = "0";
+  await expect.poll(world).not.toBe(seen);
+  expect(places()).toEqual(before);
+
+  // What was shown once has its place.
+  root.render(null);
+  await expect.poll(() => host.childElementCount).toBe(0);
+  await show(many);
+  find('[data-testid="galaxy-layout-settings"]').click();
+  const option = page.getByRole("menuitemcheckbox", { name: "Position by recent opens" });
+  await expect.element(option).toBeChecked();
+  await userEvent.click(option);
+  await expect.element(option).not.toBeChecked();
+  expect(places()).toEqual(before);
+});
+
 test("the panel of shared knowledge covers no planet, and leaves each in its place", async () => {
   await show(PROJECTS);
   const canvas = find('[data-testid="graph-canvas"]');
