@@ -156,6 +156,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await send("edit src/smooth.ts: gain = 1 -> gain = 2");
     await permission().filter({ hasText: "gain = 2" }).waitFor();
     await permission().focus();
+    await page.locator("[data-testid=approval-card][data-keys=all]").waitFor();
     await page.keyboard.press("Enter");
     await expect.poll(() => readFileSync(join(tidewatch, "src/smooth.ts"), "utf8")).toContain("gain = 2");
     await page.getByTestId("turn-change-summary").filter({ hasText: "smooth.ts" }).waitFor();

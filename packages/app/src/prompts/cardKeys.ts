@@ -34,8 +34,9 @@ interface Card {
 
 const WRITING_MS = 1_000;
 const LOOK_MS = 100;
-const STILL_PX = 4;
-const CONTROL = "a[href],button,summary,iframe,[role],[data-testid='question-detail'] *";
+const EDGE_PX = 6;
+const CONVERSATION = "[data-testid='transcript']";
+const CONTROL = "a[href],button,summary,iframe,[role]:not([role='region']),[data-testid='question-detail'] *";
 /** They have the keys while they are open. */
 const LAYER = "[data-shortcut-overlay='true'],[data-testid='conversation-find']";
 
@@ -50,8 +51,6 @@ let focused: { readonly element: Element; readonly frame: HTMLElement | undefine
 let field: HTMLElement | undefined;
 /** Something was typed or pasted while nothing had the focus. */
 let isAstray = false;
-/** The key that a card took, until it is pressed anew. */
-let taken: string | undefined;
 /** The last press of the pointer; none after a key. */
 let press: { readonly button: HTMLElement | null; readonly event: MouseEvent; readonly isVoid: boolean } | undefined;
 
@@ -64,8 +63,10 @@ function keysOf({ frame, options }: Card): Keys {
   if (kind === "panel") return isInside ? "all but Enter" : "none";
   if (!isNewest) return "none";
   if (isInside) return focus.matches(CONTROL) ? "all but Enter" : "all";
-  const isNowhere = !focus.matches(CONTROL) && !findCard(focus) && !isAstray && !(focused && isGone(focused.element));
-  return isNowhere && paneOf(focus) === paneOf(frame) ? "all" : "none";
+  const isNowhere =
+    focus === document.body || (focus.closest(CONVERSATION) && !focus.matches(CONTROL) && !findCard(focus));
+  const isLost = isAstray || (focused && isGone(focused.element));
+  return isNowhere && !isLost && paneOf(focus) === paneOf(frame) ? "all" : "none";
 }
 
 /** Pressed before the card can have been read, or in mid-sentence. */
@@ -85,14 +86,13 @@ const isField = (place: EventTarget | null): place is HTMLElement =>
 const isGone = (element: Element) =>
   !element.checkVisibility({ visibilityProperty: true }) || element.matches(":disabled,[inert] *");
 
-const EDGE_PX = 6;
 /** Of a card that is higher than its conversation, this much of the conversation must be filled by it. */
 const TALL_CARD_SHARE = 0.7;
 
 /** As much of the card as fits into its conversation is on show, and nothing lies over it. */
 function isInView(frame: HTMLElement): boolean {
   const { top, right, bottom, left, height } = frame.getBoundingClientRect();
-  const view = frame.closest("[data-testid='transcript']")?.getBoundingClientRect();
+  const view = frame.closest(CONVERSATION)?.getBoundingClientRect();
   const [from, to] = [Math.max(top, view?.top ?? 0), Math.min(bottom, view?.bottom ?? innerHeight)];
   if (to - from < Math.min(height - EDGE_PX, (view?.height ?? innerHeight) * TALL_CARD_SHARE)) return false;
   const xs = [left + EDGE_PX, (left + right) / 2, right - EDGE_PX];
@@ -116,15 +116,15 @@ function renew(): void {
   showKeys();
 }
 
-function swallow(event: Event): void {
-  event.preventDefault();
-  event.stopPropagation();
-}
-
 function cardKeyOf({ key, shiftKey }: KeyboardEvent): CardKey | undefined {
   if (key === "Enter") return shiftKey ? "shift+enter" : "enter";
   if (key === "Escape") return "escape";
   return /^[1-9]$/.test(key) ? "digit" : undefined;
+}
+
+function swallow(event: Event): void {
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 function onKeyDown(event: KeyboardEvent): void {
@@ -133,16 +133,14 @@ function onKeyDown(event: KeyboardEvent): void {
   const isPress = own && !isField(target) && (key === "Enter" || key === " ");
   press = undefined;
   if (event.repeat) {
-    if (key === taken || isPress) swallow(event);
+    if (isPress) swallow(event);
     return;
   }
-  taken = undefined;
   if (event.defaultPrevented || isComposingKey(event) || event.ctrlKey || event.metaKey || event.altKey) return;
   const name = cardKeyOf(event);
   const card = name && [...cards].find((each) => each.options.current.keys[name] && TAKEN[name].includes(keysOf(each)));
   if (card) {
     swallow(event);
-    taken = key;
     letter = { at: Number.NEGATIVE_INFINITY };
     card.options.current.keys[name]?.(Number(key));
   } else if (isPress && isEarly(own.frame)) swallow(event);
@@ -171,7 +169,7 @@ function onClick(event: MouseEvent): void {
   const { button, event: down, isVoid } = press ?? {};
   const card = findCard(button ?? null);
   if (!button || !down || !card || event.detail === 0) return;
-  const isStill = Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) < STILL_PX;
+  const isStill = Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) < EDGE_PX;
   const hasMoved = isStill && event.target instanceof Node && !button.contains(event.target);
   if (isVoid || hasMoved) swallow(event);
   // The text above has grown: the card went on while the button was pressed.
@@ -210,18 +208,6 @@ export function watchKeys(): void {
   });
 }
 
-/** Acts as soon as nobody has typed for a second. */
-export function afterWriting(act: () => void): () => void {
-  const look = () => {
-    if (isWriting()) return;
-    clearInterval(timer);
-    act();
-  };
-  const timer = setInterval(look, LOOK_MS);
-  look();
-  return () => clearInterval(timer);
-}
-
 /** Writing goes on in the composer, or in the question that covers it, unless something else has the focus. */
 export function focusComposer(): void {
   const { activeElement, body } = document;
@@ -241,7 +227,7 @@ export function focusComposer(): void {
 
 /** A field that has just come takes the focus only when nobody has it. */
 export function offerFocus(place: HTMLElement | null): void {
-  if (document.activeElement?.contains(place) && !isWriting()) place?.focus({ preventScroll: true });
+  if (place && document.activeElement?.contains(place) && !isWriting()) moveFocus(place);
 }
 
 /** Lets a card be answered by key, and looks after the focus in it. */

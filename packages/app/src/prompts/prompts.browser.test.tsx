@@ -45,6 +45,8 @@ const button = (name: string) => page.getByRole("button", { name });
 async function open(answers: readonly EngineAnswer[]) {
   // Keys that come with the focus of the window were meant for another one.
   window.focus();
+  // What the last test has left behind is over with the next click.
+  document.body.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
   const asked = prompt("Clean up");
   const world = createThreadWorld({ entries: [asked, reply(asked, ["Yes."])], busy: true, answers });
   const place = document.createElement("div");
@@ -222,6 +224,25 @@ test("one click answers a question with one choice", async () => {
   ]);
   await button("Blue").click();
   await expect.poll(() => document.querySelector("[data-testid='question-dock']")).toBeNull();
+  expect(sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Blue"]] }]);
+});
+
+test("a question in the conversation takes numbers only while it shows them", async () => {
+  const { sent } = await open([
+    { get: "/question", reply: [question("que_1", { kind: "control" })], times: 1 },
+    { get: "/question", reply: [] },
+    { post: "/question/*/reply", reply: true },
+  ]);
+  const frame = () => document.querySelector(".question-frame");
+  await expect.poll(() => keysOf(frame())).toBe("all");
+  composer()?.focus();
+  await userEvent.keyboard("2");
+  expect([keysOf(frame()), composer()?.textContent]).toEqual(["none", "2"]);
+  await page.getByText("Which colour?").click();
+  await expect.poll(() => keysOf(frame())).toBe("all");
+  await userEvent.keyboard("2{Enter}");
+  await expect.poll(frame).toBeNull();
+  await focusOn(composer());
   expect(sent("/question").map(({ body }) => body)).toMatchObject([{ answers: [["Blue"]] }]);
 });
 

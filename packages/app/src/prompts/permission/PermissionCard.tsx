@@ -16,6 +16,7 @@ import type { PromptSource } from "../pendingPrompts";
 import "../prompts.css";
 import { PermissionFeedbackForm } from "./PermissionFeedbackForm";
 import {
+  alwaysAllowedText,
   buildMessagePreview,
   buildPermissionPreview,
   type DiffPreview,
@@ -49,6 +50,7 @@ export function PermissionCard(props: PermissionCardProps) {
   const { state, reply, edit, close } = usePermissionReply(directory, request, () => noteButton.current?.focus());
   const { pending, editing } = state;
   const offersAlways = offersAlwaysAllow(request);
+  const always = offersAlways && mode !== "doc" ? alwaysAllowedText(request) : undefined;
 
   const answers = {
     enter: () => void reply("once"),
@@ -79,7 +81,12 @@ export function PermissionCard(props: PermissionCardProps) {
           <KeySign of="enter">{translate("approval.allowOnce")}</KeySign>
         </Button>
         {offersAlways && (
-          <Button disabled={pending} onClick={() => void reply("always")}>
+          <Button
+            disabled={pending}
+            tip={always}
+            aria-description={always}
+            onClick={() => void reply("always")}
+          >
             <KeySign of="shift+enter">{translate("approval.allowAlways")}</KeySign>
           </Button>
         )}

@@ -1,7 +1,13 @@
 import type { PermissionRequest } from "@ostrel/protocol/engine";
-import { beforeAll, expect, test } from "vitest";
-import { setLocale } from "../../i18n/translate";
-import { buildPermissionPreview, type DiffPreview, offersAlwaysAllow, permissionSubject, shownText } from "./preview";
+import { expect, test } from "vitest";
+import {
+  alwaysAllowedText,
+  buildPermissionPreview,
+  type DiffPreview,
+  offersAlwaysAllow,
+  permissionSubject,
+  shownText,
+} from "./preview";
 
 const request = (permission: string, metadata: object, fields: Partial<PermissionRequest> = {}): PermissionRequest => ({
   id: "per_1",
@@ -18,8 +24,6 @@ function diffPreview(diff: string): DiffPreview {
   if (preview?.kind !== "diff") throw new Error("no diff");
   return preview;
 }
-
-beforeAll(() => setLocale("en"));
 
 test("a long diff says how much it holds back", () => {
   const added = Array.from({ length: 25 }, (_, index) => `+line ${index}`);
@@ -48,15 +52,16 @@ test.each([
   ["rm a\u202etxt.b", "rm a<U+202E>txt.b"],
   ["rm\u200b a\u00ad\rls", "rm<U+200B> a<U+00AD><U+000D>ls"],
   [`ls${"\u2060".repeat(5000)}`, "ls<U+2060 × 5000>"],
-  [`ls${"\u00a0".repeat(5000)}; rm a`, "ls<U+00A0 × 5000>; rm a"],
-  [`rm -rf important${"\n".repeat(300)}ls`, "rm -rf important\n(299 empty lines)\nls"],
-  ["a\r\n \t\r\n\u3000\r\nb\n\nc", "a\r\n(2 empty lines)\nb\n\nc"],
+  [`ls${"\u2003 ".repeat(2500)}; rm a`, "ls<U+2003 × 5000>; rm a"],
+  [`rm -rf important${"\n".repeat(300)}ls`, "rm -rf important\n（299 个空行）\nls"],
+  ["a\r\n \t\r\n\u3000\r\nb\n\nc", "a\r\n（2 个空行）\nb\n\nc"],
 ])("nothing on show is out of sight: %j", (text, shown) => {
   expect(shownText(text)).toBe(shown);
 });
 
 test.each([
   "dir\r\ncd ..\r\n",
+  `${" ".repeat(60)}a`,
   "　　修复　水位\u00a0: 葛\u{e0100}城",
   "git commit -m 'исправить файл.txt Δt 1️⃣ 👩‍💻 ❤️‍🔥 ⚠️ 👍🏽'\n\tls",
   "می\u200cخواهم क्\u200dष",
@@ -69,4 +74,11 @@ test("a dangerous call can't be allowed for good", () => {
   expect(offersAlwaysAllow(request("bash", {}))).toBe(false);
   const suppressed = { safetyCheck: { reason: "Restarts a service", suppressAlwaysAllow: true } };
   expect(offersAlwaysAllow(request("bash", suppressed, { always: ["*"] }))).toBe(false);
+});
+
+test("what 'always' covers stands there", () => {
+  const texts = [["git log *"], ["*"], ["a", "b\u202ec"]].map((always) =>
+    alwaysAllowedText(request("bash", {}, { always })),
+  );
+  expect(texts).toEqual(["以后不再询问：git log *", "以后不再询问：此类的所有操作", "以后不再询问：a, b<U+202E>c"]);
 });

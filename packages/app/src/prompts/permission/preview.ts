@@ -6,7 +6,7 @@ import {
   sanitizeDisplayName,
   stringOrEmpty,
 } from "@ostrel/protocol/records";
-import { translate } from "../../i18n/translate";
+import { inLanguage, translate } from "../../i18n/translate";
 import { type PartsByMessage, partsOf, toolFields } from "../../thread/models/records";
 
 /** What a permission card shows of what is about to happen. */
@@ -64,8 +64,8 @@ export function permissionTitle(kind: string): string {
 /** Hidden inside a text, or turning it round; but not line ends, nor what joins and colours the signs of a word or emoji. */
 const UNSEEN =
   /(?!\t|\r?\n|(?<=[\p{L}\p{M}\p{S}])[\u200c\u200d](?=[\p{L}\p{M}\p{S}])|(?<=[\p{L}\p{N}\p{S}#*])\p{Variation_Selector})([\p{Cc}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\ufff9-\ufffb])\1*/gu;
-/** Blanks that would fill many lines, as others don't. */
-const LONG_GAP = /([\u00a0\u2007\u202f\u2800])\1{39,}/g;
+/** Blanks that take lines of their own, as plain ones and those of Chinese don't, however many there are. */
+const LONG_GAP = /(?<![\p{Zs}\t\u2800])(?=[ \t\u3000]*(?![ \u3000])([\p{Zs}\u2800]))[\p{Zs}\t\u2800]{40,}/gu;
 const EMPTY_LINES = /(?<=\n|^)(?:(?:(?!\n)[\s\u2800])*\n){2,}/g;
 
 function numbered(signs: string, sign: string): string {
@@ -110,6 +110,13 @@ export function readPermissionSafetyCheck(metadata: unknown): PermissionSafetyCh
 export function offersAlwaysAllow({ always, metadata }: PermissionRequest): boolean {
   const check = asPlainRecord(asPlainRecord(metadata)?.["safetyCheck"]);
   return Array.isArray(always) && always.length > 0 && check?.["suppressAlwaysAllow"] !== true;
+}
+
+/** What "always" would allow from now on: mostly more than the card is about. */
+export function alwaysAllowedText({ always }: PermissionRequest): string {
+  const whole = inLanguage("此类的所有操作", "everything of this kind");
+  const patterns = always.map((pattern) => (pattern === "*" ? whole : shownText(pattern))).join(", ");
+  return inLanguage(`以后不再询问：${patterns}`, `Never asks again about: ${patterns}`);
 }
 
 export function buildPermissionPreview(request: PermissionRequest): PermissionPreview | undefined {

@@ -20,7 +20,7 @@ import { sendQueue } from "../../state/sendQueue";
 import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "../../thread/models/questions";
 import { Select } from "../../ui/Choice";
 import { StateMark } from "../../ui/StateMark";
-import { afterWriting, focusComposer, watchKeys } from "../cardKeys";
+import { focusComposer, isWriting, watchKeys } from "../cardKeys";
 import { useSentQuestions, withSentQuestions } from "../sentQuestions";
 import { type DeadlineCheckState, getQuestionActivityReporter, watchQuestionDeadline } from "./deadlines";
 import {
@@ -99,9 +99,10 @@ function useComposerCover(isWanted: boolean): boolean {
   useEffect(watchKeys, []);
   const [isCovered, setCovered] = useState(false);
   useLayoutEffect(() => {
-    if (isWanted) return afterWriting(() => setCovered(true));
-    setCovered(false);
-    return undefined;
+    const look = () => setCovered((isCovered) => isWanted && (isCovered || !isWriting()));
+    look();
+    const timer = isWanted ? setInterval(look, 100) : undefined;
+    return () => clearInterval(timer);
   }, [isWanted]);
   const covers = isWanted && isCovered;
   useLayoutEffect(() => {

@@ -51,12 +51,12 @@ export function isSensitiveKeyName(name: string): boolean {
 
 // Places
 
-export interface Span {
+interface Span {
   readonly start: number;
   readonly end: number;
 }
 
-export function hide(text: string, secrets: readonly Span[]): string {
+function hide(text: string, secrets: readonly Span[]): string {
   let result = "";
   let copied = 0;
   let hidden = -1;
@@ -73,7 +73,7 @@ function findAll(text: string, pattern: RegExp): Span[] {
 }
 
 /** Behind the quote that closes the one at `start`. In a text within a text each of them has its own backslashes. */
-export function endOfQuoted(text: string, start: number): number | undefined {
+function endOfQuoted(text: string, start: number): number | undefined {
   const [opening = "", escapes = ""] = /(\\*)["']/y.exec(text.slice(start, start + MAX_ESCAPES)) ?? [];
   const quote = opening.at(-1) ?? "";
   let end = text.indexOf(quote, start + opening.length);
