@@ -5,8 +5,8 @@ import {
   growWindowOlder,
   initialWindow,
   isSameWindow,
-  type VirtualWindow,
   reconcileWindow,
+  type VirtualWindow,
   windowAround,
 } from "./virtualWindow";
 

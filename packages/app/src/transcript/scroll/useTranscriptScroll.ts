@@ -16,15 +16,15 @@ export interface TranscriptScrollOptions extends ScrollFacts {
 }
 
 export interface TranscriptScroll extends ScrollView {
-  readonly containerRef: RefObject<HTMLDivElement | null>;
+  readonly containerRef: RefObject<HTMLElement | null>;
   /** The `ref` of the element that scrolls. */
-  readonly attach: RefCallback<HTMLDivElement>;
+  readonly attach: RefCallback<HTMLElement>;
   readonly scroller: TranscriptScroller;
   readonly drawn: DrawnRows;
 }
 
 export function useTranscriptScroll(options: TranscriptScrollOptions): TranscriptScroll {
-  const containerRef = useRef<HTMLDivElement>(null);
+  const containerRef = useRef<HTMLElement>(null);
   const latest = useLatest(options);
   const [settings] = useState(() => ({ autoScroll: loadSettings().autoScroll }));
   const [scroller] = useState(() =>
@@ -39,7 +39,7 @@ export function useTranscriptScroll(options: TranscriptScrollOptions): Transcrip
   const drawn = scroller.drawnRows(options.rows, options.sequenceKey);
 
   const attach = useCallback(
-    (container: HTMLDivElement | null) => {
+    (container: HTMLElement | null) => {
       if (!container) return;
       containerRef.current = container;
       const detach = scroller.attach(container);

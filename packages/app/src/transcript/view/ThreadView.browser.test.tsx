@@ -283,14 +283,10 @@ test("what was opened stays open while its row is out of view", async () => {
 
 test("until the engine has told what it does, an unfinished answer hasn't ended", async () => {
   const { entries } = streaming([]);
-  let tell = (_statuses: object) => {};
-  const statuses = new Promise<object>((resolve) => {
-    tell = resolve;
-  });
-  const { transcript } = await openThread({ entries, answers: [{ get: "/session/status", reply: () => statuses }] });
-  const phase = () => transcript.querySelector<HTMLElement>(".response-status")?.dataset["phase"];
+  const view = await openThread({ entries, answers: [{ get: "/session/status", status: 503, reply: {} }] });
+  const phase = () => view.transcript.querySelector<HTMLElement>(".response-status")?.dataset["phase"];
   expect(phase()).toBe("replying");
-  tell({});
+  view.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
   await vi.waitFor(() => expect(phase()).toBe("ended"));
 });
 

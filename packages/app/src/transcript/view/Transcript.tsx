@@ -87,11 +87,10 @@ export function Transcript(props: TranscriptProps) {
   return (
     <div className="transcript-place">
       {!isPainted && !(hydrationError && !hydrated) && <HydrationLoadingPlaceholder />}
-      <div
+      <section
         ref={scroll.attach}
         className={running ? "transcript streaming-follow" : "transcript"}
         data-testid="transcript"
-        role="region"
         aria-label={title}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: who reads with the keyboard must be able to scroll
         tabIndex={0}
@@ -195,7 +194,7 @@ export function Transcript(props: TranscriptProps) {
             </Button>
           </div>
         )}
-      </div>
+      </section>
     </div>
   );
 }
