@@ -171,7 +171,7 @@ describe("what waits for an answer", { sequential: true }, () => {
   test("a closed group tells that its subagent waits for the user", async () => {
     await play("hand it over", [{ task: [COMMAND], description: "Clean the harbour" }]);
     await cards().waitFor();
-    const waiting = page.locator("[data-activity-status=waiting-approval]", { hasText: "委派 Clean the harbour" });
+    const waiting = page.locator("[data-activity-status=waiting-approval]", { hasText: "等待授权" });
     await waiting.first().waitFor();
     await cards().getByRole("button", { name: "允许一次" }).click();
     await waiting.first().waitFor({ state: "detached" });

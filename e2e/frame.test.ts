@@ -115,6 +115,18 @@ test("a project's tab opens it wherever one presses its name, and lists and keys
   const row = page.locator("[data-testid=session-item][aria-current]");
   await row.filter({ hasText: "Ebb" }).waitFor();
 
+  // Whoever has chosen a conversation writes there, and walks through the list by keys without leaving it.
+  const composer = page.locator("[data-testid=composer-input]:focus");
+  await composer.waitFor();
+  await page.getByTestId("session-item").filter({ hasText: "Gauge" }).first().click();
+  await page.keyboard.type("3 tides");
+  await composer.filter({ hasText: "3 tides" }).waitFor();
+  await page.getByTestId("session-item").filter({ hasText: "Harbour" }).first().focus();
+  await page.keyboard.press("Enter");
+  await page.locator("[data-testid=session-item][aria-current]:focus").filter({ hasText: "Harbour" }).waitFor();
+  await page.keyboard.press("Enter");
+  await composer.waitFor();
+
   await row.focus();
   await page.keyboard.press("Control+j");
   await page.locator('.context-panel [role="tab"]:focus').waitFor();

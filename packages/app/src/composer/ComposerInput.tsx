@@ -2,6 +2,7 @@ import { type ClipboardEvent, type FocusEvent, type KeyboardEvent, useId, useRef
 import type { MessageKey } from "../i18n/catalogue";
 import { translate } from "../i18n/translate";
 import { useStopRequestPending } from "../state/stopRequests";
+import { moveFocus } from "../ui/keptFocus";
 import { isComposingKey } from "../ui/layers";
 import { isApplePlatform } from "../ui/shortcuts";
 import { placeholderKey } from "./composerModel";
@@ -113,6 +114,13 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
     core.focusField();
   };
 
+  /** Who stops the work goes on writing, also while the engine is slow to confirm it. */
+  const stopByButton = () => {
+    void stop();
+    const field = shellRef.current?.querySelector<HTMLElement>("[data-testid='composer-input']");
+    if (field) moveFocus(field);
+  };
+
   const onKeyDown = (event: KeyboardEvent) => {
     const editor = core.editor();
     if (!editor || event.defaultPrevented) return;
@@ -189,7 +197,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
           onMouseDown={core.endRecall}
           onBlur={onBlur}
         />
-        <SendControls facts={facts} isStopping={isStopping} onStop={() => void stop()} onSend={sendByButton}>
+        <SendControls facts={facts} isStopping={isStopping} onStop={stopByButton} onSend={sendByButton}>
           {facts.hasSession && (
             <UnsendButton
               directory={directory}

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { translate } from "../i18n/translate";
 import type { CardKey } from "./cardKeys";
 
 const SIGNS: Readonly<Record<CardKey, string>> = { enter: "⏎", "shift+enter": "⇧⏎", escape: "esc", digit: "" };
@@ -22,4 +23,13 @@ export function KeySign({ of, digit, children }: KeySignProps) {
 /** The number that chooses an answer. Once it is chosen, Enter sends it. */
 export function ChoiceSign({ isChosen, ...props }: Omit<KeySignProps, "of"> & { readonly isChosen: boolean }) {
   return isChosen ? <KeySign of="enter">{props.children}</KeySign> : <KeySign of="digit" {...props} />;
+}
+
+/** Where no button rejects, Escape does. */
+export function RejectSign() {
+  return (
+    <span className="key-sign" data-key="escape">
+      <kbd>esc {translate("approval.reject")}</kbd>
+    </span>
+  );
 }

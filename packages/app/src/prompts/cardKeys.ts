@@ -43,7 +43,8 @@ const LAYER = "[data-shortcut-overlay='true'],[data-testid='conversation-find']"
 const cards = new Set<Card>();
 /** When a card has come or gone: since then each may stand in the place of another one. */
 let changedAt = 0;
-let windowFocusedAt = 0;
+/** When the user came back to the page, from another window or from a layer over it. */
+let returnedAt = 0;
 let letter: { readonly at: number; readonly field?: EventTarget | null } = { at: Number.NEGATIVE_INFINITY };
 /** What had the focus last, until a click; and the card around it. */
 let focused: { readonly element: Element; readonly frame: HTMLElement | undefined } | undefined;
@@ -72,7 +73,7 @@ function keysOf({ frame, options }: Card): Keys {
 /** Pressed before the card can have been read, or in mid-sentence. */
 function isEarly(frame: HTMLElement): boolean {
   if (isWriting()) return !(letter.field instanceof Node && frame.contains(letter.field));
-  return performance.now() - Math.max(changedAt, windowFocusedAt) < SETTLE_MS;
+  return performance.now() - Math.max(changedAt, returnedAt) < SETTLE_MS;
 }
 
 export const isWriting = () => performance.now() - letter.at < WRITING_MS;
@@ -102,6 +103,7 @@ function isInView(frame: HTMLElement): boolean {
 
 /** `data-new` keeps clicks away, `data-keys` shows the signs. */
 function showKeys(): void {
+  if (document.querySelector(LAYER)) returnedAt = performance.now();
   for (const { frame } of cards) frame.toggleAttribute("data-new", performance.now() - changedAt < SETTLE_MS);
   for (const card of cards) card.frame.dataset["keys"] = keysOf(card);
 }
@@ -157,6 +159,12 @@ function onInput(event: InputEvent | CompositionEvent): void {
 }
 
 function onMouseDown(event: MouseEvent): void {
+  if (findCard(event.target)?.frame.matches("[data-new]")) {
+    // Who writes goes on writing.
+    event.preventDefault();
+    press = undefined;
+    return;
+  }
   const button = event.target instanceof Element ? event.target.closest("button") : null;
   // The second half of a double click whose first half has put another button there.
   press = { button, event, isVoid: event.detail > 1 && press?.button?.isConnected === false };
@@ -204,7 +212,7 @@ export function watchKeys(): void {
   window.addEventListener("focusin", onFocusIn, true);
   window.addEventListener("focusout", showKeys, true);
   window.addEventListener("focus", () => {
-    windowFocusedAt = performance.now();
+    returnedAt = performance.now();
   });
 }
 

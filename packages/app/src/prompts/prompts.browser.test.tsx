@@ -159,6 +159,33 @@ test("a press counts though the text above moves the card away under it", async 
   expect(sent("/permission")).toHaveLength(1);
 });
 
+test("a press on a card that has just come is aimed at something else, and leaves the focus with who writes", async () => {
+  const isIgnored = new Promise((resolve) => {
+    const observer = new MutationObserver(() => {
+      const card = document.querySelector("[data-new]");
+      if (!card) return;
+      observer.disconnect();
+      resolve(!card.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, cancelable: true })));
+    });
+    observer.observe(document.body, { subtree: true, childList: true, attributes: true });
+  });
+  await open([{ get: "/permission", reply: [permission("per_1")] }]);
+  expect(await isIgnored).toBe(true);
+});
+
+test("a second Enter in a dialog that has closed with the first one allows nothing", async () => {
+  const { sent } = await open([{ get: "/permission", reply: [permission("per_1")] }]);
+  await expect.poll(keyOwner).toEqual(["per_1"]);
+  const dialog = document.createElement("div");
+  dialog.dataset["shortcutOverlay"] = "true";
+  document.body.append(dialog);
+  await expect.poll(keyOwner).toEqual([]);
+  dialog.remove();
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  await expect.poll(keyOwner).toEqual(["per_1"]);
+  expect(sent("/permission")).toEqual([]);
+});
+
 const paste = () => document.body.dispatchEvent(new ClipboardEvent("paste", { bubbles: true }));
 
 test.each([

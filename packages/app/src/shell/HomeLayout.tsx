@@ -10,7 +10,7 @@ import { homeProjectViewOf, loadSettings } from "../state/settings";
 import { useStoreValue } from "../ui/hooks";
 import type { LayoutProps } from "./layoutProps";
 import { HomeView } from "./lazyViews";
-import { ForkAlert } from "./overlays/ShellAlerts";
+import { ShellAlerts } from "./overlays/ShellAlerts";
 import { AccountRail } from "./rails/AccountRail";
 import { HomeRail } from "./rails/HomeRail";
 import { ShellNotices } from "./ShellNotices";
@@ -87,7 +87,7 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
       </AccountRail>
       <main className="sheet">
         <ShellNotices shell={shell} notifications={notifications} hasWorkspace={workspaceAvailable} />
-        <ForkAlert shell={shell} />
+        <ShellAlerts shell={shell} />
         {showsPage && (
           <Suspense fallback={<StartupPlaceholder initialOnly />}>
             <HomeView

@@ -4,7 +4,6 @@ import { WorkspaceScopeNotice } from "../runtime/worktrees/WorkspaceScopeNotice"
 import { sessionRootOrSelf } from "../session/lists/sessionTree";
 import { QuestionTaskNotice } from "../session/notices/QuestionTaskNotice";
 import type { Shell } from "./createShell";
-import { ShellAlerts } from "./overlays/ShellAlerts";
 import type { ShellNotifications } from "./overlays/useNotifications";
 
 export interface ShellNoticesProps {
@@ -27,7 +26,6 @@ export function ShellNotices({ shell, notifications, hasWorkspace, shownSessionI
   const logIn = (target: string) => shell.overlays.patch({ login: { directory: target } });
   return (
     <div className="shell-notices">
-      <ShellAlerts shell={shell} />
       <WorkspaceSwitchStatus />
       <WorkspaceReadinessError onLogin={logIn} />
       {hasWorkspace && !unclaimedBootstrapFlag && <WorkspaceScopeNotice directory={directory} />}

@@ -9,7 +9,7 @@ import type { LayoutProps } from "./layoutProps";
 import { ConversationFind } from "./lazyViews";
 import { findShownSession, isSessionAwaited } from "./navigation/shellContext";
 import { ConversationDialogs } from "./overlays/ConversationDialogs";
-import { ForkAlert } from "./overlays/ShellAlerts";
+import { ShellAlerts } from "./overlays/ShellAlerts";
 import { AccountRail } from "./rails/AccountRail";
 import { ProjectRailActions } from "./rails/ProjectRailActions";
 import { ShellNotices } from "./ShellNotices";
@@ -127,7 +127,19 @@ export function WorkLayout(props: LayoutProps) {
       />
       <main className="sheet">
         <ShellNotices shell={shell} notifications={notifications} shownSessionID={sessionID} hasWorkspace />
-        <ForkAlert shell={shell} />
+        <ShellAlerts shell={shell} />
+        {isFinding && (
+          <Suspense fallback={null}>
+            <ConversationFind
+              key={sessionID}
+              directory={directory}
+              sessionID={sessionID}
+              compactionRows={compactionRows}
+              reveal={async (messageID) => (await thread.current?.revealMessage(messageID)) ?? false}
+              onClose={() => overlays.patch({ find: undefined })}
+            />
+          </Suspense>
+        )}
         <ConversationPane
           directory={directory}
           sessionID={sessionID}
@@ -161,18 +173,6 @@ export function WorkLayout(props: LayoutProps) {
           sessionID={cloudPage ? undefined : sessionID}
           mode={mode}
         />
-        {isFinding && (
-          <Suspense fallback={null}>
-            <ConversationFind
-              key={sessionID}
-              directory={directory}
-              sessionID={sessionID}
-              compactionRows={compactionRows}
-              reveal={async (messageID) => (await thread.current?.revealMessage(messageID)) ?? false}
-              onClose={() => overlays.patch({ find: undefined })}
-            />
-          </Suspense>
-        )}
       </main>
       {sessionID && <ConversationDialogs shell={shell} sessionID={sessionID} thread={thread} />}
       {sessionID && <CompanionWatcher key={sessionID} context={context} workbench={workbench} sessionID={sessionID} />}

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
@@ -7,6 +8,7 @@ import "../ui/base.css";
 import { watchOverlays } from "./overlays/watchOverlays";
 import { SidebarSplitter } from "./rails/SidebarSplitter";
 import { defaultSidebarWidth, sidebarWidthBounds, useSidebarWidth } from "./rails/sidebarWidth";
+import type { ProjectTabState } from "./topbar/ProjectTab";
 import { ProjectTabStrip } from "./topbar/ProjectTabStrip";
 
 const WIDTH_KEY = "ostrel.rail.width.v1";
@@ -94,12 +96,12 @@ test("project tabs that don't fit can be scrolled and listed, and the current on
   const onSelectProject = vi.fn();
   const onCloseProject = vi.fn();
   const projects = ["/harbor-map", "/field-notes", "/station-db", "/atlas-documentation", "/tidewatch"];
-  const strip = (directory: string, width: number) => (
+  const strip = (directory: string, width: number, state: ProjectTabState = "none") => (
     <div style={{ display: "flex", width }}>
       <ProjectTabStrip
         directory={directory}
         openProjects={projects}
-        tabStates={{ "/harbor-map": "working" }}
+        tabStates={{ "/harbor-map": "working", [directory]: state }}
         onSelectProject={onSelectProject}
         onCloseProject={onCloseProject}
         onReorderProjects={() => {}}
@@ -121,6 +123,15 @@ test("project tabs that don't fit can be scrolled and listed, and the current on
   };
   await expect.poll(isInView).toBe(true);
   await expect.poll(() => get("project-tabs-scroll-right")).toHaveProperty("disabled", true);
+
+  root.render(strip("/tidewatch", 420, "working"));
+  await expect.poll(() => current?.textContent).toContain("正在运行");
+  await expect.poll(isInView).toBe(true);
+  // One mark makes way for the next one before anything is drawn.
+  for (const state of ["none", "done"] as const) {
+    flushSync(() => root.render(strip("/tidewatch", 420, state)));
+    expect(isInView()).toBe(true);
+  }
 
   const first = document.querySelector('[data-dir="/harbor-map"]');
   first?.dispatchEvent(new MouseEvent("auxclick", { button: 1, bubbles: true }));

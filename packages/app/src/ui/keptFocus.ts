@@ -57,22 +57,29 @@ function partsAround(element: HTMLElement): HTMLElement[] {
   return part ? [part, ...(part.parentElement ? partsAround(part.parentElement) : [])] : [];
 }
 
+/** A control that may have gone, what was around it, and where it stood. */
+interface Left {
+  readonly control: HTMLElement;
+  readonly controls: readonly HTMLElement[];
+  readonly place: DOMRect;
+}
+
 function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
   // The browser tells it before the element is out of the page, when its neighbours can still be found.
   if (relatedTarget || !document.hasFocus() || !(left instanceof HTMLElement)) return;
   const parts = partsAround(left);
   const outermost = parts.at(-1);
   if (!outermost || left.closest(CARDS) || !isInWindow(left)) return;
-  const controls = listControls(outermost);
+  const gone: Left = { control: left, controls: listControls(outermost), place: left.getBoundingClientRect() };
   let isHeld = false;
   const settle = () => {
     const remaining = parts.filter((part) => part.isConnected);
     const [part] = remaining;
     const { activeElement, body } = document;
     if (activeElement !== body && activeElement !== part) return;
-    if (!part) takeOver(controls, left);
+    if (!part) takeOver(gone);
     else if (!left.isConnected || !left.checkVisibility({ visibilityProperty: true })) {
-      const next = remaining.map((place) => findNext(controls, left, place)).find(Boolean);
+      const next = remaining.map((place) => findNext(gone, place)).find(Boolean);
       if (next) moveFocus(next);
       else part.focus({ preventScroll: true });
     } else if (left.matches(":disabled,[inert] *")) {
@@ -86,16 +93,16 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
 }
 
 /** Another view comes, maybe after a while. */
-function takeOver(controls: readonly HTMLElement[], gone: HTMLElement, since = performance.now()): void {
+function takeOver(gone: Left, since = performance.now()): void {
   if (document.activeElement !== document.body) return;
   const view = document.querySelector("main");
-  const next = view && findNext(controls, gone, view);
+  const next = view && findNext(gone, view);
   if (next) moveFocus(next);
-  else if (performance.now() - since < NEW_VIEW_MS) setTimeout(takeOver, HELD_STEP_MS, controls, gone, since);
+  else if (performance.now() - since < NEW_VIEW_MS) setTimeout(takeOver, HELD_STEP_MS, gone, since);
 }
 
-/** The same control if it was drawn anew, else the next one that is left, the one before, or the first that has come. */
-function findNext(controls: readonly HTMLElement[], gone: HTMLElement, part: HTMLElement): HTMLElement | undefined {
+/** The same control if it was drawn anew, else the next one that is left, the one before, or what has come in its place. */
+function findNext({ control: gone, controls, place }: Left, part: HTMLElement): HTMLElement | undefined {
   if (part.matches(".composer")) return part.querySelector<HTMLElement>(FIELD) ?? undefined;
   const isNext = (control: HTMLElement) => part.contains(control) && !control.closest(CARDS) && isTabStop(control);
   const isSame = ({ dataset }: HTMLElement) =>
@@ -103,9 +110,17 @@ function findNext(controls: readonly HTMLElement[], gone: HTMLElement, part: HTM
   const isOnly = controls.filter(isSame).length === 1;
   const at = controls.indexOf(gone);
   const present = listControls(part).filter(isNext);
+  const isInPlace = (control: HTMLElement) => {
+    const { left, right, top, bottom } = control.getBoundingClientRect();
+    const [x, y] = [place.x + place.width / 2, place.y + place.height / 2];
+    return x >= left && x <= right && y >= top && y <= bottom;
+  };
   return (
     (isOnly && present.find(isSame)) ||
-    (controls.slice(at + 1).find(isNext) ?? controls.slice(0, Math.max(0, at)).findLast(isNext) ?? present[0])
+    (controls.slice(at + 1).find(isNext) ??
+      controls.slice(0, Math.max(0, at)).findLast(isNext) ??
+      present.findLast(isInPlace) ??
+      present[0])
   );
 }
 

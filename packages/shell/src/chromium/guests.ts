@@ -243,8 +243,11 @@ export function createGuests(parts: GuestParts): DrivenGuests {
         void resize(guest).catch(() => {}); // it is closing
       });
     });
-    session.on("Page.screencastFrame", async ({ data, sessionId }) => {
-      await guest.window.page.deliver("guest-picture", guest.element, data);
+    session.on("Page.screencastFrame", async ({ data, metadata, sessionId }) => {
+      const { width, height } = pageSize(guest);
+      // While a part of the page is photographed, that part may come alone.
+      const isWhole = metadata.deviceWidth === width && metadata.deviceHeight === height;
+      if (isWhole) await guest.window.page.deliver("guest-picture", guest.element, data);
       session.tell("Page.screencastFrameAck", { sessionId });
     });
     session.on("Page.javascriptDialogOpening", async ({ type, message }) => {
@@ -302,15 +305,21 @@ export function createGuests(parts: GuestParts): DrivenGuests {
 
   // ---- picture and input
 
+  /** In the page's own pixels. */
+  const pageSize = ({ size, zoom }: Shown) => ({
+    width: Math.round(size.width / zoom),
+    height: Math.round(size.height / zoom),
+  });
+
   /** Sets the size of its page, and streams its picture while the element can be seen. */
-  async function resize({ page, size, zoom }: Shown): Promise<void> {
+  async function resize(guest: Shown): Promise<void> {
+    const { page, size, zoom } = guest;
     const session = await page.session;
     session.tell("Page.stopScreencast");
     const { width, height, scale } = size;
     if (width === 0 || height === 0) return;
     await session.send("Emulation.setDeviceMetricsOverride", {
-      width: Math.round(width / zoom),
-      height: Math.round(height / zoom),
+      ...pageSize(guest),
       deviceScaleFactor: scale * zoom,
       mobile: false,
     });

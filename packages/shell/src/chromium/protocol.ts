@@ -134,7 +134,11 @@ export interface Events {
   "Page.javascriptDialogClosed": unknown;
   "Page.lifecycleEvent": { frameId: string; loaderId: string; name: string };
   "Page.navigatedWithinDocument": { frameId: string; url: string };
-  "Page.screencastFrame": { data: string; sessionId: number };
+  "Page.screencastFrame": {
+    data: string;
+    metadata: { deviceWidth: number; deviceHeight: number };
+    sessionId: number;
+  };
   "Runtime.bindingCalled": { name: string; payload: string; executionContextId: number };
   "Runtime.executionContextCreated": {
     context: { id: number; name: string; auxData?: { frameId?: string; isDefault?: boolean } };

@@ -7,6 +7,7 @@ import { BrandMark } from "../../ui/brand/BrandMark";
 import { CopyButton } from "../../ui/CopyButton";
 import { Dialog } from "../../ui/Dialog";
 import { Disclosure } from "../../ui/Disclosure";
+import { moveFocus } from "../../ui/keptFocus";
 import { Progress } from "../../ui/Progress";
 import { Spinner } from "../../ui/StateMark";
 import { MAKER_NOTICE } from "../../util/site";
@@ -252,13 +253,18 @@ const onFirstClick =
     if (detail <= 1) act();
   };
 
+/** A second Enter was meant for the button before. */
+const takeFocus = (button: HTMLElement | null) => {
+  if (button) moveFocus(button);
+};
+
 function UpdateActions(props: UpdateDialogProps & { readonly phase: Phase }) {
   const { phase, snapshot, restartGate, activityPending, canCancel, onClose } = props;
   const { update, pending, userError } = snapshot;
   if (phase === "confirm" && restartGate) {
     return (
       <>
-        <Button key="keep" autoFocus onClick={props.onKeepWorking}>
+        <Button key="keep" ref={takeFocus} onClick={props.onKeepWorking}>
           {translate("ws.update.keepWorking")}
         </Button>
         <Button

@@ -122,7 +122,10 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
         label={translate("files.search")}
         placeholder={translate("files.search")}
         value={query}
-        onChange={(event) => setQuery(event.currentTarget.value)}
+        onChange={(event) => {
+          setQuery(event.currentTarget.value);
+          list.current?.scrollTo(0, 0);
+        }}
       />
       <div
         ref={list}

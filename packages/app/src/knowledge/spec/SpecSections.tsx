@@ -44,7 +44,11 @@ export function SpecContent({ detail }: { readonly detail: SpecChangeDetail }) {
   return (
     <Section title={translate("wb.spec.content")}>
       {why ? <Text text={why} /> : <p className="muted">{translate("wb.spec.noWhy")}</p>}
-      {what && <Text text={what} />}
+      {what && (
+        <div className="spec-what">
+          <Text text={what} />
+        </div>
+      )}
     </Section>
   );
 }

@@ -81,12 +81,7 @@ export function PermissionCard(props: PermissionCardProps) {
           <KeySign of="enter">{translate("approval.allowOnce")}</KeySign>
         </Button>
         {offersAlways && (
-          <Button
-            disabled={pending}
-            tip={always}
-            aria-description={always}
-            onClick={() => void reply("always")}
-          >
+          <Button disabled={pending} tip={always} aria-description={always} onClick={() => void reply("always")}>
             <KeySign of="shift+enter">{translate("approval.allowAlways")}</KeySign>
           </Button>
         )}

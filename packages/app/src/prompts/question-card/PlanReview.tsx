@@ -9,7 +9,7 @@ import { Button } from "../../ui/Button";
 import { AskCard } from "../../ui/Card";
 import { Disclosure } from "../../ui/Disclosure";
 import { Progress } from "../../ui/Progress";
-import { ChoiceSign } from "../KeySign";
+import { ChoiceSign, RejectSign } from "../KeySign";
 import "./PlanReview.css";
 
 export interface PlanReviewCardProps {
@@ -54,7 +54,12 @@ export function PlanReviewCard(props: PlanReviewCardProps) {
       state="asking"
       kind={translate("planReview.review")}
       title={<b>{plan.title}</b>}
-      trailing={<span className="muted">{translate("planReview.awaiting")}</span>}
+      trailing={
+        <>
+          <RejectSign />
+          <span className="muted">{translate("planReview.awaiting")}</span>
+        </>
+      }
       aria-label={plan.title || translate("planReview.title")}
       aria-busy={busy}
     >

@@ -10,7 +10,7 @@ import { Button } from "../../ui/Button";
 import { AskCard, ChoiceRow } from "../../ui/Card";
 import { TextField } from "../../ui/Field";
 import { useCardKeys } from "../cardKeys";
-import { ChoiceSign, KeySign } from "../KeySign";
+import { ChoiceSign, KeySign, RejectSign } from "../KeySign";
 import { PromptSourceLabel } from "../PromptSourceLabel";
 import type { PromptSource } from "../pendingPrompts";
 import { SecretField } from "../SecretField";
@@ -148,7 +148,12 @@ function OrdinaryCard({ request, source, mode, directory, card }: OrdinaryCardPr
       state="asking"
       kind={first?.header || translate("conversation.question")}
       title={headline}
-      trailing={mode === "code" ? <PromptSourceLabel source={source} /> : undefined}
+      trailing={
+        <>
+          {!needsActions && <RejectSign />}
+          {mode === "code" && <PromptSourceLabel source={source} />}
+        </>
+      }
       aria-busy={busy || undefined}
     >
       {questions.map((question, index) => (

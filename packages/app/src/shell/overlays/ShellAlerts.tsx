@@ -12,10 +12,13 @@ interface ShellAlert {
   readonly close: () => void;
 }
 
-/** What the shell couldn't do. Each line stays until the user closes it or tries again. */
+/**
+ * What the shell couldn't do. Each line stays until the user closes it or tries again, so it stands above what is on
+ * show, and covers none of it.
+ */
 export function ShellAlerts({ shell }: { readonly shell: Shell }) {
   const { overlays, workbench } = shell;
-  const { navigationError, knowledgeError, deleteError } = useStoreValue(overlays);
+  const { navigationError, forkError, knowledgeError, deleteError } = useStoreValue(overlays);
   const { previewError } = useStoreValue(workbench.state);
   const alerts: readonly ShellAlert[] = [
     {
@@ -31,6 +34,12 @@ export function ShellAlerts({ shell }: { readonly shell: Shell }) {
       close: () => overlays.patch({ navigationError: undefined }),
     },
     {
+      testID: "session-fork-error",
+      text: forkError,
+      closeLabel: "timeline.close",
+      close: () => overlays.patch({ forkError: undefined }),
+    },
+    {
       testID: "session-delete-error",
       text: deleteError && translate("session.deleteFailed", { title: deleteError }),
       closeLabel: "common.close",
@@ -43,37 +52,24 @@ export function ShellAlerts({ shell }: { readonly shell: Shell }) {
       close: () => overlays.patch({ knowledgeError: undefined }),
     },
   ];
-  return alerts.filter(({ text }) => text).map((alert) => <AlertLine key={alert.testID} {...alert} />);
-}
-
-/** Why a conversation has got no branch. It stands above what is on show, and covers none of it. */
-export function ForkAlert({ shell: { overlays } }: { readonly shell: Shell }) {
-  const { forkError } = useStoreValue(overlays);
-  if (!forkError) return null;
+  const shown = alerts.filter(({ text }) => text);
+  if (shown.length === 0) return null;
   return (
-    <div className="fork-alert">
-      <AlertLine
-        testID="session-fork-error"
-        text={forkError}
-        closeLabel="timeline.close"
-        close={() => overlays.patch({ forkError: undefined })}
-      />
+    <div className="shell-alerts">
+      {shown.map(({ testID, text, closeLabel, close }) => (
+        <Notice
+          key={testID}
+          tone="error"
+          data-testid={testID}
+          action={
+            <Button tone="quiet" size="s" aria-label={translate(closeLabel)} onClick={close}>
+              {translate("common.close")}
+            </Button>
+          }
+        >
+          {text}
+        </Notice>
+      ))}
     </div>
-  );
-}
-
-function AlertLine({ testID, text, closeLabel, close }: ShellAlert) {
-  return (
-    <Notice
-      tone="error"
-      data-testid={testID}
-      action={
-        <Button tone="quiet" size="s" aria-label={translate(closeLabel)} onClick={close}>
-          {translate("common.close")}
-        </Button>
-      }
-    >
-      {text}
-    </Notice>
   );
 }

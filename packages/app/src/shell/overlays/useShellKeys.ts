@@ -68,6 +68,8 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
           updateSettings(undefined, { theme: command.theme });
           return;
         case "pane":
+          // The others have a field that takes the focus.
+          if (command.pane === "diff") workbench.patch({ openedFrom: document.activeElement });
           return workbench.openPane(command.pane);
         case "shortcut":
           return shortcutDecision(command.id, shownConversation(context) !== undefined).run

@@ -26,13 +26,12 @@ export function ProjectTabStrip(props: ProjectTabStripProps) {
   const track = useRef<HTMLDivElement>(null);
   const listButton = useRef<HTMLButtonElement>(null);
   const [isListOpen, setListOpen] = useState(false);
-  const { overflowing, atStart, atEnd } = useTabOverflow(
-    { strip, scroller, track },
-    JSON.stringify([directory, openProjects]),
-  );
+  const stateOf = (dir: string) => (Object.hasOwn(tabStates, dir) ? tabStates[dir] : undefined) ?? "none";
+  // A mark of the chosen tab moves its ×.
+  const tabs = JSON.stringify([directory, openProjects, stateOf(directory)]);
+  const { overflowing, atStart, atEnd } = useTabOverflow({ strip, scroller, track }, tabs);
   const scrollLeft = useHoldScroll(scroller, -1);
   const scrollRight = useHoldScroll(scroller, 1);
-  const stateOf = (dir: string) => (Object.hasOwn(tabStates, dir) ? tabStates[dir] : undefined) ?? "none";
 
   const hadFocus = useRef(false);
   useEffect(() => {

@@ -1,5 +1,6 @@
-import { Suspense, useEffect, useRef, useState } from "react";
+import { type FocusEvent, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
+import { leadToComposer } from "../../navigation/leadToComposer";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
 import { useStoreValue } from "../../ui/hooks";
@@ -38,6 +39,29 @@ function TabFocus({ from, onDone }: { readonly from: Element | null; readonly on
   return <span ref={place} hidden />;
 }
 
+/** When the column closes under the focus, that goes back to where it came from. */
+function useReturnedFocus(isOpen: boolean) {
+  /** Nothing while the focus is elsewhere. */
+  const cameFrom = useRef<EventTarget | null>(undefined);
+  useLayoutEffect(() => {
+    const from = cameFrom.current;
+    if (isOpen || from === undefined) return;
+    cameFrom.current = undefined;
+    if (from instanceof HTMLElement) from.focus();
+    if (document.activeElement !== from) leadToComposer(true);
+  }, [isOpen]);
+  const isOutside = ({ currentTarget, relatedTarget }: FocusEvent) =>
+    relatedTarget instanceof Node && !currentTarget.contains(relatedTarget);
+  return {
+    onFocus(event: FocusEvent) {
+      if (isOutside(event) || cameFrom.current === undefined) cameFrom.current = event.relatedTarget;
+    },
+    onBlur(event: FocusEvent) {
+      if (isOutside(event)) cameFrom.current = undefined;
+    },
+  };
+}
+
 /** The right-hand column. Once it was needed it stays, with no width while it is closed. */
 export function WorkbenchAside(props: WorkbenchAsideProps) {
   const { context, workbench, previews, sessionID, mode, available, onResizing } = props;
@@ -52,6 +76,7 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
     onPreviewExpandedChange: (expanded: boolean) => workbench.patch({ previewExpanded: expanded }),
     onSubagentRequestResolved: () => workbench.openRight(),
   }));
+  const returnedFocus = useReturnedFocus(isOpen);
   const [forgetOpener] = useState(() => () => workbench.patch({ openedFrom: undefined }));
 
   // An expanded preview covers the conversation: the way back is the key that closes things.
@@ -74,6 +99,7 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
       data-open={isOpen}
       inert={!isOpen}
       style={{ width: isOpen ? width : 0 }}
+      {...returnedFocus}
     >
       {isOpen && !previewExpanded && (
         <Splitter

@@ -72,7 +72,7 @@ export interface Workbench {
   openRight(): void;
   closeRight(): void;
   toggleRight(): void;
-  /** By key: the focus goes along into the workbench, and back when that closes. */
+  /** By key: the focus goes along into the workbench. */
   toggleRightByKey(): void;
   toggleOutput(): void;
   openOutput(): void;
@@ -112,7 +112,6 @@ export function createWorkbench(context: ShellContext, navigation: SessionNaviga
   const patch = (change: Partial<WorkbenchState>) => state.update(withFields(change));
   let shownSession = shell.getSnapshot().selectedSessionID;
   let lastRequestID = 0;
-  let focusBefore: Element | null = null;
 
   const owner = (): RightPanelOwner => {
     const { selectedSessionID, ownerEpoch } = shell.getSnapshot();
@@ -191,15 +190,9 @@ export function createWorkbench(context: ShellContext, navigation: SessionNaviga
     closeRight,
     toggleRight: () => (state.getSnapshot().rightOpen ? closeRight() : openRight()),
     toggleRightByKey() {
-      const { activeElement: focused } = document;
-      if (state.getSnapshot().rightOpen) {
-        closeRight();
-        if (focused?.closest(".context-aside") && focusBefore instanceof HTMLElement) focusBefore.focus();
-      } else {
-        focusBefore = focused;
-        patch({ openedFrom: focused });
-        openRight();
-      }
+      if (state.getSnapshot().rightOpen) return closeRight();
+      patch({ openedFrom: document.activeElement });
+      openRight();
     },
     toggleOutput() {
       if (!shownSession) return;
