@@ -290,12 +290,14 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       return;
     }
     // A conversation that gets shorter moves up: that leads nobody to its end.
-    const isOwnWay = isPinned() || holdsScrollBar || container.scrollTop > lastTop;
+    const isDownward = container.scrollTop > lastTop;
+    const isOwnWay = isPinned() || holdsScrollBar || isDownward;
     lastTop = container.scrollTop;
     // The page may be too short for a moment while a disclosure changes or other rows are drawn.
     if (step) return;
-    if (phase() === "following" && !hasUserScrolled && options.restore === undefined) {
-      // Something else scrolled, such as a card that took the focus.
+    const hasJustCome = !hasUserScrolled && options.restore === undefined;
+    if (phase() === "following" && (isDownward || hasJustCome)) {
+      // The end has moved on meanwhile, or something else scrolled, such as a card that took the focus.
       scrollToEnd();
       return;
     }
