@@ -59,7 +59,8 @@ function keysOf({ frame, options }: Card): Keys {
   const { kind, isNewest } = options.current;
   const focus = document.activeElement ?? document.body;
   const isInside = frame.contains(focus);
-  if (isEarly(frame) || document.querySelector(LAYER) || !isInView(frame)) return "none";
+  const place = isInside && isField(focus) ? focus : frame;
+  if (isEarly(frame) || document.querySelector(LAYER) || !isInView(place)) return "none";
   if (isField(focus)) return isInside ? "all but digits" : "none";
   if (kind === "panel") return isInside ? "all but Enter" : "none";
   if (!isNewest) return "none";
@@ -90,15 +91,16 @@ const isGone = (element: Element) =>
 /** Of a card that is higher than its conversation, this much of the conversation must be filled by it. */
 const TALL_CARD_SHARE = 0.7;
 
-/** As much of the card as fits into its conversation is on show, and nothing lies over it. */
-function isInView(frame: HTMLElement): boolean {
-  const { top, right, bottom, left, height } = frame.getBoundingClientRect();
-  const view = frame.closest(CONVERSATION)?.getBoundingClientRect();
+/** As much of the card as fits into its conversation is on show, with the signs at its end, and nothing lies over it. */
+function isInView(place: HTMLElement): boolean {
+  const { top, right, bottom, left, height } = place.getBoundingClientRect();
+  const view = place.closest(CONVERSATION)?.getBoundingClientRect();
   const [from, to] = [Math.max(top, view?.top ?? 0), Math.min(bottom, view?.bottom ?? innerHeight)];
-  if (to - from < Math.min(height - EDGE_PX, (view?.height ?? innerHeight) * TALL_CARD_SHARE)) return false;
+  const least = Math.min(height - EDGE_PX, (view?.height ?? innerHeight) * TALL_CARD_SHARE);
+  if (bottom - to > EDGE_PX || to - from < least) return false;
   const xs = [left + EDGE_PX, (left + right) / 2, right - EDGE_PX];
   const ys = [from + EDGE_PX, (from + to) / 2, to - EDGE_PX];
-  return xs.every((x) => ys.every((y) => frame.contains(document.elementFromPoint(x, y))));
+  return xs.every((x) => ys.every((y) => place.contains(document.elementFromPoint(x, y))));
 }
 
 /** `data-new` keeps clicks away, `data-keys` shows the signs. */

@@ -186,6 +186,17 @@ test("a second Enter in a dialog that has closed with the first one allows nothi
   expect(sent("/permission")).toEqual([]);
 });
 
+test("a card that is higher than the window takes keys only at its end, where it shows them", async () => {
+  const script = Array.from({ length: 200 }, (_, line) => `echo ${line}`).join("\n");
+  await open([{ get: "/permission", reply: [{ ...permission("per_1"), patterns: [script] }] }]);
+  await expect.poll(cards).toEqual(["per_1"]);
+  const [card] = all("[data-permission-id]");
+  card?.scrollIntoView({ block: "end" });
+  await expect.poll(keyOwner).toEqual(["per_1"]);
+  card?.scrollIntoView({ block: "start" });
+  await expect.poll(keyOwner).toEqual([]);
+});
+
 const paste = () => document.body.dispatchEvent(new ClipboardEvent("paste", { bubbles: true }));
 
 test.each([
