@@ -35,6 +35,12 @@ const ACCEPTED: readonly (readonly [rule: string, selector: string])[] = [
   ["label-content-name-mismatch", '[data-testid="spec-card"]'],
   // Chinese commas stand between the parts of its name.
   ["label-content-name-mismatch", ".output-row"],
+  // The name of a conversation's row has its folder and state, but not its time.
+  ["label-content-name-mismatch", '[data-testid="session-item"]'],
+  // The letter in the account's picture belongs to no name.
+  ["label-content-name-mismatch", '[data-testid="account-menu"]'],
+  // These two are called what they do.
+  ["label-content-name-mismatch", ".hub, .galaxy-cluster-name"],
   // Once the weather is drawn these take their colour from the picture, which axe doesn't see.
   ["color-contrast", ".gallery-weather > .samples > *"],
 ];

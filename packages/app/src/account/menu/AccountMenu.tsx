@@ -104,7 +104,7 @@ export function AccountMenu({ sessionID, onOpenSettings, onOpenLogin, openUpdate
         className="account-chip desktop-no-drag"
         data-testid="account-menu"
         data-rail-tooltip={translate("acct.menu")}
-        aria-label={title}
+        aria-label={`${title} ${subtitle}`}
         title={title}
         aria-haspopup="dialog"
         aria-expanded={isOpen}
