@@ -1,7 +1,7 @@
 /** What the conversation's models cost: for a turn of many tool calls, and for the worst diff. */
 
 import { createTurnDiffCollector } from "../packages/app/src/thread/models/changes";
-import { computeDiffHunks, DIFF_TIMEOUT_MS } from "../packages/app/src/thread/models/diffs";
+import { computeDiffHunks } from "../packages/app/src/thread/models/diffs";
 import { groupPartsForDisplay } from "../packages/app/src/thread/models/displayItems";
 import { summarizeFileDiffs } from "../packages/app/src/thread/models/fileChanges";
 import type { MessageInfo, MessagePart, ToolPart } from "../packages/protocol/src/engine";
@@ -12,6 +12,7 @@ const COLD_ROUNDS = 15;
 const WARM_ROUNDS = 100;
 const COLD_LIMIT_MS = 30;
 const WARM_LIMIT_MS = 1;
+const DIFF_LIMIT_MS = 100;
 
 const milliseconds = (name: string, value: number, limit?: number) => row(name, value, "ms", limit);
 
@@ -99,11 +100,8 @@ export async function run(): Promise<BenchRow[]> {
     milliseconds(`models of a turn with ${CALLS} tool calls, from cold`, median(cold), COLD_LIMIT_MS),
     milliseconds("the same while the code itself is new to the page", cold[0] ?? 0),
     milliseconds("the same after one part has changed", median(warm), WARM_LIMIT_MS),
-    milliseconds("two texts of 1 MiB with nothing in common", worstDiff(next), DIFF_TIMEOUT_MS),
-    milliseconds(
-      "the same lines in reverse, where the search has to give up",
-      worstDiff(old.split("\n").reverse().join("\n")),
-    ),
+    milliseconds("two texts of 1 MiB with nothing in common", worstDiff(next), DIFF_LIMIT_MS),
+    milliseconds("the same lines in reverse", worstDiff(old.split("\n").reverse().join("\n"))),
     milliseconds("the same text with one line changed", worstDiff(old.replace("harbour 7919", "x"))),
   ];
 }

@@ -244,10 +244,13 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     const position = () => view.evaluate(readingPosition);
     await expect.poll(position).not.toContain("wait 60");
     const read = await position();
+    // A conversation gets its name once it has been at rest for a moment.
+    const named = page.getByTestId("session-item").filter({ hasText: "read README.md" }).last();
+    await named.waitFor();
     await page.getByTestId("session-new").click();
     await send("list");
     await answer().filter({ hasText: "README.md" }).waitFor();
-    await page.getByTestId("session-item").filter({ hasText: "read README.md" }).last().click();
+    await named.click();
     await expect.poll(() => new URL(page.url()).hash).toBe(first);
     await expect.poll(position).toBe(read);
   });

@@ -1,5 +1,7 @@
+import { findChangedPlaces } from "@ostrel/protocol/lines";
+
 const CONTEXT_LINES = 3;
-/** Above this many pairs of lines the changed middle counts as replaced. */
+/** Above this many pairs of lines a changed place counts as replaced. */
 const MAX_COMPARED_PAIRS = 4_000_000;
 
 type Edit = { kind: " " | "-" | "+"; line: string };
@@ -10,18 +12,21 @@ function linesOf(text: string): string[] {
 }
 
 function compareLines(before: string[], after: string[]): Edit[] {
-  let head = 0;
-  while (head < before.length && head < after.length && before[head] === after[head]) head += 1;
-  let tail = 0;
-  const room = Math.min(before.length, after.length) - head;
-  while (tail < room && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1;
-  const edits: Edit[] = before.slice(0, head).map((line) => ({ kind: " ", line }));
-  edits.push(...compareMiddle(before.slice(head, before.length - tail), after.slice(head, after.length - tail)));
-  for (const line of before.slice(before.length - tail)) edits.push({ kind: " ", line });
+  const edits: Edit[] = [];
+  let place = 0;
+  const keep = (end: number) => {
+    for (const line of before.slice(place, end)) edits.push({ kind: " ", line });
+  };
+  for (const { oldFrom, oldTo, newFrom, newTo } of findChangedPlaces(before, after)) {
+    keep(oldFrom);
+    edits.push(...comparePlace(before.slice(oldFrom, oldTo), after.slice(newFrom, newTo)));
+    place = oldTo;
+  }
+  keep(before.length);
   return edits;
 }
 
-function compareMiddle(before: string[], after: string[]): Edit[] {
+function comparePlace(before: string[], after: string[]): Edit[] {
   const removed = before.map((line): Edit => ({ kind: "-", line }));
   const added = after.map((line): Edit => ({ kind: "+", line }));
   if (before.length * after.length > MAX_COMPARED_PAIRS) return [...removed, ...added];

@@ -30,6 +30,12 @@ test.each([
   expect(countChanges(before, after)).toEqual({ additions: count("+"), deletions: count("-") });
 });
 
+test("of a long text only the lines that have changed are counted", () => {
+  const long = Array.from({ length: 5000 }, (_, index) => `line ${index}\n`);
+  const scattered = long.map((line, index) => (index % 5 === 2 ? `new ${line}` : line));
+  expect(countChanges(long.join(""), scattered.join(""))).toEqual({ additions: 1000, deletions: 1000 });
+});
+
 test("a patch adds, changes, moves and deletes files", () => {
   const changes = parsePatch(`*** Begin Patch
 *** Add File: new.txt

@@ -56,19 +56,23 @@ test("the hunks turn one text into the other, wherever they differ", () => {
   }
 });
 
-test("long texts: a small edit stays small, and one hunk stands for what has too little in common", () => {
+test("long texts: only what has changed counts, however much that is", () => {
   const lines = Array.from({ length: 20_000 }, (_, index) => `line ${index}`);
-  const counts = (after: string[]) => {
-    const hunks = computeDiffHunks("a", lines.join("\n"), after.join("\n"));
+  const counts = (before: string[], after: string[]) => {
+    const hunks = computeDiffHunks("a", before.join("\n"), after.join("\n"));
     return { hunks: hunks.length, ...countFileDiffChanges({ file: "a", hunks }) };
   };
-  expect(counts(lines.with(9000, "x"))).toEqual({ hunks: 1, additions: 1, deletions: 1 });
+  expect(counts(lines, lines.with(9000, "x"))).toEqual({ hunks: 1, additions: 1, deletions: 1 });
   for (const at of [0, 7000, 15_499]) {
-    expect(counts(lines.toSpliced(at, 4500))).toEqual({ hunks: 1, additions: 0, deletions: 4500 });
+    expect(counts(lines, lines.toSpliced(at, 4500))).toEqual({ hunks: 1, additions: 0, deletions: 4500 });
   }
-  const all = { hunks: 1, additions: 20_000, deletions: 20_000 };
-  expect(counts(lines.map((line) => `other ${line}`))).toEqual(all);
-  expect(counts(lines.toReversed())).toEqual(all);
+  const shorter = lines.toSpliced(7000, 4500).with(1, "x").with(-2, "y");
+  expect(counts(lines, shorter)).toEqual({ hunks: 3, additions: 2, deletions: 4502 });
+  const scattered = lines.map((line, index) => (index % 20 === 9 ? `other ${line}` : line));
+  expect(counts(lines, scattered)).toEqual({ hunks: 1000, additions: 1000, deletions: 1000 });
+  // Where no line tells its place, the search gives up in time.
+  const digits = (factor: number) => lines.map((_, index) => String((index * index * factor) % 7));
+  expect(counts(digits(1), ["a", ...digits(3), "b"])).toEqual({ hunks: 1, additions: 20_002, deletions: 20_000 });
 });
 
 const GIT_DIFF = `diff --git a/x b/x

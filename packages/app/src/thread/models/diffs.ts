@@ -1,5 +1,6 @@
 import type { DiffHunk } from "@ostrel/protocol/engine";
-import { structuredPatch } from "diff";
+import { findChangedPlaces, type LineChange, type Lines } from "@ostrel/protocol/lines";
+import { diffArrays } from "diff";
 
 /** Line diffs: made, read from unified text, counted, and laid out in rows. */
 export interface ToolFileDiff {
@@ -13,83 +14,72 @@ export interface ToolFileDiff {
 }
 
 const CONTEXT_LINES = 3;
-/** Two long texts with little in common would block the page for seconds. */
-export const DIFF_TIMEOUT_MS = 100;
-/** So few lines are always compared to the end: a page that pauses for a moment must not spoil their diff. */
-const UNHURRIED_LINES = 400;
-/** The search takes the square of the changed lines: with more than these it needn't even begin. */
-const MAX_CHANGED_LINES = 4000;
+/** A search takes the square of the lines that differ. With more than these, one change stands for all of them. */
+const MAX_SEARCHED_LINES = 400;
 
-/**
- * The hunks between two texts; a missing one counts as empty. When the comparison takes too long, one hunk replaces all
- * lines from the first change to the last: that is true as well, though it says less.
- */
-export function computeDiffHunks(file: string, before = "", after = ""): DiffHunk[] {
-  if (before === after) return [];
-  const oldLines = before.split("\n");
-  const newLines = after.split("\n");
-  // Without this a small edit of a long file would run into the time limit on a busy machine.
-  const equal = countEqualLines(oldLines, newLines);
-  const head = Math.max(0, equal.head - CONTEXT_LINES);
-  const tail = Math.max(0, equal.tail - CONTEXT_LINES - 1);
-  const middleOf = (lines: string[]) => (tail > 0 ? lines.slice(head, -tail).concat("") : lines.slice(head));
-  const [oldMiddle, newMiddle] = [middleOf(oldLines), middleOf(newLines)];
-  const isPointless = before === "" || after === "" || hasTooManyChanges(oldMiddle, newMiddle);
-  const found = isPointless ? undefined : searchHunks(file, oldMiddle, newMiddle);
-  return (found ?? [replaceChangedLines(oldMiddle, newMiddle)]).map((hunk) => ({
-    ...hunk,
-    oldStart: hunk.oldStart + head,
-    newStart: hunk.newStart + head,
-  }));
+/** Marks a last line that has no line break, since it differs from one that has. */
+const NO_BREAK = "\n";
+
+/** The hunks between two texts; a missing one counts as empty. */
+export function computeDiffHunks(_file: string, before = "", after = ""): DiffHunk[] {
+  const [a, b] = [splitLines(before), splitLines(after)];
+  const hunks: [LineChange, ...LineChange[]][] = [];
+  let end = Number.NEGATIVE_INFINITY;
+  for (const change of findChangedPlaces(a, b).flatMap((place) => searchChanges(a, b, place))) {
+    if (change.oldFrom - end <= 2 * CONTEXT_LINES) hunks.at(-1)?.push(change);
+    else hunks.push([change]);
+    end = change.oldTo;
+  }
+  return hunks.map((changes) => makeHunk(a, b, changes));
 }
 
-/** A text split at its line breaks: the last entry is what follows the last break, mostly nothing. */
-type SplitText = readonly string[];
-
-function searchHunks(file: string, a: SplitText, b: SplitText): DiffHunk[] | undefined {
-  const timeout = a.length + b.length <= UNHURRIED_LINES ? Number.POSITIVE_INFINITY : DIFF_TIMEOUT_MS;
-  const options = { context: CONTEXT_LINES, timeout };
-  return structuredPatch(file, file, a.join("\n"), b.join("\n"), undefined, undefined, options)?.hunks;
+function splitLines(text: string): Lines {
+  const lines = text.split("\n");
+  const rest = lines.pop();
+  return rest ? [...lines, rest + NO_BREAK] : lines;
 }
 
-/** At both ends. */
-function countEqualLines(a: SplitText, b: SplitText): { head: number; tail: number } {
-  const shorter = Math.min(a.length, b.length);
-  let head = 0;
-  while (head < shorter - 1 && a[head] === b[head]) head += 1;
-  let tail = 0;
-  while (head + tail < shorter && a.at(-1 - tail) === b.at(-1 - tail)) tail += 1;
-  return { head, tail };
+function searchChanges(a: Lines, b: Lines, place: LineChange): LineChange[] {
+  let { oldFrom, newFrom } = place;
+  const [old, next] = [a.slice(oldFrom, place.oldTo), b.slice(newFrom, place.newTo)];
+  const isOneSided = old.length === 0 || next.length === 0;
+  const found = isOneSided ? undefined : diffArrays(old, next, { maxEditLength: MAX_SEARCHED_LINES });
+  return (
+    found?.flatMap(({ added, removed, count }) => {
+      const start = { oldFrom, newFrom };
+      if (!added) oldFrom += count;
+      if (!removed) newFrom += count;
+      return added || removed ? { ...start, oldTo: oldFrom, newTo: newFrom } : [];
+    }) ?? [place]
+  );
 }
 
-/** Counts the lines that have no twin on the other side, in whatever order. */
-function hasTooManyChanges(a: SplitText, b: SplitText): boolean {
-  if (a.length + b.length <= MAX_CHANGED_LINES) return false;
-  const known = new Set(a);
-  const twins = b.reduce((count, line) => count + (known.has(line) ? 1 : 0), 0);
-  return a.length + b.length - 2 * Math.min(twins, a.length) > MAX_CHANGED_LINES;
-}
-
-function replaceChangedLines(a: SplitText, b: SplitText): DiffHunk {
-  const count = (text: SplitText) => text.length - (text.at(-1) === "" ? 1 : 0);
-  const [oldLines, newLines] = [count(a), count(b)];
-  const { head, tail } = countEqualLines(a, b);
-  const change = (prefix: string, text: SplitText) =>
-    tail > 0 ? text.slice(head, -tail).map((line) => prefix + line) : prefixLines(prefix, text.slice(head));
-  const lines = [
-    ...a.slice(0, head).map((line) => ` ${line}`),
-    ...change("-", a),
-    ...change("+", b),
-    ...(tail > 0 ? prefixLines(" ", a.slice(-tail)) : []),
-  ];
-  return { oldStart: Math.min(1, oldLines), oldLines, newStart: Math.min(1, newLines), newLines, lines };
-}
-
-function prefixLines(prefix: string, text: SplitText): string[] {
-  const lines = text.map((line) => prefix + line);
-  if (text.at(-1) === "") lines.pop();
-  else lines.push("\\ No newline at end of file");
-  return lines;
+function makeHunk(a: Lines, b: Lines, changes: readonly [LineChange, ...LineChange[]]): DiffHunk {
+  const [first] = changes;
+  const last = changes.at(-1) ?? first;
+  const before = Math.min(CONTEXT_LINES, first.oldFrom);
+  const after = Math.min(CONTEXT_LINES, a.length - last.oldTo);
+  const lines: string[] = [];
+  const add = (prefix: string, part: Lines) => {
+    for (const line of part) {
+      if (line.endsWith(NO_BREAK)) lines.push(prefix + line.slice(0, -1), "\\ No newline at end of file");
+      else lines.push(prefix + line);
+    }
+  };
+  let place = first.oldFrom - before;
+  for (const { oldFrom, oldTo, newFrom, newTo } of changes) {
+    add(" ", a.slice(place, oldFrom));
+    add("-", a.slice(oldFrom, oldTo));
+    add("+", b.slice(newFrom, newTo));
+    place = oldTo;
+  }
+  add(" ", a.slice(place, place + after));
+  const oldLines = last.oldTo + after - first.oldFrom + before;
+  const newLines = last.newTo + after - first.newFrom + before;
+  // An empty text has no first line.
+  const oldStart = first.oldFrom - before + Math.min(1, oldLines);
+  const newStart = first.newFrom - before + Math.min(1, newLines);
+  return { oldStart, oldLines, newStart, newLines, lines };
 }
 
 export function stripNoNewlineMarkers(hunk: DiffHunk): DiffHunk {

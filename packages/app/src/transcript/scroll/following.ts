@@ -168,16 +168,18 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       setPinned(true);
       return;
     }
+    const wasCut = isCutShort(container);
     const followed = anchor && followAnchor(container, anchor);
-    if (!followed) {
-      captureReader();
-      return;
-    }
-    anchor = followed.anchor;
-    // When the conversation gets shorter, the browser moves the view to its end before anybody can correct that.
-    const wasMoved = lastTop > container.scrollHeight - container.clientHeight;
-    scrollTo((wasMoved ? lastTop : container.scrollTop) + followed.drift);
-    if (wasMoved) lastTop = container.scrollTop;
+    if (followed) {
+      anchor = followed.anchor;
+      scrollTo((wasCut ? lastTop : container.scrollTop) + followed.drift);
+    } else captureReader();
+    if (wasCut) lastTop = container.scrollTop;
+  }
+
+  /** When the conversation gets shorter, the browser moves the view to its end before anybody can correct that. */
+  function isCutShort({ scrollHeight, clientHeight }: HTMLElement): boolean {
+    return lastTop > scrollHeight - clientHeight + 1;
   }
 
   function letGo(): void {
@@ -289,7 +291,10 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       if (view.getSnapshot().readRowID !== undefined) evaluation.request();
       return;
     }
-    // A conversation that gets shorter moves up: that leads nobody to its end.
+    if (phase() === "reading" && isCutShort(container)) {
+      holdReader();
+      return;
+    }
     const isDownward = container.scrollTop > lastTop;
     const isOwnWay = isPinned() || holdsScrollBar || isDownward;
     lastTop = container.scrollTop;

@@ -334,6 +334,25 @@ test("the key for the end leads there, however tall the rows on the way turn out
   expect(topOf(rows(transcript).at(-1))).toBeLessThan(600);
 });
 
+test("what the reader sees stays while the window changes, also when all above it is higher for a moment", async () => {
+  const view = await openThread({ entries: longConversation(60) });
+  const { transcript } = view;
+  await userEvent.wheel(transcript, { delta: { y: -200 } });
+  await frames(8);
+  const held = rows(transcript).find((row) => topOf(row) > 40);
+  const before = topOf(held);
+  const height = transcript.scrollHeight;
+  transcript.style.paddingRight = "500px";
+  await frames(4);
+  expect(transcript.scrollHeight).toBeGreaterThan(height + 600);
+  // Between two frames: the browser tells that it has moved the view to the new end before it tells of any size.
+  await new Promise((resolve) => setTimeout(resolve));
+  transcript.style.paddingRight = "";
+  expect(transcript.scrollHeight).toBeLessThan(height + 600);
+  await frames(4);
+  expect(Math.abs(topOf(held) - before)).toBeLessThan(1);
+});
+
 test("a conversation that has become short is followed again", async () => {
   const entries = longConversation(30);
   const view = await openThread({ entries });
