@@ -64,20 +64,31 @@ interface Left {
   readonly place: DOMRect;
 }
 
+/** What has led into the dialog. When both have gone, the focus goes on from there. */
+let opener: Left | undefined;
+const DIALOG = "[role='dialog']";
+
 function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
   // The browser tells it before the element is out of the page, when its neighbours can still be found.
-  if (relatedTarget || !document.hasFocus() || !(left instanceof HTMLElement)) return;
+  if (!document.hasFocus() || !(left instanceof HTMLElement)) return;
+  const isInDialog = left.closest(DIALOG) !== null;
+  const isOpening = !isInDialog && relatedTarget instanceof Element && relatedTarget.closest(DIALOG) !== null;
+  if (relatedTarget && !isOpening) return;
   const parts = partsAround(left);
   const outermost = parts.at(-1);
   if (!outermost || left.closest(CARDS) || !isInWindow(left)) return;
   const gone: Left = { control: left, controls: listControls(outermost), place: left.getBoundingClientRect() };
+  if (isOpening) {
+    opener = gone;
+    return;
+  }
   let isHeld = false;
   const settle = () => {
     const remaining = parts.filter((part) => part.isConnected);
     const [part] = remaining;
     const { activeElement, body } = document;
     if (activeElement !== body && activeElement !== part) return;
-    if (!part) takeOver(gone);
+    if (!part) takeOver((isInDialog && opener) || gone);
     else if (!left.isConnected || !left.checkVisibility({ visibilityProperty: true })) {
       const next = remaining.map((place) => findNext(gone, place)).find(Boolean);
       if (next) moveFocus(next);
@@ -101,7 +112,7 @@ function takeOver(gone: Left, since = performance.now()): void {
   else if (performance.now() - since < NEW_VIEW_MS) setTimeout(takeOver, HELD_STEP_MS, gone, since);
 }
 
-/** The same control if it was drawn anew, else the next one that is left, the one before, or what has come in its place. */
+/** The same control if it was drawn anew, else the next one that is left, the one before, or the nearest of those that have come. */
 function findNext({ control: gone, controls, place }: Left, part: HTMLElement): HTMLElement | undefined {
   if (part.matches(".composer")) return part.querySelector<HTMLElement>(FIELD) ?? undefined;
   const isNext = (control: HTMLElement) => part.contains(control) && !control.closest(CARDS) && isTabStop(control);
@@ -110,17 +121,15 @@ function findNext({ control: gone, controls, place }: Left, part: HTMLElement): 
   const isOnly = controls.filter(isSame).length === 1;
   const at = controls.indexOf(gone);
   const present = listControls(part).filter(isNext);
-  const isInPlace = (control: HTMLElement) => {
-    const { left, right, top, bottom } = control.getBoundingClientRect();
-    const [x, y] = [place.x + place.width / 2, place.y + place.height / 2];
-    return x >= left && x <= right && y >= top && y <= bottom;
+  const distanceOf = (control: HTMLElement) => {
+    const { x, y, width, height } = control.getBoundingClientRect();
+    return Math.hypot(x + width / 2 - place.x - place.width / 2, y + height / 2 - place.y - place.height / 2);
   };
   return (
     (isOnly && present.find(isSame)) ||
     (controls.slice(at + 1).find(isNext) ??
       controls.slice(0, Math.max(0, at)).findLast(isNext) ??
-      present.findLast(isInPlace) ??
-      present[0])
+      present.sort((a, b) => distanceOf(a) - distanceOf(b))[0])
   );
 }
 

@@ -459,6 +459,45 @@ test("a button that goes away leaves the focus to the next one, where the key th
   expect(document.activeElement).toBe(document.body);
 });
 
+function Start() {
+  const [step, setStep] = useState<"empty" | "asking" | "open">("empty");
+  const place = { position: "absolute", left: 200, top: 200 } as const;
+  return (
+    <>
+      {step === "open" ? (
+        <main key="open">
+          <button type="button">Switch view</button>
+          <button type="button" data-testid="project" style={place}>
+            Project
+          </button>
+        </main>
+      ) : (
+        <main key="empty">
+          <button type="button" data-testid="first" style={place} onClick={() => setStep("asking")}>
+            First project
+          </button>
+        </main>
+      )}
+      {step === "asking" && (
+        <Dialog title="Folder" hideClose onClose={() => {}}>
+          <button type="button" onClick={() => setStep("open")}>
+            Open
+          </button>
+        </Dialog>
+      )}
+    </>
+  );
+}
+
+test("when a dialog and what has opened it go together, what stands in its place has the focus", async () => {
+  await show(<Start />);
+  get("first").focus();
+  await press("{Enter}");
+  await expect.poll(focused).toBe("Open");
+  await press("{Enter}");
+  await expect.poll(focused).toBe("project");
+});
+
 function Questions({ onDelete, onDiscard }: { onDelete: () => void; onDiscard: () => void }) {
   const [isAsking, setAsking] = useState(false);
   return (
