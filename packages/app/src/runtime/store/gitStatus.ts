@@ -99,8 +99,8 @@ export interface FileStatusRefreshOptions {
 /** The user may have made a repository of the folder since it was opened. */
 async function findRepository({ api, store }: GitRuntime, directory: string, instance: EngineInstance): Promise<void> {
   const project = await api.getProject(directory);
-  const vcs = await api.getVcs(directory);
   if (project.vcs !== "git") return;
+  const vcs = await api.getVcs(directory);
   store.update(() => {
     Object.assign(instance, { project, vcs });
   }, conversationUnchanged(directory));
