@@ -121,6 +121,9 @@ describe("what waits for an answer", { sequential: true }, () => {
   const COMMAND = { tool: "bash", input: { command: "rm -rf build" }, ask: true };
   const inBackground = (description: string) => ({ task: [COMMAND], description, background: true });
   const cards = () => page.getByTestId("approval-card");
+  /** A card takes no click before it can have been read: one tried earlier would scroll the conversation instead. */
+  const chooseCard = (at: number) =>
+    cards().nth(at).and(page.locator(":not([data-new])")).locator("pre").first().click();
 
   async function replies(): Promise<unknown[]> {
     const log = (await app.engine("GET", "/test/log")) as { method: string; path: string; body?: unknown }[];
@@ -130,8 +133,8 @@ describe("what waits for an answer", { sequential: true }, () => {
   test("words meant for the agent answer nothing, even when a question comes in mid-sentence", async () => {
     const ask = [{ header: "Colour", question: "Which colour?", options: [{ label: "Red" }, { label: "Blue" }] }];
     await play("tidy up", [inBackground("Clean"), { wait: 1500 }, { ask }, { say: "Blue it is.", cps: 0 }]);
-    await cards().waitFor();
     const panel = page.getByTestId("question-panel");
+    // Without a pause, in which the question would take the composer's place.
     while (!(await panel.isVisible())) await page.keyboard.type("then ");
     await page.keyboard.type("stop");
     await page.keyboard.press("Enter");
@@ -153,7 +156,7 @@ describe("what waits for an answer", { sequential: true }, () => {
     const command = (name: string) => ({ tool: "bash", input: { command: `echo ${name}` }, ask: true });
     const withKeys = (text: string) => page.locator("[data-testid=approval-card][data-keys=all]", { hasText: text });
     await play("count", [command("one"), command("two"), command("three")]);
-    await cards().getByText("echo one").click();
+    await chooseCard(0);
     await withKeys("echo one").waitFor();
     await page.keyboard.press("Enter");
     await withKeys("echo two").waitFor();
@@ -181,7 +184,7 @@ describe("what waits for an answer", { sequential: true }, () => {
   test("a key that is held down allows one command, not the next ones too", async () => {
     const before = (await replies()).length;
     await play("tidy up again", [inBackground("One"), inBackground("Two"), inBackground("Three")]);
-    await cards().nth(2).getByText("rm -rf build").click();
+    await chooseCard(2);
     await page.keyboard.down("Enter");
     await cards().nth(2).waitFor({ state: "detached" });
     await page.locator("[data-testid=approval-card][data-keys=all]").waitFor();

@@ -170,7 +170,8 @@ test("who isn't signed in is asked first, and signing in leads on", async () => 
   await id.fill("0");
   await page.keyboard.press("Enter");
   await page.getByTestId("login-verify-error").waitFor();
-  // The refused number can be written anew at once.
+  // The refused number can be written anew without a click.
+  await id.and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Control+A");
   await page.keyboard.type("1024");
   await page.keyboard.press("Enter");

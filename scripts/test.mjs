@@ -8,6 +8,7 @@ import { ensureInstalled, ensureShell, ROOT } from "./setup.mjs";
 const node = process.execPath;
 const only = process.argv.slice(2);
 const failures = [];
+const failedTests = [];
 let passed = 0;
 let failed = 0;
 
@@ -54,11 +55,14 @@ async function tests(project) {
     "--reporter=json",
     `--outputFile.json=${report}`,
   ]);
-  let counted = { numPassedTests: 0, numFailedTests: 0 };
+  let counted = { numPassedTests: 0, numFailedTests: 0, testResults: [] };
   try {
     counted = JSON.parse(readFileSync(report, "utf8"));
   } catch {
     // no report: counted as one failure below
+  }
+  for (const { fullName, status, failureMessages } of counted.testResults.flatMap((file) => file.assertionResults)) {
+    if (status === "failed") failedTests.push(`${project}: ${fullName}\n  ${failureMessages[0]?.split("\n", 1)}`);
   }
   passed += counted.numPassedTests;
   failed += counted.numFailedTests + (ok || counted.numFailedTests > 0 ? 0 : 1);
@@ -77,5 +81,7 @@ await Promise.all([
 for (const project of ["unit", "browser", "e2e"]) await tests(project);
 
 for (const text of failures) console.log(`\n${text}`);
+// Once more by name, since a long output may be cut.
+if (failedTests.length > 0) console.log(`\nFailed:\n${failedTests.join("\n")}`);
 console.log(`\n${passed} passed, ${failed} failed`);
 process.exitCode = failed > 0 || passed === 0 ? 1 : 0;

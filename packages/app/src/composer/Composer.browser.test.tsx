@@ -118,22 +118,43 @@ test("Enter sends once, with everything that belongs to the prompt", async () =>
   await expect.poll(text).toBe("");
 });
 
+/** "Look at @" with its list. The searches for more letters wait here to be answered. */
+async function openSearch() {
+  const { runtime } = await open();
+  const answers: ((files: string[]) => void)[] = [];
+  vi.spyOn(runtime.api, "findFiles").mockImplementation(async (_directory, query) =>
+    query === "" ? ["README.md"] : new Promise((answer) => answers.push(answer)),
+  );
+  await userEvent.keyboard("Look at @");
+  await expect.poll(() => find("composer-menu")?.textContent).toContain("README.md");
+  return answers;
+}
+
 test.each([
   ["gau{Enter}", "Look at @src/gauge.ts ", []],
   ["gau{Enter}now", "Look at @src/gauge.ts now", []],
   ["src{Enter}{Enter}", "Look at @src/gauge.ts ", []],
   ["bob{Enter}", "", [[SESSION, "Look at @bob"]]],
 ])("Enter in %s is about the file that is meant, not about an older list", async (keys, left, sent) => {
-  const found = ["src/gauge.ts"];
-  const files: Readonly<Record<string, readonly string[]>> = { "": ["README.md"], gau: found, src: found };
-  const search = ({ path }: { path: string }) =>
-    files[new URLSearchParams(path.split("?")[1]).get("query") ?? ""] ?? [];
-  await open({}, [{ get: "/find/file", reply: search, delayMs: 100 }]);
-  await userEvent.keyboard("Look at @");
-  await expect.poll(() => find("composer-menu")?.textContent).toContain("README.md");
+  const answers = await openSearch();
   await userEvent.keyboard(keys);
+  for (const answer of answers) answer(keys.startsWith("bob") ? [] : ["src/gauge.ts"]);
   await expect.poll(text).toBe(left);
   await expect.poll(queued).toEqual(sent);
+});
+
+test("a file that was chosen from the list isn't inserted again by the search for a quicker Enter", async () => {
+  const answers = await openSearch();
+  await userEvent.keyboard("s");
+  await expect.poll(() => answers.length).toBe(1);
+  await userEvent.keyboard("{Enter}");
+  answers[0]?.(["src/gauge.ts"]);
+  await expect.poll(() => find("composer-menu")?.textContent).toContain("src/gauge.ts");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(text).toBe("Look at @src/gauge.ts ");
+  answers[1]?.(["src/gauge.ts"]);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(text()).toBe("Look at @src/gauge.ts ");
 });
 
 test("an input method's Enter never sends", async () => {

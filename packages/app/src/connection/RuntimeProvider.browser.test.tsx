@@ -201,6 +201,8 @@ test("a switch that fails leaves the focus where it was, also on the button that
     await new Promise((resolve) => requestAnimationFrame(resolve));
     await advance(400);
     expect(find("workspace-switch-status")?.dataset["phase"]).toBe("failed");
+    // The focus comes back within 100 ms.
+    await advance(100);
     expect(document.activeElement).toBe(find(id));
   }
 });

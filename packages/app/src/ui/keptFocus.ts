@@ -14,7 +14,9 @@ const FIELD = "[data-testid='composer-input']";
 const CARDS = ".prompt,.question-dock";
 /** So long a press was meant for the control that has gone. */
 export const SETTLE_MS = 400;
-/** So often a control is looked at that can't be used for a while. It gets the focus back. */
+/** A control that can't be used for a while. It gets the focus back. */
+const HELD = ":disabled,[inert] *";
+/** So often it is looked at. */
 const HELD_STEP_MS = 100;
 /** A view that isn't there by then has been left for good. */
 const NEW_VIEW_MS = 10_000;
@@ -82,7 +84,8 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
     opener = gone;
     return;
   }
-  let isHeld = false;
+  // Asked now: by the next frame it may be usable again.
+  const wasHeld = left.matches(HELD);
   const settle = () => {
     const remaining = parts.filter((part) => part.isConnected);
     const [part] = remaining;
@@ -93,11 +96,10 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
       const next = remaining.map((place) => findNext(gone, place)).find(Boolean);
       if (next) moveFocus(next);
       else part.focus({ preventScroll: true });
-    } else if (left.matches(":disabled,[inert] *")) {
-      if (!isHeld) part.focus({ preventScroll: true });
-      isHeld = true;
+    } else if (left.matches(HELD)) {
+      part.focus({ preventScroll: true });
       setTimeout(settle, HELD_STEP_MS);
-    } else if (isHeld) left.focus({ preventScroll: true });
+    } else if (wasHeld) left.focus({ preventScroll: true });
   };
   // Whoever has a reason to place the focus does it until then.
   requestAnimationFrame(settle);

@@ -408,6 +408,28 @@ test("a dialog keeps the focus when its control is disabled for a while or goes 
   await expect.poll(focused).toBe("refuse");
 });
 
+function QuickForm({ onLeft }: { onLeft: () => void }) {
+  const [isSaving, setSaving] = useState(false);
+  const end = () => {
+    onLeft();
+    setSaving(false);
+  };
+  return (
+    <main>
+      <input data-testid="name" disabled={isSaving} onKeyDown={() => setSaving(true)} onBlur={end} />
+    </main>
+  );
+}
+
+test("a field that was disabled for less than a frame has the focus again", async () => {
+  const left = vi.fn();
+  await show(<QuickForm onLeft={left} />);
+  get("name").focus();
+  await press("a");
+  await expect.poll(() => left.mock.calls.length).toBe(1);
+  await expect.poll(focused).toBe("name");
+});
+
 function Changes({ onUndo }: { onUndo: () => void }) {
   const [files, setFiles] = useState(["a", "b", "c"]);
   const [isSaved, setSaved] = useState(false);

@@ -89,7 +89,10 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
   const entries = useMemo(() => all.slice(0, MAX_COMPLETION_ROWS), [all]);
   const index = trigger && trigger.index < entries.length ? trigger.index : 0;
   const close = () => core.update({ completion: undefined });
+  /** The word for which a key was quicker than the list. */
+  const taking = useRef<CompletionTrigger>(undefined);
   const insert = (entry: CompletionEntry, at = trigger, hasTypedOn = false) => {
+    if (at?.start === taking.current?.start) taking.current = undefined;
     const { text, mentions } = core.getSnapshot();
     const end = hasTypedOn && at ? at.end : text.length;
     const completed = at && insertCompletion(text.slice(0, end), at, entry.insert);
@@ -102,17 +105,18 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
     core.focusField(caret);
   };
 
-  const isTaking = useRef(false);
-  /** A key was quicker than the list: it means the first file for the word as it stood then. */
+  /** The key means the first file for the word as it stood then. */
   const takeFound = async (wanted: CompletionTrigger, otherwise: () => void) => {
-    if (isTaking.current) return;
-    isTaking.current = true;
+    if (taking.current) return;
+    taking.current = wanted;
     const { text: before } = core.getSnapshot();
     const [path] = await withTimeout(() => core.runtime.api.findFiles(directory, wanted.query, MAX_FILES), {
       timeoutMs: TAKE_LIMIT_MS,
       timers: core.timers,
     }).catch(() => []);
-    isTaking.current = false;
+    // The list has come meanwhile, and a file was chosen there.
+    if (taking.current !== wanted) return;
+    taking.current = undefined;
     const { text, completion } = core.getSnapshot();
     const hasTypedOn = text !== before;
     // Closed by the user.

@@ -102,7 +102,12 @@ export function createSessionOwnershipClient(
   };
 
   return {
-    get: () => request(""),
+    // A busy machine misses an answer now and then. Asked once more, it costs nobody their conversation.
+    get: () =>
+      request("").catch((error: unknown) => {
+        if (error instanceof OwnershipError) throw error;
+        return request("");
+      }),
     attach: (clientID, takeoverEpoch) =>
       change("", { clientID, ...(takeoverEpoch !== undefined && { takeoverEpoch }) }),
     release: (clientID, epoch) => change("/release", { clientID, epoch }),

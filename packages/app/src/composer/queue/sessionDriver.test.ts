@@ -108,6 +108,17 @@ describe("an engine", () => {
     expect([page.ownership.getSnapshot().phase, page.isBlocked()]).toEqual(["unsupported", false]);
   });
 
+  test("that misses one answer is asked once more, and leaves the session to its user", async () => {
+    const page = open({ get: ROUTE, reply: record(), delayMs: 6_000, times: 1 }, { get: ROUTE, reply: MINE });
+    page.engine.answer({ post: ROUTE, reply: MINE });
+    const phases = new Set<string>();
+    page.ownership.subscribe(() => phases.add(page.ownership.getSnapshot().phase));
+    await attach(page);
+    await page.clock.advance(5_000);
+    expect([...phases]).toEqual(["checking", "ready"]);
+    expect(page.isBlocked()).toBe(false);
+  });
+
   test("that had the route and now hasn't is in trouble", async () => {
     const page = open({ get: ROUTE, reply: FOREIGN, times: 1 }, { post: ROUTE, reply: FOREIGN });
     await attach(page);
