@@ -53,7 +53,11 @@ let field: HTMLElement | undefined;
 /** Something was typed or pasted while nothing had the focus. */
 let isAstray = false;
 /** The last press of the pointer; none after a key. */
-let press: { readonly button: HTMLElement | null; readonly event: MouseEvent; readonly isVoid: boolean } | undefined;
+let press:
+  | { readonly button: HTMLElement | null; readonly event: MouseEvent; readonly card: Card | undefined }
+  | undefined;
+/** The card that the last key has answered, or may have. */
+let answered: HTMLElement | undefined;
 
 function keysOf({ frame, options }: Card): Keys {
   const { kind, isNewest } = options.current;
@@ -140,15 +144,18 @@ function onKeyDown(event: KeyboardEvent): void {
     if (isPress) swallow(event);
     return;
   }
+  answered = isPress ? own.frame : undefined;
   if (event.defaultPrevented || isComposingKey(event) || event.ctrlKey || event.metaKey || event.altKey) return;
   const name = cardKeyOf(event);
-  const card = name && [...cards].find((each) => each.options.current.keys[name] && TAKEN[name].includes(keysOf(each)));
-  if (card) {
+  const able = [...cards].filter((each) => name && each.options.current.keys[name]);
+  const card = able.find((each) => name && TAKEN[name].includes(keysOf(each)));
+  if (name && card) {
     swallow(event);
     letter = { at: Number.NEGATIVE_INFINITY };
+    answered = card.frame;
     card.options.current.keys[name]?.(Number(key));
   } else if (isPress && isEarly(own.frame)) swallow(event);
-  else if (!isField(target) && /^[^\s\d]$/u.test(key)) {
+  else if (!isField(target) && /^\S$/u.test(key) && able.length === 0) {
     letter = { at: performance.now() };
     isAstray = true;
   }
@@ -160,30 +167,40 @@ function onInput(event: InputEvent | CompositionEvent): void {
   letter = { at: isComposing ? Number.POSITIVE_INFINITY : performance.now(), field: event.target };
 }
 
+/** The second half of a double click whose first half has put something else there. */
+const isSecondHalf = ({ detail, target }: MouseEvent) =>
+  detail > 1 && press?.button?.isConnected === false && Boolean(press.card ?? findCard(target));
+
 function onMouseDown(event: MouseEvent): void {
-  if (findCard(event.target)?.frame.matches("[data-new]")) {
+  const { target } = event;
+  const card = findCard(target);
+  const isNew = card?.frame.matches("[data-new]") === true;
+  if (isNew || isSecondHalf(event)) {
     // Who writes goes on writing.
     event.preventDefault();
-    press = undefined;
+    if (isNew) press = undefined;
     return;
   }
-  const button = event.target instanceof Element ? event.target.closest("button") : null;
-  // The second half of a double click whose first half has put another button there.
-  press = { button, event, isVoid: event.detail > 1 && press?.button?.isConnected === false };
+  press = { button: target instanceof Element ? target.closest("button") : null, event, card };
   letter = { at: Number.NEGATIVE_INFINITY };
-  focused = undefined;
+  // Pressed once more, it gets no focus that would be told.
+  if (!(target instanceof Node && focused?.element.contains(target))) focused = undefined;
   isAstray = false;
 }
 
 function onClick(event: MouseEvent): void {
-  const { button, event: down, isVoid } = press ?? {};
-  const card = findCard(button ?? null);
+  const { button, event: down, card } = press ?? {};
+  if (isSecondHalf(event)) {
+    swallow(event);
+    return;
+  }
   if (!button || !down || !card || event.detail === 0) return;
   const isStill = Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) < EDGE_PX;
-  const hasMoved = isStill && event.target instanceof Node && !button.contains(event.target);
-  if (isVoid || hasMoved) swallow(event);
-  // The text above has grown: the card went on while the button was pressed.
-  if (hasMoved && !isVoid) button.click();
+  if (isStill && event.target instanceof Node && !button.contains(event.target)) {
+    // The text above has grown: the card went on while the button was pressed.
+    swallow(event);
+    button.click();
+  }
   if (card.options.current.kind === "permission") field?.focus();
 }
 
@@ -218,6 +235,8 @@ export function watchKeys(): void {
   });
 }
 
+export const findDockPanel = () => document.querySelector<HTMLElement>(".question-dock .question-panel");
+
 /** Writing goes on in the composer, or in the question that covers it, unless something else has the focus. */
 export function focusComposer(): void {
   const { activeElement, body } = document;
@@ -229,7 +248,7 @@ export function focusComposer(): void {
     getSelection()?.collapseToEnd();
     return;
   }
-  const panel = document.querySelector<HTMLElement>(".question-dock .question-panel");
+  const panel = findDockPanel();
   const secret = panel?.querySelector<HTMLElement>("input[type='password']");
   // Who had begun to write may go on without a look.
   (composer.textContent?.trim() ? panel : (secret ?? panel))?.focus();
@@ -256,7 +275,7 @@ export function useCardKeys(ref: RefObject<HTMLElement | null>, options: CardOpt
       if (!frame.contains(document.activeElement)) return;
       if (latest.current.kind !== "permission") queueMicrotask(focusComposer);
       else if (press) field?.focus();
-      else focused = undefined;
+      else if (answered === frame) focused = undefined;
     };
   }, [ref, latest]);
   useLayoutEffect(() => {

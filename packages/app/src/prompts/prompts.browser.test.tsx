@@ -159,6 +159,38 @@ test("a press counts though the text above moves the card away under it", async 
   expect(sent("/permission")).toHaveLength(1);
 });
 
+test("a double click on a card that goes away with its first half presses nothing else", async () => {
+  await open([
+    { get: "/permission", reply: [permission("per_1")] },
+    { post: REPLY, reply: true },
+  ]);
+  await expect.poll(keyOwner).toEqual(["per_1"]);
+  /** Whether the page takes this half of a double click. */
+  const press = (target: Element, detail: number) =>
+    ["mousedown", "click"].map((type) =>
+      target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail })),
+    );
+  press(button("Allow once").element(), 1);
+  await expect.poll(cards).toEqual([]);
+  const elsewhere = button("Elsewhere").element();
+  expect([press(elsewhere, 2), press(elsewhere, 1)]).toEqual([
+    [false, false],
+    [true, true],
+  ]);
+});
+
+test("the Enter for a card that was answered elsewhere answers no other one", async () => {
+  const { send, sent } = await open([{ get: "/permission", reply: [permission("per_1"), permission("per_2")] }]);
+  await expect.poll(keyOwner).toEqual(["per_2"]);
+  await button("Reject with note").last().click();
+  await userEvent.keyboard("no");
+  send("permission.replied", { sessionID: SESSION, requestID: "per_2", reply: "once" });
+  await expect.poll(cards).toEqual(["per_1"]);
+  await new Promise((resolve) => setTimeout(resolve, 1_200));
+  await userEvent.keyboard("{Enter}");
+  expect([keyOwner(), sent("/permission")]).toEqual([[], []]);
+});
+
 test("a press on a card that has just come is aimed at something else, and leaves the focus with who writes", async () => {
   const isIgnored = new Promise((resolve) => {
     const observer = new MutationObserver(() => {
@@ -203,12 +235,13 @@ test.each([
   ["its button went away", () => button("Elsewhere").element().setAttribute("hidden", "")],
   ["its button was disabled", () => button("Elsewhere").element().setAttribute("disabled", "")],
   ["a letter fell into nothing", () => userEvent.keyboard("a")],
+  ["a number fell into nothing", () => userEvent.keyboard("42")],
   ["something was pasted into nothing", paste],
 ])("no card takes a key after %s, until the next click", async (_, lose) => {
   const { sent } = await open([{ get: "/permission", reply: [permission("per_1")] }]);
   const elsewhere = button("Elsewhere").element();
   elsewhere.focus();
-  if (lose === paste || _.startsWith("a letter")) elsewhere.blur();
+  if (lose === paste || _.endsWith("fell into nothing")) elsewhere.blur();
   await lose();
   await expect.poll(() => document.activeElement === document.body).toBe(true);
   await new Promise((resolve) => setTimeout(resolve, 1_200));
@@ -333,6 +366,20 @@ test("the pages of a question turn as fast as one presses, and answers count on 
   await expect
     .poll(() => sent("/question").map(({ body }) => body))
     .toMatchObject([{ answers: [small, large, huge, large, small] }]);
+});
+
+test("after two questions were skipped with the same button, the composer has the focus", async () => {
+  const { sent } = await open([
+    { get: "/question", reply: [question("que_1", { questions: pages(2) })], times: 1 },
+    { get: "/question", reply: [] },
+    { post: "/question/*/reply", reply: true },
+  ]);
+  for (const title of ["Size 1?", "Size 2?"]) {
+    await expect.element(page.getByText(title)).toBeVisible();
+    await button("Skip").click();
+  }
+  await expect.poll(() => sent("/question")).toHaveLength(1);
+  await focusOn(composer());
 });
 
 test("a double click answers one question, not the next one too", async () => {

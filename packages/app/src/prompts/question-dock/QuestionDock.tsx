@@ -20,7 +20,7 @@ import { sendQueue } from "../../state/sendQueue";
 import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "../../thread/models/questions";
 import { Select } from "../../ui/Choice";
 import { StateMark } from "../../ui/StateMark";
-import { focusComposer, isWriting, watchKeys } from "../cardKeys";
+import { findDockPanel, focusComposer, isWriting, watchKeys } from "../cardKeys";
 import { useSentQuestions, withSentQuestions } from "../sentQuestions";
 import { type DeadlineCheckState, getQuestionActivityReporter, watchQuestionDeadline } from "./deadlines";
 import {
@@ -303,7 +303,15 @@ function Reopen({ dock: { items, selectedKey, reopen } }: { readonly dock: Dock 
     return responseWindowEnded && unresolved;
   });
   return (
-    <button type="button" className="question-reopen" data-testid="question-reopen" onClick={() => reopen(item)}>
+    <button
+      type="button"
+      className="question-reopen"
+      data-testid="question-reopen"
+      onClick={() => {
+        reopen(item);
+        queueMicrotask(() => findDockPanel()?.focus());
+      }}
+    >
       <StateMark state="asking" />
       <span className="cut">
         {items.length > 1
