@@ -403,6 +403,29 @@ test("nothing is sent until the engine has said how far the agent may go", async
   await expect.poll(queued).toEqual([[SESSION, "go"]]);
 });
 
+test.each([
+  ["a plan", 0, 200, [], [["go", "plan"]], ""],
+  ["manual approval, which the engine refuses", 1, 503, ["Could not"], [], "go"],
+])("a prompt sent right after choosing %s goes under no other mode", async (_, item, status, told, sent, left) => {
+  updateSettings(undefined, { composerPermissionLevel: "auto" });
+  const AUTO = { ...MANUAL, active: true };
+  await open({}, [
+    { get: "/session/*/auto-mode", reply: AUTO, times: 1 },
+    { post: "/session/*/auto-mode", status, reply: MANUAL, delayMs: 200 },
+    { get: "/session/*/auto-mode", reply: status === 200 ? MANUAL : AUTO },
+  ]);
+  find("composer-run-mode-trigger")?.click();
+  await expect.poll(() => find("composer-run-mode-menu")).not.toBeNull();
+  document.querySelectorAll<HTMLElement>('[data-testid="composer-run-mode-item"]')[item]?.click();
+  field()?.focus();
+  await userEvent.keyboard("go{Enter}");
+  expect(text()).toBe("");
+  await expect.poll(() => find("composer-run-mode-trigger")?.dataset["permissionPhase"]).not.toBe("pending");
+  await expect.poll(text).toBe(left);
+  await expect.poll(() => sendQueue.getSnapshot().map(({ text: own, request }) => [own, request.agent])).toEqual(sent);
+  for (const words of told) expect(find("composer")?.textContent).toContain(words);
+});
+
 test("trust mode is on only after the user has agreed and the engine has confirmed it", async () => {
   const { engine } = await open({}, [
     { post: "/session/*/trust-mode", status: 500, reply: {}, times: 1 },

@@ -71,6 +71,8 @@ export interface LevelControl extends Store<SyncRecord> {
   showTrustDialog(dialog: SyncRecord["trustDialog"]): void;
   /** Nothing is brought in step until the choice is made: only then do the preferences agree with it. */
   holdReconciliation<T>(choice: () => Promise<T>): Promise<T>;
+  /** Resolves when the choice under way is made or has failed. */
+  whenChosen(): Promise<unknown> | undefined;
   clearError(): void;
   mount(): () => void;
 }
@@ -95,8 +97,9 @@ export function createLevelControl(core: ComposerCore): LevelControl {
   let generation = 0;
   let reconciledFor: string | undefined;
   const reads = createRetryTimer(core.timers);
-  /** Choices under way. */
+  /** Choices under way, and the last one of them. */
   let choices = 0;
+  let lastChoice: Promise<unknown> | undefined;
 
   const trustState = (): TrustState | undefined => {
     const instance = core.instance();
@@ -237,8 +240,9 @@ export function createLevelControl(core: ComposerCore): LevelControl {
         return { kind: "success" };
       };
       update({ applying: true, syncFailed: false, error: undefined });
-      if (runLevel() === "trust" && level !== "trust") {
-        // Who leaves trust mode mustn't get it back because a request failed: the wish counts from now on.
+      const isStricter = runLevel() === "trust" ? level !== "trust" : level === "manual" && persistGlobal;
+      if (isStricter) {
+        // Who takes freedom back mustn't see it used because a request failed: the wish counts from now on.
         core.setPrefs({ ...core.getSnapshot().prefs, workflowPermission: level });
         if (persistGlobal) storeDefaultLevel(level);
       }
@@ -275,15 +279,16 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     storeDefaultLevel,
     isTrustAgreed: () => (hasSession ? trustState()?.optIn === true : state.getSnapshot().defaultLevel === "trust"),
     showTrustDialog: (trustDialog) => update({ trustDialog }),
-    async holdReconciliation(choice) {
+    holdReconciliation(choice) {
       choices += 1;
-      try {
-        return await choice();
-      } finally {
+      const made = choice().finally(() => {
         choices -= 1;
         control.reconcile();
-      }
+      });
+      lastChoice = made.catch(() => {}); // who has asked for it is told
+      return made;
     },
+    whenChosen: () => (choices > 0 ? lastChoice : undefined),
     clearError: () => update({ error: undefined }),
 
     mount() {

@@ -48,11 +48,16 @@ export interface Submission {
   readonly refinement: SpecAction | undefined;
   readonly selection: KnowledgeSelection | undefined;
   readonly prefs: ComposerPrefs;
+  /** The user has just chosen another mode, which holds for this prompt. */
+  readonly modeChoice: Promise<unknown> | undefined;
+  /** They have just switched Ultra. */
+  readonly isUltraChosen: boolean;
   readonly goalDraft: boolean;
   readonly goalToggles: number;
   /** For a conversation that is still to be created. */
   readonly start: ConversationStart | undefined;
-  readonly newLevel: PermissionLevel | undefined;
+  /** Asked when it is applied: what the user chooses until then counts. */
+  readonly newLevel: (() => PermissionLevel) | undefined;
   readonly startsUltra: boolean;
 }
 
@@ -175,10 +180,12 @@ export function takeSubmission({ core, permission }: SubmissionParts): Submissio
     refinement: refinement?.owner === core.owner && text.startsWith(refinement.prompt) ? refinement.detail : undefined,
     selection: knowledgeSelectionStore.get(directory, knowledgeSelectionKey(sessionID)),
     prefs,
+    modeChoice: permission.whenChosen(),
+    isUltraChosen: ultra.pending,
     goalDraft,
     goalToggles: core.goalToggles(),
     start: isNew ? props.startConversation?.() : undefined,
-    newLevel: isNew ? levelOf() : undefined,
+    newLevel: isNew ? levelOf : undefined,
     startsUltra: isNew && ultra.enabled,
   };
   core.setText("", { attachments: [] });

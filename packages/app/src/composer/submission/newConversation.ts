@@ -1,4 +1,5 @@
 import { makeMessageDescriptor } from "../../i18n/translate";
+import type { PermissionLevel } from "../../util/autoTheme";
 import { directorySessionKey } from "../../util/ids";
 import type { ComposerCore } from "../composerCore";
 import { captureComposerSnapshot, composerSnapshotMatches } from "../drafts/composerDraft";
@@ -28,7 +29,7 @@ export async function openConversation(
   line: OutboxLine,
 ): Promise<void> {
   const { runtime, directory, timers } = core;
-  const { prefs, newLevel, startsUltra, start } = submission;
+  const { prefs, startsUltra, start } = submission;
   if (!start) throw new Error("session required");
   const target = await start.create();
   line.sessionID = target;
@@ -44,6 +45,7 @@ export async function openConversation(
     start.show(target);
   }
 
+  let level: PermissionLevel | undefined;
   const release = await explained(() => holdNewSession(runtime, directory, target, timers), "");
   try {
     if (startsUltra) {
@@ -51,13 +53,14 @@ export async function openConversation(
         refuse(ultraErrorText(error, "change")),
       );
     }
-    if (!newLevel) return;
+    level = submission.newLevel?.();
+    if (!level) return;
     const isCurrent = () => !isSessionOwnershipBlocked(runtime, directory, target);
-    await applyPermissionLevel(runtime, directory, target, newLevel, { createdRoot: true, isCurrent });
+    await applyPermissionLevel(runtime, directory, target, level, { createdRoot: true, isCurrent });
   } catch (error) {
     if (error instanceof SubmissionError) throw error;
     console.warn("[permission] failed to apply hero permission level", error);
-    if (newLevel !== "trust") refuse(makeMessageDescriptor("composer.permission.failed"));
+    if (level !== "trust") refuse(makeMessageDescriptor("composer.permission.failed"));
     const isUnsupported = error instanceof TrustModeUnsupportedError;
     refuse(makeMessageDescriptor(isUnsupported ? "composer.permission.unsupported" : "composer.trust.failed"));
   } finally {

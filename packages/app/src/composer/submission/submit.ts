@@ -10,6 +10,7 @@ import { returnDraft } from "../drafts/returnedDraft";
 import { unsentPrompts } from "../drafts/unsentPrompts";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../knowledge/selections";
 import { writeGoalDraftFlag } from "../rules/preferences";
+import { ultraErrorText } from "../rules/ultra";
 import {
   goesToCloud,
   readComposerFacts,
@@ -166,19 +167,23 @@ function sendPrompt(parts: SubmissionParts, submission: Submission): void {
 
 async function deliver(
   parts: SubmissionParts,
-  submission: Submission,
+  sent: Submission,
   line: OutboxLine,
   files: Promise<readonly ComposerAttachment[]>,
   bound: ReturnType<typeof settleKnowledge> | undefined,
 ): Promise<void> {
   const { core } = parts;
-  const { directory } = core;
+  const { directory, runtime } = core;
+  await sent.modeChoice;
+  const submission = sent.modeChoice ? { ...sent, prefs: core.getSnapshot().prefs } : sent;
   const { text, selection, kind } = submission;
   const problem = (await Promise.all(submission.intake)).find((intake) => intake.problem)?.problem;
   if (problem) refuse(problem);
   // The user has closed the dialog for a folder.
   if (text === "" && (await files).length === 0) return;
   await whenSendable(parts, submission);
+  const { error } = runtime.ultra.getSnapshot(directory, line.sessionID);
+  if (submission.isUltraChosen && error?.during === "change") refuse(ultraErrorText(error.cause, "change"));
   await checkReferences(text);
   const isFirst = line.sessionID === "";
   if (isFirst) await openConversation(parts, submission, line);
