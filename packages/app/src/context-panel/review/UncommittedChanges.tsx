@@ -219,7 +219,10 @@ function NoFiles({ directory }: { readonly directory: string }) {
   const runtime = useRuntime();
   const isUnknown = useRuntimeSelector(
     useCallback(
-      (state) => isGitWorkspace(runtime, directory) && !state.instances[directory]?.fileStatus,
+      ({ instances }) => {
+        const { project, fileStatus } = instances[directory] ?? {};
+        return !fileStatus && (!project || isGitWorkspace(runtime, directory));
+      },
       [runtime, directory],
     ),
   );
