@@ -298,7 +298,7 @@ test("what stands beside a new conversation stays as it is when that becomes a s
 
 test("what is typed before an opened pane is there does nothing, then or later", async () => {
   let isMade = false;
-  world.engine.answer({ post: "/pty", delayMs: 300, status: 500, reply: () => (isMade = true) });
+  world.engine.answer({ post: "/pty", delayMs: 2_000, status: 500, reply: () => (isMade = true) });
   render({ sessionID: "ses_typing" });
   const openFromMenu = async (name: string) => {
     await expect.poll(() => button("New tab")).not.toBeNull();
