@@ -342,6 +342,25 @@ test("a new conversation gets the level and the choices made for it, and all tha
 });
 
 test.each([
+  ["auto", "manual"],
+  ["manual", "trust"],
+] as const)(
+  "a new conversation that was sent under %s gets no freedom from a later choice of %s",
+  async (at, later) => {
+    updateSettings(undefined, { composerPermissionLevel: at });
+    const { creation, engine } = await openNew([{ get: "/session/*/ownership", status: 404 }]);
+    await userEvent.keyboard("Go{Enter}");
+    updateSettings(undefined, { composerPermissionLevel: later });
+    creation.resolve("ses_other");
+    await expect.poll(queued).toEqual([["ses_other", "Go"]]);
+    const changes = engine.requests.filter(({ method, path }) => method === "POST" && path.endsWith("-mode"));
+    expect(changes.map(({ path, body }) => [path, body])).toEqual([
+      ["/session/ses_other/auto-mode", { active: false }],
+    ]);
+  },
+);
+
+test.each([
   ["", { opened: ["ses_other"], there: "and test it", start: "" }],
   ["An older prompt", { opened: [], there: "", start: "An older prompt\n\nand test it" }],
 ])(

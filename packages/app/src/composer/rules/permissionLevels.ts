@@ -88,6 +88,10 @@ export function levelFromTrustState(trustActive: boolean, autoActive: boolean): 
   return autoActive ? "auto" : "manual";
 }
 
+export function stricterLevel(a: PermissionLevel, b: PermissionLevel): PermissionLevel {
+  return RUN_MODES.indexOf(a) < RUN_MODES.indexOf(b) ? a : b;
+}
+
 /** Trust mode is a switch of its own. */
 function autoModeForLevel(level: PermissionLevel): boolean | undefined {
   return level === "trust" ? undefined : level === "auto";

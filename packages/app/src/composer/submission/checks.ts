@@ -24,6 +24,7 @@ import { isHistoricalDraftBusy } from "../drafts/draftLock";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../knowledge/selections";
 import { readComposerRunTarget } from "../queue/continuations";
 import { parseModelRef, resolveAvailableModel } from "../rules/models";
+import { stricterLevel } from "../rules/permissionLevels";
 import type { ComposerPrefs } from "../rules/preferences";
 import { SubmissionError } from "./refusal";
 
@@ -56,7 +57,7 @@ export interface Submission {
   readonly goalToggles: number;
   /** For a conversation that is still to be created. */
   readonly start: ConversationStart | undefined;
-  /** Asked when it is applied: what the user chooses until then counts. */
+  /** Asked when it is applied: freedom taken back until then is gone, but none given to other work comes in. */
   readonly newLevel: (() => PermissionLevel) | undefined;
   readonly startsUltra: boolean;
 }
@@ -170,6 +171,7 @@ export function takeSubmission({ core, permission }: SubmissionParts): Submissio
   const isNew = sessionID === "";
   if (goalDraft) core.setGoalDraft(false);
   const levelOf = prefs.executionIntent === "plan" ? permission.levelUnderPlan : permission.runLevel;
+  const levelAtPress = levelOf();
   const submission: Submission = {
     text: trimmed,
     kind: readDraftKind(trimmed, { goalDraft, mode: props.mode ?? "code", commands: engineCommandsOf(core) }),
@@ -185,7 +187,7 @@ export function takeSubmission({ core, permission }: SubmissionParts): Submissio
     goalDraft,
     goalToggles: core.goalToggles(),
     start: isNew ? props.startConversation?.() : undefined,
-    newLevel: isNew ? levelOf : undefined,
+    newLevel: isNew ? () => stricterLevel(levelAtPress, levelOf()) : undefined,
     startsUltra: isNew && ultra.enabled,
   };
   core.setText("", { attachments: [] });
