@@ -1,12 +1,17 @@
-import { spawn } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { spawn, spawnSync } from "node:child_process";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join, resolve } from "node:path";
-import { findBrowser } from "./chromium/find";
+import { findBrowser, findOnPath } from "./chromium/find";
 
 const NO_SHELL =
   "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge. " +
   "Install one (Electron: npx install-electron), or set OSTREL_BROWSER to a browser's program.";
+const NO_DISPLAY =
+  "There is no display, which Electron needs. To run headless, Ostrel needs Chromium, Google Chrome or Microsoft Edge.";
+
+const SET_USER_ID = 0o4000;
+const UBUNTU_RULE = "/proc/sys/kernel/apparmor_restrict_unprivileged_userns";
 
 /** Electron's program, when it has been downloaded. Loading the package itself would start a download. */
 function findElectron(entry: string): string | null {
@@ -19,26 +24,67 @@ function findElectron(entry: string): string | null {
   }
 }
 
-/** The program that runs the host's entry file; null when this machine has no shell. */
-function chooseRunner(entry: string, env: NodeJS.ProcessEnv = process.env): string | null {
-  const electron = env["OSTREL_BROWSER"] ? null : findElectron(entry);
-  return electron ?? (findBrowser(env) ? process.execPath : null);
+interface Machine {
+  readonly hasElectron: boolean;
+  readonly hasBrowser: boolean;
+  readonly hasDisplay: boolean;
+  readonly isRoot: boolean;
+  /** The system lets Electron lock its pages in. */
+  readonly hasSandbox: boolean;
+}
+
+/** Electron ends at once where it has no display, and where it has no sandbox unless it is told to do without. */
+export function chooseShell(machine: Machine): "electron" | "electron without sandbox" | "browser" | null {
+  const { hasElectron, hasBrowser, hasDisplay, isRoot, hasSandbox } = machine;
+  if (hasElectron && hasDisplay && hasSandbox && !isRoot) return "electron";
+  if (hasBrowser) return "browser";
+  return hasElectron && hasDisplay ? "electron without sandbox" : null;
+}
+
+/** Either a program may make namespaces of its own, or Electron's helper runs as root. */
+function canSandbox(helper: string): boolean {
+  const file = statSync(helper, { throwIfNoEntry: false });
+  if (file?.uid === 0 && file.mode & SET_USER_ID) return true;
+  // Ubuntu may allow it to `unshare`, and yet to no program that it doesn't know.
+  if (existsSync(UBUNTU_RULE) && readFileSync(UBUNTU_RULE, "utf8").trim() === "1") return false;
+  const unshare = findOnPath("unshare");
+  return unshare !== null && spawnSync(unshare, ["-Ur", "true"], { stdio: "ignore" }).status === 0;
 }
 
 /** Runs the host's built entry file in the shell that this machine has, and ends with its status. @public */
 export function launch(file: string, args: readonly string[]): void {
   const entry = resolve(file);
-  const runner = chooseRunner(entry);
-  if (!runner) {
-    console.error(NO_SHELL);
+  const { env } = process;
+  const isLinux = process.platform === "linux";
+  const electron = env["OSTREL_BROWSER"] ? null : findElectron(entry);
+  const helper = join(dirname(electron ?? ""), "chrome-sandbox");
+  const isRoot = isLinux && process.getuid?.() === 0;
+  const hasDisplay = !isLinux || Boolean(env["DISPLAY"] || env["WAYLAND_DISPLAY"]);
+  const shell = chooseShell({
+    hasElectron: electron !== null,
+    hasBrowser: findBrowser(env) !== null,
+    hasDisplay,
+    isRoot,
+    hasSandbox: !isLinux || (electron !== null && canSandbox(helper)),
+  });
+  if (shell === null) {
+    console.error(electron ? NO_DISPLAY : NO_SHELL);
     process.exitCode = 1;
     return;
   }
-  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
-  if (process.platform === "linux" && runner === process.execPath && !DISPLAY && !WAYLAND_DISPLAY) {
-    console.log("There is no display: Ostrel runs headless.");
+  if (shell === "browser" && !hasDisplay) console.log("There is no display: Ostrel runs headless.");
+  const options: string[] = [];
+  if (shell === "electron without sandbox") {
+    options.push("--no-sandbox");
+    const remedy = isRoot
+      ? "start Ostrel as another user"
+      : `sudo chown root "${helper}" && sudo chmod 4755 "${helper}"`;
+    console.log(`Electron runs without its sandbox, which this system refuses. To get it back: ${remedy}`);
   }
-  const host = spawn(runner, [entry, ...args], { stdio: "inherit" });
+  // Some editors set it in their terminals; Electron would open no window.
+  delete env["ELECTRON_RUN_AS_NODE"];
+  const program = shell === "browser" ? process.execPath : (electron ?? "");
+  const host = spawn(program, [...options, entry, ...args], { stdio: "inherit" });
   // The host ends in its own order; this process waits for it. A terminal sends its Ctrl+C to both.
   process.on("SIGINT", () => {});
   for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, () => host.kill(signal));

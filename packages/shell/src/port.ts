@@ -22,8 +22,8 @@ export interface Shell {
   readonly system: System;
   /** Absent: this machine has no dialogs */
   readonly dialogs?: Dialogs;
-  /** Absent: nobody would see them */
-  readonly notifications?: Notifications;
+  /** Absent: nobody would see them. Read it only with something to show: some systems then ask the user */
+  readonly notifications?: Notifications | undefined;
   /** Only on Windows */
   readonly tray?: (options: { icon: string; tip: string; click(): void }) => Tray;
   /** Electron on macOS and Windows */
@@ -47,6 +47,8 @@ export interface App extends Events<AppEvents> {
   setName(name: string): void;
   /** False: another instance runs and has been told */
   lock(onSecondLaunch: () => void): Promise<boolean>;
+  /** Before ready(): finds storage for the pages that no other run uses. Absent: each window's opening does */
+  takeProfile?(): Promise<void>;
   /** Rejects when there is no browser to run in */
   ready(): Promise<void>;
   /** Fires "before-quit", closes the windows, fires "will-quit", exits with 0 */

@@ -72,7 +72,12 @@ test("a window has the system's frame and buttons, unless it asks for another", 
   ]);
 });
 
-const electron = vi.hoisted(() => ({ sessions: new Map<string, object>(), dataFolders: [] as string[] }));
+const electron = vi.hoisted(() => ({
+  sessions: new Map<string, object>(),
+  paths: [] as string[][],
+  flushed: 0,
+  askedForNotices: 0,
+}));
 vi.mock("electron", async () => {
   const { EventEmitter } = await import("node:events");
   const fromPartition = (name: string) => {
@@ -81,20 +86,32 @@ vi.mock("electron", async () => {
       setPermissionCheckHandler: (handler: unknown) => (session.asks["check"] = handler),
       setPermissionRequestHandler: (handler: unknown) => (session.asks["request"] = handler),
       webRequest: { onBeforeRequest: (_filter: object, handler: unknown) => (session.asks["file"] = handler) },
+      flushStorageData: () => (electron.flushed += 1),
     });
     electron.sessions.set(name, session);
     return session;
   };
-  const others = ["BrowserWindow", "clipboard", "dialog", "ipcMain", "nativeImage", "nativeTheme", "webContents"];
+  const others = ["clipboard", "dialog", "ipcMain", "nativeImage", "nativeTheme", "webContents"];
   return {
     ...Object.fromEntries(others.map((name) => [name, {}])),
     app: Object.assign(new EventEmitter(), {
       commandLine: { appendSwitch() {} },
       whenReady: async () => {},
-      setPath: (_name: string, path: string) => electron.dataFolders.push(path),
+      setPath: (...path: string[]) => electron.paths.push(path),
+      getPath: (name: string) => electron.paths.findLast((path) => path[0] === name)?.[1],
     }),
+    BrowserWindow: class extends EventEmitter {
+      readonly webContents = Object.assign(new EventEmitter(), { setWindowOpenHandler() {} });
+      destroy = () => this.emit("closed");
+    },
     session: { defaultSession: fromPartition("own"), fromPartition },
-    Notification: { isSupported: () => false },
+    Notification: class extends EventEmitter {
+      static isSupported() {
+        electron.askedForNotices += 1;
+        return true;
+      }
+      show() {}
+    },
   };
 });
 
@@ -124,10 +141,48 @@ test("pages and guests get no more than they need", async () => {
   expect(allowed("guests")).toEqual([]);
 });
 
-test("the data folder is there before Electron hears of it", async () => {
+test("the data folder is there before Electron hears of it, and a second run gets a profile of its own", async () => {
   const root = mkdtempSync(join(tmpdir(), "ostrel-shell-"));
   onTestFinished(() => rmSync(root, { recursive: true }));
   const folder = join(root, "first", "start");
-  (await openElectronShell()).app.setDataFolder(folder);
-  expect([electron.dataFolders, existsSync(folder)]).toEqual([[folder], true]);
+  const start = async () => {
+    electron.paths.length = 0;
+    const { app } = await openElectronShell();
+    app.setDataFolder(folder);
+    expect(existsSync(folder)).toBe(true);
+    await app.takeProfile?.();
+    return electron.paths;
+  };
+  expect(await start()).toEqual([["userData", folder]]);
+  expect(await start()).toEqual([
+    ["userData", folder],
+    ["sessionData", join(folder, "electron-2")],
+  ]);
+});
+
+test("what the pages keep is written to disk while a window is open, and once more when one closes", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { windows } = await openElectronShell();
+  const [first, second] = [1, 2].map(() => windows.create({ width: 9, height: 9, title: "" }));
+  const flushedIn = (ms: number) => {
+    const before = electron.flushed;
+    vi.advanceTimersByTime(ms);
+    return electron.flushed - before;
+  };
+  expect(flushedIn(2000)).toBeGreaterThan(0);
+  first?.destroy();
+  expect(flushedIn(2000)).toBeGreaterThan(0);
+  const before = electron.flushed;
+  second?.destroy();
+  expect(electron.flushed).toBe(before + 1);
+  expect(flushedIn(60_000)).toBe(0);
+});
+
+test("the system isn't asked about notices before there is one", async () => {
+  const shell = await openElectronShell();
+  await shell.app.ready();
+  expect(electron.askedForNotices).toBe(0);
+  shell.notifications?.show({ title: "Done", body: "" });
+  expect(electron.askedForNotices).toBe(1);
 });

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { claimFolder } from "../src/chromium/folder-claims";
+import { claimFolder } from "../src/folder-claims";
 
 it("gives a killed run's folder to one of several launches at the same moment", async () => {
   const folder = mkdtempSync(join(tmpdir(), "ostrel-test-"));

@@ -4,15 +4,16 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildLauncher, LAUNCH_FILE } from "../scripts/build.mjs";
+import { chooseShell } from "../src/launch";
 
 const folder = mkdtempSync(join(tmpdir(), "ostrel-launch-"));
 const entry = join(folder, "main.mjs");
-const browser = join(folder, "bin", "chromium");
+const chromium = join(folder, "bin", "chromium");
 beforeAll(async () => {
   mkdirSync(join(folder, "bin"));
   writeFileSync(entry, "console.log('host', ...process.argv.slice(2)); process.exitCode = 7;");
-  writeFileSync(browser, "");
-  chmodSync(browser, 0o755);
+  writeFileSync(chromium, "");
+  chmodSync(chromium, 0o755);
   await buildLauncher();
 });
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -29,7 +30,7 @@ test("the host runs with its arguments wherever there is a browser, and gives it
   const ran = { status: 7, output: "host --flag a b\n" };
   expect(await launch({ PATH: join(folder, "bin"), DISPLAY: ":0" })).toEqual(ran);
   const notice = process.platform === "linux" ? "There is no display: Ostrel runs headless.\n" : "";
-  expect(await launch({ OSTREL_BROWSER: browser })).toEqual({ ...ran, output: notice + ran.output });
+  expect(await launch({ OSTREL_BROWSER: chromium })).toEqual({ ...ran, output: notice + ran.output });
 });
 
 test.runIf(process.platform === "linux")("without a shell it says what to install", async () => {
@@ -39,3 +40,42 @@ test.runIf(process.platform === "linux")("without a shell it says what to instal
     expect(output).toMatch(/^Ostrel needs Electron, Chromium, .* or set OSTREL_BROWSER to a browser's program\.\n$/);
   }
 });
+
+const none = { hasElectron: false, hasBrowser: false, hasDisplay: false, isRoot: false, hasSandbox: false };
+const browser = { ...none, hasBrowser: true };
+const electron = { ...none, hasElectron: true, hasDisplay: true, hasSandbox: true };
+const both = { ...electron, hasBrowser: true };
+test.each([
+  [none, null],
+  [browser, "browser"],
+  [electron, "electron"],
+  [{ ...electron, hasSandbox: false }, "electron without sandbox"],
+  [{ ...electron, isRoot: true }, "electron without sandbox"],
+  [{ ...electron, hasDisplay: false }, null],
+  [both, "electron"],
+  [{ ...both, hasSandbox: false }, "browser"],
+  [{ ...both, isRoot: true }, "browser"],
+  [{ ...both, hasDisplay: false }, "browser"],
+])("%o runs in: %s", (machine, shell) => {
+  expect(chooseShell(machine)).toBe(shell);
+});
+
+test.runIf(process.platform === "linux")(
+  "Electron starts as itself, and without its sandbox where it has none",
+  async () => {
+    const dist = join(folder, "node_modules", "electron", "dist");
+    mkdirSync(dist, { recursive: true });
+    writeFileSync(join(dist, "..", "package.json"), "{}");
+    writeFileSync(join(dist, "..", "path.txt"), "electron");
+    writeFileSync(join(dist, "electron"), '#!/bin/sh\necho "$ELECTRON_RUN_AS_NODE" "$@"', { mode: 0o755 });
+    // No `unshare` on this path: as if no namespace could be made.
+    const { status, output } = await launch({ PATH: folder, DISPLAY: ":0", ELECTRON_RUN_AS_NODE: "1" });
+    expect([status, ...output.split("\n")]).toEqual([
+      0,
+      expect.stringContaining("without its sandbox"),
+      ` --no-sandbox ${entry} --flag a b`,
+      "",
+    ]);
+    expect((await launch({ PATH: folder })).output).toContain("There is no display");
+  },
+);

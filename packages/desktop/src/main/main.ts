@@ -40,6 +40,7 @@ async function startIn(shell: Shell): Promise<void> {
     app.exit(0);
     return;
   }
+  await app.takeProfile?.();
   const { startHost } = await import("./boot");
   startHost({ shell, settings, dataFolder, launches, hostFolder: path.dirname(fileURLToPath(import.meta.url)) });
 }
@@ -50,7 +51,7 @@ if (process.argv.includes("--configure-knowledge-stdin")) {
   process.exit(1);
 }
 
-// Awaited: Electron holds its "ready" back only while this module loads, and the data folder must be set before that.
+// Awaited: Electron holds its "ready" back only while this module loads, and all folders must be set before that.
 await start().catch((error: unknown) => {
   console.error("boot failed:", error);
   process.exit(1);

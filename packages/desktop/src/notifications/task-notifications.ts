@@ -135,10 +135,11 @@ export function createTaskNotifications(parts: {
   }
 
   function show(sourceWindow: Window, completion: TaskCompletion): boolean {
-    if (!shell.notifications) return false;
+    const { notifications } = shell;
+    if (!notifications) return false;
     const { title, requestID, finalReply } = completion;
     try {
-      shell.notifications.show({
+      notifications.show({
         title: title === NOTICE_TEXTS.untitledTask ? "Orvane Ostrel" : title,
         body: finalReply || (requestID === undefined ? "" : NOTICE_TEXTS.question),
         ...(platform === "darwin" ? { sound: taskCompletionSound() } : {}),

@@ -1,5 +1,6 @@
 import { readFileSync, realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { claimFolder } from "../folder-claims";
 import type { Shell, Window } from "../port";
 import { createApp, downloadsFolder } from "./app";
 import {
@@ -11,7 +12,6 @@ import {
   showErrorBox,
 } from "./desktop";
 import { findBrowser } from "./find";
-import { claimFolder } from "./folder-claims";
 import { createGuests } from "./guests";
 import { createMenus } from "./menus";
 import { createMessageRouter } from "./messages";

@@ -4,10 +4,10 @@ import { readFile } from "node:fs/promises";
 import type { Server } from "node:net";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
+import { claimFolder, tellOwner } from "../folder-claims";
 import type { App, AppEvents } from "../port";
 import type { Browser } from "./browser";
 import { createEmitter } from "./emitter";
-import { claimFolder, tellOwner } from "./folder-claims";
 
 export interface AppParts {
   /** The host's main file */

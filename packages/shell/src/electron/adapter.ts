@@ -1,6 +1,7 @@
 // Electron's side of the port: one call for each operation, and few decisions. Its binary doesn't run on every machine
 // that builds this, so the tests put small objects in the place of Electron's own.
 import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import type {
   MenuItemConstructorOptions,
   Menu as NativeMenu,
@@ -8,6 +9,7 @@ import type {
   Session,
 } from "electron";
 import { isAssetOf } from "../assets";
+import { claimFolder } from "../folder-claims";
 import { outcomeOf } from "../outcome";
 import type { AppEvents, Filter, Menu, MenuItem, Notifications, SaveQuestion, Shell, ThemeEvents } from "../port";
 import { cancellable, eventsOf, listen } from "./events";
@@ -25,6 +27,9 @@ const APPLICATION_PERMISSIONS = [
   "local-network-access",
   "loopback-network",
 ];
+
+/** Chromium leaves what a busy page keeps in memory for a minute, and a power cut would take it. */
+const STORAGE_WRITTEN_EVERY_MS = 2000;
 
 function setPermissions(own: Session, allowed: readonly string[]): void {
   own.setPermissionCheckHandler((_contents, permission) => allowed.includes(permission));
@@ -140,6 +145,16 @@ export async function openElectronShell(): Promise<Shell> {
         app.on("second-instance", () => onSecondLaunch());
         return app.requestSingleInstanceLock();
       },
+      async takeProfile() {
+        for (let run = 1; ; run += 1) {
+          const folder = join(app.getPath("userData"), run === 1 ? "electron" : `electron-${run}`);
+          // On a disk that takes no claims each run counts as the only one.
+          if ((await claimFolder(folder).catch(() => undefined)) === null) continue;
+          // The first one's stays where it has always been.
+          if (run > 1) app.setPath("sessionData", folder);
+          return;
+        }
+      },
       async ready() {
         await app.whenReady();
         keepToAssets(session.defaultSession);
@@ -164,7 +179,16 @@ export async function openElectronShell(): Promise<Shell> {
       }),
     },
     windows: {
-      create: (options) => createWindow(BrowserWindow, options, picture),
+      create(options) {
+        const window = createWindow(BrowserWindow, options, picture);
+        const write = () => session.defaultSession.flushStorageData();
+        const timer = setInterval(write, STORAGE_WRITTEN_EVERY_MS);
+        window.on("closed", () => {
+          clearInterval(timer);
+          write();
+        });
+        return window;
+      },
       all: () => BrowserWindow.getAllWindows().flatMap((window) => windowOf(window) ?? []),
       focusedPage() {
         const contents = webContents.getFocusedWebContents();
@@ -291,7 +315,10 @@ export async function openElectronShell(): Promise<Shell> {
         return response === 0;
       },
     },
-    ...(electron.Notification.isSupported() && { notifications }),
+    // The question makes this process known to Windows under its identifier of that moment, for good.
+    get notifications() {
+      return electron.Notification.isSupported() ? notifications : undefined;
+    },
     ...(windows && {
       tray({ icon, tip, click }: { icon: string; tip: string; click(): void }) {
         const tray = new electron.Tray(nativeImage.createFromDataURL(icon));

@@ -1,6 +1,7 @@
 import type { ContextMenuParams, Event, WebContents, WebFrameMain } from "electron";
 import type { Guest, MenuRequest, PageEvents, Sender, Window } from "../port";
 import { eventsOf, listen } from "./events";
+import { sendToGuest } from "./input";
 
 const pages = new WeakMap<WebContents, Guest>();
 const documents = new WeakMap<WebContents, number>();
@@ -64,7 +65,7 @@ export function pageOf(contents: WebContents): Guest {
     },
     async command(method, params) {
       if (!contents.debugger.isAttached()) contents.debugger.attach("1.3");
-      return contents.debugger.sendCommand(method, params);
+      return sendToGuest(contents, method, params);
     },
     on: eventsOf<PageEvents>({
       navigating: (take) =>
