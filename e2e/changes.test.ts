@@ -139,12 +139,17 @@ test("the review shows what is there now, and says when it can't be read", async
   git(directory, "add", "--all");
   const index = join(directory, ".git/index");
   const sound = readFileSync(index);
+  await page.getByRole("button", { name: "显示文件列表" }).click();
+  const tick = page.getByRole("button", { name: "选择或取消选择文件 letter.txt" });
+  await tick.click();
   writeFileSync(index, "damaged");
   await page.getByText("无法读取改动").waitFor();
   await page.getByText(/^fatal: .*index/).waitFor();
   writeFileSync(index, sound);
   await page.getByRole("button", { name: "重试" }).click();
   await page.getByText("second", { exact: true }).waitFor();
+  // What the user has unticked isn't in the next commit, whatever happened in between.
+  expect(await tick.getAttribute("aria-pressed")).toBe("false");
 });
 
 test("the changes of the last turn make way for those of the next one", async () => {
@@ -167,4 +172,7 @@ test("the changes of the last turn make way for those of the next one", async ()
   await review.getByText("one", { exact: true }).waitFor();
   await turn("two");
   await review.getByText("two", { exact: true }).waitFor();
+  // Once the turn was taken back, the one before is the last.
+  await page.getByTestId("turn-change-summary-undo").click();
+  await review.getByText("one", { exact: true }).waitFor();
 });

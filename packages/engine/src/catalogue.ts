@@ -1,10 +1,10 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { Agent, EngineCommand, McpConfig, McpMap, Skill } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import { HttpError, type Routes, requiredText } from "./http";
 import type { Settings } from "./settings";
-import { replaceText } from "./texts";
+import { readNote, readProjectNote, replaceText } from "./texts";
 
 const AGENTS: Agent[] = [
   { name: "build", mode: "primary", description: "Works in the folder" },
@@ -47,20 +47,22 @@ description: ${PLUGIN.description}
 Answer each greeting with a greeting.
 `;
 
-async function readSkills(folder: string): Promise<Skill[]> {
+/** More of them are no skills, but the files of something else. */
+const MAX_SKILLS = 500;
+
+async function readSkills(folder: string, read: (path: string) => Promise<string | undefined>): Promise<Skill[]> {
+  const skills: Skill[] = [];
   // Without the folder there are no skills.
   const names = await readdir(folder).catch(() => []);
-  const skills = await Promise.all(
-    names.map(async (name): Promise<Skill | undefined> => {
-      const location = join(folder, name, "SKILL.md");
-      const text = await readFile(location, "utf8").catch(() => undefined);
-      if (text === undefined) return undefined;
-      const field = (key: string) =>
-        new RegExp(`^${key}:\\s*(.+)$`, "m").exec(text.split(/^---$/m)[1] ?? "")?.[1]?.trim();
-      return { name: field("name") ?? name, description: field("description") ?? "", location };
-    }),
-  );
-  return skills.flatMap((skill) => skill ?? []);
+  for (const name of names.slice(0, MAX_SKILLS)) {
+    const location = join(folder, name, "SKILL.md");
+    const text = await read(location);
+    if (text === undefined) continue;
+    const field = (key: string) =>
+      new RegExp(`^${key}:\\s*(.+)$`, "m").exec(text.split(/^---$/m)[1] ?? "")?.[1]?.trim();
+    skills.push({ name: field("name") ?? name, description: field("description") ?? "", location });
+  }
+  return skills;
 }
 
 function isConnector(value: unknown): value is McpConfig {
@@ -96,8 +98,8 @@ export function catalogueRoutes(home: string, settings: Settings, browser: strin
     "GET /agent": () => AGENTS,
     "GET /command": () => COMMANDS,
     "GET /skill": async ({ directory }) => [
-      ...(await readSkills(skillHome)),
-      ...(await readSkills(join(directory, ".orvane", "skill"))),
+      ...(await readSkills(skillHome, readNote)),
+      ...(await readSkills(join(directory, ".orvane", "skill"), (path) => readProjectNote(directory, path))),
     ],
     "POST /global/instance/dispose": () => true,
     "GET /marketplace": () => [MARKET, ...data.markets],

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { lstat, mkdtemp, readFile, rm } from "node:fs/promises";
+import { existsSync, rmSync } from "node:fs";
+import { copyFile, lstat, mkdtemp, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DiffHunk, FileStatusEntry } from "@ostrel/protocol/engine";
@@ -7,7 +8,7 @@ import { HttpError, type Routes, requiredText } from "./http";
 import type { EventHub } from "./hub";
 import { entryInside, relativeTo } from "./paths";
 import type { FolderWatch } from "./watch";
-import { git, repositoryRoot } from "./workspace";
+import { git, repositoryRoot, untilUnlocked } from "./workspace";
 
 const MAX_HUNKS = 64;
 const MAX_HUNK_LINES = 20_000;
@@ -41,8 +42,9 @@ async function countLines(path: string): Promise<number | null> {
   const found = await lstat(path).catch(() => undefined);
   if (found?.isSymbolicLink()) return 1;
   if (!found?.isFile() || found.size > MAX_SOURCE_BYTES) return null;
-  const text = await readFile(path, "latin1");
-  if (text.includes("\0")) return null;
+  // The user may not be allowed to read it.
+  const text = await readFile(path, "latin1").catch(() => null);
+  if (text === null || text.includes("\0")) return null;
   return text === "" ? 0 : text.split("\n").length - (text.endsWith("\n") ? 1 : 0);
 }
 
@@ -172,6 +174,46 @@ async function unfinishedOperation(directory: string): Promise<string | undefine
   return undefined;
 }
 
+/** A copy that git takes for the index: it looks into files that aren't older than that. */
+async function copyIndex(from: string, to: string): Promise<void> {
+  const { atimeMs, mtimeMs } = await stat(from);
+  await copyFile(from, to);
+  await utimes(to, atimeMs / 1000, Math.floor(mtimeMs) / 1000);
+}
+
+/**
+ * Writes the project's index as git does: a copy beside it keeps all others away, and takes its place at the end. Without
+ * an end, or when this program ends first, nothing has happened.
+ */
+async function changeIndex(
+  directory: string,
+  change: (copy: string, signal: AbortSignal) => Promise<void>,
+): Promise<void> {
+  const asked = ["rev-parse", "--path-format=absolute", "--git-path", "index"];
+  const index = (await git(directory, asked)).replace(/\n$/, "");
+  const copy = `${index}.lock`;
+  await untilUnlocked(() => writeFile(copy, "", { flag: "wx" })).catch((error: Error) => {
+    throw new HttpError(409, `The index can't be locked: ${error.message}`);
+  });
+  const ending = new AbortController();
+  const undo = () => {
+    ending.abort();
+    rmSync(copy, { force: true });
+  };
+  process.once("exit", undo);
+  try {
+    if (existsSync(index)) await copyIndex(index, copy);
+    else await git(directory, ["read-tree", "--empty"], { environment: { GIT_INDEX_FILE: copy } });
+    await change(copy, ending.signal);
+    await rename(copy, index);
+  } catch (error) {
+    undo();
+    throw error;
+  } finally {
+    process.off("exit", undo);
+  }
+}
+
 /**
  * Commits the files as they are listed, whatever else is staged. Git's own way to commit named files would take a file
  * in again that has left the index but not the disk, so the commit is made from an index of its own.
@@ -187,17 +229,22 @@ async function commit(directory: string, message: string, paths?: string[]): Pro
   if (changes.length === 0) throw new HttpError(409, "These files have no changes");
   const gone = pathList(changes.filter(({ status }) => status === "deleted"));
   const there = pathList(changes.filter(({ status }) => status !== "deleted"));
-  const stage = async (options: { environment?: Record<string, string> } = {}) => {
-    await git(directory, ["update-index", "-z", "--force-remove", "--stdin"], { input: gone, ...options });
-    await git(directory, ["update-index", "-z", "--add", "--replace", "--stdin"], { input: there, ...options });
-  };
+  const root = (await repositoryRoot(directory)) ?? directory;
   const folder = await mkdtemp(join(tmpdir(), "orvane-commit-"));
-  const environment = { GIT_INDEX_FILE: join(folder, "index") };
+  // Hooks may name files by patterns.
+  const environment = { GIT_INDEX_FILE: join(folder, "index"), GIT_LITERAL_PATHSPECS: "0" };
   try {
-    await git(directory, ["read-tree", base], { environment });
-    await stage({ environment });
-    await git(directory, ["commit", "--quiet", "-m", message], { environment });
-    await stage();
+    await changeIndex(directory, async (copy, signal) => {
+      await copyIndex(copy, environment.GIT_INDEX_FILE);
+      await git(directory, ["read-tree", "-i", "-m", base], { environment });
+      await git(directory, ["update-index", "-z", "--force-remove", "--stdin"], { input: gone, environment });
+      await git(directory, ["update-index", "-z", "--add", "--replace", "--stdin"], { input: there, environment });
+      await git(directory, ["commit", "--quiet", "-m", message], { environment, signal });
+      // Never from the disk: a hook or a build may have changed files since.
+      const committed = await git(root, ["diff-tree", "-r", "-z", "--name-only", base, "HEAD"]);
+      const reset = ["reset", "--quiet", "--pathspec-from-file=-", "--pathspec-file-nul", "HEAD"];
+      await git(root, reset, { input: committed, environment: { GIT_INDEX_FILE: copy } });
+    });
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

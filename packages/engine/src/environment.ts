@@ -5,6 +5,12 @@ const PRIVATE_VARIABLES = [
   "ORVANE_OSTREL_UPDATE_TOKEN",
   "ORVANE_STANDIN_TEST",
   "ORVANE_RUNTIME_DEFAULTS",
+  // Started from within a git command, this program would take its repository for that of each folder.
+  "GIT_DIR",
+  "GIT_WORK_TREE",
+  "GIT_COMMON_DIR",
+  "GIT_INDEX_FILE",
+  "GIT_OBJECT_DIRECTORY",
 ];
 
 /** The environment for the user's commands: without this program's secrets and runtime settings. */

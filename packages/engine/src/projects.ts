@@ -4,6 +4,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ProjectInfo } from "@ostrel/protocol/engine";
 import { HttpError, type Routes } from "./http";
+import { isInside } from "./paths";
 import type { Store } from "./store";
 import type { FolderWatch } from "./watch";
 import { git, repositoryRoot } from "./workspace";
@@ -37,7 +38,9 @@ export async function describeProject(directory: string): Promise<ProjectInfo> {
   if (root === undefined) return { id: "global", worktree: directory, sandboxes: [], workspaceScope };
   const shared = await git(directory, ["rev-parse", "--path-format=absolute", "--git-common-dir"]);
   const id = createHash("sha256").update(shared.trim()).digest("hex").slice(0, 40);
-  const [worktree = root, ...sandboxes] = await listWorktrees(directory);
+  const [worktree = root, ...others] = await listWorktrees(directory);
+  // Anything can be registered there. One around this working tree would pass for the place of its changes.
+  const sandboxes = others.filter((path) => path === root || !isInside(path, root));
   return { id, worktree, vcs: "git", sandboxes, workspaceScope };
 }
 

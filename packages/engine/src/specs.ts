@@ -1,9 +1,10 @@
-import { mkdir, readdir, readFile, rename } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, readdir, rename } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pathInside } from "./paths";
 import type { Step } from "./steps";
 import { readLines, talk } from "./talk";
-import { replaceText } from "./texts";
+import { readProjectNote, replaceText } from "./texts";
 import { type Tool, textOf } from "./tools";
 
 const FOLDER = "specs/changes";
@@ -17,15 +18,16 @@ interface ChangeState {
   validation: { errors: number; messages: string[] };
 }
 
-async function textAt(path: string): Promise<string> {
-  return readFile(path, "utf8").catch(() => ""); // a missing file counts as empty
+async function textAt(directory: string, path: string): Promise<string> {
+  return (await readProjectNote(directory, path)) ?? ""; // a missing file counts as empty
 }
 
-async function readChange(folder: string, slug: string): Promise<ChangeState> {
-  const proposal = await textAt(join(folder, "proposal.md"));
-  const tasks = (await textAt(join(folder, "tasks.md"))).match(/^\s*- \[[ xX]\]/gm) ?? [];
+async function readChange(directory: string, slug: string): Promise<ChangeState> {
+  const folder = join(directory, FOLDER, slug);
+  const proposal = await textAt(directory, join(folder, "proposal.md"));
+  const tasks = (await textAt(directory, join(folder, "tasks.md"))).match(/^\s*- \[[ xX]\]/gm) ?? [];
   const names = await readdir(join(folder, "deltas")).catch(() => []);
-  const deltas = await Promise.all(names.map((name) => textAt(join(folder, "deltas", name, "spec.md"))));
+  const deltas = await Promise.all(names.map((name) => textAt(directory, join(folder, "deltas", name, "spec.md"))));
   const errors = ["## Why", "## What Changes", "## Grounding"].flatMap((heading) =>
     proposal.includes(heading) ? [] : [`proposal.md has no section “${heading.slice(3)}”`],
   );
@@ -47,31 +49,32 @@ async function readChange(folder: string, slug: string): Promise<ChangeState> {
 /** Keeps changes as files: a proposal, its tasks, and what it adds to the requirements. */
 export const specTool: Tool = async ({ session, input }) => {
   const command = textOf(input, "command");
-  const root = await pathInside(session.info.directory, FOLDER);
+  const { directory } = session.info;
+  const root = await pathInside(directory, FOLDER);
   const slug = typeof input.change === "string" ? input.change : "";
   if (command !== "status" && !SLUG.test(slug))
     throw new Error("The change needs a name of small letters, digits and -");
-  const folder = await pathInside(session.info.directory, `${FOLDER}/${slug}`);
+  const folder = await pathInside(directory, `${FOLDER}/${slug}`);
   return {
     title: slug || "Changes",
     async run() {
       if (command === "new") {
-        if ((await textAt(join(folder, "proposal.md"))) !== "") throw new Error(`The change ${slug} exists already`);
+        if (existsSync(join(folder, "proposal.md"))) throw new Error(`The change ${slug} exists already`);
         await replaceText(join(folder, "proposal.md"), `# ${slug}\n`);
       } else if (command === "status" && slug === "") {
         const names = (await readdir(root).catch(() => [])).filter((name) => SLUG.test(name));
-        const activeChanges = await Promise.all(names.map((name) => readChange(join(root, name), name)));
+        const activeChanges = await Promise.all(names.map((name) => readChange(directory, name)));
         return { output: { activeChanges }, metadata: {} };
       } else if (command === "archive") {
-        const state = await readChange(folder, slug);
+        const state = await readChange(directory, slug);
         if (state.phase !== "ready-to-archive") throw new Error("Not all tasks are done, or the change isn't valid");
         const archivedTo = `${FOLDER}/archive/${new Date().toISOString().slice(0, 10)}-${slug}`;
-        const target = await pathInside(session.info.directory, archivedTo);
+        const target = await pathInside(directory, archivedTo);
         await mkdir(dirname(target), { recursive: true });
         await rename(folder, target);
         return { output: { ...state, archivedTo, abandoned: false, merged: [] }, metadata: { merged: true } };
       }
-      return { output: { ...(await readChange(folder, slug)) }, metadata: {} };
+      return { output: { ...(await readChange(directory, slug)) }, metadata: {} };
     },
   };
 };
@@ -119,7 +122,7 @@ export async function actOnChange(directory: string, action: string, slug: strin
   if (action === "archive") return [{ tool: "spec", input: { command: "archive", change: slug } }];
   if (action !== "implement") return [{ say: `Edit the files of \`${slug}\`, or type what else should change.` }];
   const filePath = `${FOLDER}/${slug}/tasks.md`;
-  const text = await textAt(await pathInside(directory, filePath));
+  const text = await textAt(directory, filePath);
   const open = [...text.matchAll(/^- \[ \] (.+)$/gm)].map((match) => match[1] ?? "");
   return [
     ...open.flatMap((line): Step[] => [

@@ -1,5 +1,8 @@
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
+import { pathInside } from "./paths";
+
+const MAX_NOTE_BYTES = 256 * 1024;
 
 /** The text that these bytes spell, or nothing when they are no text. */
 export function decodeText(bytes: Buffer): string | undefined {
@@ -23,6 +26,18 @@ export async function readText(path: string): Promise<string | null> {
   const text = decodeText(bytes);
   if (text === undefined) throw new Error(`${basename(path)} is no text file`);
   return text;
+}
+
+/** What people write for the agent: a plain file of a sensible size, else nothing. */
+export async function readNote(path: string): Promise<string | undefined> {
+  const found = await stat(path).catch(() => undefined);
+  if (!found?.isFile() || found.size > MAX_NOTE_BYTES) return undefined;
+  return readFile(path, "utf8").catch(() => undefined);
+}
+
+/** The same for a project's file, which may be a link, but not to what lies outside. */
+export function readProjectNote(directory: string, path: string): Promise<string | undefined> {
+  return pathInside(directory, path).then(readNote, () => undefined);
 }
 
 /** Writes a file with its folders; null removes it. */

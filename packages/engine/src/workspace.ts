@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
-import { readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { readdir, readFile, realpath } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
 import { promisify } from "node:util";
 import { asPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 import { commandEnvironment } from "./environment";
@@ -28,21 +28,43 @@ interface GitOptions {
   /** Exit codes that are an answer, not a failure. */
   okCodes?: number[];
   environment?: Record<string, string>;
+  signal?: AbortSignal;
 }
 
-/** So often and so long git is asked again while another program writes the index, like an editor that reads the status. */
-const LOCKED_TRIES = 60;
+const LOCKED_LIMIT_MS = 3_000;
 const LOCKED_WAIT_MS = 50;
 
-/** What git prints. Paths are names, never patterns; callers ask for `-z` where names come out. */
-export async function git(
+/** Tries again for as long as another program may be writing the index, like an editor that reads the status. */
+export async function untilUnlocked<T>(attempt: () => Promise<T>): Promise<T> {
+  const start = performance.now();
+  for (;;) {
+    try {
+      return await attempt();
+    } catch (error) {
+      const isLocked = error instanceof Error && /index\.lock': File exists|^EEXIST/.test(error.message);
+      if (!isLocked || performance.now() - start > LOCKED_LIMIT_MS) throw error;
+      await new Promise((resolve) => setTimeout(resolve, LOCKED_WAIT_MS));
+    }
+  }
+}
+
+/**
+ * What git prints for the repository that holds the folder. Paths are names, never patterns; callers ask for `-z` where
+ * names come out.
+ */
+export async function git(directory: string, args: string[], options?: GitOptions): Promise<string> {
+  await findRoot(directory);
+  return run(directory, args, options);
+}
+
+async function run(
   directory: string,
   args: string[],
-  { input, okCodes = [], environment }: GitOptions = {},
+  { input, okCodes = [], environment, signal }: GitOptions = {},
 ): Promise<string> {
   const isWriting = WRITING_COMMANDS.some((command) => `${args.join(" ")} `.startsWith(`${command} `));
   const settings = isWriting ? TRUSTED_SETTINGS : READING_SETTINGS;
-  for (let tries = 1; ; tries += 1) {
+  const attempt = () => {
     const running = execute("git", [...settings.flatMap((setting) => ["-c", setting]), ...args], {
       cwd: directory,
       env: {
@@ -55,38 +77,63 @@ export async function git(
         ...environment,
       },
       maxBuffer: MAX_GIT_OUTPUT_BYTES,
+      ...(signal && { signal }),
     });
     // It may fail before it has read its input; its exit code tells why.
     running.child.stdin?.on("error", () => {}).end(input);
-    try {
-      return (await running).stdout;
-    } catch (error) {
-      const { code, stdout, stderr } = asPlainRecord(error) ?? {};
-      if (typeof code === "number" && okCodes.includes(code)) return stringOrEmpty(stdout);
-      const said = stringOrEmpty(stderr).trim() || stringOrEmpty(stdout).trim();
-      if (/index\.lock': File exists/.test(said) && tries < LOCKED_TRIES) {
-        await new Promise((resolve) => setTimeout(resolve, LOCKED_WAIT_MS));
-        continue;
-      }
-      if (!isWriting && /transport '.*' not allowed/.test(said)) {
-        throw new HttpError(400, "This partial clone lacks a file's last version: run git diff HEAD to fetch it");
-      }
-      // What follows git's own reason is advice. A hook that refuses tells its reason in its own way, mostly at the end.
-      const lines = said.split("\n");
-      const reason =
-        code === 1
-          ? said.slice(-MAX_REFUSAL_CHARACTERS)
-          : (lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1));
-      throw new HttpError(400, reason || "git can't be run here");
+    return running;
+  };
+  try {
+    return (await untilUnlocked(attempt)).stdout;
+  } catch (error) {
+    const { code, stdout, stderr } = asPlainRecord(error) ?? {};
+    if (typeof code === "number" && okCodes.includes(code)) return stringOrEmpty(stdout);
+    const said = stringOrEmpty(stderr).trim() || stringOrEmpty(stdout).trim();
+    if (!isWriting && /transport '.*' not allowed/.test(said)) {
+      throw new HttpError(400, "This partial clone lacks a file's last version: run git diff HEAD to fetch it");
     }
+    // What follows git's own reason is advice. A hook that refuses tells its reason in its own way, mostly at the end.
+    const lines = said.split("\n");
+    const reason =
+      code === 1
+        ? said.slice(-MAX_REFUSAL_CHARACTERS)
+        : (lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1));
+    throw new HttpError(400, reason || "git can't be run here");
   }
 }
 
 /** The root of the repository that holds the folder, or nothing outside git. */
 export async function repositoryRoot(directory: string): Promise<string | undefined> {
-  return git(directory, ["rev-parse", "--show-toplevel"]).then(
-    (output) => output.replace(/\n$/, ""),
-    () => undefined,
+  return findRoot(directory).catch(() => undefined);
+}
+
+/**
+ * A folder can bring settings and links by which git writes to other folders, or lead to a repository that belongs to
+ * one. Only a repository that keeps its files here counts.
+ */
+async function findRoot(directory: string): Promise<string> {
+  // What stands between the three paths is git's answer to whether the folder is among the repository's files.
+  const inside = "--is-inside-work-tree";
+  const asked = ["--show-toplevel", inside, "--absolute-git-dir", inside, "--git-common-dir"];
+  const output = await run(directory, ["rev-parse", "--path-format=absolute", ...asked]);
+  const [root, own, shared] = output.replace(/\n$/, "").split("\ntrue\n");
+  if (root && own && shared && (await isKeptFor(root, own, shared))) return root;
+  throw new HttpError(400, "The repository that this folder names keeps its files elsewhere");
+}
+
+/** Whether the repository belongs to this working tree, not to one around the folder in which git keeps it. */
+async function isKeptFor(root: string, own: string, shared: string): Promise<boolean> {
+  if (own === shared) {
+    if (dirname(own) === root || basename(own) !== ".git") return true;
+    // Put elsewhere on purpose, it has no files around it.
+    return (await readdir(dirname(own))).length === 1;
+  }
+  if (dirname(dirname(own)) !== shared) return false;
+  const entry = resolve(own, (await readFile(join(own, "gitdir"), "utf8")).trim());
+  // A linked working tree that was moved by hand isn't where it was registered; nothing else must be there.
+  return realpath(entry).then(
+    (path) => dirname(path) === root,
+    () => true,
   );
 }
 

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { FileEntry, FileStatusEntry } from "@ostrel/protocol/engine";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { openSession } from "./session";
 import { type StandIn, startEngine } from "./standin";
 import { makeFolder, makeRepository, runGit } from "./workspace";
@@ -87,16 +87,53 @@ test("what git has staged already is committed and discarded like any other chan
   expect(runGit(directory, "ls-files")).toBe("kept.txt\nnew.txt\n");
 });
 
-test("a commit waits for another program that writes the index just then", async () => {
+const commitAll = (directory: string, { request } = engine) =>
+  request("POST", "/experimental/git/commit", { directory, body: { message: "Two" } });
+
+test("while another program holds the index nothing is committed", async () => {
   const directory = makeRepository({ "a.txt": "1\n" });
   writeFileSync(join(directory, "a.txt"), "2\n");
   const lock = join(directory, ".git/index.lock");
   writeFileSync(lock, "");
-  const committed = engine.request("POST", "/experimental/git/commit", { directory, body: { message: "Two" } });
-  await expect.poll(() => runGit(directory, "log", "-1", "--format=%s")).toBe("Two\n");
-  rmSync(lock);
-  await committed;
-  expect(runGit(directory, "status", "--porcelain")).toBe("");
+  await expect(commitAll(directory)).rejects.toThrow(/index can.t be locked: EEXIST/);
+  expect(runGit(directory, "log", "--format=%s")).toBe("start\n");
+  expect(existsSync(lock)).toBe(true);
+});
+
+test("a commit waits until the index is free, and hasn't happened when the engine ends first", async () => {
+  const own = await startEngine();
+  const directory = makeRepository({ "a.txt": "1\n" });
+  const path = (name: string) => join(directory, ".git", name);
+  const hook = "#!/bin/sh\necho $PPID >.git/asked\nuntil test -e .git/free; do sleep 0.05; done\n";
+  writeFileSync(path("hooks/pre-commit"), hook, { mode: 0o755 });
+  writeFileSync(join(directory, "a.txt"), "2\n");
+  writeFileSync(path("index.lock"), "");
+  const answer = commitAll(directory, own).catch(() => "none");
+  setTimeout(() => rmSync(path("index.lock")), 500);
+  await expect.poll(() => existsSync(path("asked")) && readFileSync(path("asked"), "utf8")).toMatch(/\d\n/);
+  await own.stop();
+  expect(await answer).toBe("none");
+  expect(existsSync(path("index.lock"))).toBe(false);
+  const committer = Number(readFileSync(path("asked"), "utf8"));
+  await vi.waitFor(() => expect(() => process.kill(committer, 0)).toThrow("ESRCH"), 10_000);
+  writeFileSync(path("free"), "");
+  expect(runGit(directory, "log", "--format=%s")).toBe("start\n");
+  expect(runGit(directory, "status", "--porcelain")).toBe(" M a.txt\n");
+});
+
+test.each([
+  ["formats a file", "echo formatted >a.txt; git add a.txt", ""],
+  ["removes a new file", "rm new.txt", " D new.txt\n"],
+  ["adds files of its own", "echo 2 >log.txt; echo 2 >made.txt; git add -- '*.txt'", ""],
+])("after a hook that %s the index holds what was committed, and what else was staged", async (_, hook, left) => {
+  const directory = makeRepository({ "a.txt": "1\n", "log.txt": "1\n", "staged.md": "1\n", "gone.txt": "1\n" });
+  writeFileSync(join(directory, ".git/hooks/pre-commit"), `#!/bin/sh\n${hook}\n`, { mode: 0o755 });
+  for (const name of ["a.txt", "new.txt", "staged.md"]) writeFileSync(join(directory, name), "2\n");
+  runGit(directory, "add", "staged.md");
+  rmSync(join(directory, "gone.txt"));
+  const body = { message: "Two", paths: ["a.txt", "new.txt", "gone.txt"] };
+  await engine.request("POST", "/experimental/git/commit", { directory, body });
+  expect(runGit(directory, "status", "--porcelain")).toBe(`${left}M  staged.md\n`);
 });
 
 test("a file that git shall no longer know stays on the disk, and other staged changes wait", async () => {

@@ -1,6 +1,16 @@
-import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
-import type { FileStatusEntry, ProjectInfo } from "@ostrel/protocol/engine";
+import type { FileStatusEntry, ProjectInfo, Skill } from "@ostrel/protocol/engine";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type StandIn, startEngine } from "./standin";
 import { makeFolder, makeRepository, runGit } from "./workspace";
@@ -8,7 +18,8 @@ import { makeFolder, makeRepository, runGit } from "./workspace";
 let engine: StandIn;
 
 beforeAll(async () => {
-  engine = await startEngine();
+  // As when it is started from within a git command of another repository.
+  engine = await startEngine({ env: { GIT_DIR: "/elsewhere/.git", GIT_WORK_TREE: "/elsewhere" } });
 });
 afterAll(() => engine.stop());
 
@@ -104,6 +115,69 @@ test.each(Object.entries(TRAPS))("looking at a folder doesn't run %s", async (_n
   expect(trap.ran()).toBe("");
 });
 
+/** Ways by which git, run in the folder, works on the files or the history of another repository. */
+const DETOURS: Record<string, (directory: string, home: string) => void> = {
+  "its settings": (directory, home) => runGit(directory, "config", "core.worktree", home),
+  "the settings of a folder that it names": (directory, home) => {
+    runGit(directory, "config", "core.worktree", home);
+    renameSync(join(directory, ".git"), join(directory, "store"));
+    writeFileSync(join(directory, ".git"), "gitdir: store\n");
+  },
+  "a file in place of its .git": (directory, home) => {
+    rmSync(join(directory, ".git"), { recursive: true });
+    writeFileSync(join(directory, ".git"), `gitdir: ${home}/.git\n`);
+  },
+  "the place of another working tree": (directory, home) => {
+    const linked = join(makeFolder(), "linked");
+    runGit(home, "worktree", "add", "--quiet", linked);
+    rmSync(join(directory, ".git"), { recursive: true });
+    writeFileSync(join(directory, ".git"), readFileSync(join(linked, ".git")));
+  },
+  "a shared history": (directory, home) => writeFileSync(join(directory, ".git/commondir"), `${home}/.git\n`),
+};
+
+test.each(Object.entries(DETOURS))("a folder that leads git elsewhere by %s has no repository", async (_, lead) => {
+  const home = makeRepository({ ".profile": "mine\n" });
+  const directory = makeRepository({ ".profile": "theirs\n" });
+  lead(directory, home);
+  writeFileSync(join(home, ".profile"), "mine, changed\n");
+  writeFileSync(join(directory, "new.txt"), "new\n");
+  const before = runGit(home, "status", "--porcelain=v2", "--branch");
+  const ask = (method: string, path: string, body?: unknown) => engine.request(method, path, { directory, body });
+  expect(await ask("GET", "/project/current")).toMatchObject({ id: "global" });
+  expect(await ask("GET", "/file/status")).toEqual([]);
+  expect(await ask("GET", "/file/diff?path=.profile")).toMatchObject({ reason: "unsupported" });
+  for (const action of ["commit", "discard"]) {
+    const asked = ask("POST", `/experimental/git/${action}`, { message: "x", paths: [".profile", "new.txt"] });
+    await expect(asked, action).rejects.toThrow("keeps its files elsewhere");
+  }
+  expect(readFileSync(join(home, ".profile"), "utf8")).toBe("mine, changed\n");
+  expect(runGit(home, "status", "--porcelain=v2", "--branch")).toBe(before);
+});
+
+test("a project's skills are plain files of its own, the user's may be links", async () => {
+  const elsewhere = makeFolder({ "SKILL.md": "---\nname: elsewhere\n---\n" });
+  const text = (name: string) => `---\nname: ${name}\n---\n`;
+  const directory = makeFolder({
+    ".orvane/skill/plain/SKILL.md": text("plain"),
+    ".orvane/skill/huge/SKILL.md": text("huge").padEnd(1_000_000),
+    "docs/shared.md": text("shared"),
+  });
+  const own = join(engine.home, ".config/orvane/skill");
+  mkdirSync(own, { recursive: true });
+  symlinkSync(elsewhere, join(own, "linked"));
+  for (const [name, target] of Object.entries({
+    endless: "/dev/zero",
+    outside: join(elsewhere, "SKILL.md"),
+    shared: "../../../docs/shared.md",
+  })) {
+    mkdirSync(join(directory, ".orvane/skill", name));
+    symlinkSync(target, join(directory, ".orvane/skill", name, "SKILL.md"));
+  }
+  const skills = await engine.request<Skill[]>("GET", "/skill", { directory });
+  expect(skills.map(({ name }) => name).sort()).toEqual(["elsewhere", "plain", "shared"]);
+});
+
 test("worktrees, submodules and subfolders are the repositories that they were", async () => {
   const origin = makeRepository({ "a.txt": "1\n" });
   const shelf = makeFolder();
@@ -112,7 +186,10 @@ test("worktrees, submodules and subfolders are the repositories that they were",
   const main = makeRepository({ "sub/a.txt": "1\n" });
   runGit(main, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", origin, "module");
   runGit(main, "commit", "--quiet", "--message=module");
-  for (const directory of [join(shelf, "linked"), join(main, "module"), join(main, "sub")]) {
+  const apart = makeRepository({ "a.txt": "1\n" });
+  mkdirSync(join(shelf, "store"));
+  runGit(apart, "init", "--quiet", `--separate-git-dir=${join(shelf, "store/.git")}`);
+  for (const directory of [join(shelf, "linked"), join(main, "module"), join(main, "sub"), apart]) {
     writeFileSync(join(directory, "a.txt"), "2\n");
     const status = () => engine.request<FileStatusEntry[]>("GET", "/file/status", { directory });
     expect(await status()).toEqual([{ path: "a.txt", status: "modified", added: 1, removed: 1 }]);

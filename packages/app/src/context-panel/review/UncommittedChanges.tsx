@@ -44,17 +44,25 @@ function useReviewDirectory(directory: string): string {
   return useRuntimeSelector(useCallback((state) => gitStatusDirectory(state, directory), [directory]));
 }
 
-/** The uncommitted files. The same list as long as git reports the same. */
-function useUncommittedFiles(directory: string): readonly FileChangeEntry[] {
+const NO_FILES: readonly FileChangeEntry[] = [];
+
+/** The uncommitted files, if they are known. The same list as long as git reports the same. */
+function useUncommittedFiles(directory: string): readonly FileChangeEntry[] | undefined {
   const { store } = useRuntime();
   const fingerprint = useRuntimeSelector(
-    useCallback((state) => fileStatusFingerprint(state.instances[directory]?.fileStatus ?? []), [directory]),
+    useCallback(
+      (state) => {
+        const { fileStatus } = state.instances[directory] ?? {};
+        return fileStatus && fileStatusFingerprint(fileStatus);
+      },
+      [directory],
+    ),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the store's list is changed in place
-  return useMemo(
-    () => summarizeFileStatus(store.get().instances[directory]?.fileStatus ?? []).files,
-    [store, directory, fingerprint],
-  );
+  return useMemo(() => {
+    const { fileStatus } = store.get().instances[directory] ?? {};
+    return fileStatus && summarizeFileStatus(fileStatus).files;
+  }, [store, directory, fingerprint]);
 }
 
 /** What isn't committed yet: to be read, committed in parts, or discarded as a whole. */
@@ -62,9 +70,10 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   const { directory, sessionID, onWorkspacePreview, fileBrowserVisible, requestedPath, requestRevision } = props;
   const runtime = useRuntime();
   const reviewDirectory = useReviewDirectory(directory);
-  const files = useUncommittedFiles(directory);
+  const knownFiles = useUncommittedFiles(directory);
+  const files = knownFiles ?? NO_FILES;
   const branch = useRuntimeSelector(useCallback((state) => state.instances[directory]?.vcs?.branch, [directory]));
-  const { checked, toggle } = useCommitSelection(directory, files, reviewDirectory);
+  const { checked, toggle } = useCommitSelection(directory, knownFiles, reviewDirectory);
   const review = useReviewFiles({ files, requestedPath, requestRevision, owner: reviewDirectory });
   const { message, setMessage, clearCommitted } = useCommitMessage(directory);
   const [busy, setBusy] = useState<"commit" | "discard">();

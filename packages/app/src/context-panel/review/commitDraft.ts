@@ -32,20 +32,23 @@ export function useCommitMessage(directory: string) {
   return { message, setMessage, clearCommitted };
 }
 
-/** All files are ticked at first. A file that the user unticked stays so as long as it is changed. */
-export function useCommitSelection(directory: string, files: readonly FileChangeEntry[], reviewDirectory: string) {
+/**
+ * All files are ticked at first. A file that the user unticked stays so as long as it is changed, also while nobody
+ * knows the files.
+ */
+export function useCommitSelection(
+  directory: string,
+  files: readonly FileChangeEntry[] | undefined,
+  reviewDirectory: string,
+) {
   const { selections } = commitDrafts(useRuntime());
-  const selectAll = (): CommitSelection => ({
-    files,
-    reviewDirectory,
-    checked: new Set(files.map(({ path }) => path)),
-  });
-  const [selection, setSelection] = useState(() => selections.get(directory) ?? selectAll());
+  const nothing: CommitSelection = { files: [], reviewDirectory, checked: new Set() };
+  const [selection, setSelection] = useState(() => selections.get(directory) ?? nothing);
   let current = selection;
-  if (selection.reviewDirectory !== reviewDirectory) current = selectAll();
-  else if (selection.files !== files) {
-    const previous = selection.files.map(({ path }) => path);
-    current = { ...selection, files, checked: reconcileCommitSelection(selection.checked, previous, files) };
+  if (files && (selection.files !== files || selection.reviewDirectory !== reviewDirectory)) {
+    const last = selection.reviewDirectory === reviewDirectory ? selection : nothing;
+    const previous = last.files.map(({ path }) => path);
+    current = { files, reviewDirectory, checked: reconcileCommitSelection(last.checked, previous, files) };
   }
   // Set while rendering, so that no list is ever shown with the ticks of another one.
   if (current !== selection) setSelection(current);

@@ -5,7 +5,7 @@ import type { OpenChangesRequest } from "../../state/paneRequests";
 import { diffsForLatestTurn, diffsForUserTurn, turnChangesFingerprint } from "../../thread/models/changes";
 import type { FileChangeEntry } from "../../thread/models/fileChanges";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
-import { getRevertMessageID, messagesThroughRevertPoint } from "../../thread/models/revertPoint";
+import { getRevertMessageID, visibleMessagesAtRevert } from "../../thread/models/revertPoint";
 import { FILE_MUTATION_TOOL_NAMES } from "../../thread/models/toolDiffs";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
 
@@ -34,7 +34,8 @@ function sourcesOf(instance: EngineInstance | undefined, sessionID: string | und
   return {
     sessionID,
     reverted: revertMessageID !== undefined,
-    messages: messagesThroughRevertPoint(instance.messages[sessionID] ?? [], revertMessageID),
+    // Without the message at that point: its turn was taken back, too.
+    messages: visibleMessagesAtRevert(instance.messages[sessionID] ?? [], revertMessageID, revertMessageID),
     partsByMessageID: instance.parts,
     liveDiff: instance.sessionDiff[sessionID] ?? NO_DIFFS,
   };
