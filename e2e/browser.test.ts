@@ -75,6 +75,8 @@ async function toolAnswers(): Promise<(string | undefined)[]> {
   return messages.flatMap(({ parts }) => parts.flatMap(({ state }) => (state ? [state.output ?? state.error] : [])));
 }
 
+/** On the tab, for as long as the page or the terminal gets all keys. */
+const leavingKey = () => page.locator("kbd:visible", { hasText: "Ctrl+F6" });
 const focusedTab = () => page.evaluate(() => document.activeElement?.getAttribute("data-right-tab-id"));
 
 /** What the user sees in the middle of the pane: red, green and blue, each as on or off. */
@@ -105,6 +107,7 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   await expect.poll(() => guests.contexts()[0]?.pages()[0]?.locator("input").inputValue()).toBe("north pier");
   await guests.close();
   await page.locator('shell-guest[aria-label^="Harbour"]').waitFor();
+  await leavingKey().waitFor();
   await page.keyboard.press("Control+F6");
   expect(await focusedTab()).toBe(await page.getByRole("tab", { name: "Harbour" }).getAttribute("data-right-tab-id"));
 
@@ -161,8 +164,10 @@ test("a paste in the terminal is one whatever it holds, a marked link opens, and
   await page.locator(".xterm-screen").click({ position: { x: 14, y: (row + 0.5) * height } });
   await expect.poll(desktop.opened).toContain("https://example.invalid/marked");
 
+  await leavingKey().waitFor();
   await page.keyboard.press("Control+F6");
   expect(await focusedTab()).toMatch(/^terminal:/);
+  expect(await leavingKey().count()).toBe(0);
 });
 
 test("the application's own page reads no file of the disk", async () => {

@@ -1,5 +1,5 @@
 import { translate } from "../i18n/translate";
-import { isApplePlatform } from "../ui/shortcuts";
+import { formatShortcutLabel, isApplePlatform } from "../ui/shortcuts";
 
 /** The one key that a terminal and a page of the browser don't get: it leads out of them, to their tab. */
 export function isPaneLeavingKey(event: {
@@ -10,7 +10,9 @@ export function isPaneLeavingKey(event: {
   return event.key === "F6" && (isApplePlatform() ? event.metaKey : event.ctrlKey);
 }
 
+export const LEAVING_KEY_LABEL = formatShortcutLabel({ key: "F6", modifiers: ["mod"] });
+
 /** What such a place is called, with the way out of it. */
 export function withLeavingKey(name: string): string {
-  return translate("conversation.panel.leave", { name, key: isApplePlatform() ? "⌘F6" : "Ctrl+F6" });
+  return translate("conversation.panel.leave", { name, key: LEAVING_KEY_LABEL });
 }

@@ -77,10 +77,6 @@ export function homeProjectViewOf(settings: { readonly homeProjectView?: unknown
   return settings.homeProjectView === "grid" ? "grid" : "graph";
 }
 
-function galaxyStyleOf(settings: { readonly galaxyStyle?: unknown }): "custom" | "classic" {
-  return settings.galaxyStyle === "classic" ? "classic" : "custom";
-}
-
 export function resolveSettingsStorage(storage?: KeyValueStorage): KeyValueStorage | undefined {
   return storage ?? localPageStorage();
 }
@@ -100,32 +96,27 @@ export function onSettingsChange(listener: () => void, event: PageEventName = "o
 /** The stored settings with everything invalid repaired; the defaults when there are none. Never fails. */
 export function loadSettings(storage?: KeyValueStorage): SettingsDocument {
   const stored = readStoredJson(SETTINGS_STORAGE_KEY, storage);
-  return isSettingsDocument(stored) ? repairSettings(stored) : { ...DEFAULT_SETTINGS };
+  return isSettingsDocument(stored) ? repairSettings({ ...DEFAULT_SETTINGS, ...stored }) : { ...DEFAULT_SETTINGS };
 }
 
-function repairSettings(stored: SettingsDocument): SettingsDocument {
-  const { workspaceKnowledge, knowledgeNexilTarget, preferredLightTheme, preferredDarkTheme, ...carried } = stored;
-  const light = asLightTheme(preferredLightTheme);
-  const dark = asDarkTheme(preferredDarkTheme);
-  const bindings = normalizeWorkspaceKnowledgeBindings(workspaceKnowledge);
-  const target = normalizeKnowledgeServiceTarget(knowledgeNexilTarget);
-  const { delegationPreferences } = stored;
+/** A field that is invalid gets its default, or no value. */
+function repairSettings(settings: SettingsDocument): SettingsDocument {
+  const { homeProjectView, delegationPreferences, projectGalaxy } = settings;
   return {
-    ...DEFAULT_SETTINGS,
-    ...carried,
-    showSidebarQuota: stored.showSidebarQuota === true,
-    galaxyStyle: galaxyStyleOf(stored),
-    ...(light && { preferredLightTheme: light }),
-    ...(dark && { preferredDarkTheme: dark }),
-    customFontSize: clampFontSizePx(stored.customFontSize),
-    conversationFontSize: clampFontSizePx(stored.conversationFontSize),
+    ...settings,
+    showSidebarQuota: settings.showSidebarQuota === true,
+    galaxyStyle: settings.galaxyStyle === "classic" ? "classic" : "custom",
+    preferredLightTheme: asLightTheme(settings.preferredLightTheme),
+    preferredDarkTheme: asDarkTheme(settings.preferredDarkTheme),
+    customFontSize: clampFontSizePx(settings.customFontSize),
+    conversationFontSize: clampFontSizePx(settings.conversationFontSize),
+    homeProjectView: homeProjectView === undefined ? undefined : homeProjectViewOf(settings),
     delegationPreferences: isValidDelegationPreferences(delegationPreferences)
       ? cloneDelegationPreferences(delegationPreferences)
       : undefined,
-    ...(stored.homeProjectView !== undefined && { homeProjectView: homeProjectViewOf(stored) }),
-    ...(stored.projectGalaxy !== undefined && { projectGalaxy: normalizeProjectGalaxy(stored.projectGalaxy) }),
-    ...(bindings && { workspaceKnowledge: bindings }),
-    ...(target && { knowledgeNexilTarget: target }),
+    projectGalaxy: projectGalaxy === undefined ? undefined : normalizeProjectGalaxy(projectGalaxy),
+    workspaceKnowledge: normalizeWorkspaceKnowledgeBindings(settings.workspaceKnowledge),
+    knowledgeNexilTarget: normalizeKnowledgeServiceTarget(settings.knowledgeNexilTarget),
   };
 }
 
@@ -141,6 +132,18 @@ function announceChange(): void {
   });
 }
 
+/** Left out of a document that is saved, these keep their stored value. */
+const KEPT = [
+  "showSidebarQuota",
+  "galaxyStyle",
+  "preferredLightTheme",
+  "preferredDarkTheme",
+  "customFontSize",
+  "conversationFontSize",
+  "workspaceKnowledge",
+  "cloudRailCollapsed",
+] as const;
+
 /**
  * Writes a whole document. A field that the caller left out keeps its stored value, so that two windows don't undo each
  * other's changes. Giving a field without a value removes it, except for the project groups, the home view and the
@@ -152,26 +155,13 @@ export function saveSettings(storage: KeyValueStorage | undefined, document: Set
   if (delegationPreferences !== undefined && !isValidDelegationPreferences(delegationPreferences)) return false;
   try {
     const stored = loadSettings(storage);
-    const given = <K extends keyof SettingsDocument>(key: K): SettingsDocument[K] =>
-      Object.hasOwn(document, key) ? document[key] : stored[key];
-    const galaxy = document.projectGalaxy ?? stored.projectGalaxy;
-    const homeProjectView = document.homeProjectView ?? stored.homeProjectView;
-    const next: SettingsDocument = {
+    const next = repairSettings({
+      ...Object.fromEntries(KEPT.map((key) => [key, stored[key]])),
       ...document,
-      version: 1,
-      showSidebarQuota: given("showSidebarQuota") === true,
-      galaxyStyle: galaxyStyleOf({ galaxyStyle: given("galaxyStyle") }),
-      preferredLightTheme: asLightTheme(given("preferredLightTheme")),
-      preferredDarkTheme: asDarkTheme(given("preferredDarkTheme")),
-      customFontSize: clampFontSizePx(given("customFontSize")),
-      conversationFontSize: clampFontSizePx(given("conversationFontSize")),
-      cloudRailCollapsed: given("cloudRailCollapsed"),
-      workspaceKnowledge: normalizeWorkspaceKnowledgeBindings(given("workspaceKnowledge")),
-      knowledgeNexilTarget: normalizeKnowledgeServiceTarget(document.knowledgeNexilTarget),
+      projectGalaxy: document.projectGalaxy ?? stored.projectGalaxy,
+      homeProjectView: document.homeProjectView ?? stored.homeProjectView,
       delegationPreferences: delegationPreferences ?? stored.delegationPreferences,
-      projectGalaxy: galaxy && normalizeProjectGalaxy(galaxy),
-      homeProjectView: homeProjectView && homeProjectViewOf({ homeProjectView }),
-    };
+    });
     storage.setItem(SETTINGS_STORAGE_KEY, JSON.stringify(next));
     announceChange();
     return true;
@@ -185,25 +175,17 @@ export function saveSettings(storage: KeyValueStorage | undefined, document: Set
 export function updateSettings(storage: KeyValueStorage | undefined, patch: SettingsPatch): SettingsDocument {
   const target = resolveSettingsStorage(storage);
   const current = loadSettings(target);
-  const merged: SettingsDocument = { ...current, ...patch, version: 1 };
-  const galaxy = merged.projectGalaxy;
   const next: SettingsDocument = {
-    ...merged,
-    showSidebarQuota: merged.showSidebarQuota === true,
-    galaxyStyle: galaxyStyleOf(merged),
-    preferredLightTheme: asLightTheme(merged.preferredLightTheme),
-    preferredDarkTheme: asDarkTheme(merged.preferredDarkTheme),
-    customFontSize: clampFontSizePx(merged.customFontSize),
+    ...current,
     // Fixed at the size in effect, so that a later change of the interface's size leaves the conversation alone.
-    conversationFontSize: Object.hasOwn(patch, "conversationFontSize")
-      ? clampFontSizePx(patch.conversationFontSize)
-      : conversationFontSizePx(current),
-    ...(galaxy && { projectGalaxy: normalizeProjectGalaxy(galaxy) }),
+    conversationFontSize: conversationFontSizePx(current),
+    ...patch,
+    version: 1,
     knowledgeNexilTarget: normalizeKnowledgeServiceTarget(patch.knowledgeNexilTarget) ?? current.knowledgeNexilTarget,
   };
   if (!isSettingsDocument(next)) return current;
   saveSettings(target, next);
-  return next;
+  return repairSettings(next);
 }
 
 /** Whether a patch would change what the user sees; the settings dialog writes only then. */

@@ -144,13 +144,12 @@ export async function inspectReadPreviewFile(file: string): Promise<ReadPreviewI
 export async function readAuthorizedReadPreviewFile(request: {
   readonly requestedPath: string;
   readonly capability: FileIdentity;
-  readonly mimeOf?: (file: string) => string | undefined;
 }): Promise<PreviewFile> {
-  const { requestedPath, capability, mimeOf = externalPreviewMime } = request;
+  const { requestedPath, capability } = request;
   const real = await realPathOf(requestedPath);
   if (!real.ok) throw previewRefused(real.reason);
   if (real.path !== capability.path) throw previewRefused("stale");
-  const mime = mimeOf(real.path);
+  const mime = externalPreviewMime(real.path);
   if (mime === undefined) throw previewRefused("unsupported-type");
   const { content, dev, ino } = await readPreview(real.path);
   if (dev !== capability.dev || ino !== capability.ino) throw previewRefused("stale");

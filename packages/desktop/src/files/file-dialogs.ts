@@ -8,7 +8,7 @@ import type { WindowBindings } from "../ipc/window-binding";
 import { localPath, parseDirectory } from "../util/paths";
 import { FILE_TEXTS } from "../util/texts";
 import type { FileGrants } from "./file-grants";
-import { attachmentPreviewMime, DOC_PREVIEW_MIMES } from "./file-types";
+import { DOC_PREVIEW_MIMES, linkedFileMime } from "./file-types";
 import { inspectDirectoryAttachment, inspectDocAttachment, inspectLocalFileAttachment } from "./local-inspection";
 
 const MAX_PICKED_DOCUMENTS = 20;
@@ -42,7 +42,7 @@ export function createFileDialogs(parts: {
   async function resolveFileLink({ window }: PageRequest, url: unknown): Promise<FileLinkGrant> {
     const file = fileOfLink(url);
     if (file === null) return { status: "error", reason: "invalid-url" };
-    if (!attachmentPreviewMime(file)) return { status: "error", reason: "unsupported-type" };
+    if (!linkedFileMime(file)) return { status: "error", reason: "unsupported-type" };
     const granted = grants.grantedDocPathsForSender(window.page.id);
     // Nothing is looked at before the user has agreed: Windows signs in to a share just to look.
     if (granted.has(file)) {
@@ -115,7 +115,7 @@ export function createFileDialogs(parts: {
 async function inspectLinkedFile(linked: string): Promise<FileLinkGrant> {
   try {
     const file = await inspectLocalFileAttachment(linked);
-    const isSupported = file !== null && attachmentPreviewMime(file.path) !== undefined;
+    const isSupported = file !== null && linkedFileMime(file.path) !== undefined;
     return isSupported ? { status: "ready", file } : { status: "error", reason: "unsupported-type" };
   } catch {
     return { status: "error", reason: "missing-file" };

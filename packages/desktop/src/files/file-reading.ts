@@ -23,7 +23,6 @@ import {
   startsWhenOpened,
 } from "./doc-file-access";
 import type { FileGrants } from "./file-grants";
-import { attachmentPreviewMime } from "./file-types";
 import { type ReadPreviewCapabilityStore, verifyCompletedReadPreviewSource } from "./read-preview-capability";
 import { ENGINE_CHECK_TIMEOUT_MS, readBoundedAttachmentJSON, type SessionAttachments } from "./session-attachments";
 
@@ -96,7 +95,6 @@ export function createFileReading(parts: FileReadingParts) {
       const file = await readAuthorizedReadPreviewFile({
         requestedPath: exact.identity.path,
         capability: exact.identity,
-        mimeOf: attachmentPreviewMime,
       });
       if (!exact.owner.isCurrent()) throw previewRefused("unavailable");
       return file;

@@ -64,12 +64,8 @@ const READ_PREVIEW_MIMES: MimeTable = new Map([
   ...EXTERNAL_IMAGE_MIMES,
 ]);
 
-/** Attachments that may be previewed. Links written by the agent open by it, so no programs and no scripts. */
-const ATTACHMENT_PREVIEW_MIMES: MimeTable = new Map([
-  ...DOC_PREVIEW_MIMES,
-  ...DATA_TEXT_MIMES,
-  ...EXTERNAL_IMAGE_MIMES,
-]);
+/** What a link may lead to. The agent writes them, so no programs and no scripts. */
+const LINKED_FILE_MIMES: MimeTable = new Map([...DOC_PREVIEW_MIMES, ...DATA_TEXT_MIMES, ...EXTERNAL_IMAGE_MIMES]);
 
 const OTHER_MIMES = table({
   "image/svg+xml": "svg",
@@ -108,9 +104,10 @@ export function externalPreviewMime(file: string): string | undefined {
   return READ_PREVIEW_MIMES.get(extensionOf(file));
 }
 
-/** The same for what the user attached, or a link leads to. */
-export const attachmentPreviewMime = (file: string): string | undefined =>
-  ATTACHMENT_PREVIEW_MIMES.get(extensionOf(file));
+/** The same for what a link leads to. */
+export function linkedFileMime(file: string): string | undefined {
+  return LINKED_FILE_MIMES.get(extensionOf(file));
+}
 
 /** A type for any file that a user attaches. */
 export function localAttachmentMime(file: string): string {

@@ -233,7 +233,7 @@ describe("attachments of the session", () => {
   });
 
   it("can be read through their exact message part, which grants nothing beyond", async () => {
-    const file = write("mine.txt");
+    const file = write("mine.py");
     symlinkSync(file, at("link.txt"));
     engine.messages.ses_1 = [attachmentMessage("ses_1", "msg_1", "prt_1", at("link.txt"))];
     const request = {

@@ -1,11 +1,20 @@
 import { ListFilter } from "lucide-react";
-import { memo, startTransition, useCallback, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, memo, startTransition, useCallback, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { translate } from "../../i18n/translate";
 import { Tab, TabList } from "../../ui/Tabs";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/zoom";
 import { columnLetters } from "./addresses";
-import { extractSheetGrid, type GridCell, type SheetGrid, XLSX_PREVIEW_LIMITS } from "./sheetGrid";
+import {
+  drawnPlace,
+  extractSheetGrid,
+  type GridCell,
+  type GridPlace,
+  placeBeside,
+  type SheetGrid,
+  XLSX_PREVIEW_LIMITS,
+} from "./sheetGrid";
 import { readWorkbook } from "./workbook";
 import "./SheetView.css";
 
@@ -21,13 +30,7 @@ export interface XlsxPreviewProps {
   readonly toolbar: FixedToolbarProps;
 }
 
-interface Selection {
-  /** From 0. */
-  readonly row: number;
-  readonly column: number;
-}
-
-const FIRST_CELL: Selection = { row: 0, column: 0 };
+const FIRST_CELL: GridPlace = { row: 0, column: 0 };
 
 /** A workbook with one of its sheets on show. */
 interface OpenWorkbook {
@@ -62,7 +65,7 @@ async function openWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<readonly Bu
 /** The sheets of a workbook, read-only. */
 export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
   const [workbook, setWorkbook] = useState<OpenWorkbook | "loading" | "failed">("loading");
-  const [selected, setSelected] = useState(FIRST_CELL);
+  const [chosen, setSelected] = useState(FIRST_CELL);
   const [zoom, setZoom] = useState(1);
   const lastRequest = useRef(0);
   /** Where the reader is, also while the file is read again. */
@@ -108,7 +111,10 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
     );
   }
   const { sheets, active, grid: sheet, request } = workbook;
-  const cell = sheet?.rows[selected.row]?.[selected.column];
+  // A file that is read again may have become shorter.
+  const selected = sheet?.rows[chosen.row]?.[chosen.column] ? chosen : FIRST_CELL;
+  const { row, column } = drawnPlace(sheet?.rows ?? [], selected);
+  const cell = sheet?.rows[row]?.[column];
   const content = cell?.formula ? `=${cell.formula}` : (cell?.text ?? "");
   const { rows, columns: cols } = XLSX_PREVIEW_LIMITS;
   return (
@@ -122,7 +128,7 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
         onZoomIn={() => setZoom((factor) => zoomBy(factor, 1, ZOOM))}
       />
       <div className="sheet-formula" role="group" aria-label={translate("wb.preview.cell")}>
-        <span className="sheet-name-box">{`${columnLetters(selected.column)}${selected.row + 1}`}</span>
+        <span className="sheet-name-box">{`${columnLetters(column)}${row + 1}`}</span>
         <i aria-hidden="true">fx</i>
         <span className="grow cut" title={content}>
           {content}
@@ -161,7 +167,7 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
 
 interface SheetTableProps {
   readonly sheet: SheetGrid;
-  readonly selected: Selection;
+  readonly selected: GridPlace;
   readonly onSelect: (row: number, column: number) => void;
 }
 
@@ -198,10 +204,27 @@ function useSeenRows({ rows, frozenRows }: SheetGrid) {
 function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
   const { rows, columnWidths, rowHeights, frozenRows, showGridLines } = sheet;
   const { body, seen } = useSeenRows(sheet);
-  const width = ROW_NUMBER_PX + columnWidths.reduce((sum, each) => sum + each, 0);
+  const drawn = drawnPlace(rows, selected);
+  const selectByKey = (event: KeyboardEvent) => {
+    const next = placeBeside(rows, selected, event.key);
+    if (!next || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+    event.preventDefault();
+    flushSync(() => onSelect(next.row, next.column));
+    const cell = body.current?.querySelector<HTMLElement>('[aria-pressed="true"]');
+    cell?.focus({ preventScroll: true });
+    cell?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  };
+  const width = ROW_NUMBER_PX + sum(columnWidths);
+  const frozenBottom = HEADER_PX + sum(rowHeights.slice(0, frozenRows));
   let top = HEADER_PX;
   return (
-    <table data-grid-lines={showGridLines} style={{ width }}>
+    <table
+      // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: arrow keys lead through it
+      role="grid"
+      data-grid-lines={showGridLines}
+      style={{ width, "--xlsx-frozen-bottom": `${frozenBottom}px` }}
+      onKeyDown={selectByKey}
+    >
       <colgroup>
         <col style={{ width: ROW_NUMBER_PX }} />
         {columnWidths.map((each, index) => (
@@ -229,10 +252,10 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
               // biome-ignore lint/suspicious/noArrayIndexKey: a row is its place
               key={row}
               row={row}
-              cells={seen.has(row) ? cells : NO_CELLS}
+              cells={seen.has(row) || row === drawn.row ? cells : NO_CELLS}
               rowHeights={rowHeights}
               frozenTop={frozenTop}
-              selectedColumn={selected.row === row ? selected.column : undefined}
+              selectedColumn={drawn.row === row ? drawn.column : undefined}
               onSelect={onSelect}
             />
           );
@@ -243,6 +266,10 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
 }
 
 const NO_CELLS: readonly GridCell[] = [];
+
+function sum(sizes: readonly number[]): number {
+  return sizes.reduce((total, each) => total + each, 0);
+}
 
 interface SheetRowProps {
   readonly row: number;
@@ -255,7 +282,7 @@ interface SheetRowProps {
 
 const SheetRow = memo(function SheetRow(props: SheetRowProps) {
   const { row, cells, rowHeights, frozenTop, selectedColumn, onSelect } = props;
-  const heightOf = (rows: number) => rowHeights.slice(row, row + rows).reduce((sum, each) => sum + each, 0);
+  const heightOf = (rows: number) => sum(rowHeights.slice(row, row + rows));
   const isFrozen = frozenTop !== undefined;
   return (
     <tr
@@ -274,6 +301,7 @@ const SheetRow = memo(function SheetRow(props: SheetRowProps) {
               data-testid="preview-xlsx-cell"
               tabIndex={selectedColumn === column ? 0 : -1}
               aria-label={translate("wb.preview.selectCell", { cell: `${columnLetters(column)}${row + 1}` })}
+              aria-description={text || undefined}
               aria-pressed={selectedColumn === column}
               title={text || undefined}
               // A row is as high as its author wants it, whatever its texts need.

@@ -128,6 +128,17 @@ test("fonts and borders become styles; colours of a theme are unknown", () => {
   expect(cellStyleFromFormat({ fill: undefined, font: {} })).toBeUndefined();
 });
 
+test.each([
+  [5, undefined, "right"],
+  [date, "general", "right"],
+  [5, "left", "left"],
+  [5, "fill", undefined],
+  ["5", undefined, undefined],
+  [true, undefined, undefined],
+])("%s, aligned %s, stands %s", (value, horizontal, side) => {
+  expect(cellStyleFromFormat({ alignment: { horizontal } }, value)?.textAlign).toBe(side);
+});
+
 test("a shared formula moves its references, not its texts", () => {
   expect(moveFormula('IF(A$1="A1",LOG10(B2),$C3)', 2, 1)).toBe('IF(B$1="A1",LOG10(C4),$C5)');
 });

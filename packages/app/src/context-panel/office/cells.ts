@@ -121,8 +121,12 @@ export type CellStyle = Pick<
   | "borderLeft"
 >;
 
-export function cellStyleFromFormat({ font, fill, alignment, border }: CellFormat): CellStyle | undefined {
-  const { horizontal, vertical, wrapText } = alignment ?? {};
+/** Of a cell without an alignment of its own, numbers and dates end at the right. */
+export function cellStyleFromFormat(format: CellFormat, value?: CellValue): CellStyle | undefined {
+  const { font, fill, alignment, border } = format;
+  const { horizontal = "general", vertical, wrapText } = alignment ?? {};
+  const isNumeric = typeof value === "number" || value instanceof Date;
+  const side = horizontal === "general" && isNumeric ? "right" : horizontal;
   const style: CellStyle = {
     color: cssColor(font?.color),
     fontWeight: font?.bold ? 700 : undefined,
@@ -131,7 +135,7 @@ export function cellStyleFromFormat({ font, fill, alignment, border }: CellForma
     fontFamily: font?.name ? fontFamily(font.name) : undefined,
     fontSize: font?.size ? `${Math.min(54, Math.max(10, Math.round((font.size * 400) / 3) / 100))}px` : undefined,
     backgroundColor: cssColor(fill),
-    textAlign: horizontal === "left" || horizontal === "center" || horizontal === "right" ? horizontal : undefined,
+    textAlign: side === "left" || side === "center" || side === "right" ? side : undefined,
     verticalAlign:
       vertical === "center" ? "middle" : vertical === "top" || vertical === "bottom" ? vertical : undefined,
     whiteSpace: wrapText ? "pre-wrap" : undefined,

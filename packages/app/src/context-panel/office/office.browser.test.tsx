@@ -1,6 +1,7 @@
 import { strToU8, zipSync } from "fflate";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import { setLocale } from "../../i18n/translate";
 import OfficeDocumentPreview from "./OfficeDocumentPreview";
 import { extractSheetGrid, XLSX_PREVIEW_LIMITS } from "./sheetGrid";
@@ -216,7 +217,7 @@ test("a workbook is read cell by cell", async () => {
     ["6", "", ""],
   ]);
   expect(grid.rows[3]?.[0]?.formula).toBe("B2*2");
-  expect(grid.rows[1]?.[0]?.style).toEqual({ fontWeight: 700 });
+  expect(grid.rows[1]?.[0]?.style).toEqual({ fontWeight: 700, textAlign: "right" });
   expect(grid.rows[2]?.[1]).toMatchObject({ rowSpan: 2, colSpan: 2 });
   expect(grid).toMatchObject({
     frozenRows: 2,
@@ -310,6 +311,34 @@ test("of a sheet with 100,000 rows the first 500 are shown, soon and with a word
   // Cells are drawn when they come near the view.
   find("tbody tr:last-child")?.scrollIntoView();
   await expect.poll(() => find("tbody tr:last-child td")?.textContent).toBe("499");
+});
+
+test("arrow keys lead from cell to cell, straight through merged ones, and never under a frozen row", async () => {
+  const rows = Array.from({ length: 200 }, (_, at) => {
+    const cells = ["A", "B", "C"].map((column) => `<c r="${column}${at + 1}"><v>${at + 1}</v></c>`);
+    return `<row r="${at + 1}">${cells.join("")}</row>`;
+  });
+  const panes = '<sheetViews><sheetView><pane state="frozen" ySplit="2"/></sheetView></sheetViews>';
+  const merges = ["A3:B4", "C6:C150"].map((range) => `<mergeCell ref="${range}"/>`);
+  show("tides.xlsx", workbook(`${panes}<sheetData>${rows.join("")}</sheetData><mergeCells>${merges}</mergeCells>`));
+  await expect.poll(() => find("td > button")).not.toBeNull();
+  find("td > button[tabindex='0']")?.focus();
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await userEvent.keyboard(`{Arrow${key}}`);
+    const cell = document.activeElement;
+    expect(place.querySelectorAll("td > [tabindex='0']")).toHaveLength(1);
+    expect(cell?.getAttribute("aria-label")).toBe(`Select cell ${find(".sheet-name-box")?.textContent}`);
+    const { top = 0, left = 0 } = cell?.getBoundingClientRect() ?? {};
+    const isInSight = document.elementFromPoint(left + 4, top + 4) === cell;
+    return [find(".sheet-formula")?.textContent, isInSight];
+  };
+  expect(await press("Up", "Left")).toEqual(["A1fx1", true]);
+  expect(await press("Right", "Down", "Down")).toEqual(["A3fx3", true]);
+  expect(await press("Down")).toEqual(["B5fx5", true]);
+  expect(await press("Right", "Down", "Down")).toEqual(["C151fx151", true]);
+  expect(await press("Left", "Up", "Up")).toEqual(["B149fx149", true]);
+  find(".sheet-scroll")?.scrollTo(0, 148 * 28);
+  expect(await press("Up")).toEqual(["B148fx148", true]);
 });
 
 test("a document that changes is read on at the same place", async () => {

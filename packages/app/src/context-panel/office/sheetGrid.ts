@@ -21,6 +21,14 @@ export interface GridCell {
   readonly colSpan?: number;
   /** Below a merged cell: not drawn. */
   readonly covered?: true;
+  /** Where that merged cell stands. */
+  readonly corner?: GridPlace;
+}
+
+/** From 0. */
+export interface GridPlace {
+  readonly row: number;
+  readonly column: number;
 }
 
 /** A sheet as it is drawn: plain texts, sizes in pixels. */
@@ -61,9 +69,11 @@ export function extractSheetGrid(sheet: Worksheet, now = new Date()): SheetGrid 
     numbers(columns).map((column): GridCell => {
       const cell = sheet.cell(row, column);
       const conditional = conditions.rules.length > 0 ? conditionalCellStyle(conditions, { row, column }) : undefined;
-      const own = cell && cellStyleFromFormat(cell.format);
+      const value = cell && evaluateCellValue(sheet, cell, now);
+      // A number under the format of texts stands as one.
+      const own = cell && cellStyleFromFormat(cell.format, cell.numberFormat === "@" ? undefined : value);
       const style = own || conditional ? { ...own, ...conditional } : undefined;
-      const text = cell ? cellDisplayText(evaluateCellValue(sheet, cell, now), cell.numberFormat, cell.text) : "";
+      const text = cell ? cellDisplayText(value, cell.numberFormat, cell.text) : "";
       return {
         text,
         ...(cell?.formula && { formula: cell.formula }),
@@ -99,7 +109,36 @@ function applyMerge(cells: GridCell[][], { start, end }: CellRange, rows: number
       const isCorner = row === start.row && column === start.column;
       line[column - 1] = isCorner
         ? { ...cell, rowSpan: lastRow - start.row + 1, colSpan: lastColumn - start.column + 1 }
-        : { ...cell, covered: true };
+        : { ...cell, covered: true, corner: { row: start.row - 1, column: start.column - 1 } };
     }
   }
+}
+
+/** Where the cell stands that is drawn at this place. */
+export function drawnPlace(rows: SheetGrid["rows"], place: GridPlace): GridPlace {
+  return rows[place.row]?.[place.column]?.corner ?? place;
+}
+
+const STEPS: Readonly<Record<string, GridPlace>> = {
+  ArrowUp: { row: -1, column: 0 },
+  ArrowDown: { row: 1, column: 0 },
+  ArrowLeft: { row: 0, column: -1 },
+  ArrowRight: { row: 0, column: 1 },
+};
+
+/**
+ * Where an arrow key leads, at the sheet's edge nowhere. It is a place inside a merged cell, not that cell's own: beyond
+ * it the way goes on in the same row or column.
+ */
+export function placeBeside(rows: SheetGrid["rows"], from: GridPlace, key: string): GridPlace | undefined {
+  const step = STEPS[key];
+  if (!step) return undefined;
+  const { row, column } = drawnPlace(rows, from);
+  let next = from;
+  let drawn: GridPlace;
+  do {
+    next = { row: next.row + step.row, column: next.column + step.column };
+    drawn = drawnPlace(rows, next);
+  } while (drawn.row === row && drawn.column === column);
+  return rows[next.row]?.[next.column] ? next : from;
 }

@@ -6,7 +6,7 @@ import { focusRightPanelTab, type RightPanelOwner } from "../../state/paneReques
 import { subagentTargetsFingerprint } from "../../thread/models/tasks/subagents";
 import { useStoreValue } from "../../ui/hooks";
 import { useLatest } from "../../ui/layers";
-import { isPaneLeavingKey } from "../leavingKey";
+import { isPaneLeavingKey, LEAVING_KEY_LABEL } from "../leavingKey";
 import { FileActions } from "./FileActions";
 import { PaneLayers } from "./PaneLayers";
 import { createPanelController, type PanelController, type PanelState } from "./panelController";
@@ -141,6 +141,7 @@ function Panel(props: PanelProps) {
         onPreviewExpandedChange={props.onPreviewExpandedChange}
         requests={requests}
       />
+      <kbd className="leaving-key">{LEAVING_KEY_LABEL}</kbd>
     </div>
   );
 }
