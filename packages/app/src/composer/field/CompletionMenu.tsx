@@ -27,6 +27,7 @@ interface RowProps {
 
 function Row({ id, entry, isActive, onChoose }: RowProps) {
   const rowRef = useRef<HTMLDivElement>(null);
+  const nameAt = Math.max(0, entry.label.lastIndexOf("/"));
   useEffect(() => {
     if (isActive) rowRef.current?.scrollIntoView({ block: "nearest" });
   }, [isActive]);
@@ -46,7 +47,10 @@ function Row({ id, entry, isActive, onChoose }: RowProps) {
         onChoose();
       }}
     >
-      <span className="completion-label">{entry.label}</span>
+      <span className="completion-label">
+        <span className="cut">{entry.label.slice(0, nameAt)}</span>
+        <span className="cut">{entry.label.slice(nameAt)}</span>
+      </span>
       {entry.detail && <span className="hint cut grow">{entry.detail}</span>}
       {entry.badgeKey && <span className="completion-badge">{translate(entry.badgeKey)}</span>}
     </div>

@@ -1,9 +1,10 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import { BookOpen, SquarePen } from "lucide-react";
-import { memo, useEffect, useRef, useSyncExternalStore } from "react";
+import { memo, useCallback, useSyncExternalStore } from "react";
 import { ModelQuotaWidget } from "../../account/usage/ModelQuotaWidget";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
+import { useRuntime } from "../../runtime/provider/hooks";
 import { DEFAULT_SESSION_FILTER, type SessionCatalogSnapshot, type SessionFilter } from "../../session/lists/catalogue";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { loadSettings, onSettingsChange } from "../../state/settings";
@@ -14,6 +15,7 @@ import { isApplePlatform } from "../../ui/shortcuts";
 import { bumpPerformanceAuditCount } from "../../util/audit";
 import { hueForLabel } from "../../util/hash";
 import { pathBaseName } from "../../util/paths";
+import { bindListPlace, listMemoryOf } from "./listPlace";
 import { type RecentSessionActions, RecentSessionList } from "./RecentSessionList";
 import { WorkspaceSessionList } from "./WorkspaceSessionList";
 import "./ProjectRail.css";
@@ -48,24 +50,25 @@ export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
   useLocale();
   bumpPerformanceAuditCount("workspaceSidebarCommits", directory);
   const hasQuota = useSyncExternalStore(onSettingsChange, isQuotaWanted);
-  const listRef = useRef<HTMLDivElement>(null);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace is another list
-  useEffect(() => {
-    let unbind = () => {};
-    let isWanted = true;
-    import("../row/titleScroll").then(
-      ({ bindSessionTitleScroll }) => {
-        if (isWanted && listRef.current) unbind = bindSessionTitleScroll(listRef.current);
-      },
-      // Titles then stay cut off.
-      () => {},
-    );
-    return () => {
-      isWanted = false;
-      unbind();
-    };
-  }, [directory]);
+  const { places } = listMemoryOf(useRuntime());
+  const listID = recentCatalog ? "" : directory;
+  const bindList = useCallback(
+    (list: HTMLElement | null) => {
+      if (!list) return;
+      const stops = [bindListPlace(list, places, listID)];
+      import("../row/titleScroll").then(
+        ({ bindSessionTitleScroll }) => {
+          if (list.isConnected) stops.push(bindSessionTitleScroll(list));
+        },
+        // Titles then stay cut off.
+        () => {},
+      );
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+    [places, listID],
+  );
 
   const newSession = props.showCreateSession && (
     <NewSessionButton directory={directory} busy={creatingSession} onClick={props.onCreateSession} />
@@ -94,7 +97,7 @@ export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
         </>
       )}
       <div className="session-frame">
-        <div ref={listRef} className="scroll" data-testid="session-list" data-keeps-focus>
+        <div key={listID} ref={bindList} className="scroll" data-testid="session-list" data-keeps-focus>
           {recentCatalog ? (
             <RecentSessionList
               catalog={recentCatalog}

@@ -19,6 +19,7 @@ import { useMinuteClock } from "../row/clocks";
 import { LastUsed } from "../row/LastUsed";
 import { formatRailRelativeTime } from "../row/relativeTime";
 import { listedState, SessionItem, type SessionItemActions } from "../row/SessionItem";
+import { listMemoryOf } from "./listPlace";
 import {
   groupRecentSessions,
   orderRecentSection,
@@ -69,7 +70,8 @@ export function RecentSessionList(props: RecentSessionListProps) {
   const today = useLocalCalendarDay(filters.date !== "all");
   const [order, setOrder] = useState(() => readRecentSessionOrder());
   const [views, setViews] = useState(() => readRecentSessionGroups());
-  const [pages, setPages] = useState(1);
+  const memory = listMemoryOf(runtime);
+  const [pages, setPages] = useState(memory.projectPages);
   const failure = useListFailure();
   const deleting = useDeletingKeys();
 
@@ -106,6 +108,11 @@ export function RecentSessionList(props: RecentSessionListProps) {
     setViews(withGroupView(views, directory, change));
     // Another window may have closed other groups since.
     writeRecentSessionGroups(withGroupView(readRecentSessionGroups(), directory, change));
+  };
+
+  const showMoreProjects = () => {
+    memory.projectPages = pages + 1;
+    setPages(pages + 1);
   };
 
   const isCurrent = ({ directory, session }: RecentSessionRow) =>
@@ -183,7 +190,7 @@ export function RecentSessionList(props: RecentSessionListProps) {
         />
       ))}
       {hidden > 0 && (
-        <button type="button" className="group-head more" onClick={() => setPages(pages + 1)}>
+        <button type="button" className="group-head more" onClick={showMoreProjects}>
           {translate("sessions.remainingProjects", { n: hidden })}
         </button>
       )}

@@ -1,4 +1,4 @@
-import { ChevronRight, Square } from "lucide-react";
+import { ChevronRight, CircleStop } from "lucide-react";
 import { joinLabel, joinPhrases } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -138,7 +138,7 @@ function StopButton({ entry: { run }, isStale }: { readonly entry: WorkflowCardE
       data-testid="workflow-chat-cancel"
       onClick={() => requestCancel(run)}
     >
-      <Square className="i i-s" />
+      <CircleStop className="i i-s" />
     </Button>
   );
 }

@@ -1,5 +1,5 @@
 import type { WorkflowCommand, WorkflowRun } from "@ostrel/protocol/workflow";
-import { type LucideIcon, Pause, Play, SlidersHorizontal, Square } from "lucide-react";
+import { CircleStop, type LucideIcon, Pause, Play, SlidersHorizontal } from "lucide-react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import type { WorkflowConnection } from "../model/connection";
@@ -36,7 +36,7 @@ export function WorkflowRunControls(props: WorkflowRunControlsProps) {
         />
       )}
       {!isFinishedWorkflowRun(run) && (
-        <Control icon={Square} text={translate("workflow.cancel")} allowed={allowed.cancel} onClick={onCancel} />
+        <Control icon={CircleStop} text={translate("workflow.cancel")} allowed={allowed.cancel} onClick={onCancel} />
       )}
     </div>
   );

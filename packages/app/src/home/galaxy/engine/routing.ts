@@ -321,6 +321,7 @@ const sideMiddles = ({ left, right, top, bottom }: RouteBox, { x, y }: Point): r
 function findRoute(
   hub: Point,
   hubBox: RouteBox,
+  hubSides: readonly Point[],
   target: Target,
   boxes: readonly RouteBox[],
   findPath: PathFinder | undefined,
@@ -330,21 +331,23 @@ function findRoute(
   const direct = findCurve(start, end, boxes);
   if (direct) return { d: direct, start, end };
 
-  const hubSides = boxSidePoints(hubBox, boxes);
   const targetSides = boxSidePoints(target.box, boxes);
   const leaving = hubSides.filter((point) => isFacing(point, hub, target));
   const arriving = targetSides.filter((point) => isFacing(point, target, hub));
   const isBlocked = createBlockedTest(boxes);
-  const pairs = leaving
-    .flatMap((from) =>
-      arriving.filter((to) => !isBlocked(from, to)).map((to) => ({ from, to, length: distance(from, to) })),
-    )
-    .filter(({ length }) => length > 0)
-    .sort((a, b) => a.length - b.length);
-  for (const { from, to } of pairs) {
-    const d = findCurve(from, to, boxes);
-    if (d) return { d, start: from, end: to };
+  let shortest = Number.POSITIVE_INFINITY;
+  let curve: Route | undefined;
+  for (const from of leaving) {
+    for (const to of arriving) {
+      const length = distance(from, to);
+      if (length >= shortest || isBlocked(from, to)) continue;
+      const d = findCurve(from, to, boxes);
+      if (!d) continue;
+      shortest = length;
+      curve = { d, start: from, end: to };
+    }
   }
+  if (curve) return curve;
   if (!findPath) return undefined;
 
   const tryPaths = (starts: readonly Point[], ends: readonly Point[]): Route | undefined => {
@@ -375,6 +378,7 @@ export function routeRelationPaths(layout: GalaxyLayout, options: RelationRouteO
   const heights = labelHeightsAt(layout, scale, words.labels);
   const boxes = listObstacles(layout, words, heights, padding);
   const hubBox = boxes.find(({ isHub }) => isHub) ?? { left: hub.x, right: hub.x, top: hub.y, bottom: hub.y };
+  const hubSides = boxSidePoints(hubBox, boxes);
   const findPath = options.isQuick ? undefined : createPathFinder(boxes);
   return layout.edges.flatMap((edge): GalaxyEdge | readonly GalaxyEdge[] => {
     const cluster = layout.clusters.find(({ id }) => id === edge.clusterId);
@@ -382,9 +386,9 @@ export function routeRelationPaths(layout: GalaxyLayout, options: RelationRouteO
     const target = findTarget(layout, cluster, boxes);
     const close = target.node && spokeAtHub(hub, target.node, words, heights.get(target.node.id));
     if (close) return { ...edge, ...close, routing: "clear" };
-    const route = findRoute(hub, hubBox, target, boxes, findPath);
+    const route = findRoute(hub, hubBox, hubSides, target, boxes, findPath);
     if (route) return { ...edge, ...route, routing: "clear" };
-    if (padding > 0) {
+    if (padding > 0 && !options.isQuick) {
       const narrow = routeRelationPaths({ ...layout, edges: [edge] }, { ...words, padding: 0 });
       return narrow.map((each) => ({ ...each, routing: each.routing === "occluded" ? "occluded" : "tight" }));
     }

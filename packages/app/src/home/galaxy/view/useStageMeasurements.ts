@@ -38,6 +38,8 @@ const EMPTY: StageRoom = {
 };
 const INITIAL: StageMeasurements = { ...EMPTY, window: "", lasting: { open: EMPTY, closed: EMPTY, measuredAt: 0 } };
 const BRAND_MARGIN = 12;
+/** On both sides together. */
+const FOOTER_MARGIN = 40;
 /** Its least widths. */
 const RAIL_PX = { open: 208, closed: 52 };
 
@@ -72,13 +74,13 @@ function measure(root: HTMLElement, viewport: HTMLElement, last: StageRoom, delt
     ),
   ].flatMap((element) => {
     const box = element.getBoundingClientRect();
-    // Those at the right edge move with it; the footer ends there.
+    // Those at the right edge move with it; a long footer ends there.
     const isRight = element.matches(".wdg-clock,.wdg-stack");
     const isFooter = element.matches(".galaxy-footer");
     const rect = {
       x: Math.round(box.left - view.left - (isRight ? delta : 0)),
       y: Math.round(box.top - view.top),
-      width: Math.round(Math.max(0, box.width - (isFooter ? delta : 0))),
+      width: Math.round(isFooter ? Math.min(box.width, frame.width - FOOTER_MARGIN) : box.width),
       height: Math.round(box.height),
     };
     return rect.width > 0 && rect.height > 0 ? rect : [];
