@@ -1,4 +1,5 @@
 import { Marked, type Token, type Tokens } from "marked";
+import { StuckTextTokenizer } from "../../thread/models/stuckText";
 
 /** The Markdown links of a draft, which the text field shows by their names. */
 
@@ -16,7 +17,7 @@ export interface ComposerLinkMatch {
 const MAX_TEXT_CHARS = 100_000;
 const MAX_LINKS = 64;
 /** An instance of its own: the conversation's Markdown has extensions that don't belong here. */
-const markdown = new Marked({ gfm: true });
+const markdown = new Marked().setOptions({ gfm: true, tokenizer: new StuckTextTokenizer() });
 
 function classifyComposerLinkTarget(target: string): LinkKind | undefined {
   if (/[\u0000-\u001f\u007f]/.test(target)) return undefined;

@@ -1,4 +1,5 @@
-import { Tokenizer, type Tokens } from "marked";
+import type { Tokens } from "marked";
+import { StuckTextTokenizer } from "../../thread/models/stuckText";
 import { createRawTextStack, htmlPieces } from "./htmlTags";
 
 /**
@@ -39,7 +40,7 @@ function isElementName(source: string): boolean {
   return name !== undefined && !FORMATTING.has(name) && !source.toLowerCase().includes(`</${name}`);
 }
 
-export class KnownTagsTokenizer extends Tokenizer {
+export class KnownTagsTokenizer extends StuckTextTokenizer {
   override html(source: string): Tokens.HTML | undefined {
     const token = isKnownTag(source.trimStart()) ? super.html(source) : undefined;
     return token && { ...token, text: withUnknownTagsAsText(token.text) };

@@ -66,3 +66,10 @@ test("formulas are typeset in text, tables and HTML, not in code or names of ima
   expect(html).toContain('alt="$i$"');
   expect(html.match(/<td>/g)?.length).toBe(2);
 });
+
+test.each(["\\", "\\[", "\\(", "$a", "> \\[\n"])("%j again and again takes no time", (sign) => {
+  const text = sign.repeat(5000);
+  const start = performance.now();
+  expect(hasMathFormula(text)).toBe(false);
+  expect(performance.now() - start).toBeLessThan(5000);
+});

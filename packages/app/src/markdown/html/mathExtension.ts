@@ -1,7 +1,7 @@
 import type { Links, MarkedExtension, Tokens } from "marked";
 import { displayOpenings, matchDisplayBlock } from "./displayMath";
 import { carriedDefinitionsOf, createMarkdownInstance } from "./lexing";
-import { findInlineMath } from "./mathSpans";
+import { findInlineMath, matchInlineMath } from "./mathSpans";
 import { createMathTableTokenizer } from "./mathTables";
 import { overlapsProtected, type ProtectedRange, protectedRanges } from "./protectedRanges";
 
@@ -89,10 +89,8 @@ export function createMathExtension(renderMath?: (token: MathToken) => string, f
         level: "inline",
         start: (source) => findInlineMath(source)?.start,
         tokenizer(source) {
-          if (!source.startsWith("$") && !source.startsWith("\\")) return undefined;
-          const span = findInlineMath(source);
-          if (span?.start !== 0) return undefined;
-          return { type: INLINE_MATH, raw: span.raw, text: span.text, displayMode: span.displayMode };
+          const span = matchInlineMath(source);
+          return span && { type: INLINE_MATH, raw: span.raw, text: span.text, displayMode: span.displayMode };
         },
         ...(renderMath && { renderer: (token) => renderMath(asMathToken(token)) }),
       },

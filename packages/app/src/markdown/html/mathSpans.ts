@@ -85,20 +85,24 @@ function matchBackslashMath(text: string, start: number): MathSpan | Resume | un
 
 const MAY_BE_MATH = /[$\\]/;
 
+/** The formula that begins here, or where to look for one next. */
+function matchMath(text: string, at: number): MathSpan | Resume | undefined {
+  if (text.charAt(at) === "$") return matchDollarMath(text, at);
+  return text.charAt(at) === "\\" ? matchBackslashMath(text, at) : undefined;
+}
+
+export function matchInlineMath(text: string): MathSpan | undefined {
+  const found = matchMath(text, 0);
+  return found && "raw" in found ? found : undefined;
+}
+
 export function findInlineMath(text: string, from = 0): MathSpan | undefined {
   if (!MAY_BE_MATH.test(text)) return undefined;
   for (let at = from; at < text.length; ) {
-    const character = text.charAt(at);
-    const found =
-      character === "$"
-        ? isEscaped(text, at)
-          ? undefined
-          : matchDollarMath(text, at)
-        : character === "\\" && !isEscaped(text, at)
-          ? matchBackslashMath(text, at)
-          : undefined;
+    const found = matchMath(text, at);
     if (found && "raw" in found) return found;
-    at = found ? found.resumeAt : at + 1;
+    // A backslash takes the next character along.
+    at = found ? found.resumeAt : at + (text.charAt(at) === "\\" ? 2 : 1);
   }
   return undefined;
 }

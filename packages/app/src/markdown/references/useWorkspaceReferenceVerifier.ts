@@ -74,7 +74,6 @@ export function useWorkspaceReferenceVerifier(
       owner: family.identity,
       isCurrent,
       directory,
-      trustedArtifactPaths: trusted,
       context,
     });
     return { epoch, verifier: Object.assign(verify, { continuity }) };

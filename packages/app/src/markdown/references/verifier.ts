@@ -135,12 +135,11 @@ export interface ContinuityParts {
   readonly owner: object;
   readonly isCurrent: () => boolean;
   readonly directory: string;
-  readonly trustedArtifactPaths: readonly string[];
   readonly context?: MentionContextLookup | undefined;
 }
 
+/** The files that the agent makes aren't part of it: with each of them all known names would be unknown for a moment. */
 export function createVerifierContinuity(parts: ContinuityParts): VerifierContinuity {
-  const trusted = [...parts.trustedArtifactPaths].sort();
   return {
     owner: parts.owner,
     current: parts.isCurrent,
@@ -149,7 +148,7 @@ export function createVerifierContinuity(parts: ContinuityParts): VerifierContin
         const context = parts.context?.(target, ownerKey);
         return [target, context?.owner, context && [...context.paths].sort()];
       });
-      return JSON.stringify([parts.directory, ownerKey, trusted, mentions]);
+      return JSON.stringify([parts.directory, ownerKey, mentions]);
     },
   };
 }

@@ -11,8 +11,8 @@ import type { WorkspaceReferenceVerifier } from "./verifier";
 
 const verifiers: WorkspaceReferenceVerifier[] = [];
 
-function View() {
-  const verifier = useWorkspaceReferenceVerifier("/work", [], "generation");
+function View({ made }: { readonly made: readonly string[] }) {
+  const verifier = useWorkspaceReferenceVerifier("/work", made, "generation");
   if (verifiers.at(-1) !== verifier) verifiers.push(verifier);
   return null;
 }
@@ -41,11 +41,11 @@ test("a change of files brings a new verifier that asks again; answers of the ol
     vi.unstubAllGlobals();
   });
 
-  const draw = () =>
+  const draw = (made: readonly string[] = []) =>
     flushSync(() =>
       root.render(
         <RuntimeContext value={runtime}>
-          <View />
+          <View made={made} />
         </RuntimeContext>,
       ),
     );
@@ -61,6 +61,14 @@ test("a change of files brings a new verifier that asks again; answers of the ol
   expect(verifiers.length).toBe(1);
   expect(listings()).toBe(1);
 
+  // Known names stay known while the agent makes files.
+  const key = first?.continuity?.key(["a.md"]);
+  draw(["/work/new.md"]);
+  expect(verifiers.length).toBe(2);
+  expect(verifiers.at(-1)?.continuity?.key(["a.md"])).toBe(key);
+  draw();
+
+  verifiers.splice(0, verifiers.length - 1);
   runtime.store.update(() => {});
   await expect(first?.(["a.md"])).rejects.toThrow("stale");
   await expect.poll(() => verifiers.length).toBe(2);

@@ -38,6 +38,11 @@ test("a removed line that looks like a file header still shows", () => {
   expect(deletions).toBe(1);
 });
 
+test("line ends of Windows don't show", () => {
+  const { lines } = diffPreview("--- a.sql\n+++ a.sql\n@@ -1,1 +1,1 @@\n-drop\r\n+keep\r\n");
+  expect(lines.map(({ text }) => text)).toEqual(["@@ -1,1 +1,1 @@", "-drop", "+keep"]);
+});
+
 test("a command shows exactly as it will run", () => {
   const exact = String.raw`docker build --secret id=key,src=/home/lin/.ssh/id_ed25519 -t "a\"b" . | tee 'y z'`;
   expect(permissionSubject(request("bash", {}, { patterns: [exact] }), {})).toBe(exact);

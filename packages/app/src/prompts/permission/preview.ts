@@ -153,7 +153,7 @@ function sshTarget(metadata: PlainRecord, read: (key: string) => string | undefi
 const HEADER_LINES = 5;
 
 function buildDiffPreview(diff: string, file: string): DiffPreview {
-  const lines = diff.replace(/\n$/, "").split(/\r?\n/);
+  const lines = diff.replace(/\r?\n$/, "").split(/\r?\n/);
   const firstHunk = lines.findIndex((line) => line.startsWith("@@"));
   // A removed line that begins with dashes looks like a file header: only what stands above the changes may be dropped.
   const headerEnd = firstHunk === -1 ? 0 : Math.min(firstHunk, HEADER_LINES);

@@ -1,13 +1,20 @@
-import { Lexer, lexer, type Token } from "marked";
+import { Marked, type Token } from "marked";
+import { StuckTextTokenizer } from "./stuckText";
+
+const markdown = new Marked().setOptions({ tokenizer: new StuckTextTokenizer() });
+
+export function readMarkdownBlocks(source: string): readonly Token[] {
+  return markdown.lexer(source);
+}
 
 /** The words of a Markdown text without its marks, for places that show plain text only. */
 export function markdownText(source: string): string {
-  return lexer(source).map(textOfToken).filter(Boolean).join("\n");
+  return readMarkdownBlocks(source).map(textOfToken).filter(Boolean).join("\n");
 }
 
 /** The same for one line, which may speak of tags. */
 export function markdownLineText(source: string): string {
-  return Lexer.lexInline(source)
+  return markdown.Lexer.lexInline(source, markdown.defaults)
     .map((token) => (token.type === "html" ? token.raw : textOfToken(token)))
     .join("");
 }

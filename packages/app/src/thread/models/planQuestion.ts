@@ -1,6 +1,5 @@
 import type { QuestionRecord } from "@ostrel/protocol/engine";
-import { lexer } from "marked";
-import { markdownLineText } from "./markdownText";
+import { markdownLineText, readMarkdownBlocks } from "./markdownText";
 import { type PartsByMessage, partsOf } from "./records";
 
 /** The plan that the agent shows before it begins, with the question how to go on. */
@@ -129,7 +128,7 @@ function stepStatus(mark: string, isFirstOpen: boolean): PlanStep["status"] {
 function findProtectedLines(text: string): ReadonlySet<number> {
   const lines = new Set<number>();
   let line = 0;
-  for (const { type, raw } of lexer(text)) {
+  for (const { type, raw } of readMarkdownBlocks(text)) {
     const count = raw.split("\n").length - 1;
     if (type === "code" || type === "html" || type === "def") {
       const last = raw.endsWith("\n") ? line + count - 1 : line + count;

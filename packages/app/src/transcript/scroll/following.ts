@@ -22,7 +22,7 @@ import {
   SCROLL_EPSILON_PX,
   SCROLLED_THRESHOLD_PX,
 } from "./position";
-import { isScrollBarPress, readScrollIntent } from "./readerInput";
+import { createScrollIntentReader, isScrollBarPress } from "./readerInput";
 import { disclosureSignature, findRowElement, isInViewport, listRows, rowKeyOf, viewportAnchorOf } from "./rowElements";
 
 const SETTLE_STABLE_FRAMES = 3;
@@ -31,6 +31,8 @@ const REVEAL_MAX_FRAMES = 8;
 const REVEAL_MARGIN_MIN_PX = 16;
 const REVEAL_MARGIN_MAX_PX = 80;
 const TOGGLE_SETTLE_FRAMES = 3;
+/** So long a picture may load. */
+const PICTURE_MAX_FRAMES = 600;
 const RESTORE_FALLBACK_OFFSET_PX = 16;
 const WINDOW_EDGE_PX = 120;
 
@@ -96,6 +98,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   );
   const observed = new Set<Element>();
   const evaluation = createFrameCoalescer(evaluate);
+  const readScrollIntent = createScrollIntentReader();
 
   let container: HTMLElement | undefined;
   let sizes: ResizeObserver | undefined;
@@ -110,6 +113,8 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   let wasRunning = false;
   /** Until the newest row says more, the view stays where a disclosure was opened at the end. */
   let contentAtToggle: string | undefined;
+  /** He has left the end only to select words there. */
+  let isSelectionHeld = false;
   /** A jump to the end, which follows what comes even where the settings say otherwise. */
   let jump: { readonly stop: () => void } | undefined;
 
@@ -121,7 +126,13 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       activeElement instanceof HTMLTextAreaElement && container?.contains(activeElement.closest(ROW_SELECTOR)) === true
     );
   };
-  const phase = () => step?.kind ?? (isPinned() && !isWriting() ? "following" : "reading");
+  /** Words that move on can't be selected. */
+  const isSelecting = (): boolean => {
+    const { isCollapsed = true, anchorNode } = getSelection() ?? {};
+    const row = isCollapsed ? null : anchorNode?.parentElement?.closest(ROW_SELECTOR);
+    return row ? container?.contains(row) === true : false;
+  };
+  const phase = () => step?.kind ?? (isPinned() && !isWriting() && !isSelecting() ? "following" : "reading");
 
   // Scrolling
 
@@ -145,6 +156,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
 
   function setPinned(pinned: boolean): void {
     const wasPinned = isPinned();
+    isSelectionHeld = false;
     if (pinned) anchor = undefined;
     if (pinned === wasPinned) return;
     view.update((current) => ({ ...current, pinned }));
@@ -168,6 +180,10 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       setPinned(true);
       return;
     }
+    if (isPinned() && distanceToEnd(container) > 1 && isSelecting()) {
+      setPinned(false);
+      isSelectionHeld = true;
+    }
     const wasCut = isCutShort(container);
     const followed = anchor && followAnchor(container, anchor);
     if (followed) {
@@ -180,6 +196,12 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   /** When the conversation gets shorter, the browser moves the view to its end before anybody can correct that. */
   function isCutShort({ scrollHeight, clientHeight }: HTMLElement): boolean {
     return lastTop > scrollHeight - clientHeight + 1;
+  }
+
+  function onSelection(): void {
+    if (!isSelectionHeld || isSelecting()) return;
+    isSelectionHeld = false;
+    if (facts?.running) jumpToLatest();
   }
 
   function letGo(): void {
@@ -379,12 +401,20 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   function beforeDisclosureToggle(element: HTMLElement): void {
     if (!container) return;
     endStep();
-    const stop = runForFrames(TOGGLE_SETTLE_FRAMES, (frame) => {
+    const stop = runForFrames(PICTURE_MAX_FRAMES, (frame) => {
       holdToggle();
-      if (frame === TOGGLE_SETTLE_FRAMES - 1) settleToggle();
+      const isLate = frame === PICTURE_MAX_FRAMES - 1;
+      if (frame < TOGGLE_SETTLE_FRAMES - 1 || (!isLate && isLoading(element))) return;
+      stop();
+      settleToggle();
     });
     const isSeen = isInViewport(container, element);
     step = { kind: "toggling", anchor: isSeen ? captureToggle(container, element) : undefined, stop };
+  }
+
+  /** A picture that waits for a press opens like a row. */
+  function holdPicture({ target }: Event): void {
+    if (target instanceof HTMLImageElement && !target.hasAttribute("src")) beforeDisclosureToggle(target);
   }
 
   function settleToggle(): void {
@@ -416,6 +446,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     endJump();
     contentAtToggle = undefined;
     const contentAtJump = facts.lastRowContent();
+    if (isSelecting()) getSelection()?.removeAllRanges();
     drawing.showNewest();
     setPinned(true);
     let stableFrames = 0;
@@ -543,12 +574,16 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       for (const input of inputs) element.addEventListener(input, onInput, capture);
       element.addEventListener("scroll", onScroll, { passive: true });
       element.addEventListener("click", keepOpened);
+      element.addEventListener("click", holdPicture, { capture: true });
+      document.addEventListener("selectionchange", onSelection);
       const stopWords = subscribeAfterBeat(followWords);
       return () => {
         stopWords();
+        document.removeEventListener("selectionchange", onSelection);
         for (const input of inputs) element.removeEventListener(input, onInput, capture);
         element.removeEventListener("scroll", onScroll);
         element.removeEventListener("click", keepOpened);
+        element.removeEventListener("click", holdPicture, { capture: true });
         sizes?.disconnect();
         observed.clear();
         if (phase() !== "placing") endStep();
@@ -612,6 +647,12 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       if (isPinned() && facts?.running) letGo();
     },
   };
+}
+
+/** Others of its text load with it, and push it down. */
+function isLoading(element: HTMLElement): boolean {
+  const pictures = element instanceof HTMLImageElement ? element.closest(ROW_SELECTOR)?.querySelectorAll("img") : [];
+  return [...(pictures ?? [])].some(({ complete }) => !complete);
 }
 
 const ROW_SELECTOR = ".thread-message";

@@ -8,27 +8,30 @@ const DOWNWARD_KEYS: ReadonlySet<string> = new Set(["ArrowDown", "PageDown", "En
 const CONTROL_SELECTOR = 'button, a, [role="button"], [role="menuitem"], [role="option"]';
 const NESTED_SELECTOR = '[data-testid="turn-tool-batch-viewport"]';
 
-/** Where an input leads, as far as it tells; nothing when it doesn't scroll the conversation, which stood at `lastTop`. */
-export function readScrollIntent(
-  container: HTMLElement,
-  event: Event,
-  lastTop: number,
-): "up" | "down" | "unknown" | undefined {
-  const { target, type } = event;
-  if (event instanceof FocusEvent) {
-    // The browser has brought it into view already. A card that takes a free focus leads nobody anywhere.
-    const isLedAway = event.relatedTarget !== null && readScrollPosition(container, lastTop).kind === "user";
-    return isLedAway ? "up" : undefined;
-  }
-  if (event instanceof KeyboardEvent && !isScrollKey(event)) return undefined;
-  const nested = target instanceof Element ? target.closest(NESTED_SELECTOR) : null;
-  if (nested && isTakenBy(nested, event)) return undefined;
-  if (event instanceof KeyboardEvent) {
-    return UPWARD_KEYS.has(event.key) || (event.key === " " && event.shiftKey) ? "up" : "down";
-  }
-  if (event instanceof WheelEvent && event.deltaY !== 0) return event.deltaY < 0 ? "up" : "down";
-  // Of a finger nobody knows before it has moved.
-  return type === "touchmove" ? "down" : "unknown";
+/**
+ * Tells where an input leads, as far as it shows; nothing when it doesn't scroll the conversation, which stood at
+ * `lastTop`.
+ */
+export function createScrollIntentReader() {
+  let fingerY = 0;
+  return (container: HTMLElement, event: Event, lastTop: number): "up" | "down" | "unknown" | undefined => {
+    const moved = event instanceof TouchEvent ? (event.touches[0]?.clientY ?? fingerY) - fingerY : 0;
+    fingerY = event instanceof PointerEvent ? event.clientY : fingerY + moved;
+    if (event instanceof FocusEvent) {
+      // The browser has brought it into view already. A card that takes a free focus leads nobody anywhere.
+      const isLedAway = event.relatedTarget !== null && readScrollPosition(container, lastTop).kind === "user";
+      return isLedAway ? "up" : undefined;
+    }
+    if (event instanceof KeyboardEvent && !isScrollKey(event)) return undefined;
+    const nested = event.target instanceof Element ? event.target.closest(NESTED_SELECTOR) : null;
+    if (nested && isTakenBy(nested, event)) return undefined;
+    if (event instanceof KeyboardEvent) {
+      return UPWARD_KEYS.has(event.key) || (event.key === " " && event.shiftKey) ? "up" : "down";
+    }
+    // What a finger pulls down comes from above.
+    const way = event instanceof WheelEvent ? event.deltaY : -moved;
+    return way === 0 ? "unknown" : way < 0 ? "up" : "down";
+  };
 }
 
 /** A key that scrolls, and isn't meant for a field or a button. */

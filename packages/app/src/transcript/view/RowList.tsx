@@ -20,6 +20,7 @@ import type { RowSurroundings } from "../rows/base/surroundings";
 import { MessageRow } from "../rows/message/MessageRow";
 import type { DrawnRows } from "../scroll/drawnRows";
 import { type ActivityTurnRow, hasCompactionPart, type MessageRowRecord } from "../timeline/rows";
+import { RowBoundary } from "./RowBoundary";
 import { disclosureKeyOfRow } from "./useReading";
 import type { RowKnowledge } from "./useRowKnowledge";
 import type { ThreadModel } from "./useThreadModel";
@@ -65,13 +66,15 @@ export function RowList(props: RowListProps) {
       row.kind === "message" && row.message.role === "user" ? pendingByMessageID.get(row.message.id) : undefined;
     return (
       <Activity key={pending ? pendingKey(surroundings, pending) : row.id} mode={isDrawn ? "visible" : "hidden"}>
-        {pending ? (
-          <PendingUserMessage pending={pending} rowID={row.id} onDismiss={onDismissPending} />
-        ) : row.kind === "activity-turn" ? (
-          <TurnRow {...props} row={row} />
-        ) : (
-          <SingleRow {...props} row={row} />
-        )}
+        <RowBoundary row={row} surroundings={surroundings}>
+          {pending ? (
+            <PendingUserMessage pending={pending} rowID={row.id} onDismiss={onDismissPending} />
+          ) : row.kind === "activity-turn" ? (
+            <TurnRow {...props} row={row} />
+          ) : (
+            <SingleRow {...props} row={row} />
+          )}
+        </RowBoundary>
       </Activity>
     );
   });

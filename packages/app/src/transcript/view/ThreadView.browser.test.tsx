@@ -2,7 +2,7 @@ import type { MessageEntry, MessageError } from "@ostrel/protocol/engine";
 import { createRef } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
 import { aborted } from "../../../test/sessionRecords";
@@ -21,11 +21,22 @@ import {
 } from "../../../test/thread";
 import { readComposerDraft } from "../../composer/drafts/composerDraft";
 import { setLocale } from "../../i18n/translate";
+import type { MarkdownProps } from "../../markdown/markdownProps";
 import { updateSettings } from "../../state/settings";
 import { ThreadView, type ThreadViewHandle, type ThreadViewProps } from "./ThreadView";
 
 // The view is about what stands above it.
 vi.mock("../../composer/Composer", () => ({ Composer: () => <textarea aria-label="composer" /> }));
+
+const UNDRAWABLE = "An answer that nobody can draw";
+vi.mock("../../markdown/Markdown", async (importOriginal) => {
+  const { Markdown } = await importOriginal<typeof import("../../markdown/Markdown")>();
+  const Drawn = (props: MarkdownProps) => {
+    if (props.text.includes(UNDRAWABLE)) throw new Error("Too deep");
+    return <Markdown {...props} />;
+  };
+  return { Markdown: Drawn };
+});
 
 interface Shown extends ThreadWorld {
   readonly handle: { readonly current: ThreadViewHandle | null };
@@ -155,6 +166,80 @@ test("one turn of the wheel lets go, and what the reader sees stays in place", a
   view.stream(part, ` ${words(60)}`);
   await frames(8);
   expect(distance(transcript)).toBeLessThan(1);
+});
+
+test("a finger that pulls down lets go, too", async () => {
+  const { entries, part } = streaming();
+  const view = await openThread({ entries, busy: true });
+  const { transcript } = view;
+  const frameTop = window.frameElement?.getBoundingClientRect() ?? { x: 0, y: 0 };
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
+    cdp().send("Input.dispatchTouchEvent", {
+      type,
+      touchPoints: y === undefined ? [] : [{ x: frameTop.x + 300, y: frameTop.y + y }],
+    });
+  await touch("touchStart", 200);
+  for (let y = 210; y <= 320; y += 10) {
+    await touch("touchMove", y);
+    view.stream(part, ` ${words(5)}`);
+    await frame();
+  }
+  await touch("touchEnd");
+  const held = rows(transcript).find((row) => topOf(row) > 20);
+  await frames(6);
+  const before = topOf(held);
+  view.stream(part, ` ${words(90)}`);
+  await frames(6);
+  expect(Math.abs(topOf(held) - before)).toBeLessThan(1);
+  expect(distance(transcript)).toBeGreaterThan(60);
+});
+
+test("words that are selected at the end stay in place until a click elsewhere", async () => {
+  const { entries, part } = streaming();
+  const view = await openThread({ entries, busy: true });
+  const { transcript } = view;
+  const write = async () => {
+    view.stream(part, ` ${words(90)}`);
+    await frames(6);
+  };
+  const jump = () => transcript.querySelector<HTMLElement>('[data-testid="jump-latest"]');
+  const last = () => rows(transcript).at(-1) ?? transcript;
+  for (const end of ["a click", "the button"]) {
+    await write();
+    expect(distance(transcript)).toBeLessThan(1);
+    getSelection()?.selectAllChildren(last().querySelector("p, .prose-plain") ?? last());
+    const before = topOf(last());
+    await write();
+    expect(Math.abs(topOf(last()) - before), end).toBeLessThan(1);
+    expect(getSelection()?.isCollapsed).toBe(false);
+    expect(jump()).not.toBeNull();
+    if (end === "a click") getSelection()?.collapse(document.body);
+    else jump()?.click();
+    await vi.waitFor(() => expect(distance(transcript)).toBeLessThan(1));
+  }
+  getSelection()?.selectAllChildren(document.querySelector("[aria-label=composer]")?.parentElement ?? document.body);
+  await write();
+  expect(distance(transcript)).toBeLessThan(1);
+});
+
+test("a picture that was waiting opens downwards", async () => {
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="400"/>`;
+  const load = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, "src")?.set;
+  const loaded = vi.spyOn(HTMLImageElement.prototype, "src", "set").mockImplementation(function (this: Element) {
+    load?.call(this, `data:image/svg+xml,${encodeURIComponent(drawing)}`);
+  });
+  onTestFinished(() => loaded.mockRestore());
+  const before = longConversation(60);
+  const question = prompt("Show me");
+  const answer = reply(question, [`![one](https://a.test/1.svg)\n\n${words(9)}\n\n![two](https://a.test/2.svg)`]);
+  const { transcript } = await openThread({ entries: [...before, question, answer] });
+  const pictures = () => [...transcript.querySelectorAll<HTMLImageElement>(".thread-message img")];
+  await expect.poll(pictures).toHaveLength(2);
+  const top = topOf(pictures()[1]);
+  pictures()[1]?.click();
+  await expect.poll(() => pictures().map(({ offsetHeight }) => offsetHeight)).toEqual([400, 400]);
+  await frames(6);
+  expect(Math.abs(topOf(pictures()[1]) - top)).toBeLessThan(1);
 });
 
 test("a key that leads up lets go like the wheel, and so does the focus once it leaves the view", async () => {
@@ -541,4 +626,30 @@ test("the words that a stop or an error cut off can still be read, the steps bef
   expect(transcript.textContent).toContain("Half an ans");
   expect(transcript.textContent).toMatch(/It says th.*The line is dead/);
   expect(transcript.textContent).not.toContain("I look first");
+});
+
+test("a row that can't be drawn shows its words among the others, until they change", async () => {
+  const reported = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => reported.mockRestore());
+  const { entries, part, answer } = streaming();
+  part.text = UNDRAWABLE;
+  const view = await openThread({ entries, busy: true });
+  const { transcript } = view;
+  for (let index = 0; index < 20; index += 1) {
+    view.stream(part, ` ${words(30, index)}`);
+    await frame();
+  }
+  await expect.poll(() => rows(transcript).at(-1)?.textContent).toContain(part.text);
+  expect(distance(transcript)).toBeLessThan(1);
+  expect(rows(transcript).length).toBeGreaterThan(3);
+  expect(document.querySelector("[aria-label=composer]")).not.toBeNull();
+  expect(reported.mock.calls.filter(([first]) => String(first).includes("crashed"))).toHaveLength(1);
+
+  await turnWheel(transcript, -240);
+  await expect.poll(() => distance(transcript)).toBeGreaterThan(100);
+  part.text = "All is **well**";
+  answer.info.time.completed = answer.info.time.created + 5;
+  view.send("message.updated", { info: answer.info });
+  view.send("message.part.updated", { part });
+  await expect.poll(() => rows(transcript).at(-1)?.querySelector("strong")?.textContent).toBe("well");
 });
