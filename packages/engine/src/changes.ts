@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, rmSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { copyFile, lstat, mkdtemp, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -8,7 +8,7 @@ import { HttpError, type Routes, requiredText } from "./http";
 import type { EventHub } from "./hub";
 import { entryInside, relativeTo } from "./paths";
 import type { FolderWatch } from "./watch";
-import { git, repositoryRoot, untilUnlocked } from "./workspace";
+import { git, hasRepository, repositoryRoot, untilUnlocked } from "./workspace";
 
 const MAX_HUNKS = 64;
 const MAX_HUNK_LINES = 20_000;
@@ -182,35 +182,24 @@ async function copyIndex(from: string, to: string): Promise<void> {
 }
 
 /**
- * Writes the project's index as git does: a copy beside it keeps all others away, and takes its place at the end. Without
- * an end, or when this program ends first, nothing has happened.
+ * Writes the project's index as git does: a copy beside it keeps all others away, and takes its place at the end. When
+ * the change fails, nothing has happened.
  */
-async function changeIndex(
-  directory: string,
-  change: (copy: string, signal: AbortSignal) => Promise<void>,
-): Promise<void> {
+async function changeIndex(directory: string, change: (copy: string) => Promise<void>): Promise<void> {
   const asked = ["rev-parse", "--path-format=absolute", "--git-path", "index"];
   const index = (await git(directory, asked)).replace(/\n$/, "");
   const copy = `${index}.lock`;
   await untilUnlocked(() => writeFile(copy, "", { flag: "wx" })).catch((error: Error) => {
     throw new HttpError(409, `The index can't be locked: ${error.message}`);
   });
-  const ending = new AbortController();
-  const undo = () => {
-    ending.abort();
-    rmSync(copy, { force: true });
-  };
-  process.once("exit", undo);
   try {
     if (existsSync(index)) await copyIndex(index, copy);
     else await git(directory, ["read-tree", "--empty"], { environment: { GIT_INDEX_FILE: copy } });
-    await change(copy, ending.signal);
+    await change(copy);
     await rename(copy, index);
   } catch (error) {
-    undo();
+    await rm(copy, { force: true });
     throw error;
-  } finally {
-    process.off("exit", undo);
   }
 }
 
@@ -218,36 +207,48 @@ async function changeIndex(
  * Commits the files as they are listed, whatever else is staged. Git's own way to commit named files would take a file
  * in again that has left the index but not the disk, so the commit is made from an index of its own.
  */
-async function commit(directory: string, message: string, paths?: string[]): Promise<void> {
+async function commit(directory: string, message: string, paths: string[] | undefined, signal: AbortSignal) {
+  const folder = await mkdtemp(join(tmpdir(), "orvane-commit-"));
+  // Hooks may name files by patterns.
+  const environment = { GIT_INDEX_FILE: join(folder, "index"), GIT_LITERAL_PATHSPECS: "0" };
+  const options = { environment, signal };
+  try {
+    // Looked at only now, since the commit that was waited for has changed what there is to commit.
+    await changeIndex(directory, async (copy) => {
+      const base = await baseOf(directory);
+      const changes = await committable(directory, base, paths);
+      const gone = pathList(changes.filter(({ status }) => status === "deleted"));
+      const there = pathList(changes.filter(({ status }) => status !== "deleted"));
+      await copyIndex(copy, environment.GIT_INDEX_FILE);
+      await git(directory, ["read-tree", "-i", "-m", base], options);
+      await git(directory, ["update-index", "-z", "--force-remove", "--stdin"], { input: gone, ...options });
+      await git(directory, ["update-index", "-z", "--add", "--replace", "--stdin"], { input: there, ...options });
+      await git(directory, ["commit", "--quiet", "-m", message], options).catch(async (error) => {
+        // Ended while a hook ran after the commit, it has happened all the same.
+        if ((await baseOf(directory)) === base) throw error;
+      });
+      // Never from the disk: a hook or a build may have changed files since.
+      const root = (await repositoryRoot(directory)) ?? directory;
+      const committed = await git(root, ["diff-tree", "-r", "-z", "--name-only", base, "HEAD"]);
+      const reset = ["reset", "--quiet", "--pathspec-from-file=-", "--pathspec-file-nul", "HEAD"];
+      // Without a path it would reset what others have staged. A hook may have taken all changes back.
+      if (committed) await git(root, reset, { input: committed, environment: { GIT_INDEX_FILE: copy } });
+    });
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** The changes of these files, or all; refused while git waits for the user to end something. */
+async function committable(directory: string, base: string, paths?: string[]): Promise<FileStatusEntry[]> {
   const operation = await unfinishedOperation(directory);
   if (operation) throw new HttpError(409, `A ${operation} is in progress: end it with git first`);
   // As in a rebase or after a stash: their texts hold both sides, with git's marks between them.
   const [unmerged] = (await git(directory, ["diff", "--name-only", "--diff-filter=U", "-z"])).split("\0");
   if (unmerged) throw new HttpError(409, `${unmerged} is in conflict: resolve it with git first`);
-  const base = await baseOf(directory);
   const changes = await (paths ? changesOf(directory, base, paths) : listChanges(directory, base));
   if (changes.length === 0) throw new HttpError(409, "These files have no changes");
-  const gone = pathList(changes.filter(({ status }) => status === "deleted"));
-  const there = pathList(changes.filter(({ status }) => status !== "deleted"));
-  const root = (await repositoryRoot(directory)) ?? directory;
-  const folder = await mkdtemp(join(tmpdir(), "orvane-commit-"));
-  // Hooks may name files by patterns.
-  const environment = { GIT_INDEX_FILE: join(folder, "index"), GIT_LITERAL_PATHSPECS: "0" };
-  try {
-    await changeIndex(directory, async (copy, signal) => {
-      await copyIndex(copy, environment.GIT_INDEX_FILE);
-      await git(directory, ["read-tree", "-i", "-m", base], { environment });
-      await git(directory, ["update-index", "-z", "--force-remove", "--stdin"], { input: gone, environment });
-      await git(directory, ["update-index", "-z", "--add", "--replace", "--stdin"], { input: there, environment });
-      await git(directory, ["commit", "--quiet", "-m", message], { environment, signal });
-      // Never from the disk: a hook or a build may have changed files since.
-      const committed = await git(root, ["diff-tree", "-r", "-z", "--name-only", base, "HEAD"]);
-      const reset = ["reset", "--quiet", "--pathspec-from-file=-", "--pathspec-file-nul", "HEAD"];
-      await git(root, reset, { input: committed, environment: { GIT_INDEX_FILE: copy } });
-    });
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  return changes;
 }
 
 async function discard(directory: string, paths: string[]): Promise<void> {
@@ -255,12 +256,14 @@ async function discard(directory: string, paths: string[]): Promise<void> {
   const changed = await changesOf(directory, base, paths);
   const added = changed.filter(({ status }) => status === "added");
   const known = changed.filter(({ status }) => status !== "added");
+  const change = (args: string[], files: FileStatusEntry[]) =>
+    untilUnlocked(() => git(directory, args, { input: pathList(files) }));
   // New files first: one may stand where a folder was, or in a folder that has taken a file's place.
-  await git(directory, ["update-index", "-z", "--force-remove", "--stdin"], { input: pathList(added) });
+  await change(["update-index", "-z", "--force-remove", "--stdin"], added);
   for (const { path } of added) await rm(await entryInside(directory, path), { force: true });
   if (known.length > 0) {
     const restore = ["restore", `--source=${base}`, "--staged", "--worktree"];
-    await git(directory, [...restore, "--pathspec-from-file=-", "--pathspec-file-nul"], { input: pathList(known) });
+    await change([...restore, "--pathspec-from-file=-", "--pathspec-file-nul"], known);
   }
   // Else the next commit would count as the merge, without any of the other branch's work.
   const operation = await unfinishedOperation(directory);
@@ -268,10 +271,21 @@ async function discard(directory: string, paths: string[]): Promise<void> {
   if (root && (await listChanges(root, base)).length === 0) await git(directory, [operation, "--quit"]);
 }
 
-export function changeRoutes(hub: EventHub, watch: FolderWatch): Routes {
-  return {
+export interface Changes {
+  routes: Routes;
+  /** Ends the commits that are under way; each has happened whole or not at all. */
+  end(): Promise<void>;
+}
+
+export function createChanges(hub: EventHub, watch: FolderWatch): Changes {
+  const ending = new AbortController();
+  const commits = new Set<Promise<void>>();
+
+  const routes: Routes = {
     "GET /file/status": async ({ directory }) => {
-      if ((await watch.readBranch(directory)) === undefined) return [];
+      // An empty list would say that nothing is changed.
+      if (!(await hasRepository(directory))) return [];
+      await watch.readBranch(directory);
       const changes = await listChanges(directory, await baseOf(directory));
       await watch.compare(
         directory,
@@ -283,7 +297,10 @@ export function changeRoutes(hub: EventHub, watch: FolderWatch): Routes {
     "POST /experimental/git/commit": async ({ directory, body }) => {
       const message = requiredText(body, "message").trim();
       if (message === "") throw new HttpError(400, "The commit needs a message");
-      await commit(directory, message, body.paths === undefined ? undefined : await readPaths(directory, body.paths));
+      const paths = body.paths === undefined ? undefined : await readPaths(directory, body.paths);
+      const committing = commit(directory, message, paths, ending.signal);
+      commits.add(committing);
+      await committing.finally(() => commits.delete(committing));
       hub.publish(directory, "file.edited", {});
       // Without a branch the commit is shown in its place.
       await watch.readBranch(directory);
@@ -294,6 +311,14 @@ export function changeRoutes(hub: EventHub, watch: FolderWatch): Routes {
       await discard(directory, paths);
       for (const file of paths) hub.publish(directory, "file.edited", { file });
       return true;
+    },
+  };
+
+  return {
+    routes,
+    async end() {
+      ending.abort();
+      await Promise.allSettled(commits);
     },
   };
 }

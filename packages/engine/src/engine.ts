@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { createAccount, SIGN_IN_PATH } from "./account";
 import { browserTools, readBrowserServer } from "./browser";
 import { catalogueRoutes } from "./catalogue";
-import { changeRoutes } from "./changes";
+import { createChanges } from "./changes";
 import { createControl, type TestOptions } from "./control";
 import { createConversation } from "./conversation";
 import { fileRoutes } from "./files";
@@ -55,6 +55,7 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
   const control = test && createControl(store, folder);
   const shells = createShells(store, hub);
   const watch = createFolderWatch(hub);
+  const changes = createChanges(hub, watch);
   const terminals = createTerminals(hub, guard);
   const account = createAccount(store, hub, settings);
 
@@ -114,7 +115,7 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
   router.add(historyRoutes(store, hub, turns));
   router.add(projectRoutes(store, watch));
   router.add(fileRoutes());
-  router.add(changeRoutes(hub, watch));
+  router.add(changes.routes);
   router.add(catalogueRoutes(home, settings, browserServer?.name));
   router.add(memoryRoutes(store, settings));
 
@@ -132,7 +133,7 @@ export function createEngine({ home, password, browser, test }: EngineOptions): 
       server.close();
       hub.close();
       terminals.endAll();
-      await Promise.all([shells.endAll(), store.flush()]);
+      await Promise.all([changes.end(), shells.endAll(), store.flush()]);
       server.closeAllConnections();
     },
   };

@@ -64,7 +64,7 @@ async function run(
 ): Promise<string> {
   const isWriting = WRITING_COMMANDS.some((command) => `${args.join(" ")} `.startsWith(`${command} `));
   const settings = isWriting ? TRUSTED_SETTINGS : READING_SETTINGS;
-  const attempt = () => {
+  try {
     const running = execute("git", [...settings.flatMap((setting) => ["-c", setting]), ...args], {
       cwd: directory,
       env: {
@@ -81,10 +81,7 @@ async function run(
     });
     // It may fail before it has read its input; its exit code tells why.
     running.child.stdin?.on("error", () => {}).end(input);
-    return running;
-  };
-  try {
-    return (await untilUnlocked(attempt)).stdout;
+    return (await running).stdout;
   } catch (error) {
     const { code, stdout, stderr } = asPlainRecord(error) ?? {};
     if (typeof code === "number" && okCodes.includes(code)) return stringOrEmpty(stdout);
@@ -105,6 +102,20 @@ async function run(
 /** The root of the repository that holds the folder, or nothing outside git. */
 export async function repositoryRoot(directory: string): Promise<string | undefined> {
   return findRoot(directory).catch(() => undefined);
+}
+
+const NO_REPOSITORY =
+  /not a git repository|cannot use bare repository|must be run in a work tree|keeps its files elsewhere/;
+
+/** Fails when git can't tell, as with damaged settings or while the folder's disk is away. */
+export async function hasRepository(directory: string): Promise<boolean> {
+  return findRoot(directory).then(
+    () => true,
+    (error: Error) => {
+      if (NO_REPOSITORY.test(error.message)) return false;
+      throw error;
+    },
+  );
 }
 
 /**
@@ -132,7 +143,7 @@ async function isKeptFor(root: string, own: string, shared: string): Promise<boo
   const entry = resolve(own, (await readFile(join(own, "gitdir"), "utf8")).trim());
   // A linked working tree that was moved by hand isn't where it was registered; nothing else must be there.
   return realpath(entry).then(
-    (path) => dirname(path) === root,
+    async (path) => dirname(path) === (await realpath(root)),
     () => true,
   );
 }

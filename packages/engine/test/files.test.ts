@@ -1,4 +1,13 @@
-import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import type { FileEntry, FileStatusEntry } from "@ostrel/protocol/engine";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -90,7 +99,7 @@ test("what git has staged already is committed and discarded like any other chan
 const commitAll = (directory: string, { request } = engine) =>
   request("POST", "/experimental/git/commit", { directory, body: { message: "Two" } });
 
-test("while another program holds the index nothing is committed", async () => {
+test("while another program holds the index nothing is committed, and discarding waits", async () => {
   const directory = makeRepository({ "a.txt": "1\n" });
   writeFileSync(join(directory, "a.txt"), "2\n");
   const lock = join(directory, ".git/index.lock");
@@ -98,32 +107,64 @@ test("while another program holds the index nothing is committed", async () => {
   await expect(commitAll(directory)).rejects.toThrow(/index can.t be locked: EEXIST/);
   expect(runGit(directory, "log", "--format=%s")).toBe("start\n");
   expect(existsSync(lock)).toBe(true);
+  setTimeout(() => rmSync(lock), 300);
+  await engine.request("POST", "/experimental/git/discard", { directory, body: { paths: ["a.txt"] } });
+  expect(runGit(directory, "status", "--porcelain")).toBe("");
 });
 
-test("a commit waits until the index is free, and hasn't happened when the engine ends first", async () => {
-  const own = await startEngine();
+test("a hook that wants to write the locked index itself fails once", async () => {
   const directory = makeRepository({ "a.txt": "1\n" });
-  const path = (name: string) => join(directory, ".git", name);
-  const hook = "#!/bin/sh\necho $PPID >.git/asked\nuntil test -e .git/free; do sleep 0.05; done\n";
-  writeFileSync(path("hooks/pre-commit"), hook, { mode: 0o755 });
+  const hook = "#!/bin/sh\necho run >>.git/runs\nunset GIT_INDEX_FILE\ngit add a.txt\n";
+  writeFileSync(join(directory, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
   writeFileSync(join(directory, "a.txt"), "2\n");
-  writeFileSync(path("index.lock"), "");
-  const answer = commitAll(directory, own).catch(() => "none");
-  setTimeout(() => rmSync(path("index.lock")), 500);
-  await expect.poll(() => existsSync(path("asked")) && readFileSync(path("asked"), "utf8")).toMatch(/\d\n/);
-  await own.stop();
-  expect(await answer).toBe("none");
-  expect(existsSync(path("index.lock"))).toBe(false);
-  const committer = Number(readFileSync(path("asked"), "utf8"));
-  await vi.waitFor(() => expect(() => process.kill(committer, 0)).toThrow("ESRCH"), 10_000);
-  writeFileSync(path("free"), "");
-  expect(runGit(directory, "log", "--format=%s")).toBe("start\n");
+  await expect(commitAll(directory)).rejects.toThrow("index.lock");
+  expect(readFileSync(join(directory, ".git/runs"), "utf8")).toBe("run\n");
   expect(runGit(directory, "status", "--porcelain")).toBe(" M a.txt\n");
+});
+
+test.each([
+  ["pre-commit", "start\n", " M a.txt\n"],
+  ["post-commit", "Two\nstart\n", ""],
+])(
+  "a commit waits until the index is free; if the engine ends during %s, it's whole or none",
+  async (name, log, left) => {
+    const own = await startEngine();
+    const directory = makeRepository({ "a.txt": "1\n" });
+    const path = (name: string) => join(directory, ".git", name);
+    const hook = "#!/bin/sh\necho $PPID >.git/asked\nuntil test -e .git/free; do sleep 0.05; done\n";
+    writeFileSync(path(`hooks/${name}`), hook, { mode: 0o755 });
+    writeFileSync(join(directory, "a.txt"), "2\n");
+    writeFileSync(path("index.lock"), "");
+    const answer = commitAll(directory, own).catch(() => "none");
+    setTimeout(() => rmSync(path("index.lock")), 500);
+    await expect.poll(() => existsSync(path("asked")) && readFileSync(path("asked"), "utf8")).toMatch(/\d\n/);
+    await own.stop();
+    expect(await answer).toBe("none");
+    expect(existsSync(path("index.lock"))).toBe(false);
+    const committer = Number(readFileSync(path("asked"), "utf8"));
+    await vi.waitFor(() => expect(() => process.kill(committer, 0)).toThrow("ESRCH"), 10_000);
+    writeFileSync(path("free"), "");
+    expect(runGit(directory, "log", "--format=%s")).toBe(log);
+    expect(runGit(directory, "status", "--porcelain")).toBe(left);
+  },
+);
+
+test("of two commits at once neither takes the other back", async () => {
+  const directory = makeRepository({ "a.txt": "1\n", "b.txt": "1\n" });
+  const names = ["a.txt", "b.txt"];
+  for (const name of names) writeFileSync(join(directory, name), "2\n");
+  const commit = (name: string) =>
+    engine.request("POST", "/experimental/git/commit", { directory, body: { message: name, paths: [name] } });
+  await Promise.all(names.map(commit));
+  expect(runGit(directory, "status", "--porcelain")).toBe("");
+  const [first = ""] = runGit(directory, "log", "--format=%s").split("\n");
+  expect(runGit(directory, "show", "--format=", "--name-only")).toBe(`${first}\n`);
 });
 
 test.each([
   ["formats a file", "echo formatted >a.txt; git add a.txt", ""],
   ["removes a new file", "rm new.txt", " D new.txt\n"],
+  ["takes all changes back", "git checkout -q HEAD a.txt gone.txt; git rm -qf new.txt", ""],
   ["adds files of its own", "echo 2 >log.txt; echo 2 >made.txt; git add -- '*.txt'", ""],
 ])("after a hook that %s the index holds what was committed, and what else was staged", async (_, hook, left) => {
   const directory = makeRepository({ "a.txt": "1\n", "log.txt": "1\n", "staged.md": "1\n", "gone.txt": "1\n" });
@@ -226,6 +267,23 @@ test("before the first commit everything is new", async () => {
   });
   await engine.request("POST", "/experimental/git/discard", { directory, body: { paths: ["staged.bin"] } });
   expect(existsSync(join(directory, "staged.bin"))).toBe(false);
+});
+
+test("a repository that can't be read has no list of changes, a folder without one an empty list", async () => {
+  const directory = makeRepository({ "a.txt": "1\n" });
+  writeFileSync(join(directory, "a.txt"), "2\n");
+  const status = () => engine.request<FileStatusEntry[]>("GET", "/file/status", { directory });
+  const config = join(directory, ".git/config");
+  const sound = readFileSync(config);
+  writeFileSync(config, "[core");
+  await expect(status()).rejects.toThrow("bad config line");
+  writeFileSync(config, sound);
+  renameSync(directory, `${directory}-away`);
+  await expect(status()).rejects.toThrow("git can't be run here");
+  renameSync(`${directory}-away`, directory);
+  expect(await status()).toHaveLength(1);
+  rmSync(join(directory, ".git"), { recursive: true });
+  expect(await status()).toEqual([]);
 });
 
 test("no path leads out of the workspace, not through links either", async () => {
