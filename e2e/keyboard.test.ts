@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -174,4 +174,37 @@ test("a key that is held presses one button, and what is typed next isn't lost",
   await page.keyboard.type("3 more");
   await page.getByTestId("composer-stop").waitFor({ state: "detached" });
   expect(await page.locator(`${FIELD}:focus`).textContent()).toBe("3 more");
+});
+
+test("who writes goes on writing, whatever is pressed with the mouse meanwhile", async () => {
+  await openProject();
+  writeFileSync(join(directory, "a.txt"), "flood\n");
+  await send("Wait", [{ wait: 600_000 }]);
+  const remove = page.getByRole("button", { name: "移出队列" });
+  for (const [index, text] of ["One", "Two"].entries()) {
+    await page.keyboard.insertText(text);
+    await press("Enter");
+    await remove.nth(index).waitFor();
+  }
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent("ostrel:open-diff")));
+  await page.keyboard.type("Half");
+  const presses = [
+    remove.first(),
+    page.getByTestId("discard-all"),
+    page.getByTestId("composer-run-mode-trigger"),
+    page.getByTestId("session-menu"),
+    page.getByTestId("notification-center-toggle"),
+  ];
+  for (const button of presses) {
+    await button.click();
+    await settle();
+    await page.keyboard.type(" on");
+  }
+  expect(await page.locator(`${FIELD}:focus`).textContent()).toBe(`Half${" on".repeat(presses.length)}`);
+  expect([await remove.count(), readFileSync(join(directory, "a.txt"), "utf8")]).toEqual([1, "flood\n"]);
+  // What is open closes before the work is stopped.
+  await press("Escape");
+  await press("Escape");
+  await page.getByTestId("discard-all").waitFor();
+  await page.getByTestId("composer-stop").waitFor();
 });

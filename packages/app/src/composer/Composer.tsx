@@ -43,9 +43,7 @@ function OwnedComposer(props: ComposerProps) {
   // The user can write at once, unless the focus has a reason to be elsewhere: who walks through a list of conversations
   // keeps their place there. Before the next key comes: somebody may be typing while their new conversation takes over.
   useLayoutEffect(() => {
-    const focused = document.activeElement;
-    const isFree = isFocusFree() || (core.sessionID === "" && focused?.matches("button:not([role])"));
-    const editor = isFree ? core.editor() : undefined;
+    const editor = isFocusFree() ? core.editor() : undefined;
     const end = core.getSnapshot().text.length;
     editor?.focus();
     editor?.setSelection(end, end);

@@ -3,7 +3,7 @@ import type { MessageKey } from "../i18n/catalogue";
 import { translate } from "../i18n/translate";
 import { useStopRequestPending } from "../state/stopRequests";
 import { moveFocus } from "../ui/keptFocus";
-import { isComposingKey } from "../ui/layers";
+import { isComposingKey, isLayerOpen } from "../ui/layers";
 import { isApplePlatform } from "../ui/shortcuts";
 import { placeholderKey } from "./composerModel";
 import { SendControls } from "./controls/SendControls";
@@ -70,6 +70,8 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
         submit();
         return true;
       case "stop":
+        // The key closes what is open first.
+        if (isLayerOpen()) return false;
         if (!isStopping && !facts.readOnly) void stop();
         return true;
       case "insert-line-break": {
@@ -108,8 +110,9 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
     }
   };
 
-  /** The button is disabled now and loses the focus. */
   const sendByButton = () => {
+    // What an input method composes becomes a word when the field is left.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     submit();
     core.focusField();
   };
@@ -178,10 +181,9 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
       <AttachmentStrip
         attachments={state.attachments}
         sessionID={sessionID}
-        onRemove={(id) => {
-          core.setAttachments(core.getSnapshot().attachments.filter((attachment) => attachment.id !== id));
-          core.focusField();
-        }}
+        onRemove={(id) =>
+          core.setAttachments(core.getSnapshot().attachments.filter((attachment) => attachment.id !== id))
+        }
       />
       <div className="composer-input-row" data-testid="composer-input-row">
         <ComposerEditor

@@ -11,6 +11,7 @@ import type { WorkspaceMode } from "../state/activeSession";
 import { useProjectGroups } from "../state/projectGroupStore";
 import { readWorkspaceList } from "../state/workspaces";
 import { Button } from "../ui/Button";
+import { leadFocus } from "../ui/writers";
 import { bumpPerformanceAuditCount } from "../util/audit";
 import { localPageStorage } from "../util/storage";
 import { HomeClock } from "./clock/HomeClock";
@@ -142,7 +143,7 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
   const showRecent = useCallback(() => onNav("recent"), [onNav]);
   const closePanel = () => {
     setPanelOpen(false);
-    document.querySelector<HTMLElement>('[data-testid="home-approvals-trigger"]')?.focus();
+    leadFocus(document.querySelector<HTMLElement>('[data-testid="home-approvals-trigger"]'));
   };
   const wasTogglePressed = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the words follow the language

@@ -1,4 +1,4 @@
-import { focusComposer } from "../prompts/cardKeys";
+import { focusComposer } from "../prompts/focus";
 
 /**
  * For who has chosen a conversation to go on with it. The composer of another one takes the focus as it comes, since

@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { translate } from "../i18n/translate";
 import { TextField, type TextFieldProps } from "../ui/Field";
-import { offerFocus } from "./cardKeys";
+import { offerFocus } from "./focus";
 
 export interface SecretFieldProps extends Omit<TextFieldProps, "ref" | "type" | "placeholder" | "value"> {
   readonly field: RefObject<HTMLInputElement | null>;

@@ -1,6 +1,6 @@
 import type { PermissionRequest, QuestionRecord } from "@ostrel/protocol/engine";
 import { createRoot } from "react-dom/client";
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "../ui/tokens.css";
 import "../ui/base.css";
@@ -234,7 +234,6 @@ const paste = () => document.body.dispatchEvent(new ClipboardEvent("paste", { bu
 test.each([
   ["its button went away", () => button("Elsewhere").element().setAttribute("hidden", "")],
   ["its button was disabled", () => button("Elsewhere").element().setAttribute("disabled", "")],
-  ["a letter fell into nothing", () => userEvent.keyboard("a")],
   ["a number fell into nothing", () => userEvent.keyboard("42")],
   ["something was pasted into nothing", paste],
 ])("no card takes a key after %s, until the next click", async (_, lose) => {
@@ -344,6 +343,44 @@ test("a digit answers a question, and the Enter that many press after it allows 
   await focusOn(composer());
   await userEvent.keyboard("{Enter}");
   expect([keyOwner(), sent("/permission")]).toEqual([[], []]);
+});
+
+test("who has begun to write answers neither the question that covers the words nor another card", async () => {
+  const { send, sent } = await open([{ get: "/permission", reply: [permission("per_1")] }]);
+  await expect.poll(keyOwner).toEqual(["per_1"]);
+  await userEvent.click(composer() ?? document.body);
+  await userEvent.keyboard("1. Red");
+  send("question.asked", question("que_1"));
+  await expect.poll(() => composer()?.closest("[inert]")).toBeTruthy();
+  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
+  await userEvent.keyboard("{Enter}2{Enter}");
+  expect([keyOwner(), sent("/permission"), sent("/question")]).toEqual([[], [], []]);
+  send("question.replied", { sessionID: SESSION, requestID: "que_1" });
+  await focusOn(composer());
+  expect(composer()?.textContent).toBe("1. Red");
+});
+
+test("a letter begins a word: in the card's own field, else in the composer; the rest of a password goes nowhere", async () => {
+  const name = { header: "Name", question: "Which name?", options: [] };
+  const { send } = await open([
+    { get: "/permission", reply: [permission("per_1")] },
+    { get: "/question", reply: [question("que_2", { kind: "control", questions: [name] })] },
+  ]);
+  await expect.poll(cards).toEqual(["per_1"]);
+  await page.getByText("rm per_1").click();
+  await userEvent.keyboard("why 2?");
+  expect(composer()?.textContent).toBe("why 2?");
+  await page.getByText(name.question).first().click();
+  await userEvent.keyboard("Tide");
+  await expect.element(page.getByRole("textbox", { name: name.question })).toHaveValue("Tide");
+  // All within a second.
+  vi.spyOn(performance, "now").mockReturnValue(performance.now());
+  onTestFinished(() => void vi.restoreAllMocks());
+  await userEvent.keyboard("s");
+  send("question.replied", { sessionID: SESSION, requestID: "que_2" });
+  await expect.element(page.getByText(name.question)).not.toBeInTheDocument();
+  await userEvent.keyboard("water");
+  expect(composer()?.textContent).toBe("why 2?");
 });
 
 const SIZES = ["Small", "Large", "Huge"].map((label) => ({ label }));

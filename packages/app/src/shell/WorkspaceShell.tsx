@@ -1,5 +1,6 @@
 import { Suspense, useCallback, useMemo, useState } from "react";
 import { useLocale } from "../i18n/useLocale";
+import { leadToComposer } from "../navigation/leadToComposer";
 import { DEFAULT_SESSION_FILTER } from "../session/lists/catalogue";
 import { NotificationLiveStatus } from "../session/notices/NotificationCenter";
 import { useStoreValue } from "../ui/hooks";
@@ -40,10 +41,11 @@ export function WorkspaceShell({ page }: { readonly page: ShellPage }) {
   const [scratchRequest, setScratchRequest] = useState(0);
 
   const newSession = useCallback(() => {
+    leadToComposer(shownConversation(context) === undefined);
     if (!isHome) return void navigation.openNewSession();
     navigation.showHomePage("graph");
     setScratchRequest((count) => count + 1);
-  }, [isHome, navigation]);
+  }, [isHome, navigation, context]);
 
   const openFinder = useMemo(() => {
     const opener = (finder: Finder) => () => overlays.patch({ finder, notifications: undefined });

@@ -35,14 +35,16 @@ export interface AskCardProps extends Omit<ComponentPropsWithRef<"section">, "ti
   title?: ReactNode;
   trailing?: ReactNode;
   actions?: ReactNode;
+  /** With it the head names the card for screen readers. */
+  headID?: string | undefined;
 }
 
 /** What waits for the user: the only warm card. */
 export function AskCard(props: AskCardProps) {
-  const { state = "waiting", kind, title, trailing, actions, className, children, ...rest } = props;
+  const { state = "waiting", kind, title, trailing, actions, headID, className, children, ...rest } = props;
   return (
-    <section {...rest} className={["ask", className].filter(Boolean).join(" ")}>
-      <div className="head">
+    <section aria-labelledby={headID} {...rest} className={["ask", className].filter(Boolean).join(" ")}>
+      <div id={headID} className="head">
         <StateMark state={state} />
         <span className="kind">{kind}</span>
         {title !== undefined && <span className="grow">{title}</span>}

@@ -16,6 +16,8 @@ export interface DialogFrameProps extends ComponentPropsWithRef<"div"> {
   paused?: boolean | undefined;
   initialFocusRef?: ElementRef | undefined;
   returnFocusRef?: ElementRef | undefined;
+  /** Nobody has asked for it: who was writing presses nothing in it with their next key. */
+  unasked?: boolean | undefined;
   /** Attributes of the ground behind the dialog, such as its test id. */
   backdrop?: (ComponentPropsWithRef<"div"> & { [mark: `data-${string}`]: string | undefined }) | undefined;
 }
@@ -41,6 +43,7 @@ export function DialogFrame(props: DialogFrameProps) {
     paused,
     initialFocusRef,
     returnFocusRef,
+    unasked,
     backdrop,
     className,
     children,
@@ -51,7 +54,15 @@ export function DialogFrame(props: DialogFrameProps) {
   const close = (): void => {
     if (!busy) onSlip();
   };
-  useFocusTrap({ active: true, paused, containerRef: dialogRef, initialFocusRef, returnFocusRef, onClose: close });
+  useFocusTrap({
+    active: true,
+    paused,
+    containerRef: dialogRef,
+    initialFocusRef,
+    returnFocusRef,
+    unasked,
+    onClose: close,
+  });
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes the dialog with Escape
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same

@@ -32,7 +32,7 @@ export function ImageLightbox({ src, name, onClose }: ImageLightboxProps) {
         onClose();
       }}
     >
-      <div ref={dialogRef} className="image-lightbox" role="dialog" aria-modal="true" aria-label={label}>
+      <div ref={dialogRef} className="image-lightbox" role="dialog" tabIndex={-1} aria-modal="true" aria-label={label}>
         <Button ref={closeRef} icon size="l" aria-label={translate("message.imagePreviewClose")} onClick={onClose}>
           <X className="i" />
         </Button>

@@ -13,6 +13,8 @@ import "./List.css";
 import "./Menu.css";
 import {
   type ElementRef,
+  firstFocus,
+  focusReturnTarget,
   isComposingKey,
   type LayerAlign,
   type LayerSide,
@@ -20,6 +22,7 @@ import {
   useDismissibleLayer,
   useLatest,
 } from "./layers";
+import { hasWords } from "./writers";
 
 export interface MenuProps extends Omit<ComponentPropsWithRef<"div">, "ref"> {
   label: string;
@@ -90,6 +93,7 @@ function pressShownKey({ currentTarget, key, repeat, ctrlKey, metaKey, altKey }:
 export function Menu(props: MenuProps) {
   const { label, onClose, triggerRef, point, side, align, className, children, onKeyDown, ...rest } = props;
   const menuRef = useRef<HTMLDivElement>(null);
+  const opener = useRef<HTMLElement>(null);
   const close = useLatest(onClose);
   useAnchoredLayer({ open: true, layerRef: menuRef, anchorRef: triggerRef, point, side, align });
   useDismissibleLayer({ open: true, layerRef: menuRef, triggerRef, onDismiss: onClose });
@@ -98,9 +102,10 @@ export function Menu(props: MenuProps) {
     const menu = menuRef.current;
     if (!menu) return;
     const previous = document.activeElement;
+    if (previous instanceof HTMLElement) opener.current = previous;
     const items = enabledItems(menu);
     const current = items.find((item) => item.getAttribute("aria-checked") === "true" || item.ariaCurrent === "true");
-    (current ?? items[0] ?? menu).focus({ preventScroll: true });
+    firstFocus(current ?? items[0] ?? menu, menu, previous).focus({ preventScroll: true });
     return () => {
       // A context menu has no trigger: the focus goes back to where it was, unless somebody has taken it.
       const lost = document.activeElement === document.body || menu.contains(document.activeElement);
@@ -111,7 +116,7 @@ export function Menu(props: MenuProps) {
   const choose = useRef((act?: () => void) => {
     const trigger = triggerRef?.current;
     close.current();
-    trigger?.focus();
+    if (trigger) focusReturnTarget(trigger, opener.current)?.focus();
     act?.();
   });
 
@@ -125,7 +130,11 @@ export function Menu(props: MenuProps) {
       // The focus moves on from the trigger.
       triggerRef?.current?.focus();
       onClose();
-    } else if (moveMenuFocus(event.currentTarget, event.key) || pressShownKey(event)) {
+    } else if (
+      moveMenuFocus(event.currentTarget, event.key) ||
+      // In the middle of a sentence no letter is meant for the menu.
+      (!hasWords(opener.current) && pressShownKey(event))
+    ) {
       event.preventDefault();
     }
   };

@@ -1,6 +1,13 @@
 import { type ComponentPropsWithRef, useEffect, useRef } from "react";
 import "./Popover.css";
-import { type ElementRef, type LayerAlign, type LayerSide, useAnchoredLayer, useDismissibleLayer } from "./layers";
+import {
+  type ElementRef,
+  firstFocus,
+  type LayerAlign,
+  type LayerSide,
+  useAnchoredLayer,
+  useDismissibleLayer,
+} from "./layers";
 
 export interface PopoverProps extends Omit<ComponentPropsWithRef<"div">, "ref"> {
   label: string;
@@ -41,7 +48,7 @@ export function Popover(props: PopoverProps) {
     const layer = layerRef.current;
     if (!layer || focus.current.keepFocus) return;
     const previous = document.activeElement;
-    (focus.current.initialFocusRef?.current ?? layer).focus({ preventScroll: true });
+    firstFocus(focus.current.initialFocusRef?.current ?? layer, layer, previous).focus({ preventScroll: true });
     return () => {
       const lost = document.activeElement === document.body || layer.contains(document.activeElement);
       if (lost && previous instanceof HTMLElement && previous.isConnected) previous.focus({ preventScroll: true });

@@ -1,17 +1,19 @@
 import { isTabStop, listControls } from "./layers";
 import { isTextEntryElement } from "./shortcuts";
+import { isByMouse, typedInto, watchWriters } from "./writers";
 
 /**
- * A button that goes away takes the focus along, and what is typed next is lost. So the nearest control that is left gets
- * it, in the same part of the window; inside the composer the field does. Where the whole part has gone, the view that
- * takes its place gets it, unless that places the focus itself.
+ * A button that goes away takes the focus along, and what is typed next is lost. So after a key the nearest control that is
+ * left gets it, in the same part of the window; inside the composer the field does. Where the whole part has gone, the view
+ * that takes its place gets it, unless that places the focus itself. After a click no other button gets it, which the next
+ * key would press: the part itself does.
  */
 
 const PARTS = "[data-keeps-focus],[role='dialog'],.composer,header,aside,main";
 /** Who goes on here writes. */
 const FIELD = "[data-testid='composer-input']";
-/** Cards that ask place the focus themselves, and get it from nobody. */
-const CARDS = ".prompt,.question-dock";
+/** Cards that ask get the focus from nobody, and give it to none but themselves. */
+const CARD = ".prompt,.question-dock";
 /** So long a press was meant for the control that has gone. */
 export const SETTLE_MS = 400;
 /** A control that can't be used for a while. It gets the focus back. */
@@ -47,6 +49,11 @@ function onKeyDown(event: KeyboardEvent): void {
   }
 }
 
+const isVisible = (element: Element) => element.checkVisibility({ visibilityProperty: true });
+
+/** What can't be seen or used any more has no focus. */
+export const isGone = (element: Element): boolean => !isVisible(element) || element.matches(HELD);
+
 /** Rows that the conversation takes out of the page stand far outside the window: their reader has gone on. */
 function isInWindow(element: HTMLElement): boolean {
   const { top, bottom } = element.getBoundingClientRect();
@@ -57,6 +64,11 @@ function isInWindow(element: HTMLElement): boolean {
 function partsAround(element: HTMLElement): HTMLElement[] {
   const part = element.closest<HTMLElement>(PARTS);
   return part ? [part, ...(part.parentElement ? partsAround(part.parentElement) : [])] : [];
+}
+
+function takesFocus(part: HTMLElement): boolean {
+  part.focus({ preventScroll: true });
+  return document.activeElement === part;
 }
 
 /** A control that may have gone, what was around it, and where it stood. */
@@ -76,9 +88,17 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
   const isInDialog = left.closest(DIALOG) !== null;
   const isOpening = !isInDialog && relatedTarget instanceof Element && relatedTarget.closest(DIALOG) !== null;
   if (relatedTarget && !isOpening) return;
+  const card = left.closest<HTMLElement>(CARD);
+  if (card) {
+    requestAnimationFrame(() => {
+      const isLost = document.activeElement === document.body && isGone(left);
+      if (isLost && !typedInto()) card.focus({ preventScroll: true });
+    });
+    return;
+  }
   const parts = partsAround(left);
   const outermost = parts.at(-1);
-  if (!outermost || left.closest(CARDS) || !isInWindow(left)) return;
+  if (!outermost || !isInWindow(left)) return;
   const gone: Left = { control: left, controls: listControls(outermost), place: left.getBoundingClientRect() };
   if (isOpening) {
     opener = gone;
@@ -86,16 +106,20 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
   }
   // Asked now: by the next frame it may be usable again.
   const wasHeld = left.matches(HELD);
+  const wasClicked = isByMouse();
   const settle = () => {
     const remaining = parts.filter((part) => part.isConnected);
     const [part] = remaining;
     const { activeElement, body } = document;
     if (activeElement !== body && activeElement !== part) return;
-    if (!part) takeOver((isInDialog && opener) || gone);
-    else if (!left.isConnected || !left.checkVisibility({ visibilityProperty: true })) {
-      const next = remaining.map((place) => findNext(gone, place)).find(Boolean);
+    if (!part) {
+      if (!wasClicked) takeOver((isInDialog && opener) || gone);
+    } else if (!isVisible(left)) {
+      const next = wasClicked
+        ? part.closest(".composer")?.querySelector<HTMLElement>(FIELD)
+        : remaining.map((place) => findNext(gone, place)).find(Boolean);
       if (next) moveFocus(next);
-      else part.focus({ preventScroll: true });
+      else remaining.some(takesFocus);
     } else if (left.matches(HELD)) {
       part.focus({ preventScroll: true });
       setTimeout(settle, HELD_STEP_MS);
@@ -117,7 +141,7 @@ function takeOver(gone: Left, since = performance.now()): void {
 /** The same control if it was drawn anew, else the next one that is left, the one before, or the nearest of those that have come. */
 function findNext({ control: gone, controls, place }: Left, part: HTMLElement): HTMLElement | undefined {
   if (part.matches(".composer")) return part.querySelector<HTMLElement>(FIELD) ?? undefined;
-  const isNext = (control: HTMLElement) => part.contains(control) && !control.closest(CARDS) && isTabStop(control);
+  const isNext = (control: HTMLElement) => part.contains(control) && !control.closest(CARD) && isTabStop(control);
   const isSame = ({ dataset }: HTMLElement) =>
     dataset["testid"] !== undefined && dataset["testid"] === gone.dataset["testid"];
   const isOnly = controls.filter(isSame).length === 1;
@@ -144,6 +168,7 @@ function accept(): void {
 export function keepFocus(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
+  watchWriters(listening.signal);
   window.addEventListener("keydown", onKeyDown, options);
   window.addEventListener("focusout", onFocusOut, options);
   for (const type of ["pointerdown", "beforeinput"]) window.addEventListener(type, accept, options);

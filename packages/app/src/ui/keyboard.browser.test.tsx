@@ -481,6 +481,80 @@ test("a button that goes away leaves the focus to the next one, where the key th
   expect(document.activeElement).toBe(document.body);
 });
 
+test("a click takes nobody away from writing, and hands the focus of a button that goes to no other one", async () => {
+  await show(
+    <>
+      <textarea data-testid="words" />
+      <button type="button" disabled data-testid="off">
+        Off
+      </button>
+      <Changes onUndo={() => {}} />
+    </>,
+  );
+  await userEvent.click(get("words"));
+  await userEvent.click(get("off"), { force: true });
+  await userEvent.click(get("a"));
+  await expect.poll(() => find("a")).toBeNull();
+  await press("on");
+  expect(get("words")).toHaveProperty("value", "on");
+  get("words").blur();
+  await userEvent.click(get("b"));
+  await expect.poll(() => find("b")).toBeNull();
+  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
+  await press("{Enter}");
+  expect([find("c"), document.activeElement]).toEqual([get("c"), document.body]);
+});
+
+function Writer({ onChoose }: { onChoose: () => void }) {
+  const trigger = useRef<HTMLButtonElement>(null);
+  const [opened, setOpened] = useState<"menu" | "dialog">();
+  const close = () => setOpened(undefined);
+  return (
+    <>
+      <textarea data-testid="words" defaultValue="Half a" />
+      <button ref={trigger} type="button" data-testid="menu" onClick={() => setOpened("menu")}>
+        Menu
+      </button>
+      <button type="button" data-testid="ask" onClick={() => setOpened("dialog")}>
+        Ask
+      </button>
+      {opened === "menu" && (
+        <Menu label="menu" triggerRef={trigger} onClose={close}>
+          <MenuItem keys="S" onSelect={onChoose}>
+            Send
+          </MenuItem>
+        </Menu>
+      )}
+      {opened === "dialog" && (
+        <Dialog title="Sure?" data-testid="dialog" onClose={close}>
+          <button type="button" onClick={onChoose}>
+            Yes
+          </button>
+        </Dialog>
+      )}
+    </>
+  );
+}
+
+test("what a click opens beside a begun sentence takes no key of it, and gives the focus back to the field", async () => {
+  const choose = vi.fn();
+  await show(<Writer onChoose={choose} />);
+  const words = () => (get("words") as HTMLTextAreaElement).value;
+  await userEvent.click(get("words"));
+  await press("{End}");
+  await userEvent.click(get("menu"));
+  await expect.poll(focused).toBe("menu");
+  await press(" sen");
+  expect([words(), choose.mock.calls]).toEqual(["Half a sen", []]);
+  await userEvent.click(get("menu"));
+  await press("{ArrowDown}{Enter}tence");
+  expect([words(), choose.mock.calls.length]).toEqual(["Half a sentence", 1]);
+  await userEvent.click(get("ask"));
+  await expect.poll(focused).toBe("dialog");
+  await press(" x{Enter}{Escape}.");
+  expect([words(), choose.mock.calls.length]).toEqual(["Half a sentence.", 1]);
+});
+
 function Start() {
   const [step, setStep] = useState<"empty" | "asking" | "open">("empty");
   const place = { position: "absolute", left: 200, top: 200 } as const;

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { isByMouse, isWritten } from "./writers";
 
 const FOCUSABLE_SELECTOR = ["a[href]", "button", "input", "select", "textarea", "[tabindex]"].join(",");
 
@@ -12,6 +13,8 @@ export interface FocusTrapOptions {
   containerRef: ElementRef;
   initialFocusRef?: ElementRef | undefined;
   returnFocusRef?: ElementRef | undefined;
+  /** Nobody has asked for it. */
+  unasked?: boolean | undefined;
   onClose: () => void;
 }
 
@@ -19,6 +22,8 @@ export interface DismissibleLayerOptions {
   open: boolean;
   layerRef: ElementRef;
   triggerRef?: ElementRef | undefined;
+  /** Only Escape closes it. */
+  ignoresPresses?: boolean | undefined;
   onDismiss: () => void;
 }
 
@@ -59,10 +64,12 @@ export function nextFocusIndex(count: number, current: number, backwards: boolea
   return backwards ? (current + count - 1) % count : (current + 1) % count;
 }
 
-export function focusReturnTarget<T extends { isConnected: boolean }>(
+/** Who was writing before a layer came goes on there. */
+export function focusReturnTarget<T extends { isConnected: boolean; matches?(selector: string): boolean }>(
   preferred: T | null | undefined,
   previous: T | null | undefined,
 ): T | undefined {
+  if (previous?.isConnected && isWritten(previous)) return previous;
   if (preferred?.isConnected) return preferred;
   return previous?.isConnected ? previous : undefined;
 }
@@ -76,7 +83,20 @@ export function useLatest<T>(value: T): RefObject<T> {
   return latest;
 }
 
-const focusedElement = () => (document.activeElement instanceof HTMLElement ? document.activeElement : null);
+export const focusedElement = () => (document.activeElement instanceof HTMLElement ? document.activeElement : null);
+
+/**
+ * Where a layer that has just come takes its keys. A click or nobody at all has brought it to somebody who writes: then
+ * their next key must press nothing in it.
+ */
+export function firstFocus(
+  place: HTMLElement,
+  layer: HTMLElement,
+  opener: Element | null,
+  unasked = false,
+): HTMLElement {
+  return (unasked || isByMouse()) && isWritten(opener) && !isWritten(place) ? layer : place;
+}
 
 // Open traps in opening order. Two dialogs may stand above each other: only the upper one takes the keys.
 const focusTraps: { isPaused: () => boolean }[] = [];
@@ -99,13 +119,13 @@ export function useFocusTrap(options: FocusTrapOptions): void {
       const chosen = focusedElement();
       // Who was quicker than this frame goes on where they are.
       if (chosen !== focused && containerRef.current?.contains(chosen)) return;
-      const initial = latest.current.initialFocusRef?.current;
-      if (initial?.isConnected && isVisibleElement(initial) && !initial.hasAttribute("disabled")) {
-        initial.focus();
-        return;
-      }
+      const { initialFocusRef, unasked } = latest.current;
+      const initial = initialFocusRef?.current;
       const container = containerRef.current;
-      if (container) listTabStops(container)[0]?.focus();
+      if (!container) return;
+      const isUsable = initial?.isConnected && isVisibleElement(initial) && !initial.hasAttribute("disabled");
+      const place = isUsable ? initial : listTabStops(container)[0];
+      if (place) firstFocus(place, container, previous, unasked).focus();
     });
 
     const onKeyDown = (event: KeyboardEvent): void => {
@@ -137,6 +157,9 @@ export function useFocusTrap(options: FocusTrapOptions): void {
 // Open menus and popovers in opening order; only the last one reacts to Escape and outside presses.
 const dismissLayers: object[] = [];
 
+/** Escape closes it, wherever the focus is. */
+export const isLayerOpen = (): boolean => dismissLayers.length > 0;
+
 function isTopDismissLayer(token: object): boolean {
   return dismissLayers.length > 0 && dismissLayers.at(-1) === token;
 }
@@ -148,24 +171,33 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
 
   useEffect(() => {
     if (!open) return;
+    const focused = focusedElement();
+    const writer = isWritten(focused) ? focused : null;
     const token = {};
     dismissLayers.push(token);
 
     const onPointerDown = (event: PointerEvent): void => {
       const layer = latest.current.layerRef.current;
-      if (!layer || !isTopDismissLayer(token)) return;
+      if (!layer || latest.current.ignoresPresses || !isTopDismissLayer(token)) return;
       const path = event.composedPath();
       const trigger = latest.current.triggerRef?.current;
       if (path.includes(layer) || (trigger && path.includes(trigger))) return;
       latest.current.onDismiss();
     };
+    /** Who was writing, and types on, means the field. But a blank presses the button that has the focus. */
+    const isWritingOn = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, layer: HTMLElement): boolean => {
+      const focus = focusedElement();
+      const isHere = focus === layer || (key !== " " && layer.contains(focus) && !isWritten(focus));
+      return writer !== null && isHere && key.length === 1 && !(ctrlKey || metaKey || altKey);
+    };
     const onKeyDown = (event: KeyboardEvent): void => {
-      if (event.key !== "Escape" || event.defaultPrevented || isComposingKey(event)) return;
-      if (!latest.current.layerRef.current || !isTopDismissLayer(token)) return;
-      event.preventDefault();
+      const layer = latest.current.layerRef.current;
+      if (!layer || !isTopDismissLayer(token) || event.defaultPrevented || isComposingKey(event)) return;
+      if (event.key === "Escape") event.preventDefault();
+      else if (!isWritingOn(event, layer)) return;
       const trigger = latest.current.triggerRef?.current;
       latest.current.onDismiss();
-      trigger?.focus();
+      focusReturnTarget(trigger, writer)?.focus();
     };
     document.addEventListener("pointerdown", onPointerDown, true);
     document.addEventListener("keydown", onKeyDown);

@@ -65,10 +65,7 @@ export function AccountMenu({ sessionID, onOpenSettings, onOpenLogin, openUpdate
   const title = name ?? translate(isSignedIn(auth) ? "acct.signedInUnnamed" : accountStatusKey(auth));
   const subtitle = subtitleOf(auth, name);
 
-  const close = () => {
-    setOpen(false);
-    chipRef.current?.focus();
-  };
+  const close = () => setOpen(false);
   const logout = useLogout({
     directory,
     sessionID,

@@ -215,16 +215,7 @@ export function ModelMenu(props: ModelMenuProps) {
         filter={filter}
         onChosen={() => setFilter("")}
       />
-      <Effort
-        binding={binding}
-        inventory={inventory}
-        selected={selected}
-        variant={variant}
-        onDone={() => {
-          close();
-          triggerRef.current?.focus();
-        }}
-      />
+      <Effort binding={binding} inventory={inventory} selected={selected} variant={variant} onDone={close} />
       <UltraSwitch binding={binding} />
     </Popover>
   );

@@ -18,10 +18,6 @@ export function RunModes({ binding }: { binding: ComposerBinding }) {
   const unknownKey = sync.phase === "pending" ? "composer.permission.loading" : "composer.permission.unknown";
   const mode = translate(isUnknown ? unknownKey : name);
   const hasAutoPlan = state.prefs.planAutoApproval === true;
-  const closeDialog = () => {
-    permission.cancelTrust();
-    triggerRef.current?.focus();
-  };
   return (
     <>
       <button
@@ -94,11 +90,8 @@ export function RunModes({ binding }: { binding: ComposerBinding }) {
         <TrustModeConfirmDialog
           busy={applying}
           error={trustDialog.error}
-          onCancel={closeDialog}
-          onConfirm={async () => {
-            await permission.confirmTrust();
-            if (!permission.getSnapshot().trustDialog) triggerRef.current?.focus();
-          }}
+          onCancel={permission.cancelTrust}
+          onConfirm={permission.confirmTrust}
         />
       )}
     </>

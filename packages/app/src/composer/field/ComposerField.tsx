@@ -146,7 +146,6 @@ export function ComposerEditor(props: ComposerEditorProps) {
           tip={toggleLabel}
           pressed={view.isSourceMode}
           disabled={disabled || view.isComposing}
-          onMouseDown={(event) => event.preventDefault()}
           onClick={() => editorRef.current?.toggleSource()}
         >
           <Link className="i i-s" />

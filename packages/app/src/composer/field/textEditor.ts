@@ -99,6 +99,12 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       return { text: content.text, selection, composing: isComposing, isOnFirstLine };
     });
 
+  /** Whoever gives the focus back, one goes on where one was. A click places the caret itself, after this. */
+  const onFocus = () => {
+    const { start, end, direction } = getSnapshot().selection;
+    update(() => $placeSelection(start, end, direction), HISTORY_MERGE_TAG);
+  };
+
   /** Selects a range; one that begins or ends inside a link needs its source to be seen. */
   const $select = (start: number, end: number, direction: "none" | "forward" | "backward" = "none") => {
     const content = $readContent();
@@ -211,6 +217,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     },
     { discrete: true, tag: HISTORY_MERGE_TAG },
   );
+  element.addEventListener("focus", onFocus);
   element.addEventListener("compositionstart", onCompositionStart);
   element.addEventListener("compositionend", onCompositionEnd);
   editor.setRootElement(element);
@@ -272,11 +279,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     setSelection(start, end, direction) {
       update(() => $select(start, end, direction), HISTORY_MERGE_TAG);
     },
-    focus() {
-      const { start, end, direction } = getSnapshot().selection;
-      element.focus({ preventScroll: true });
-      update(() => $placeSelection(start, end, direction), HISTORY_MERGE_TAG);
-    },
+    focus: () => element.focus({ preventScroll: true }),
     isFocused,
     setEditable: (isEditable) => editor.setEditable(isEditable),
     toggleSource() {
@@ -294,6 +297,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       if (isComposing) endComposition();
       isDisposed = true;
       for (const stop of stops) stop();
+      element.removeEventListener("focus", onFocus);
       element.removeEventListener("compositionstart", onCompositionStart);
       element.removeEventListener("compositionend", onCompositionEnd);
       editor.setRootElement(null);

@@ -17,6 +17,7 @@ import {
 } from "../../state/viewMemory";
 import { resolveWorkspaceReference } from "../../thread/models/referenceResolver";
 import { resolveSubagentTarget } from "../../thread/models/tasks/subagents";
+import { isWritten } from "../../ui/writers";
 import { workspaceRelativePath } from "../../util/paths";
 import { createStore, type Store } from "../../util/store";
 import { absoluteWorkspacePath } from "../files/relatedFiles";
@@ -461,6 +462,7 @@ function focusField(selector: string): boolean {
 /** To the next tab, or back to where the closed one was opened. */
 function moveFocusAfterClose(next: string | null, subagentPartID: string | undefined): void {
   requestAnimationFrame(() => {
+    if (isWritten(document.activeElement)) return;
     if (next !== null && focusRightPanelTab(next)) return;
     if (next === null && subagentPartID === undefined) return;
     if (next === null && subagentPartID !== undefined && focusSubagentEntry(subagentPartID)) return;

@@ -1,7 +1,8 @@
 import { useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
-import { isComposingKey } from "../../ui/layers";
+import { useDismissibleLayer } from "../../ui/layers";
+import { leadFocus } from "../../ui/writers";
 
 export interface DiscardControlProps {
   readonly fileCount: number;
@@ -13,11 +14,13 @@ export interface DiscardControlProps {
 export function DiscardControl({ fileCount, busy, onDiscard }: DiscardControlProps) {
   const [isAsking, setAsking] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
+  const question = useRef<HTMLDivElement>(null);
   const label = translate("diff.discardAll");
   const cancel = () => {
     setAsking(false);
-    requestAnimationFrame(() => trigger.current?.focus());
+    requestAnimationFrame(() => leadFocus(trigger.current));
   };
+  useDismissibleLayer({ open: isAsking, layerRef: question, ignoresPresses: true, onDismiss: cancel });
   if (!isAsking) {
     return (
       <Button
@@ -35,24 +38,14 @@ export function DiscardControl({ fileCount, busy, onDiscard }: DiscardControlPro
     );
   }
   return (
-    <div
-      className="discard-question"
-      role="group"
-      aria-label={translate("diff.confirmDiscard")}
-      onKeyDown={(event) => {
-        if (event.key !== "Escape" || isComposingKey(event.nativeEvent)) return;
-        event.preventDefault();
-        event.stopPropagation();
-        cancel();
-      }}
-    >
+    <div ref={question} className="discard-question" role="group" aria-label={translate("diff.confirmDiscard")}>
       <span className="grow">
         {translate("wb.review.discardQuestion")}{" "}
         <span className="muted">{translate("wb.review.fileCount", { count: fileCount })}</span>
       </span>
       <Button
         tone="danger"
-        autoFocus
+        ref={leadFocus}
         disabled={busy}
         aria-label={translate("wb.review.discardConfirm")}
         data-testid="discard-confirm"

@@ -4,6 +4,7 @@ import { translate } from "../../i18n/translate";
 import type { SessionSummary } from "../../session/lifecycle/summaries";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
+import { leadFocus } from "../../ui/writers";
 import "./ActivityStack.css";
 import { RecentSessionRow, type RecentSessionRowProps } from "../RecentSessionRow";
 
@@ -65,7 +66,7 @@ export function ActivityStack(props: ActivityStackProps) {
   const rootRef = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!isPanelOpen) return;
-    rootRef.current?.querySelector<HTMLElement>('[data-testid="home-approvals"]')?.focus({ preventScroll: true });
+    leadFocus(rootRef.current?.querySelector<HTMLElement>('[data-testid="home-approvals"]'));
   }, [isPanelOpen]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (!isPanelOpen || event.key !== "Escape") return;

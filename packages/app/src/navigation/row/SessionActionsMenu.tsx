@@ -61,7 +61,10 @@ function OpenMenu({ triggerRef, onClose, ...props }: OpenMenuProps) {
   const close = useLatest(onClose);
 
   useEffect(() => {
-    const frame = requestAnimationFrame(() => renameRef.current?.focus({ preventScroll: true }));
+    const frame = requestAnimationFrame(() => {
+      // The menu itself has the focus of who was writing.
+      if (document.activeElement?.role !== "menu") renameRef.current?.focus({ preventScroll: true });
+    });
     const start = triggerRef.current?.getBoundingClientRect();
     const onResize = () => close.current();
     const onScroll = () => {

@@ -97,6 +97,7 @@ export function EngineUnavailableDialog(props: EngineUnavailableDialogProps) {
       backdrop={{ "data-engine-status": status }}
       width={520}
       initialFocusRef={primary}
+      unasked
       onClose={onClose}
       actions={
         <>

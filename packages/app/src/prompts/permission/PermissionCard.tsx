@@ -1,5 +1,5 @@
 import type { PermissionReply, PermissionRequest } from "@ostrel/protocol/engine";
-import { useEffect, useMemo, useRef, useSyncExternalStore } from "react";
+import { useEffect, useId, useMemo, useRef, useSyncExternalStore } from "react";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -8,6 +8,7 @@ import type { PartsByMessage } from "../../thread/models/records";
 import { Button } from "../../ui/Button";
 import { AskCard } from "../../ui/Card";
 import { DiffCounts } from "../../ui/DiffCounts";
+import { focusedElement, focusReturnTarget } from "../../ui/layers";
 import { stripDirectoryPrefix } from "../../util/paths";
 import { useCardKeys } from "../cardKeys";
 import { KeySign } from "../KeySign";
@@ -42,12 +43,17 @@ export interface PermissionCardProps {
 
 /** The agent wants to do something: the card shows what, and the user decides. */
 export function PermissionCard(props: PermissionCardProps) {
-  const { request, latest, mode, directory } = props;
+  const { request, latest, mode, directory, parts } = props;
   useLocale();
+  const headID = useId();
   const { id, sessionID } = request;
   const card = useRef<HTMLElement>(null);
   const noteButton = useRef<HTMLButtonElement>(null);
-  const { state, reply, edit, close } = usePermissionReply(directory, request, () => noteButton.current?.focus());
+  /** What had the focus when the note was begun. */
+  const writer = useRef<HTMLElement>(null);
+  const { state, reply, edit, close } = usePermissionReply(directory, request, () =>
+    focusReturnTarget(noteButton.current, writer.current)?.focus(),
+  );
   const { pending, editing } = state;
   const offersAlways = offersAlwaysAllow(request);
   const always = offersAlways && mode !== "doc" ? alwaysAllowedText(request) : undefined;
@@ -73,6 +79,8 @@ export function PermissionCard(props: PermissionCardProps) {
       kind={translate(mode === "doc" ? "conversation.confirm" : "approval.permission")}
       title={mode === "doc" ? undefined : permissionTitle(request.permission)}
       trailing={mode === "doc" ? undefined : <PromptSourceLabel source={props.source} />}
+      headID={headID}
+      aria-description={mode === "doc" ? undefined : permissionSubject(request, parts)}
       aria-busy={pending || undefined}
     >
       {mode === "doc" ? <p>{translate("conversation.docPermission")}</p> : <PermissionSubject {...props} />}
@@ -93,7 +101,10 @@ export function PermissionCard(props: PermissionCardProps) {
           tone="quiet"
           disabled={pending}
           aria-expanded={editing}
-          onClick={() => edit({ editing: !editing })}
+          onClick={() => {
+            writer.current = focusedElement();
+            edit({ editing: !editing });
+          }}
         >
           {translate("approval.rejectFeedback")}
         </Button>
@@ -122,7 +133,7 @@ export function PermissionCard(props: PermissionCardProps) {
 }
 
 /** One reply at a time, whichever card, key or click it comes from. */
-function usePermissionReply(directory: string, request: PermissionRequest, focusNoteButton: () => void) {
+function usePermissionReply(directory: string, request: PermissionRequest, leaveNote: () => void) {
   const runtime = useRuntime();
   const { id, sessionID } = request;
   const shared = useMemo(
@@ -155,7 +166,7 @@ function usePermissionReply(directory: string, request: PermissionRequest, focus
 
   function close(): void {
     edit({ editing: false });
-    focusNoteButton();
+    leaveNote();
   }
   return { state, reply, edit, close };
 }

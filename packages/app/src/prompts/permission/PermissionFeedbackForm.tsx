@@ -1,6 +1,8 @@
+import { useLayoutEffect, useRef } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { TextArea } from "../../ui/Field";
+import { focusComposer } from "../focus";
 
 export interface PermissionFeedbackFormProps {
   readonly message: string;
@@ -13,6 +15,14 @@ export interface PermissionFeedbackFormProps {
 /** A rejection with a note: the agent goes on with it instead of stopping. */
 export function PermissionFeedbackForm(props: PermissionFeedbackFormProps) {
   const { message, busy, onChange, onCancel, onSubmit } = props;
+  const field = useRef<HTMLTextAreaElement>(null);
+  // It goes before its card does.
+  useLayoutEffect(
+    () => () => {
+      if (document.activeElement === field.current) queueMicrotask(focusComposer);
+    },
+    [],
+  );
   return (
     <form
       className="permission-feedback"
@@ -23,6 +33,7 @@ export function PermissionFeedbackForm(props: PermissionFeedbackFormProps) {
       }}
     >
       <TextArea
+        ref={field}
         label={translate("approval.feedbackLabel")}
         showLabel
         hint={translate("approval.feedbackHint")}

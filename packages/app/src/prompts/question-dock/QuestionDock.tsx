@@ -9,7 +9,8 @@ import {
 } from "react";
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
-import { useBatchedRuntimeState, useRuntime } from "../../runtime/provider/hooks";
+import { useBatchedRuntimeState, useRuntime, useRuntimeSelector } from "../../runtime/provider/hooks";
+import { isAtWork } from "../../session/lists/overviewEvents";
 import { clearPendingPromptFocus, usePendingPromptFocus } from "../../session/questions/focus";
 import {
   collectOwnedSessionQuestions,
@@ -20,7 +21,9 @@ import { sendQueue } from "../../state/sendQueue";
 import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "../../thread/models/questions";
 import { Select } from "../../ui/Choice";
 import { StateMark } from "../../ui/StateMark";
-import { findDockPanel, focusComposer, isWriting, watchKeys } from "../cardKeys";
+import { useQuiet } from "../../ui/writers";
+import { watchKeys } from "../cardKeys";
+import { findDockPanel, focusComposer, useTurnEnd } from "../focus";
 import { useSentQuestions, withSentQuestions } from "../sentQuestions";
 import { type DeadlineCheckState, getQuestionActivityReporter, watchQuestionDeadline } from "./deadlines";
 import {
@@ -60,6 +63,7 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
   const checkState = useDeadlineWatches(directory, listed);
   const dock = useDock(directory, listed);
   const { items, current } = dock;
+  useTurnEnd(useRuntimeSelector((state) => isAtWork(state.instances[directory]?.statuses[sessionID])));
   const coversComposer = useComposerCover(
     current !== undefined &&
       !hasAnswerDeadline(current.request) &&
@@ -96,17 +100,12 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
 
 /** A question takes the composer's place only when nobody writes; then it keeps it, and has the focus that was there. */
 function useComposerCover(isWanted: boolean): boolean {
+  const covers = useQuiet(isWanted);
   useEffect(watchKeys, []);
-  const [isCovered, setCovered] = useState(false);
   useLayoutEffect(() => {
-    const look = () => setCovered((isCovered) => isWanted && (isCovered || !isWriting()));
-    look();
-    const timer = isWanted ? setInterval(look, 100) : undefined;
-    return () => clearInterval(timer);
-  }, [isWanted]);
-  const covers = isWanted && isCovered;
-  useLayoutEffect(() => {
-    if (covers) focusComposer();
+    if (!covers) return;
+    focusComposer();
+    return () => queueMicrotask(focusComposer);
   }, [covers]);
   return covers;
 }

@@ -9,7 +9,8 @@ import { ChoiceRow } from "../../ui/Card";
 import { TextField } from "../../ui/Field";
 import { useSecondClock } from "../../ui/hooks";
 import { StateMark } from "../../ui/StateMark";
-import { offerFocus, useCardKeys } from "../cardKeys";
+import { useCardKeys } from "../cardKeys";
+import { offerFocus } from "../focus";
 import { QuestionDetail } from "../question-card/QuestionDetail";
 import { SecretField } from "../SecretField";
 import { isFullyAnswered, type QuestionDraft, typeQuestionAnswer } from "./drafts";
@@ -223,7 +224,7 @@ function AnswerField(props: PageProps & { readonly secretField: RefObject<HTMLIn
       onChange(typeQuestionAnswer(draft, request, event.currentTarget.value)),
   };
   // Where there is nothing to choose from, one goes on in the field.
-  const isNext = question.options.length === 0 && draft.answered.includes(true);
+  const isNext = question.options.length === 0 && draft.index > 0;
   if (question.secret) return <SecretField {...field} field={secretField} />;
   if (question.custom === false) return null;
   return (

@@ -4,7 +4,7 @@ import { createPortal } from "react-dom";
 import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
-import { useDismissibleLayer, useLatest } from "../../ui/layers";
+import { firstFocus, useDismissibleLayer, useLatest } from "../../ui/layers";
 import { moveMenuFocus } from "../../ui/Menu";
 import { useRuntimeBoot } from "../provider/hooks";
 import { positionEnvironmentMenu, worktreeLabel } from "./environmentModel";
@@ -219,7 +219,8 @@ function usePlacement(
       Object.assign(menu.style, { left: `${left}px`, top: `${top}px`, width: `${width}px` });
     };
     place();
-    menu.querySelector<HTMLElement>('[role^="menuitem"]:not(:disabled)')?.focus({ preventScroll: true });
+    const item = menu.querySelector<HTMLElement>('[role^="menuitem"]:not(:disabled)');
+    if (item) firstFocus(item, menu, document.activeElement).focus({ preventScroll: true });
 
     const close = () => closeRef.current();
     const onScroll = (event: Event) => {

@@ -17,6 +17,7 @@ import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
 import { Empty } from "../../ui/Progress";
+import { leadFocus } from "../../ui/writers";
 import { createFrameCoalescer } from "../../util/frames";
 import { pathBaseName } from "../../util/paths";
 import { compareText } from "../../util/text";
@@ -108,7 +109,6 @@ const FORM_CLASSES = { embedded: "notices embedded", icon: "notices", row: "noti
 function NotificationPanel(props: PanelProps) {
   const { notifications, unreadCount, enabled, form, triggerRef, onSelect, onMarkRead, onMarkAllRead, onClose } = props;
   const panelRef = useRef<HTMLElement>(null);
-  const closeRef = useRef<HTMLButtonElement>(null);
   useDismissibleLayer({ open: true, layerRef: panelRef, triggerRef, onDismiss: onClose });
   useFloatingPanel(panelRef, form);
   const sorted = [...notifications].sort((a, b) => b.createdAt - a.createdAt || compareText(a.id, b.id));
@@ -125,22 +125,12 @@ function NotificationPanel(props: PanelProps) {
         <Bell className="i" aria-hidden="true" />
         <b>{translate("notifications.title")}</b>
         {unreadCount > 0 && (
-          <Button
-            size="s"
-            tone="quiet"
-            data-testid="notification-mark-all-read"
-            onClick={() => {
-              onMarkAllRead();
-              // The button goes with the last unread entry.
-              requestAnimationFrame(() => (closeRef.current ?? triggerRef.current)?.focus());
-            }}
-          >
+          <Button size="s" tone="quiet" data-testid="notification-mark-all-read" onClick={onMarkAllRead}>
             <CheckCheck className="i i-s" />
             {translate("notifications.markAllRead")}
           </Button>
         )}
         <Button
-          ref={closeRef}
           icon
           size="s"
           tone="quiet"
@@ -148,7 +138,7 @@ function NotificationPanel(props: PanelProps) {
           aria-label={translate("notifications.close")}
           onClick={() => {
             onClose();
-            triggerRef.current?.focus();
+            leadFocus(triggerRef.current);
           }}
         >
           <X className="i" />

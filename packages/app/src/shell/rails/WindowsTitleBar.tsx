@@ -5,6 +5,7 @@ import { useLocale } from "../../i18n/useLocale";
 import { loadSettings } from "../../state/settings";
 import { Button } from "../../ui/Button";
 import { isComposingKey, useDismissibleLayer } from "../../ui/layers";
+import { leadFocus } from "../../ui/writers";
 import { getDesktopBridge } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
 import { SessionNavigationActions, type SessionNavigationActionsProps } from "./SessionNavigationActions";
@@ -84,7 +85,7 @@ export function WindowsTitleBar({ navigation, home = false }: WindowsTitleBarPro
   useDismissibleLayer({ open: isRowOpen, layerRef: row, triggerRef: button, onDismiss: () => setRowOpen(false) });
 
   useEffect(() => {
-    if (isRowOpen) row.current?.querySelector("button")?.focus();
+    if (isRowOpen) leadFocus(row.current?.querySelector("button"));
   }, [isRowOpen]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the other view has other buttons beside the menu
@@ -109,7 +110,7 @@ export function WindowsTitleBar({ navigation, home = false }: WindowsTitleBarPro
     }
     isAsking.current = false;
     setHostMenuOpen(false);
-    button.current?.focus();
+    leadFocus(button.current);
   };
 
   const onRowKey = (event: KeyboardEvent<HTMLElement>) => {

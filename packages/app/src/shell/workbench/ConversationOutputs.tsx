@@ -5,6 +5,7 @@ import type { WorkspaceMode } from "../../state/activeSession";
 import { onFocusBackgroundTask } from "../../state/paneRequests";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
 import { useStoreValue } from "../../ui/hooks";
+import { leadFocus } from "../../ui/writers";
 import { OutputPopover } from "../lazyViews";
 import { isOutputOpen, type Workbench } from "./workbench";
 
@@ -43,7 +44,7 @@ export function ConversationOutputs({ workbench, directory, sessionID, mode }: C
           onOpenPane={workbench.openPane}
           onClose={() => {
             workbench.closeOutput();
-            document.querySelector<HTMLElement>('[data-testid="tb-toggle-output"]')?.focus();
+            leadFocus(document.querySelector<HTMLElement>('[data-testid="tb-toggle-output"]'));
           }}
         />
       </Suspense>

@@ -2,6 +2,7 @@ import { type RefObject, useLayoutEffect, useRef } from "react";
 import { joinList } from "../../i18n/format";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
+import { leadFocus } from "../../ui/writers";
 import { pathBaseName } from "../../util/paths";
 import "./LaterChangesQuestion.css";
 
@@ -32,7 +33,7 @@ export function LaterChangesQuestion({ files, action, opener, onConfirm, onCance
     if (activeElement === opener.current || activeElement === body) cancelButton.current?.focus();
   }, [opener]);
   const answer = (act: () => void) => {
-    opener.current?.focus();
+    leadFocus(opener.current);
     act();
   };
   const question = laterChangesText(files);

@@ -4,7 +4,7 @@ import { buildHistoricalDraft } from "../../composer/drafts/historicalDraft";
 import { HistoricalDraftError, historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
-import { focusComposer } from "../../prompts/cardKeys";
+import { focusComposer } from "../../prompts/focus";
 import { LaterChangesQuestion } from "../../thread/changes/LaterChangesQuestion";
 import { findLaterChanges } from "../../thread/changes/laterChanges";
 import { joinTextParts } from "../../thread/models/displayItems";

@@ -1,0 +1,115 @@
+import { useEffect } from "react";
+import { isFocusFree, isGone, moveFocus, SETTLE_MS } from "../ui/keptFocus";
+import { isTextEntryElement } from "../ui/shortcuts";
+import { hasWords, isWritten, noteTyping, typedInto } from "../ui/writers";
+
+/** Where the focus is while cards come and go, and where words go that are typed into nothing. */
+
+const COMPOSER = "[data-testid='composer-input']";
+export const CONVERSATION = "[data-testid='transcript']";
+const CONTROL = "a[href],button,summary,iframe,[role]:not([role='region']),[data-testid='question-detail'] *";
+/** They have the keys while they are open. */
+const LAYER = "[data-shortcut-overlay='true'],[data-testid='conversation-find']";
+
+/** What had the focus last, and the page after a click on nothing. A permission that goes leaves it to the next card. */
+let holder: Element | "next card" | "lost" | undefined;
+
+export const isField = (place: EventTarget | null): place is HTMLElement =>
+  place instanceof HTMLElement && isTextEntryElement(place.tagName, place.isContentEditable);
+export const isControl = (element: Element): boolean => element.matches(CONTROL);
+export const isLayerOpen = (): boolean => document.querySelector(LAYER) !== null;
+/** The focus is on the page or in the text of the conversation: a key is meant for whoever wants it. */
+export const isNowhere = (focus: Element): boolean =>
+  focus === document.body || (focus.closest(CONVERSATION) !== null && !isControl(focus));
+/** Until the next click nobody knows what a key is meant for. */
+export const isFocusLost = (): boolean => holder === "lost" || (holder instanceof Element && isGone(holder));
+
+const findComposer = () => document.querySelector<HTMLElement>(COMPOSER);
+export const findDockPanel = () => document.querySelector<HTMLElement>(".question-dock .question-panel");
+
+/** Writing goes on in the composer, or in the question that covers it, unless something else has the focus. */
+export function focusComposer(): void {
+  const composer = findComposer();
+  if (!composer || !(isFocusFree() || document.activeElement?.closest("[inert]"))) return;
+  const written = typedInto();
+  // Its field has gone: the rest of a password must not land here.
+  if (written && !written.isConnected) return;
+  const panel = findDockPanel();
+  if (!composer.closest("[inert]")) moveFocus(composer);
+  // Who had begun to write may go on without a look: their next key would answer.
+  else if (hasWords(composer)) holder = "lost";
+  else (panel?.querySelector<HTMLElement>("input[type='password']") ?? panel)?.focus();
+}
+
+/** A field that has just come takes the focus only when nobody has it, or a button of its card. */
+export function offerFocus(place: HTMLElement | null): void {
+  const { activeElement } = document;
+  const isFree = activeElement?.contains(place) || place?.closest(".prompt")?.contains(activeElement);
+  if (place && isFree && !isWritten(activeElement) && !typedInto()) moveFocus(place);
+}
+
+/** A card goes. After a permission the next one may have the focus, after a question the composer has it. */
+export function leaveCard(card: HTMLElement, isPermission: boolean): void {
+  const { activeElement, body } = document;
+  const isInside = card.contains(activeElement);
+  if (isInside && (!isPermission || isField(activeElement))) queueMicrotask(focusComposer);
+  else if (isPermission && (isInside || activeElement === body) && !isFocusLost()) holder = "next card";
+}
+
+/** No card comes any more when the turn has ended. The last one may go a little later. */
+export function useTurnEnd(isRunning: boolean): void {
+  useEffect(() => {
+    if (!isRunning) return;
+    return () => {
+      setTimeout(() => holder === "next card" && focusComposer(), SETTLE_MS);
+    };
+  }, [isRunning]);
+}
+
+/** A character that no card takes. It begins a word in the field of the card that has the focus, else in the composer. */
+export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefined): void {
+  if (!/^\S$/u.test(event.key)) return;
+  // The window has keys of its own, which people try one by one.
+  const isOfWindow = /[\d?]/.test(event.key);
+  const isInWords = typedInto() !== undefined;
+  if (!isOfWindow && !isInWords && beginWord(card)) return;
+  if (isOfWindow && (card || isInWords || isComposerCovered())) event.preventDefault();
+  if (!isOfWindow || card || isInWords) noteTyping(document.body);
+  holder = "lost";
+}
+
+function isComposerCovered(): boolean {
+  const composer = findComposer();
+  return hasWords(composer) && composer?.closest("[inert]") !== null;
+}
+
+/** The letter goes where the focus is by the time it is written. */
+function beginWord(card: HTMLElement | undefined): boolean {
+  if (isLayerOpen() || !(card || isNowhere(document.activeElement ?? document.body))) return false;
+  const field = card?.querySelector<HTMLElement>("input:read-write,textarea:read-write") ?? findComposer();
+  if (!field || !isWritten(field) || isGone(field)) return false;
+  field.focus({ preventScroll: true });
+  return true;
+}
+
+export function watchFocus(): void {
+  const noteStray = ({ target }: Event) => {
+    if (!isField(target)) holder = "lost";
+  };
+  window.addEventListener("paste", noteStray, true);
+  window.addEventListener("drop", noteStray, true);
+  window.addEventListener(
+    "mousedown",
+    () => {
+      holder = document.body;
+    },
+    true,
+  );
+  window.addEventListener(
+    "focusin",
+    ({ target }) => {
+      if (target instanceof Element) holder = target;
+    },
+    true,
+  );
+}
