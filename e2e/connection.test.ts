@@ -1,5 +1,5 @@
 /** What the user sees when engine or host are late, or a conversation can't be loaded. */
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { MessageEntry, SessionInfo } from "@ostrel/protocol/engine";
 import type { Page, Route } from "playwright-core";
@@ -53,6 +53,30 @@ test("an engine that takes 40 s: the offer to reconnect at 30 s, and then the ap
   await page.clock.resume();
   await page.getByTestId("workspace-empty-add").waitFor();
   await reconnect.waitFor({ state: "detached" });
+});
+
+test("an engine that dies at the sign-in: the window connects to the next one by itself, and keeps what was typed", async () => {
+  const [launcher, pid] = [join(user.folder, "known-engine"), join(user.folder, "pid")];
+  writeFileSync(launcher, `#!/bin/sh\necho $$ > "$PID_FILE"\nexec "$ENGINE" "$@"\n`, { mode: 0o755 });
+  app = await user.start({ OSTREL_ENGINE_BINARY: launcher, PID_FILE: pid, ENGINE });
+  const page = await app.window();
+  await page.getByTestId("workspace-empty-add").waitFor();
+  await app.engine("POST", "/auth/logout");
+  await page.reload();
+  const [name, id] = [page.getByRole("textbox").nth(0), page.getByRole("textbox").nth(1)];
+  await page.getByTestId("login-start").click();
+  await name.fill("Lin Wei");
+  await id.fill("10");
+
+  const loaded = page.waitForEvent("load");
+  process.kill(Number(readFileSync(pid, "utf8")), "SIGKILL");
+  await loaded;
+  await id.and(page.locator(":focus")).waitFor();
+  expect(await name.inputValue()).toBe("Lin Wei");
+  expect(await page.evaluate(() => JSON.stringify([sessionStorage, localStorage]))).not.toContain("Lin Wei");
+  await page.keyboard.type("24");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("workspace-empty-add").waitFor();
 });
 
 test("a host that binds a folder after 12 s: the repair dialog at 10 s, then the old folder again", async () => {

@@ -47,7 +47,7 @@ function SetupNotice({ binding }: { binding: ComposerBinding }) {
   }
   const message = facts.kind.isAccountCommand
     ? translate("composer.accountMenuOnly")
-    : (error && noticeText(error)) || permissionView.error;
+    : permissionView.error || (error && noticeText(error));
   if (message) {
     const isRetryable = permissionView.syncFailed && facts.hasSession;
     const retryKey = permissionView.isUnknown ? "composer.permission.retryRead" : "composer.permission.retrySync";

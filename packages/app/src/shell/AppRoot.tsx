@@ -5,6 +5,7 @@ import { useRuntimeBoot } from "../runtime/provider/hooks";
 import { AppAttemptHistoryLoader, AttemptHistoryLoaderContext } from "../session/attempts/AttemptHistory";
 import { AttemptModelViewContext, LoadingAttemptModelMetadata } from "../session/attempts/AttemptModelMetadata";
 import { unmarkWorkspaceClosed } from "../state/viewMemory";
+import { EngineNotice } from "./EngineNotice";
 import { LoginGate, preloadFirstViews } from "./lazyViews";
 import { createShellPage, type ShellPage } from "./navigation/shellPage";
 import { StartupPlaceholder } from "./start/StartupOverlay";
@@ -34,21 +35,24 @@ export function AppRoot() {
   // No new connection brings the sign-in's code, only a reload: the card around the application offers that.
   if (failure !== undefined) throw failure;
   return (
-    <RuntimeProvider
-      StartupScreen={StartupPlaceholder}
-      loadFactory={loadStartCode}
-      onDirectoryActivated={unmarkWorkspaceClosed}
-    >
-      <AttemptModelViewContext value={LoadingAttemptModelMetadata}>
-        <AttemptHistoryLoaderContext value={AppAttemptHistoryLoader}>
-          <Suspense fallback={<StartupPlaceholder />}>
-            <LoginGate>
-              <SendQueueDispatcher />
-              {hasViews ? <BootKeyedWorkspaceShell page={page} /> : <StartupPlaceholder initialOnly />}
-            </LoginGate>
-          </Suspense>
-        </AttemptHistoryLoaderContext>
-      </AttemptModelViewContext>
-    </RuntimeProvider>
+    <>
+      <EngineNotice page={page} />
+      <RuntimeProvider
+        StartupScreen={StartupPlaceholder}
+        loadFactory={loadStartCode}
+        onDirectoryActivated={unmarkWorkspaceClosed}
+      >
+        <AttemptModelViewContext value={LoadingAttemptModelMetadata}>
+          <AttemptHistoryLoaderContext value={AppAttemptHistoryLoader}>
+            <Suspense fallback={<StartupPlaceholder />}>
+              <LoginGate>
+                <SendQueueDispatcher />
+                {hasViews ? <BootKeyedWorkspaceShell page={page} /> : <StartupPlaceholder initialOnly />}
+              </LoginGate>
+            </Suspense>
+          </AttemptHistoryLoaderContext>
+        </AttemptModelViewContext>
+      </RuntimeProvider>
+    </>
   );
 }

@@ -194,6 +194,18 @@ describe("an engine that ends by itself", () => {
     expect(host.state).toMatchObject({ engineUrl: null, engineVersion: null, engineOwned: false });
   });
 
+  it("is missed by a page that has asked for it before its restart is due", async () => {
+    using folder = freshFolder();
+    const { host, events } = engineHost(fakeEngine(folder.path), { timers: { now: () => 1, after: () => () => {} } });
+    for (const _time of [1, 2]) {
+      await host.ensureEngineReady();
+      host.state.engine?.kill("SIGTERM");
+      await expect
+        .poll(() => events.splice(0))
+        .toEqual([expect.objectContaining({ status: "restarting", attempt: 1 })]);
+    }
+  });
+
   it("isn't called a crash when the whole application was told to end", async () => {
     using folder = freshFolder();
     const { host, events, records } = engineHost(fakeEngine(folder.path));

@@ -49,7 +49,16 @@ export function createEngineRecovery(parts: {
   let lastExit: EngineExit | null = null;
 
   const schedule = (exit: EngineExit) => {
-    if (cancelRestart) return;
+    const restarting = {
+      status: "restarting",
+      ...engineExitPayload(exit),
+      maxAttempts: ENGINE_RESTART_MAX_ATTEMPTS,
+    } as const;
+    if (cancelRestart) {
+      // A page that couldn't wait had an engine before its time, and has lost that too.
+      onState({ ...restarting, attempt: attempts });
+      return;
+    }
     if (isQuitting()) {
       onState({ status: "unavailable", ...engineExitPayload(exit) });
       return;
@@ -65,13 +74,7 @@ export function createEngineRecovery(parts: {
     console.warn(
       `owned orvane engine restart scheduled (attempt ${attempt}/${ENGINE_RESTART_MAX_ATTEMPTS} in ${delayMs}ms)`,
     );
-    onState({
-      status: "restarting",
-      ...engineExitPayload(exit),
-      attempt,
-      maxAttempts: ENGINE_RESTART_MAX_ATTEMPTS,
-      delayMs,
-    });
+    onState({ ...restarting, attempt, delayMs });
     cancelRestart = timers.after(delayMs, () => {
       cancelRestart = null;
       void attemptRecovery();

@@ -1,6 +1,8 @@
 import { describeRequestFailure } from "../../i18n/requestFailures";
+import { sendQueue } from "../../state/sendQueue";
 import { loadSettings, onSettingsChange, updateSettings } from "../../state/settings";
 import type { PermissionLevel } from "../../util/autoTheme";
+import { directorySessionKey } from "../../util/ids";
 import { onPageEvent } from "../../util/pageEvents";
 import { createRetryTimer } from "../../util/retryTimer";
 import { createStore, type Store } from "../../util/store";
@@ -77,6 +79,11 @@ export interface LevelControl extends Store<SyncRecord> {
   mount(): () => void;
 }
 
+const FREEDOM: readonly PermissionLevel[] = ["manual", "auto", "trust"];
+
+/** Ends the pause of a conversation's queue. It may be left to a later composer of the conversation. */
+const heldQueues = new Map<string, () => void>();
+
 function readDefaultLevel(): PermissionLevel {
   return loadSettings().composerPermissionLevel ?? "manual";
 }
@@ -137,13 +144,32 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     generation === mine && !isSessionOwnershipBlocked(runtime, directory, sessionID);
   const read = () => refreshTrustState(runtime, directory, sessionID);
 
+  const queueKey = directorySessionKey(directory, sessionID);
+  const releaseQueue = () => {
+    heldQueues.get(queueKey)?.();
+    heldQueues.delete(queueKey);
+  };
+  /** What waits in the queue gets no freedom that is being taken back: it goes on when the engine has confirmed that. */
+  const apply = async (level: PermissionLevel, current: () => boolean) => {
+    const isStricter = FREEDOM.indexOf(level) < FREEDOM.indexOf(engineLevel());
+    if (isStricter && !heldQueues.has(queueKey)) {
+      heldQueues.set(queueKey, sendQueue.pauseForOperation(directory, sessionID));
+    }
+    await applyPermissionLevel(runtime, directory, sessionID, level, { isCurrent: current });
+    releaseQueue();
+  };
+  const confirm = (applied: SyncRecord["applied"]) => {
+    releaseQueue();
+    update({ applying: false, isRead: true, applied, syncFailed: false, error: undefined });
+  };
+
   const runReconciliation = async (mine: number) => {
     const desired = desiredLevel();
     const current = isCurrent(mine);
     const result = await reconcilePermissionLevel({
       desired,
       read,
-      apply: (level) => applyPermissionLevel(runtime, directory, sessionID, level, { isCurrent: current }),
+      apply: (level) => apply(level, current),
       isCurrent: current,
     });
     if (generation !== mine) return;
@@ -153,7 +179,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       reconciledFor = undefined;
       update({ applying: false });
     } else if (result.kind === "ready") {
-      update({ applying: false, isRead: true, applied: desired ?? "read", syncFailed: false, error: undefined });
+      confirm(desired ?? "read");
     } else {
       const isRead = result.phase === "permission-write" && (await read().then(Boolean, () => false));
       if (generation !== mine) return;
@@ -235,7 +261,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       const mine = generation;
       const current = isCurrent(mine);
       const succeed = (): ChooseLevelResult => {
-        update({ applying: false, isRead: true, applied: level, syncFailed: false, error: undefined });
+        confirm(level);
         if (persistGlobal) storeDefaultLevel(level);
         return { kind: "success" };
       };
@@ -247,7 +273,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
         if (persistGlobal) storeDefaultLevel(level);
       }
       try {
-        await applyPermissionLevel(runtime, directory, sessionID, level, { isCurrent: current });
+        await apply(level, current);
         return current() ? succeed() : { kind: "stale" };
       } catch (applyError) {
         if (!current()) return { kind: "stale" };
@@ -265,11 +291,13 @@ export function createLevelControl(core: ComposerCore): LevelControl {
             : describeRequestFailure(applyError, "permission-write");
         const desired = desiredLevel();
         const isAsDesired = actual !== undefined && actual === desired;
+        const syncFailed = actual === undefined || (desired !== undefined && actual !== desired);
+        if (!syncFailed) releaseQueue();
         update({
           applying: false,
           isRead: actual !== undefined,
           applied: isAsDesired ? actual : undefined,
-          syncFailed: actual === undefined || (desired !== undefined && actual !== desired),
+          syncFailed,
           error: surfaceError || actual === undefined ? error : undefined,
         });
         return { kind: "error", error };

@@ -74,13 +74,25 @@ export interface ServerLookup {
 
 export type EngineServer = Pick<EngineServerInfo, "url" | "password" | "directory"> & Partial<EngineServerInfo>;
 
+let givenEngineUrl: string | undefined;
+
 /** How to reach the engine. The host answers once the engine is ready. */
 export async function resolveEngineServer(lookup: ServerLookup): Promise<EngineServer> {
   const { bridge, fallback, protocol, userAgent } = lookup;
-  if (bridge?.getServer) return bridge.getServer();
+  if (bridge?.getServer) {
+    const server = await bridge.getServer();
+    givenEngineUrl = server.url;
+    return server;
+  }
   // A page of the application that lost its bridge must not talk to a development engine.
   if (bridge || protocol === "file:" || /\bElectron\//i.test(userAgent)) {
     throw new Error("Ostrel desktop bridge is unavailable. Restart the application.");
   }
   return fallback;
+}
+
+/** Whether the host still has the engine that it gave to this page. */
+export async function hasGivenEngine(bridge: OstrelBridge): Promise<boolean> {
+  const versions = await bridge.getVersion?.().catch(() => undefined);
+  return givenEngineUrl !== undefined && versions?.engineUrl === givenEngineUrl;
 }

@@ -3,6 +3,7 @@ import { emptyRecord } from "@ostrel/protocol/records";
 import { translate } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { createEngineInstance, type EngineInstance } from "../../runtime/store/engineStore";
+import { perOwner } from "../../util/store";
 import type { SessionCatalogSnapshot } from "../lists/catalogue";
 import type { OverviewMetadata } from "../lists/overviewEvents";
 import type { OverviewSnapshots } from "../lists/overviewPoller";
@@ -27,6 +28,9 @@ function createListedInstance(
   });
 }
 
+/** Projects whose conversations have been told, or couldn't be. To ask for them anew takes nothing away. */
+const answered = perOwner<EngineRuntime, Set<string>>(() => new Set());
+
 /**
  * Projects that are open show their sessions as they are now; of the others the lists are known, so that a project shows
  * its conversations without being opened, and with the overview also what they are doing.
@@ -39,8 +43,11 @@ export function mergeCatalogWithSummaries(
   overview: OverviewSnapshots,
 ): SessionCatalog {
   const listed = new Map(loader.sources.map(({ directory, sessions }) => [directory, sessions]));
+  const answers = answered(runtime);
   const directories = summaries.directories.map((summary): WorkspaceSummary => {
     const { directory } = summary;
+    const isAnswered = summary.hydration === "ready" || isLoaded(directory) || loader.errors.includes(directory);
+    if (isAnswered) answers.add(directory);
     if (summary.hydration === "ready") return summary;
     const known = listed.get(directory) ?? [];
     const hydration = isLoaded(directory) ? "ready" : loader.loading ? "loading" : summary.hydration;
@@ -61,5 +68,7 @@ export function mergeCatalogWithSummaries(
     };
   });
   const recent = directories.flatMap(({ sessions }) => sessions).sort(compareSummaries);
-  return { directories, recent, resume: recent[0] ?? null };
+  // The last conversation may be one of a project that answers late.
+  const isComplete = directories.every(({ directory }) => answers.has(directory));
+  return { directories, recent, resume: (isComplete && recent[0]) || null };
 }

@@ -1,8 +1,9 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import { translate, translateDynamic } from "../../i18n/translate";
 import type { EmployeeFields } from "../../runtime/account/loginClient";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/Field";
+import { keepTypedFields, type TypedFields, typedFields } from "./typedFields";
 
 const EMPLOYEE_ERROR_CODES: ReadonlySet<string> = new Set([
   "ROSTER_MISMATCH",
@@ -30,13 +31,23 @@ export interface EmployeeLoginFormProps {
 
 /** Signs in by name and employee id. */
 export function EmployeeLoginForm({ disabled, error, submit }: EmployeeLoginFormProps) {
-  const [name, setName] = useState("");
-  const [employeeId, setEmployeeId] = useState("");
-  /** Nothing until something was typed there. */
-  const [organization, setOrganization] = useState<string>();
+  const [fields, setFields] = useState(typedFields);
+  const { name = "", employeeId = "", organization } = fields;
   const asksOrganization = error === "AMBIGUOUS_ORGANIZATION" || organization !== undefined;
   const isComplete = Boolean(name.trim() && employeeId.trim());
 
+  const begin = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    // While the application starts, its screen lies above the form until the next frame.
+    const frame = requestAnimationFrame(() => begin.current?.focus());
+    return () => cancelAnimationFrame(frame);
+  }, []);
+
+  const change = (part: TypedFields) => {
+    const next = { ...fields, ...part };
+    setFields(next);
+    keepTypedFields(next);
+  };
   const onSubmit = (event: FormEvent) => {
     event.preventDefault();
     if (disabled || !isComplete) return;
@@ -44,31 +55,32 @@ export function EmployeeLoginForm({ disabled, error, submit }: EmployeeLoginForm
     submit({ name: name.trim(), employeeId: employeeId.trim(), ...(orgSlug && { orgSlug }) });
   };
 
-  const field = { showLabel: true, required: true, autoComplete: "off", disabled };
+  const common = { showLabel: true, required: true, autoComplete: "off", disabled };
   return (
     <form className="login-form" data-testid="login-employee-form" onSubmit={onSubmit} noValidate>
       <TextField
-        {...field}
-        autoFocus
+        {...common}
+        ref={employeeId === "" ? begin : undefined}
         label={translate("login.employee.name")}
         maxLength={200}
         value={name}
-        onChange={(event) => setName(event.currentTarget.value)}
+        onChange={(event) => change({ name: event.currentTarget.value })}
       />
       <TextField
-        {...field}
+        {...common}
+        ref={employeeId === "" ? undefined : begin}
         label={translate("login.employee.id")}
         maxLength={100}
         value={employeeId}
-        onChange={(event) => setEmployeeId(event.currentTarget.value)}
+        onChange={(event) => change({ employeeId: event.currentTarget.value })}
       />
       {asksOrganization && (
         <TextField
-          {...field}
+          {...common}
           label={translate("login.employee.organization")}
           maxLength={100}
           value={organization ?? ""}
-          onChange={(event) => setOrganization(event.currentTarget.value)}
+          onChange={(event) => change({ organization: event.currentTarget.value })}
         />
       )}
       {error && (

@@ -20,6 +20,8 @@ export interface LoginBinding {
 
 export interface LoginParts extends LoginBinding {
   readonly initialAuth: AuthStatusSnapshot | null;
+  /** Somebody has begun to fill in the form: it shows without being asked for. */
+  readonly employeeSupported?: boolean | undefined;
   readonly openBrowser: (url: string) => unknown;
   readonly timers?: Timers;
   readonly random?: () => number;
@@ -69,11 +71,12 @@ const NO_SIGN_IN: ReadonlySet<string> = new Set(["missing", "expired", "disabled
 
 /** Leads through a sign-in. There is one operation at a time; what an older one still learns is dropped. */
 export function createLoginController(parts: LoginParts): LoginController {
-  const { api, initialAuth, openBrowser, timers = systemTimers, random = Math.random } = parts;
+  const { api, initialAuth, employeeSupported, openBrowser, timers = systemTimers, random = Math.random } = parts;
   const store = createStore<LoginSnapshot>({
     phase: "idle",
     auth: initialAuth,
     verified: initialAuth?.status === "ready",
+    employeeSupported,
     employeeFlow: false,
   });
   const publish = (change: Partial<LoginSnapshot>) => store.update((current) => ({ ...current, ...change }));

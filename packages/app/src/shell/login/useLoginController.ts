@@ -1,5 +1,5 @@
 import type { AuthStatusSnapshot } from "@ostrel/protocol/engine";
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { getAuthSnapshot, useAuthStatus } from "../../runtime/account/authStatus";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { useRuntime, useRuntimeBoot } from "../../runtime/provider/hooks";
@@ -9,6 +9,7 @@ import { perOwner } from "../../util/store";
 import { createLoginBinding } from "./loginBinding";
 import { createLoginController, type LoginController } from "./loginController";
 import type { LoginSnapshot } from "./loginState";
+import { hasTypedFields, keepTypedFields } from "./typedFields";
 
 const sharedControllers = perOwner<EngineRuntime, Map<string, LoginController>>(() => new Map());
 
@@ -16,6 +17,7 @@ function makeController(runtime: EngineRuntime, directory: string): LoginControl
   return createLoginController({
     ...createLoginBinding(runtime, directory),
     initialAuth: getAuthSnapshot(directory),
+    employeeSupported: hasTypedFields() || undefined,
     openBrowser: openExternalLink,
   });
 }
@@ -45,5 +47,9 @@ export function useLoginController(standalone = false, wanted?: string): LoginVi
     [standalone, runtime, directory],
   );
   const state = useStoreValue(controller);
+  const isDone = state.phase === "done";
+  useEffect(() => {
+    if (isDone) keepTypedFields({});
+  }, [isDone]);
   return { controller, state, auth: useAuthStatus(directory), runtime, directory };
 }

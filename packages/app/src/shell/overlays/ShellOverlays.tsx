@@ -1,4 +1,4 @@
-import { Suspense, useEffect } from "react";
+import { Suspense } from "react";
 import { translate } from "../../i18n/translate";
 import { listedTitle } from "../../session/titles/autoTitle";
 import { isWorkspacePinned } from "../../state/workspaces";
@@ -6,7 +6,6 @@ import { useStoreValue } from "../../ui/hooks";
 import type { Shell } from "../createShell";
 import {
   BtwWindow,
-  EngineUnavailableDialog,
   LoginPanel,
   PeerDialog,
   SessionRenameDialog,
@@ -18,18 +17,13 @@ import { findListedSession } from "../navigation/shellContext";
 import { KnowledgeDialogs } from "./KnowledgeDialogs";
 import { ShellGalaxyManager } from "./ShellGalaxyManager";
 
-/** The engine that has come back listens elsewhere: until then the page can do nothing at all. */
-const reconnect = () => location.reload();
-
 /** Dialogs and menus above the workspace. */
 export function ShellOverlays({ shell }: { readonly shell: Shell }) {
   const { context, tabs, sessions, overlays } = shell;
   const { bridge, storage } = context;
-  const { workspacePath, workspaceMenu, galaxyProject, peer, sideQuestions, login, settings, rename, engineState } =
+  const { workspacePath, workspaceMenu, galaxyProject, peer, sideQuestions, login, settings, rename } =
     useStoreValue(overlays);
   const { view } = useStoreValue(context.state);
-
-  useEffect(() => bridge?.onEngineState?.((state) => overlays.patch({ engineState: state })), [bridge, overlays]);
 
   const asked = sideQuestions && findListedSession(context, sideQuestions.sessionID);
   const closeMenu = () => overlays.patch({ workspaceMenu: undefined });
@@ -108,17 +102,6 @@ export function ShellOverlays({ shell }: { readonly shell: Shell }) {
         >
           <LoginPanel directory={login.directory} onClose={closeLogin} onReady={closeLogin} />
         </div>
-      )}
-      {engineState && (
-        <EngineUnavailableDialog
-          state={engineState}
-          onClose={() =>
-            engineState.status === "restarted" ? reconnect() : overlays.patch({ engineState: undefined })
-          }
-          onRestartEngine={bridge?.restartEngine && (async () => (await bridge.restartEngine?.())?.ok === true)}
-          onRestartApp={bridge?.restart && (async () => (await bridge.restart?.()) === true)}
-          onReconnect={reconnect}
-        />
       )}
     </Suspense>
   );

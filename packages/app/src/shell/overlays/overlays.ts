@@ -1,4 +1,3 @@
-import type { EngineStateEvent } from "@ostrel/protocol/bridge";
 import type { SessionInfo } from "@ostrel/protocol/engine";
 import type { MessageKey } from "../../i18n/catalogue";
 import type { MarketTab } from "../../knowledge/market/Marketplace";
@@ -47,7 +46,6 @@ export interface OverlayState {
   readonly sideQuestions?: SideQuestions | undefined;
   /** The conversation that is being searched. */
   readonly find?: string | undefined;
-  readonly engineState?: EngineStateEvent | undefined;
   /** What went wrong, until the user has read it. */
   readonly navigationError?: MessageKey | undefined;
   readonly forkError?: string | undefined;
@@ -75,7 +73,7 @@ export function createOverlays(): Overlays {
   };
 }
 
-/** Whether something has the keys. Menus and the notice of a stopped engine leave them to the shell. */
+/** Whether something has the keys. Menus leave them to the shell. */
 export function isOverlayOpen(state: OverlayState): boolean {
   const { workspacePath, login, settings, finder, notifications, rename, timeline, compact, find } = state;
   if (state.market || state.memory || state.workspaceKnowledge) return true;

@@ -5,6 +5,7 @@ import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { unclaimedBootstrapFlag } from "../../runtime/workspace/currentWorkspace";
+import { listedTitle } from "../../session/titles/autoTitle";
 import type { WorkspaceMode } from "../../state/activeSession";
 import { chooseActiveWorkspace, readWorkspaceList } from "../../state/workspaces";
 import { Badge } from "../../ui/Badge";
@@ -117,7 +118,7 @@ function StillWordmark() {
 }
 
 function Resume({ resume, homeExpanded, onSelectSession }: HomeRailProps & { readonly resume: ResumeSession }) {
-  const title = resume.title.trim() || translate("home.untitledSession");
+  const title = listedTitle(resume, translate("home.untitledSession"));
   const place = `${title} · ${pathBaseName(resume.directory)}`;
   const label = joinLabel(translate("home.resume"), place);
   const open = () => onSelectSession(resume.directory, resume.id);

@@ -1,0 +1,38 @@
+import type { SessionInfo } from "@ostrel/protocol/engine";
+import { expect, test } from "vitest";
+import { settle } from "../../../test/clock";
+import { testRuntime, testSession } from "../../../test/runtime";
+import { createSessionCatalogLoader } from "../lists/catalogue";
+import { mergeCatalogWithSummaries } from "./mergedCatalog";
+import { getWorkspaceSessionSummaries } from "./summaries";
+
+test("nobody is led back to work before each project has told its last, or couldn't; then reading anew hides nothing", async () => {
+  const { runtime } = testRuntime();
+  const reads: { answer: (sessions: SessionInfo[]) => void; fail: (error: Error) => void }[] = [];
+  const loader = createSessionCatalogLoader(() => new Promise((answer, fail) => reads.push({ answer, fail })));
+  const directories = ["/quick", "/slow", "/gone"];
+  const resumed = async () => {
+    await settle();
+    const summaries = getWorkspaceSessionSummaries(runtime).getSnapshot(directories);
+    return mergeCatalogWithSummaries(runtime, summaries, loader.getSnapshot(), loader.isLoaded, new Map()).resume?.id;
+  };
+  const worked = (directory: string, updated: number) =>
+    testSession(`ses_${updated}`, { directory, time: { created: 1, updated } });
+
+  expect(await resumed()).toBeUndefined();
+  loader.activate();
+  loader.setDirectories(directories);
+  void loader.ensureLoaded();
+  await settle();
+  reads[0]?.answer([worked("/quick", 2)]);
+  expect(await resumed()).toBeUndefined();
+  reads[1]?.answer([worked("/slow", 3)]);
+  expect(await resumed()).toBeUndefined();
+  reads[2]?.fail(new Error("HTTP 500"));
+  expect(await resumed()).toBe("ses_3");
+
+  loader.invalidate();
+  expect(await resumed()).toBe("ses_3");
+  expect(reads).toHaveLength(5);
+  loader.pause();
+});
