@@ -71,7 +71,7 @@ const attached = (page: Page) =>
     .locator("img")
     .evaluateAll((pictures) => pictures.map((picture) => picture.getAttribute("title")));
 
-test("two windows share a draft until each has its own, and what a closed one has left is found in the other", async () => {
+test("a draft stays in the window that shows it, and what a closed one has left is found in the other", async () => {
   const directory = user.project("tidewatch", README);
   const first = await openFirstProject(app, directory);
   await sendPrompt(first, "read README.md");
@@ -81,14 +81,11 @@ test("two windows share a draft until each has its own, and what a closed one ha
   await first.getByTestId("session-menu").click();
   await first.getByRole("menuitem", { name: "在新窗口" }).click();
   const second = await app.window(1);
-  await expect.poll(() => attached(second)).toHaveLength(1);
+  await second.getByText("That is").first().waitFor();
 
   await sendPrompt(second, "read it again");
-  for (const page of [first, second]) await expect.poll(() => attached(page)).toHaveLength(0);
   for (const page of [first, second]) await page.getByTestId("assistant-copy-action").nth(1).waitFor();
-
-  await attach(first, "ebb.png");
-  await expect.poll(() => attached(first)).toHaveLength(1);
+  expect([await attached(first), await attached(second)]).toEqual([["ebb.png"], []]);
   await attach(second, "flood.png");
   await expect.poll(() => attached(second)).toHaveLength(1);
   for (const page of [first, second]) await page.reload();
@@ -132,6 +129,45 @@ test("a draft goes on in the window that opens it, unless that one has its own",
   await first.getByTestId("session-new").click();
   await expect.poll(() => field(first).textContent()).toBe("");
   expect(await attached(first)).toEqual([]);
+});
+
+test("after a crash of the application, what was written in its windows is there again", async () => {
+  const first = await openFirstProject(app, user.project("tidewatch", README));
+  await sendPrompt(first, "read README.md");
+  await first.getByText("That is").first().waitFor();
+  await first.getByTestId("session-menu").click();
+  await first.getByRole("menuitem", { name: "在新窗口" }).click();
+  const second = await app.window(1);
+  const field = (page: Page) => page.getByTestId("composer-input");
+  for (const [page, text] of [
+    [first, "ebb"],
+    [second, "flood"],
+  ] as const) {
+    await field(page).click();
+    await page.keyboard.type(text);
+  }
+  await second.getByTestId("msg-user").hover();
+  await second.getByTestId("last-message-edit").click();
+  await second.keyboard.press("ControlOrMeta+a");
+  await second.keyboard.type("list");
+
+  app.run.process.kill("SIGKILL");
+  await app.stop();
+  app = await user.start();
+  const next = await app.window();
+  await openProject(next, "tidewatch");
+  const look = async () => {
+    await next.getByTestId("session-new").click();
+    await next.getByTestId("session-item").first().click();
+  };
+  await look();
+  await expect.poll(() => field(next).textContent()).toBe("flood");
+  expect(await next.getByTestId("last-message-edit-input").inputValue()).toBe("list");
+  await field(next).click();
+  await next.keyboard.press("Enter");
+  await next.getByTestId("msg-user").filter({ hasText: "flood" }).waitFor();
+  await look();
+  await expect.poll(() => field(next).textContent()).toBe("ebb");
 });
 
 test("a project that is opened while its models can't be read takes work as soon as they can", async () => {

@@ -30,6 +30,7 @@ export function testStorage(initial: Readonly<Record<string, unknown>> = {}): Te
   return {
     ...raw,
     ...createPageStorage(() => raw),
+    keys: () => [...entries.keys()],
     get content() {
       return Object.fromEntries(entries);
     },

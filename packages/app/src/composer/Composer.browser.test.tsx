@@ -445,6 +445,32 @@ test.each([
   for (const words of told) expect(find("composer")?.textContent).toContain(words);
 });
 
+test("what waits gets no freedom that is being taken back; why that failed stays on show", async () => {
+  updateSettings(undefined, { composerPermissionLevel: "auto" });
+  const { engine } = await open({}, [
+    { get: "/session/*/auto-mode", reply: { ...MANUAL, active: true } },
+    { post: "/session/*/auto-mode", status: 500, reply: {} },
+  ]);
+  const trigger = () => find("composer-run-mode-trigger")?.dataset;
+  const isPaused = () => sendQueue.isSessionPaused(DIRECTORY, SESSION);
+  sendQueue.enqueue({ directory: DIRECTORY, sessionID: SESSION, text: "later", request: { parts: [] } });
+  find("composer-run-mode-trigger")?.click();
+  await expect.poll(() => find("composer-run-mode-menu")).not.toBeNull();
+  document.querySelector<HTMLElement>('[data-wire-run-mode="manual"]')?.click();
+  expect(isPaused()).toBe(true);
+  await expect.poll(trigger).toMatchObject({ permissionPhase: "failed", mode: "auto" });
+  const reason = find("send-error")?.textContent;
+  field()?.focus();
+  await userEvent.keyboard("go{Enter}");
+  expect([isPaused(), find("send-error")?.textContent]).toEqual([true, reason]);
+
+  engine.answer({ post: "/session/*/auto-mode", reply: MANUAL });
+  engine.answer({ get: "/session/*/auto-mode", reply: MANUAL });
+  find("permission-retry")?.click();
+  await expect.poll(trigger).toMatchObject({ permissionPhase: "ready", mode: "manual" });
+  expect(isPaused()).toBe(false);
+});
+
 test("trust mode is on only after the user has agreed and the engine has confirmed it", async () => {
   const { engine } = await open({}, [
     { post: "/session/*/trust-mode", status: 500, reply: {}, times: 1 },
@@ -544,10 +570,25 @@ test("the mode of a conversation follows a choice made in another window", async
   await expect.poll(() => find("composer-run-mode-trigger")?.textContent).toBe("Plan");
 });
 
+test("what a closed window has left doesn't come among the letters of an input method", async () => {
+  await open();
+  const session = cdp();
+  await session.send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
+  const place = composerDraftKey(DIRECTORY, SESSION);
+  const shown = "ostrel.shownDraft.v1.window-closed";
+  localStorage.setItem(`${place}.window-closed`, JSON.stringify({ text: "Left behind" }));
+  localStorage.setItem(shown, place);
+  window.dispatchEvent(new StorageEvent("storage", { key: shown, newValue: place, storageArea: localStorage }));
+  await expect.poll(() => localStorage.getItem(shown), { timeout: 15_000 }).toBeNull();
+  await session.send("Input.insertText", { text: "你" });
+  await expect.poll(text).toBe("你");
+});
+
 test("files of a draft outlive the page", async () => {
-  const file = { id: "1", name: "a.png", mime: "image/png", url: "data:image/png;base64,AA==" };
-  await openTable("ostrel.draft-files.v1", "drafts").write(`${storedSessionKey(DIRECTORY, SESSION)}\n1`, file);
-  localStorage.setItem(composerDraftKey(DIRECTORY, SESSION), "Look\u00011");
+  const id = "1798450124803-ya1p61";
+  const file = { id, name: "a.png", mime: "image/png", url: "data:image/png;base64,AA==" };
+  await openTable("ostrel.draft-files.v1", "drafts").write(`${storedSessionKey(DIRECTORY, SESSION)}\n${id}`, file);
+  localStorage.setItem(composerDraftKey(DIRECTORY, SESSION), `Look\u0001${id}`);
   await open();
   await expect
     .poll(() => captureComposerSnapshot(DIRECTORY, SESSION))

@@ -21,13 +21,12 @@ import type { CloudRequest, ComposerProps } from "./composerProps";
 import {
   carryOver,
   getDraftAttachments,
-  readComposerDraft,
   readStoredAttachments,
   setDraftAttachments,
-  watchComposerDraft,
   writeComposerDraft,
 } from "./drafts/composerDraft";
 import { returnDraft, takeReturnReason } from "./drafts/returnedDraft";
+import { windowDrafts } from "./drafts/windowDrafts";
 import { type CompletionTrigger, detectCompletionTrigger } from "./field/completionTrigger";
 import type { ComposerEditorHandle } from "./field/editorHandle";
 import type { WorkspaceSendFailure } from "./knowledge/bridge";
@@ -40,6 +39,7 @@ import {
 import {
   announceComposerPrefs,
   type ComposerPrefs,
+  composerDraftKey,
   isSameComposerPrefs,
   readComposerPrefs,
   readGoalDraftFlag,
@@ -172,7 +172,8 @@ let newConversations = 0;
 export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
   const { runtime, directory, sessionID, timers = systemTimers } = parts;
   const frames = getFrameScheduler(timers);
-  const stored = readComposerDraft(directory, sessionID);
+  const draftPlace = composerDraftKey(directory, sessionID);
+  const stored = windowDrafts.open(draftPlace).text;
   const text = stripLegacySpecActionBlock(stored);
   if (text !== stored) writeComposerDraft(directory, sessionID, text);
   const prefs = readComposerPrefs(sessionID);
@@ -370,8 +371,9 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     mount() {
       isMounted = true;
       const showStored = () => {
-        const stored = readComposerDraft(directory, sessionID);
-        if (stored !== state.getSnapshot().text) core.setText(stored);
+        const stored = windowDrafts.open(draftPlace).text;
+        const refinement = restoreRefinementDraft(directory, sessionID, stored)?.detail;
+        if (stored !== state.getSnapshot().text) core.setText(stored, { refinement });
         update({ attachments: getDraftAttachments(directory, sessionID) });
         // Whoever sends before they are there sends them too.
         core.addIntake(
@@ -380,7 +382,7 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
         );
       };
       // What came back between the first drawing and now stands in storage.
-      const stopWatching = watchComposerDraft(directory, sessionID, showStored);
+      const stopWatching = windowDrafts.show(draftPlace, () => core.whenComposed(showStored));
       showStored();
       const { error, workspaceFailure } = takeReturnReason(directory, sessionID) ?? {};
       if (workspaceFailure) update({ workspaceFailure });

@@ -2,6 +2,8 @@ import { abortableWait } from "@ostrel/protocol/async";
 
 /** A page that reloads lets go of its names a moment after its successor has started. */
 export const RELOAD_MS = 5_000;
+/** Heirs hold a name only while they take over what belongs to it. */
+const HEIRS_MS = 500;
 
 /**
  * Names that one page at a time can hold. However a page ends, a crash included, the browser frees its names: so
@@ -40,7 +42,7 @@ export function createPageClaims(locks: LockManager | undefined = globalThis.nav
         if (!release) return undefined;
         release();
         await abortableWait(RELOAD_MS);
-        const heritage = await request(name, { ifAvailable: true });
+        const heritage = await request(name, { signal: AbortSignal.timeout(HEIRS_MS) });
         if (heritage) return heritage;
       }
     },

@@ -6,13 +6,17 @@ export interface DatabaseTable {
   keys(): Promise<readonly string[]>;
 }
 
-function openDatabase(name: string, table: string): Promise<IDBDatabase> {
+function openDatabase(name: string, table: string, onClose: () => void): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
     const request = indexedDB.open(name, 1);
     request.onupgradeneeded = () => request.result.createObjectStore(table);
     request.onsuccess = () => {
       const database = request.result;
-      database.onversionchange = () => database.close();
+      database.onclose = onClose;
+      database.onversionchange = () => {
+        database.close();
+        onClose();
+      };
       resolve(database);
     };
     request.onerror = () => reject(request.error);
@@ -22,19 +26,24 @@ function openDatabase(name: string, table: string): Promise<IDBDatabase> {
 
 /** Each database has one table. Every operation may fail: the browser refuses or has no room. */
 export function openTable(name: string, table: string): DatabaseTable {
+  let opened: Promise<IDBDatabase> | undefined;
+  const forget = () => {
+    opened = undefined;
+  };
   const use = async <T>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> => {
-    const database = await openDatabase(name, table);
-    try {
-      const transaction = database.transaction(table, mode);
-      const request = ask(transaction.objectStore(table));
-      return await new Promise<T>((resolve, reject) => {
-        transaction.oncomplete = () => resolve(request.result);
-        transaction.onerror = () => reject(transaction.error);
-        transaction.onabort = () => reject(transaction.error);
-      });
-    } finally {
-      database.close();
+    if (!opened) {
+      opened = openDatabase(name, table, forget);
+      opened.catch(forget);
     }
+    const transaction = (await opened).transaction(table, mode);
+    const request = ask(transaction.objectStore(table));
+    // It holds even if the window is closed next.
+    transaction.commit();
+    return new Promise<T>((resolve, reject) => {
+      transaction.oncomplete = () => resolve(request.result);
+      transaction.onerror = () => reject(transaction.error);
+      transaction.onabort = () => reject(transaction.error);
+    });
   };
   return {
     read: (key) => use<unknown>("readonly", (store) => store.get(key)),

@@ -15,6 +15,7 @@ export interface PageStorage {
   read(key: string): string | undefined;
   write(key: string, value: string): boolean;
   remove(key: string): boolean;
+  keys(): readonly string[];
 }
 
 export function createPageStorage(open: () => KeyValueStorage | undefined): PageStorage {
@@ -39,6 +40,7 @@ export function createPageStorage(open: () => KeyValueStorage | undefined): Page
         storage.removeItem(key);
         return true;
       }, false),
+    keys: () => attempt<readonly string[]>(Object.keys, []),
   };
 }
 

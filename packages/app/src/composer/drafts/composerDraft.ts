@@ -1,29 +1,18 @@
 import { createLruCache } from "@ostrel/protocol/collections";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { ComposerAttachment } from "../../thread/models/attachments";
-import { storedSessionKey } from "../../util/ids";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
-import { COMPOSER_DRAFT_PREFIX, composerDraftKey } from "../rules/preferences";
+import { composerDraftKey } from "../rules/preferences";
 import { createDraftFiles } from "./draftFiles";
-import { createDraftTexts, FILES_MARK } from "./draftTexts";
+import { windowDrafts } from "./windowDrafts";
 
-/**
- * What stands in the composer of a conversation, sent or not. It outlives a restart. Windows share it, until two of them
- * write in the same conversation; who has written nothing there has no draft of their own.
- */
+/** What stands in this window's composer of a conversation, sent or not. It outlives a restart. */
 
 const MAX_ATTACHMENT_DRAFTS = 12;
 const MAX_ATTACHMENT_DRAFT_BYTES = 384 * 1024 * 1024;
 
-const joinParts = (text: string, ids: readonly string[]) =>
-  ids.length === 0 ? text : text + FILES_MARK + ids.join("\n");
-const textOf = (draft: string) => draft.split(FILES_MARK, 1)[0] ?? "";
-const idsOf = (draft: string) => draft.split(FILES_MARK)[1]?.split("\n") ?? [];
-
-const draftTexts = createDraftTexts();
-
 export function readComposerDraft(directory: string, sessionID: string): string {
-  return textOf(draftTexts.read(composerDraftKey(directory, sessionID)));
+  return windowDrafts.read(composerDraftKey(directory, sessionID)).text;
 }
 
 /** Without attachments those that the draft has stay. */
@@ -34,13 +23,20 @@ export function writeComposerDraft(
   attachments?: readonly ComposerAttachment[],
 ): void {
   const key = composerDraftKey(directory, sessionID);
-  draftTexts.write(key, joinParts(text, attachments?.map(({ id }) => id) ?? idsOf(draftTexts.read(key))));
-  if (attachments) holdAttachments(storedSessionKey(directory, sessionID), attachments);
+  const { files } = windowDrafts.read(key);
+  windowDrafts.write(key, { text, files: attachments?.map(({ id }) => id) ?? files });
+  if (!attachments) return;
+  if (attachments.length === 0) attachmentDrafts.delete(key);
+  else attachmentDrafts.set(key, attachments);
+  draftFiles.settle(
+    attachments.filter(({ id }) => !files.includes(id)),
+    files.filter((id) => !attachments.some((each) => each.id === id)),
+  );
 }
 
-/** Calls back when the draft on show has become another one in another window. */
-export function watchComposerDraft(directory: string, sessionID: string, onChange: () => void): () => void {
-  return draftTexts.show(composerDraftKey(directory, sessionID), onChange);
+/** For a conversation that was deleted. */
+export function forgetComposerDrafts(directory: string, sessionID: string): void {
+  draftFiles.settle([], windowDrafts.forget(composerDraftKey(directory, sessionID)));
 }
 
 /** What was sent and came back is first; what was typed meanwhile follows. */
@@ -83,25 +79,15 @@ const attachmentDrafts = createLruCache<string, readonly ComposerAttachment[]>({
 const NO_ATTACHMENTS: readonly ComposerAttachment[] = Object.freeze([]);
 
 /** What memory has let go, or a page before this one has left. */
-const draftFiles = createDraftFiles((draft, id) =>
-  draftTexts.all(COMPOSER_DRAFT_PREFIX + encodeURIComponent(draft)).some((each) => idsOf(each).includes(id)),
-);
-
-function holdAttachments(draft: string, attachments: readonly ComposerAttachment[]): void {
-  const before = attachmentDrafts.get(draft) ?? NO_ATTACHMENTS;
-  if (attachments.length === 0) attachmentDrafts.delete(draft);
-  else attachmentDrafts.set(draft, attachments);
-  const changed = [...before, ...attachments].filter((each) => !(before.includes(each) && attachments.includes(each)));
-  if (changed.length > 0) draftFiles.settle(draft, changed);
-}
+const draftFiles = createDraftFiles(windowDrafts.isFileNamed);
 
 /** Attachments of the draft that are in memory. */
 export function getDraftAttachments(directory: string, sessionID: string): readonly ComposerAttachment[] {
-  const known = attachmentDrafts.get(storedSessionKey(directory, sessionID));
-  if (!known) return NO_ATTACHMENTS;
-  // The user may have gone on without them in another window.
-  const ids = idsOf(draftTexts.read(composerDraftKey(directory, sessionID)));
-  return known.every(({ id }) => ids.includes(id)) ? known : NO_ATTACHMENTS;
+  const key = composerDraftKey(directory, sessionID);
+  const known = attachmentDrafts.get(key) ?? NO_ATTACHMENTS;
+  // The draft may have gone on without them in another window.
+  const { files } = windowDrafts.read(key);
+  return known.every(({ id }) => files.includes(id)) ? known : NO_ATTACHMENTS;
 }
 
 export function setDraftAttachments(
@@ -118,8 +104,8 @@ export async function readStoredAttachments(
   sessionID: string,
 ): Promise<readonly ComposerAttachment[]> {
   const known = getDraftAttachments(directory, sessionID).map(({ id }) => id);
-  const ids = idsOf(draftTexts.read(composerDraftKey(directory, sessionID))).filter((id) => !known.includes(id));
-  const stored = await draftFiles.read(storedSessionKey(directory, sessionID), ids);
+  const { files } = windowDrafts.read(composerDraftKey(directory, sessionID));
+  const stored = await draftFiles.read(files.filter((id) => !known.includes(id)));
   return isAttachmentList(stored) ? stored : NO_ATTACHMENTS;
 }
 

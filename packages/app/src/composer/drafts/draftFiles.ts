@@ -1,4 +1,3 @@
-import { serialChain } from "@ostrel/protocol/async";
 import { type DatabaseTable, openTable } from "../../state/pageDatabase";
 import type { ComposerAttachment } from "../../thread/models/attachments";
 
@@ -7,46 +6,40 @@ import type { ComposerAttachment } from "../../thread/models/attachments";
  * stand beside its text. Without room for them they live as long as the page.
  */
 export interface DraftFiles {
-  /** Those that can be read. */
-  read(draft: string, ids: readonly string[]): Promise<readonly unknown[]>;
-  /** For files that a draft has got or lost: keeps them as long as it names them. */
-  settle(draft: string, files: readonly ComposerAttachment[]): void;
+  /** Those that can be read. The database first ends what another window is just writing. */
+  read(ids: readonly string[]): Promise<readonly unknown[]>;
+  /** For files that a draft has got or lost: they stay as long as one names them. */
+  settle(added: readonly ComposerAttachment[], removed: readonly string[]): void;
 }
 
+/** Of a draft that finds no room in the storage, and of its files, only its own window knows. */
+const LEFTOVER_MS = 7 * 24 * 60 * 60 * 1000;
+/** Most ids begin with the time. */
+const isLeftover = (id: string) => !(Number.parseInt(id, 10) > Date.now() - LEFTOVER_MS);
+/** Older keys begin with the conversation. */
+const idOf = (key: string) => key.slice(key.lastIndexOf("\n") + 1);
+
 export function createDraftFiles(
-  isNamed: (draft: string, id: string) => boolean,
+  isNamed: (id: string) => boolean,
   table: DatabaseTable = openTable("ostrel.draft-files.v1", "drafts"),
 ): DraftFiles {
-  const inTurn = serialChain();
-  const keyOf = (draft: string, id: string) => `${draft}\n${id}`;
-  let hasTidied = false;
-
-  /** Of pages that have ended before they could remove them. */
-  async function removeLeftovers(): Promise<void> {
-    for (const key of await table.keys()) {
-      const [draft = "", id = ""] = key.split("\n");
-      if (!isNamed(draft, id)) await table.remove(key);
-    }
-  }
+  const removeUnnamed = async (isGone: (id: string) => boolean) => {
+    for (const key of await table.keys()) if (isGone(idOf(key)) && !isNamed(idOf(key))) await table.remove(key);
+  };
+  // Of pages that have ended before they could do it. From then on the database is open, and takes a file at once.
+  removeUnnamed(isLeftover).catch(() => {});
 
   return {
-    read: (draft, ids) =>
-      inTurn(() => Promise.all(ids.map((id) => table.read(keyOf(draft, id))))).then(
-        (files) => files.filter((file) => file !== undefined),
-        () => [],
-      ),
-    settle(draft, files) {
-      inTurn(async () => {
-        for (const file of files) {
-          const key = keyOf(draft, file.id);
-          if (!isNamed(draft, file.id)) await table.remove(key);
-          // Another window may have kept it for its own draft meanwhile.
-          if (isNamed(draft, file.id)) await table.write(key, file);
-        }
-        if (hasTidied) return;
-        hasTidied = true;
-        await removeLeftovers();
-      }).catch(() => {});
+    async read(ids) {
+      if (ids.length === 0) return [];
+      const keys = await table.keys().catch(() => []);
+      const found = ids.flatMap((id) => keys.find((key) => idOf(key) === id) ?? []);
+      const files = await Promise.all(found.map((key) => table.read(key).catch(() => undefined)));
+      return files.filter((file) => file !== undefined);
+    },
+    settle(added, removed) {
+      for (const file of added) if (isNamed(file.id)) table.write(file.id, file).catch(() => {});
+      if (removed.length > 0) removeUnnamed((id) => removed.includes(id)).catch(() => {});
     },
   };
 }

@@ -40,15 +40,13 @@ export function storeRefinementDraft(
   const key = refinementKey(directory, sessionID);
   const match = matchRefinementDraft(directory, sessionID, text, detail);
   if (match) writeStoredJson(key, { version: 1, draft: text, detail: match.detail });
-  else pageStorage.remove(key);
+  // Else it belongs to the draft of another window.
+  else if (detail) pageStorage.remove(key);
   return match;
 }
 
 export function restoreRefinementDraft(directory: string, sessionID: string, text: string): Refinement | undefined {
-  const key = refinementKey(directory, sessionID);
-  const stored = readStoredJson(key);
+  const stored = readStoredJson(refinementKey(directory, sessionID));
   const isSameDraft = isPlainRecord(stored) && stored["version"] === 1 && stored["draft"] === text;
-  const match = isSameDraft ? matchRefinementDraft(directory, sessionID, text, stored["detail"]) : undefined;
-  if (!match && stored !== undefined) pageStorage.remove(key);
-  return match;
+  return isSameDraft ? matchRefinementDraft(directory, sessionID, text, stored["detail"]) : undefined;
 }

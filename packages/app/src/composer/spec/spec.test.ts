@@ -46,6 +46,9 @@ describe("a refinement", () => {
     testPage();
     storeRefinementDraft("/w", "ses_1", `${PROMPT}x`, ACTION);
     expect(restoreRefinementDraft("/w", "ses_1", `${PROMPT}x`)?.detail).toEqual(ACTION);
+    // Another window has no such draft there.
+    restoreRefinementDraft("/w", "ses_1", "");
+    storeRefinementDraft("/w", "ses_1", "typed", undefined);
     setLocale("en");
     expect(specActionPrompt(ACTION)).toContain("change the plan “new-thing”");
     expect(restoreRefinementDraft("/w", "ses_1", `${PROMPT}x`)?.detail).toEqual(ACTION);

@@ -1,4 +1,5 @@
 import type { SessionInfo } from "@ostrel/protocol/engine";
+import { forgetComposerDrafts } from "../../composer/drafts/composerDraft";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { renameSession } from "../../session/actions/capabilityClient";
@@ -56,6 +57,7 @@ export function createSessionActions(context: ShellContext, navigation: SessionN
 
   const forget = (target: string, sessionID: string) => {
     forgetSessionViewState(target, sessionID);
+    forgetComposerDrafts(target, sessionID);
     const { mode } = state.getSnapshot();
     if (readActiveSession(target, mode, storage) === sessionID) storeActiveSession(target, mode, null, storage);
     if (storage.getItem(lastSessionKey(target)) === sessionID) storage.removeItem(lastSessionKey(target));

@@ -2,6 +2,8 @@ import { Pencil } from "lucide-react";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { buildHistoricalDraft } from "../../composer/drafts/historicalDraft";
 import { HistoricalDraftError, historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
+import { windowDrafts } from "../../composer/drafts/windowDrafts";
+import { composerDraftKey } from "../../composer/rules/preferences";
 import { requestFailureText } from "../../i18n/requestFailures";
 import { translate, translatePhrase } from "../../i18n/translate";
 import { focusComposer } from "../../prompts/focus";
@@ -10,21 +12,21 @@ import { findLaterChanges } from "../../thread/changes/laterChanges";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { Button } from "../../ui/Button";
 import { isComposingKey } from "../../ui/layers";
-import { windowStorage } from "../../util/storage";
 import "./LastMessageEditor.css";
 import type { EditSnapshot } from "./resend";
 import { resendPrompt } from "./resendPrompt";
 import type { PromptPlace } from "./takeBack";
 import { useCanEdit } from "./useEditMode";
 
-/** Holds the changed text until it is sent or given up, wherever the user goes meanwhile. */
-const changedTextKey = ({ messageID }: PromptPlace) => `ostrel.changedPrompt.v1.${messageID}`;
+/** Holds the changed text, like a draft, until it is sent or given up. */
+const changedTextPlace = ({ directory, sessionID, messageID }: PromptPlace) =>
+  `${composerDraftKey(directory, sessionID)}.${messageID}`;
 
 export function EditButton({ place, onOpen }: { readonly place: PromptPlace; readonly onOpen: () => void }) {
   const canEdit = useCanEdit(place);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the message comes back on show
   useLayoutEffect(() => {
-    if (windowStorage.read(changedTextKey(place)) !== undefined) onOpen();
+    if (windowDrafts.open(changedTextPlace(place)).text !== "") onOpen();
   }, []);
   return (
     <Button
@@ -58,8 +60,9 @@ export interface LastMessageEditorProps {
 /** Stands in the place of the last prompt's text while the user changes it. */
 export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice }: LastMessageEditorProps) {
   const { runtime, directory, sessionID, messageID } = place;
-  const [changed] = useState(() => windowStorage.read(changedTextKey(place)));
-  const [text, setText] = useState(changed ?? joinTextParts(snapshot.parts));
+  const changedPlace = changedTextPlace(place);
+  const [changed] = useState(() => windowDrafts.read(changedPlace).text);
+  const [text, setText] = useState(changed || joinTextParts(snapshot.parts));
   const [isSubmitting, setSubmitting] = useState(false);
   const [laterChanges, setLaterChanges] = useState<readonly string[]>([]);
   const runs = useRef(false);
@@ -71,8 +74,9 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
     return () => queueMicrotask(focusComposer);
   }, []);
   const canSend = canEdit && !isSubmitting && text.trim() !== "";
+  const keep = (text: string) => windowDrafts.write(changedPlace, { text, files: [] });
   const end = () => {
-    windowStorage.remove(changedTextKey(place));
+    keep("");
     onClose();
   };
   const close = () => {
@@ -119,7 +123,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
     <div className="last-message-editor" data-testid="last-message-editor">
       <textarea
         // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
-        autoFocus={changed === undefined}
+        autoFocus={changed === ""}
         ref={field}
         rows={1}
         data-testid="last-message-edit-input"
@@ -127,7 +131,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
         value={text}
         disabled={isSubmitting}
         onChange={({ target: { value } }) => {
-          windowStorage.write(changedTextKey(place), value);
+          keep(value);
           setText(value);
         }}
         onKeyDown={handleKey}

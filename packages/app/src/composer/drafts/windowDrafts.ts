@@ -1,0 +1,150 @@
+import { asPlainRecord } from "@ostrel/protocol/records";
+import { createPageClaims, type PageClaims, RELOAD_MS } from "../../state/pageClaims";
+import { onStorageChange, type PageStorage, pageStorage, windowStorage } from "../../util/storage";
+import { COMPOSER_DRAFT_PREFIX } from "../rules/preferences";
+
+/** Words, and the ids of the files that belong to them. */
+interface Draft {
+  readonly text: string;
+  readonly files: readonly string[];
+  /** When it was written. */
+  readonly time?: number;
+}
+
+/**
+ * A draft belongs to the window that shows its conversation: no other one touches it. When none does, it belongs to the
+ * next one that comes there with an empty field. Drafts stand under places: the key of a conversation, or one below it.
+ */
+export interface WindowDrafts {
+  /** This window's own. */
+  read(place: string): Draft;
+  write(place: string, draft: Draft): void;
+  /** Without a draft of its own, this window goes on with the newest that none shows. */
+  open(place: string): Draft;
+  /** For the composer on show, until the returned function is called. With an empty field it hears when a window ends. */
+  show(conversation: string, onWindowEnd: () => void): () => void;
+  /** Removes all but those that other windows show. Returns the ids of their files. */
+  forget(conversation: string): readonly string[];
+  isFileNamed(id: string): boolean;
+}
+
+const NAME_KEY = "ostrel.window.v1";
+/** Tells for each window which conversation it shows. */
+const SHOWN_PREFIX = "ostrel.shownDraft.v1.";
+const NO_DRAFT: Draft = { text: "", files: [] };
+const isEmpty = ({ text, files }: Draft) => text === "" && files.length === 0;
+
+function parseDraft(stored = "null"): Draft {
+  try {
+    return { ...NO_DRAFT, ...asPlainRecord(JSON.parse(stored)) };
+  } catch {
+    return NO_DRAFT; // another record of the conversation
+  }
+}
+
+const OLD_ASIDE_PREFIX = "ostrel.draftAside.v1.";
+const OLD_FILE_ID = String.raw`(?:\d{13}-\w{1,6}|browser-annotation-[\w-]{36}|prt_\w+|[\w-]{36}:\d+)`;
+const OLD_FILES = new RegExp(`\u0001(${OLD_FILE_ID}(?:\n${OLD_FILE_ID})*)$`);
+
+/** From before windows had drafts of their own. Behind the words stood a U+0001 and the ids of their files. */
+function convertOldDrafts(storage: PageStorage, place: string): void {
+  const keys = [OLD_ASIDE_PREFIX + place, place];
+  const drafts = keys.flatMap((key) => storage.read(key)?.split("\0") ?? []);
+  const areStored = drafts.every((stored, time) => {
+    const [text = "", files] = stored.split(OLD_FILES);
+    return storage.write(`${place}.window-${time}`, JSON.stringify({ text, files: files?.split("\n") ?? [], time }));
+  });
+  if (areStored) keys.forEach(storage.remove);
+}
+
+/** `own` is this window's alone, and a reload finds it again. */
+export function createWindowDrafts(
+  shared: PageStorage = pageStorage,
+  own: PageStorage = windowStorage,
+  claims: PageClaims | undefined = createPageClaims(),
+  onOtherWindow: typeof onStorageChange = onStorageChange,
+): WindowDrafts {
+  const knownName = own.read(NAME_KEY);
+  const name = knownName ?? `window-${crypto.randomUUID()}`;
+  own.write(NAME_KEY, name);
+  // Held for as long as the window shows a page.
+  void claims?.claim(name, RELOAD_MS);
+  let field: { readonly place: string; readonly onWindowEnd: () => void; writtenAt: number } | undefined;
+
+  /** This window's own are free, too. */
+  const findFree = (prefix: string) => {
+    const isFree = (key: string) => {
+      const window = key.slice(key.lastIndexOf(".") + 1);
+      const shown = window === name ? undefined : shared.read(SHOWN_PREFIX + window);
+      return shown === undefined || !key.startsWith(shown);
+    };
+    const keys = shared.keys().filter((key) => key.startsWith(prefix) && isFree(key));
+    return keys.map((key) => ({ key, ...parseDraft(shared.read(key)) }));
+  };
+
+  /** However a window ends, the browser frees its name. */
+  const awaited = new Set([name]);
+  const awaitEnd = async (shownKey: string) => {
+    const [, window] = shownKey.split(SHOWN_PREFIX);
+    if (!window || awaited.has(window)) return;
+    awaited.add(window);
+    // A reloaded window can't tell at once: others may be reloading too.
+    const release = (!knownName && (await claims?.claim(window))) || (await claims?.inherit(window));
+    shared.remove(shownKey);
+    // Who has emptied the field since wants it to be empty.
+    if (field && isEmpty(drafts.read(field.place)) && field.writtenAt < Date.now() - RELOAD_MS) field.onWindowEnd();
+    release?.();
+    if (release) awaited.delete(window);
+  };
+
+  const drafts: WindowDrafts = {
+    read: (place) => parseDraft(own.read(`${place}.${name}`) ?? shared.read(`${place}.${name}`)),
+    write(place, { text, files, time }) {
+      const key = `${place}.${name}`;
+      const before = drafts.read(place);
+      const isSame = text === before.text && String(files) === String(before.files);
+      const value = JSON.stringify({ text, files, time: time ?? (isSame ? before.time : Date.now()) });
+      const isStored = isEmpty({ text, files }) ? shared.remove(key) : shared.write(key, value);
+      // Without room there it lives as long as the window.
+      if (isStored) own.remove(key);
+      else own.write(key, value);
+      if (field?.place === place) field.writtenAt = Date.now();
+    },
+    open(place) {
+      const mine = drafts.read(place);
+      if (!isEmpty(mine)) return mine;
+      convertOldDrafts(shared, place);
+      const [newest] = findFree(`${place}.window-`).sort((a, b) => (b.time ?? 0) - (a.time ?? 0));
+      if (!newest) return mine;
+      drafts.write(place, newest);
+      shared.remove(newest.key);
+      // A full storage has room for it only now.
+      drafts.write(place, newest);
+      return newest;
+    },
+    show(place, onWindowEnd) {
+      const shown = { place, onWindowEnd, writtenAt: 0 };
+      field = shown;
+      shared.write(SHOWN_PREFIX + name, place);
+      return () => {
+        if (field !== shown) return;
+        field = undefined;
+        shared.remove(SHOWN_PREFIX + name);
+      };
+    },
+    forget(conversation) {
+      const free = findFree(conversation);
+      for (const { key } of free) shared.remove(key);
+      return free.flatMap(({ files }) => files);
+    },
+    isFileNamed: (id) =>
+      [shared, own].some((storage) =>
+        storage.keys().some((key) => key.includes(COMPOSER_DRAFT_PREFIX) && storage.read(key)?.includes(id)),
+      ),
+  };
+  shared.keys().forEach(awaitEnd);
+  onOtherWindow((key, { newValue }) => key && newValue && awaitEnd(key));
+  return drafts;
+}
+
+export const windowDrafts = createWindowDrafts();
