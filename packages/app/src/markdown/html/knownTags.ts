@@ -24,6 +24,12 @@ const FORMATTING = new Set(
   ),
 );
 
+const MAX_OPEN_TAGS = 100;
+const TAG = /<\/?[a-z][^<>]*>/gi;
+/** They hold nothing, or end where the next one begins. */
+const UNNESTED_TAG =
+  /^<\/?(?:a|area|br|col|dd|dt|embed|hr|img|input|li|link|meta|option|p|param|source|t[dhr]|tbody|thead|track|wbr)\b|\/>$/i;
+
 /** HTML is written in small or in capital letters: `<Button>` is a component. */
 function isKnownTag(tag: string): boolean {
   const name = /^<\/?([A-Za-z][\w.:-]*)/.exec(tag)?.[1];
@@ -41,13 +47,29 @@ function isElementName(source: string): boolean {
 }
 
 export class KnownTagsTokenizer extends StuckTextTokenizer {
+  #lexer: unknown;
+  #openTags = 0;
+
   override html(source: string): Tokens.HTML | undefined {
     const token = isKnownTag(source.trimStart()) ? super.html(source) : undefined;
-    return token && { ...token, text: withUnknownTagsAsText(token.text) };
+    return token && this.#unlessTooDeep({ ...token, text: withUnknownTagsAsText(token.text) });
   }
 
   override tag(source: string): Tokens.Tag | undefined {
-    return isKnownTag(source) && !isElementName(source) ? super.tag(source) : undefined;
+    return isKnownTag(source) && !isElementName(source) ? this.#unlessTooDeep(super.tag(source)) : undefined;
+  }
+
+  /** Where a model repeats a tag without end, nothing could draw what comes of it. */
+  #unlessTooDeep<T extends Tokens.HTML | Tokens.Tag>(token: T | undefined): T | undefined {
+    let open = this.#lexer === this.lexer ? this.#openTags : 0;
+    for (const [tag] of token?.text.matchAll(TAG) ?? []) {
+      if (UNNESTED_TAG.test(tag)) continue;
+      open = Math.max(0, open + (tag.startsWith("</") ? -1 : 1));
+      if (open > MAX_OPEN_TAGS) return undefined;
+    }
+    this.#lexer = this.lexer;
+    this.#openTags = open;
+    return token;
   }
 }
 

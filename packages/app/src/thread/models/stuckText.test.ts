@@ -4,6 +4,7 @@ import { markdownText } from "./markdownText";
 import { StuckTextTokenizer } from "./stuckText";
 
 const TIMES = 3000;
+const plain = new Marked();
 const markdown = new Marked().setOptions({ tokenizer: new StuckTextTokenizer() });
 
 test.each([
@@ -14,27 +15,21 @@ test.each([
   ["*a _b ", "x", " b_ a*"],
   ["**", "x", "**"],
   ["~~a ", "x", " a~~"],
-])("%j again and again is shown as written", (before, middle, after) => {
+])("%j again and again is shown as written, and takes no time", (before, middle, after) => {
   const text = before.repeat(TIMES) + middle + after.repeat(TIMES);
+  const start = performance.now();
   expect(markdownText(text)).toBe(text);
-  expect(markdownText(`${text}\n\nThen **all** is well`)).toContain("Then");
-  expect(markdownText("Then *all **is** well*")).toBe("Then all is well");
-});
-
-test("tags that nobody closes don't nest without end", () => {
-  const html = markdown.parse(`a ${"<b>".repeat(TIMES)}\n\nThen **all** is well`, { async: false });
-  expect(html).toContain("<strong>all</strong>");
-  expect(html.match(/<b>/g)?.length).toBeLessThan(100);
-  expect(html.match(/&lt;b&gt;/g)?.length).toBeGreaterThan(TIMES - 100);
+  expect(performance.now() - start).toBeLessThan(3000);
+  expect(markdown.parse(`${text}\n\nThen **all** is well`, { async: false })).toContain("<strong>all</strong>");
 });
 
 test.each([
-  [`${"> ".repeat(8)}a`, "<blockquote>", 8],
-  [Array.from({ length: 12 }, (_, depth) => `${"  ".repeat(depth)}- a`).join("\n"), "<ul>", 12],
-  ["A line with **bold** and *slanted* words\n".repeat(400), "<strong>", 400],
-  ["<b>a</b><br>\n".repeat(400), "<b>", 400],
-  [`<ul>${"<li>a".repeat(400)}</ul>`, "<li>", 400],
-  [`2 * 3 * 4 and *.ts, `.repeat(50).concat("**end**"), "<strong>", 1],
-])("what people write keeps its marks: %#", (text, tag, count) => {
-  expect(markdown.parse(text, { async: false }).split(tag)).toHaveLength(count + 1);
+  ["deep quotes and lists", `${"> ".repeat(12)}a\n\n${"- ".repeat(12)}a`],
+  ["rules in quotes and lists", `> ${"-".repeat(60)}\n> a\n\n- +${"-".repeat(60)}+\n\n> ${"- ".repeat(60)}\n> a`],
+  ["many marks", "A line with **bold**, *slanted* and ~~old~~ words\n".repeat(400)],
+  ["code without its marks", `${"Call f(*args, **kwargs) in my_own_module, 2 * 3.\n".repeat(200)}\nAnd **this**`],
+  ["a log", `${"INFO my_module.a_task_name ended *early* for user_name\n".repeat(900)}\nAnd **this**`],
+  ["a mark in a mark", `${"*a **b ".repeat(15)}c${"** *".repeat(15)}`],
+])("what people write is read as ever: %s", (_name, text) => {
+  expect(markdown.parse(text)).toBe(plain.parse(text));
 });

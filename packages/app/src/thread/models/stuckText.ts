@@ -2,39 +2,30 @@ import { Tokenizer, type Tokens } from "marked";
 
 /**
  * A model that got stuck writes the same signs a thousand times. Read as Markdown they nest deeper than anything could
- * draw, or each of them looks for its partner in all that follows. So such a text is shown as written.
+ * draw, or each of them looks for its partner in all that follows. So such a paragraph is shown as written.
  */
 
-/** So many quotes and lists that begin in one line. */
-const STUCK_LINE = /^(?:[ \t]*(?:[>*+-]|\d{1,9}[.)])){32}/;
-const MAX_MARK_DEPTH = 10;
-const MAX_SEARCHED_CHARS = 1_000_000;
-const MAX_OPEN_TAGS = 20;
-const TAG = /<\/?[a-z][^<>]*>/gi;
-/** They hold nothing, or end where the next one begins. */
-const UNNESTED_TAG =
-  /^<\/?(?:area|br|col|dd|dt|embed|hr|img|input|li|link|meta|option|p|param|source|t[dhr]|tbody|thead|track|wbr)\b|\/>$/i;
+/** So many quotes and lists that begin in one line. A rule (`- - -`) in one of them is none. */
+const STUCK_LINE = /^(?:[ \t]*(?:>|(?!([*-])(?:[ \t]*\1)*[ \t]*(?:\n|$))(?:[*+-]|\d{1,9}[.)])[ \t])){32}/;
+const MAX_MARK_DEPTH = 50;
+/** This takes some tenths of a second. */
+const MAX_SEARCHED_CHARS = 5_000_000;
+/** Others, as in `2 * 3`, look for no partner. */
+const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 
-/** What is known of a text while it is read. */
+/** What is known of a paragraph while it is read. */
 interface Reading {
   readonly by: unknown;
+  readonly paragraph: string;
   /** Of the marks that are being read, one inside the other. */
   depth: number;
   searchedChars: number;
-  openTags: number;
   /** From now on, marks are text. */
   isStuck: boolean;
 }
 
 export class StuckTextTokenizer extends Tokenizer {
-  #lastReading: Reading | undefined;
-
-  get #reading(): Reading {
-    if (this.#lastReading?.by !== this.lexer) {
-      this.#lastReading = { by: this.lexer, depth: 0, searchedChars: 0, openTags: 0, isStuck: false };
-    }
-    return this.#lastReading;
-  }
+  #reading: Reading | undefined;
 
   override blockquote(source: string): Tokens.Blockquote | undefined {
     return STUCK_LINE.test(source) ? undefined : super.blockquote(source);
@@ -44,36 +35,27 @@ export class StuckTextTokenizer extends Tokenizer {
     return STUCK_LINE.test(source) ? undefined : super.list(source);
   }
 
-  override html(source: string): Tokens.HTML | undefined {
-    return this.#unlessTooDeep(super.html(source));
-  }
-
-  override tag(source: string): Tokens.Tag | undefined {
-    return this.#unlessTooDeep(super.tag(source));
-  }
-
-  #unlessTooDeep<T extends Tokens.Generic>(token: T | undefined): T | undefined {
-    const reading = this.#reading;
-    let open = reading.openTags;
-    for (const [tag] of token?.raw.matchAll(TAG) ?? []) {
-      if (UNNESTED_TAG.test(tag)) continue;
-      open = Math.max(0, open + (tag.startsWith("</") ? -1 : 1));
-      if (open > MAX_OPEN_TAGS) return undefined;
-    }
-    reading.openTags = open;
-    return token;
-  }
-
   override emStrong(source: string, masked: string, before = ""): Tokens.Em | Tokens.Strong | undefined {
-    return /^[*_]/.test(source) ? this.#readMarks(source, () => super.emStrong(source, masked, before)) : undefined;
+    const isInWord = source.startsWith("_") && /\w/.test(before);
+    if (isInWord || !OPENING_MARK.test(source)) return super.emStrong(source, masked, before);
+    return this.#readMarks(source, masked, () => super.emStrong(source, masked, before));
   }
 
   override del(source: string, masked: string, before = ""): Tokens.Del | undefined {
-    return source.startsWith("~") ? this.#readMarks(source, () => super.del(source, masked, before)) : undefined;
+    return source.startsWith("~")
+      ? this.#readMarks(source, masked, () => super.del(source, masked, before))
+      : undefined;
   }
 
-  #readMarks<T extends Tokens.Generic>(source: string, read: () => T | undefined): T | undefined {
+  override escape(source: string): Tokens.Escape | undefined {
     const reading = this.#reading;
+    const isInVain = reading?.by === this.lexer && reading.isStuck && reading.depth > 0;
+    // What stands in marks that turned out to be text is read once more, with them.
+    return isInVain ? { type: "escape", raw: source, text: source } : super.escape(source);
+  }
+
+  #readMarks<T extends Tokens.Generic>(source: string, masked: string, read: () => T | undefined): T | undefined {
+    const reading = this.#readingOf(masked);
     if (reading.isStuck) return undefined;
     reading.depth += 1;
     const token = reading.depth > MAX_MARK_DEPTH ? undefined : read();
@@ -82,5 +64,14 @@ export class StuckTextTokenizer extends Tokenizer {
     reading.depth -= 1;
     // The marks around the place are text, too.
     return reading.isStuck ? undefined : token;
+  }
+
+  #readingOf(text: string): Reading {
+    const { lexer } = this;
+    const last = this.#reading?.by === lexer ? this.#reading : undefined;
+    // The words of marks and links belong to the paragraph around them.
+    if (last && (last.depth > 0 || lexer.state.inLink || last.paragraph === text)) return last;
+    this.#reading = { by: lexer, paragraph: text, depth: 0, searchedChars: 0, isStuck: false };
+    return this.#reading;
   }
 }

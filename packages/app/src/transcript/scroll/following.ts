@@ -98,6 +98,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   );
   const observed = new Set<Element>();
   const evaluation = createFrameCoalescer(evaluate);
+  const selectionEnd = createFrameCoalescer(followAfterSelection);
   const readScrollIntent = createScrollIntentReader();
 
   let container: HTMLElement | undefined;
@@ -198,7 +199,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     return lastTop > scrollHeight - clientHeight + 1;
   }
 
-  function onSelection(): void {
+  function followAfterSelection(): void {
     if (!isSelectionHeld || isSelecting()) return;
     isSelectionHeld = false;
     if (facts?.running) jumpToLatest();
@@ -575,11 +576,12 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       element.addEventListener("scroll", onScroll, { passive: true });
       element.addEventListener("click", keepOpened);
       element.addEventListener("click", holdPicture, { capture: true });
-      document.addEventListener("selectionchange", onSelection);
+      // Not before the button is up: whoever presses it may select other words, or turn back to where he began.
+      for (const end of ["mouseup", "keyup"]) document.addEventListener(end, selectionEnd.request);
       const stopWords = subscribeAfterBeat(followWords);
       return () => {
         stopWords();
-        document.removeEventListener("selectionchange", onSelection);
+        for (const end of ["mouseup", "keyup"]) document.removeEventListener(end, selectionEnd.request);
         for (const input of inputs) element.removeEventListener(input, onInput, capture);
         element.removeEventListener("scroll", onScroll);
         element.removeEventListener("click", keepOpened);

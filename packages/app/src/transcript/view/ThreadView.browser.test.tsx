@@ -204,17 +204,32 @@ test("words that are selected at the end stay in place until a click elsewhere",
   };
   const jump = () => transcript.querySelector<HTMLElement>('[data-testid="jump-latest"]');
   const last = () => rows(transcript).at(-1) ?? transcript;
+  const corner = window.frameElement?.getBoundingClientRect() ?? { x: 0, y: 0 };
+  const mouse = async (type: "mousePressed" | "mouseMoved" | "mouseReleased", x: number) => {
+    const place = { x: corner.x + x, y: corner.y + 200 };
+    await cdp().send("Input.dispatchMouseEvent", { type, ...place, button: "left", buttons: 1, clickCount: 1 });
+    await frames(2);
+  };
   for (const end of ["a click", "the button"]) {
     await write();
     expect(distance(transcript)).toBeLessThan(1);
-    getSelection()?.selectAllChildren(last().querySelector("p, .prose-plain") ?? last());
+    getSelection()?.collapse(last().querySelector("p, .prose-plain"), 0);
+    getSelection()?.modify("extend", "forward", "word");
     const before = topOf(last());
     await write();
+    // He selects other words, and on the way comes back to where he began.
+    await mouse("mousePressed", 300);
+    for (const x of [400, 300, 450]) await mouse("mouseMoved", x);
+    await mouse("mouseReleased", 450);
+    await write();
     expect(Math.abs(topOf(last()) - before), end).toBeLessThan(1);
-    expect(getSelection()?.isCollapsed).toBe(false);
+    expect(getSelection()?.toString()).toMatch(/^.{5,40}$/);
     expect(jump()).not.toBeNull();
-    if (end === "a click") getSelection()?.collapse(document.body);
-    else jump()?.click();
+    if (end === "the button") jump()?.click();
+    else {
+      await mouse("mousePressed", 300);
+      await mouse("mouseReleased", 300);
+    }
     await vi.waitFor(() => expect(distance(transcript)).toBeLessThan(1));
   }
   getSelection()?.selectAllChildren(document.querySelector("[aria-label=composer]")?.parentElement ?? document.body);
