@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { SETTLE_MS } from "../ui/keptFocus";
 import { isComposingKey, useLatest } from "../ui/layers";
-import { endTyping, typedInto } from "../ui/writers";
+import { endTyping, noteTyping, typedInto } from "../ui/writers";
 import {
   CONVERSATION,
   isControl,
@@ -105,8 +105,8 @@ function showKeys(): void {
 
 let looking: ReturnType<typeof setInterval> | undefined;
 
-/** Time, scrolling, dialogs, buttons that go away: too much changes the signs to wait for each. */
-function renew(): void {
+/** Cards have come, gone or moved. Time, scrolling and dialogs change the signs too: too much to wait for each. */
+export function renewCards(): void {
   changedAt = performance.now();
   clearInterval(looking);
   if (cards.size > 0) looking = setInterval(showKeys, LOOK_MS);
@@ -143,7 +143,11 @@ function onKeyDown(event: KeyboardEvent): void {
   } else if (isPress && isEarly(own.frame)) swallow(event);
   else if (isField(target)) return;
   else if (able.length === 0) takeCharacter(event, own?.frame);
-  else if (own && name === "digit") swallow(event);
+  else if (own && name === "digit") {
+    // More of a number may follow.
+    noteTyping(document.body);
+    swallow(event);
+  }
 }
 
 /** The second half of a double click whose first half has put something else there. */
@@ -204,15 +208,15 @@ export function useCardKeys(ref: RefObject<HTMLElement | null>, options: CardOpt
     const card = { frame, options: latest };
     watchKeys();
     cards.add(card);
-    renew();
+    renewCards();
     // What stands above the composer moves the cards when it comes or goes.
-    const moves = new ResizeObserver(renew);
+    const moves = new ResizeObserver(renewCards);
     const view = frame.closest(CONVERSATION);
     if (view) moves.observe(view);
     return () => {
       moves.disconnect();
       cards.delete(card);
-      renew();
+      renewCards();
       leaveCard(frame, latest.current.kind === "permission");
     };
   }, [ref, latest]);

@@ -8,6 +8,8 @@ import { hasWords, isWritten, noteTyping, typedInto } from "../ui/writers";
 const COMPOSER = "[data-testid='composer-input']";
 export const CONVERSATION = "[data-testid='transcript']";
 const CONTROL = "a[href],button,summary,iframe,[role]:not([role='region']),[data-testid='question-detail'] *";
+/** Of a card: where its question is answered, or a note written. */
+const OWN_FIELD = ":is(input,textarea):read-write:not(.question-block:not([data-current]) *)";
 /** They have the keys while they are open. */
 const LAYER = "[data-shortcut-overlay='true'],[data-testid='conversation-find']";
 
@@ -72,7 +74,11 @@ export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefine
   // The window has keys of its own, which people try one by one.
   const isOfWindow = /[\d?]/.test(event.key);
   const isInWords = typedInto() !== undefined;
-  if (!isOfWindow && !isInWords && beginWord(card)) return;
+  const own = card?.querySelector<HTMLElement>(OWN_FIELD);
+  if (!isInWords && beginWord(own ?? (isOfWindow ? null : findComposer()), card)) {
+    event.stopPropagation();
+    return;
+  }
   if (isOfWindow && (card || isInWords || isComposerCovered())) event.preventDefault();
   if (!isOfWindow || card || isInWords) noteTyping(document.body);
   holder = "lost";
@@ -84,9 +90,8 @@ function isComposerCovered(): boolean {
 }
 
 /** The letter goes where the focus is by the time it is written. */
-function beginWord(card: HTMLElement | undefined): boolean {
+function beginWord(field: HTMLElement | null, card: HTMLElement | undefined): boolean {
   if (isLayerOpen() || !(card || isNowhere(document.activeElement ?? document.body))) return false;
-  const field = card?.querySelector<HTMLElement>("input:read-write,textarea:read-write") ?? findComposer();
   if (!field || !isWritten(field) || isGone(field)) return false;
   field.focus({ preventScroll: true });
   return true;

@@ -383,6 +383,33 @@ test("a letter begins a word: in the card's own field, else in the composer; the
   expect(composer()?.textContent).toBe("why 2?");
 });
 
+const PORT = { header: "Port", question: "Which port?", options: [] };
+test.each([
+  ["above the composer", "ordinary", [PORT], ""],
+  ["in the conversation, after a choice by digit", "control", [{ ...COLOUR, custom: true }, PORT], "2"],
+] as const)("a number is written into the question that asks for it: %s", async (_, kind, questions, choice) => {
+  await open([{ get: "/question", reply: [question("que_1", { kind, questions: [...questions] })] }]);
+  await page.getByText(PORT.question).first().click();
+  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
+  await userEvent.keyboard(`${choice}3000?`);
+  await expect.element(page.getByRole("textbox").last()).toHaveValue("3000?");
+  expect(all(".choice[aria-pressed='true']")).toHaveLength(choice.length);
+});
+
+test("a number that is begun while a question takes the composer's place answers nothing", async () => {
+  const { send, sent } = await open([]);
+  composer()?.focus();
+  await userEvent.keyboard("a");
+  send("question.asked", question("que_1"));
+  await userEvent.keyboard("{Backspace}");
+  await expect.poll(panel).not.toBeNull();
+  await new Promise((resolve) => panel()?.addEventListener("focus", resolve, { once: true }));
+  await userEvent.keyboard("2");
+  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
+  await userEvent.keyboard("1");
+  expect([all(".question-panel"), sent("/question")]).toMatchObject([[{}], []]);
+});
+
 const SIZES = ["Small", "Large", "Huge"].map((label) => ({ label }));
 const pages = (count: number) =>
   Array.from({ length: count }, (_, index) => ({ header: "Size", question: `Size ${index + 1}?`, options: SIZES }));

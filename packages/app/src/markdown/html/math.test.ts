@@ -73,3 +73,11 @@ test.each(["\\", "\\[", "\\(", "$a", "> \\[\n"])("%j again and again takes no ti
   expect(hasMathFormula(text)).toBe(false);
   expect(performance.now() - start).toBeLessThan(5000);
 });
+
+test("formulas without end are shown as written from where a page has no room for them", () => {
+  const renderer = createMathMarkdownRenderer(() => "m".repeat(10_000));
+  const html = renderer.renderMarkdown(`${"$a$ ".repeat(1000)}\n`);
+  expect(html.length).toBeLessThan(4_000_000);
+  expect(html).toContain("$a$ $a$");
+  expect(renderer.renderMarkdown("$a$")).toContain("mm");
+});

@@ -15,13 +15,20 @@ export interface MathRenderer {
   renderMarkdown(text: string, links?: Links): string;
 }
 
+/** Typeset formulas are a hundred times as long as they were written: a page has no room for more in one paragraph. */
+const MAX_TYPESET_CHARS = 3_000_000;
+
 export function createMathMarkdownRenderer(typeset: Typesetter): MathRenderer {
   const rawText = createRawTextStack();
+  let typesetChars = 0;
   const plain = createMarkdownInstance();
   const instance = createMarkdownInstance().use(
-    createMathExtension(({ raw, text, displayMode }) =>
-      rawText.isOpen() ? escapeHtmlMarkup(raw) : typeset(text, displayMode),
-    ),
+    createMathExtension(({ raw, text, displayMode }) => {
+      if (rawText.isOpen() || typesetChars > MAX_TYPESET_CHARS) return escapeHtmlMarkup(raw);
+      const html = typeset(text, displayMode);
+      typesetChars += html.length;
+      return html;
+    }),
     {
       renderer: {
         html({ text }) {
@@ -56,6 +63,7 @@ export function createMathMarkdownRenderer(typeset: Typesetter): MathRenderer {
     renderDisplayMath: (text) => typeset(text, true),
     renderMarkdown(text, links) {
       rawText.clear();
+      typesetChars = 0;
       return parseWithDefinitions(instance, text, links);
     },
   };

@@ -54,15 +54,16 @@ export function QuestionCard(props: QuestionCardProps) {
     } else if (!frame.current?.querySelector("input:focus") && isUntrustedHost(questions, card)) card.focusUnanswered();
     else void card.submit();
   }
+  const current = currentQuestion(questions, card);
+  const choose = (digit: number) => {
+    const option = questions[current]?.options[digit - 1];
+    if (option) card.toggle(current, option.label);
+  };
   const keys = {
     enter,
     "shift+enter": undefined,
     escape: () => void card.reject(),
-    digit: (digit: number) => {
-      const index = currentQuestion(questions, card);
-      const option = questions[index]?.options[digit - 1];
-      if (option) card.toggle(index, option.label);
-    },
+    digit: questions[current]?.options.length ? choose : undefined,
   };
   useCardKeys(frame, { kind: "question", isNewest: latest, keys: memory ? NO_KEYS : keys });
 

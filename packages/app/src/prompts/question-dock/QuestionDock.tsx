@@ -22,7 +22,7 @@ import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "
 import { Select } from "../../ui/Choice";
 import { StateMark } from "../../ui/StateMark";
 import { useQuiet } from "../../ui/writers";
-import { watchKeys } from "../cardKeys";
+import { renewCards, watchKeys } from "../cardKeys";
 import { findDockPanel, focusComposer, useTurnEnd } from "../focus";
 import { useSentQuestions, withSentQuestions } from "../sentQuestions";
 import { type DeadlineCheckState, getQuestionActivityReporter, watchQuestionDeadline } from "./deadlines";
@@ -104,6 +104,7 @@ function useComposerCover(isWanted: boolean): boolean {
   useEffect(watchKeys, []);
   useLayoutEffect(() => {
     if (!covers) return;
+    renewCards();
     focusComposer();
     return () => queueMicrotask(focusComposer);
   }, [covers]);

@@ -80,14 +80,15 @@ export function QuestionPanel(props: QuestionPanelProps) {
     if (draft.hasSecret) onChange({ ...draft, hasSecret: draft.hasSecret.map(() => false) });
     props.onStop?.();
   };
+  const choose = (digit: number) => {
+    const option = question?.options[digit - 1];
+    if (option && !pending) onChoose(option.label);
+  };
   const keys = {
     enter: () => !pending && hasPageAnswer(request, draft) && confirm(),
     "shift+enter": undefined,
     escape: close,
-    digit: (digit: number) => {
-      const option = question?.options[digit - 1];
-      if (option && !pending) onChoose(option.label);
-    },
+    digit: question?.options.length ? choose : undefined,
   };
   useCardKeys(panel, { kind: "panel", isNewest: false, keys });
   if (!question) return null;
@@ -145,7 +146,7 @@ export function QuestionPanel(props: QuestionPanelProps) {
       ) : (
         <QuestionCountdown request={request} />
       )}
-      <div key={index} className="question-block">
+      <div key={index} className="question-block" data-current>
         <QuestionDetail detail={question.detail} directory={directory} />
         {question.multiple && <small className="muted">{translate("conversation.multiple")}</small>}
         <Options {...props} question={question} />

@@ -7,6 +7,7 @@ import { Tokenizer, type Tokens } from "marked";
 
 /** So many quotes and lists that begin in one line. A rule (`- - -`) in one of them is none. */
 const STUCK_LINE = /^(?:[ \t]*(?:>|(?!([*-])(?:[ \t]*\1)*[ \t]*(?:\n|$))(?:[*+-]|\d{1,9}[.)])[ \t])){32}/;
+const MAX_BLOCK_DEPTH = 50;
 const MAX_MARK_DEPTH = 50;
 /** This takes some tenths of a second. */
 const MAX_SEARCHED_CHARS = 5_000_000;
@@ -26,13 +27,25 @@ interface Reading {
 
 export class StuckTextTokenizer extends Tokenizer {
   #reading: Reading | undefined;
+  #blockDepth = 0;
 
   override blockquote(source: string): Tokens.Blockquote | undefined {
-    return STUCK_LINE.test(source) ? undefined : super.blockquote(source);
+    return this.#readBlock(source, () => super.blockquote(source));
   }
 
   override list(source: string): Tokens.List | undefined {
-    return STUCK_LINE.test(source) ? undefined : super.list(source);
+    return this.#readBlock(source, () => super.list(source));
+  }
+
+  /** Quotes and lists may also go one step deeper with each line. */
+  #readBlock<T>(source: string, read: () => T | undefined): T | undefined {
+    if (this.#blockDepth === MAX_BLOCK_DEPTH || STUCK_LINE.test(source)) return undefined;
+    this.#blockDepth += 1;
+    try {
+      return read();
+    } finally {
+      this.#blockDepth -= 1;
+    }
   }
 
   override emStrong(source: string, masked: string, before = ""): Tokens.Em | Tokens.Strong | undefined {
