@@ -8,7 +8,6 @@ import {
   useAnchoredLayer,
   useDismissibleLayer,
 } from "./layers";
-import { isByMouse, isWritten } from "./writers";
 
 export interface PopoverProps extends Omit<ComponentPropsWithRef<"div">, "ref"> {
   label: string;
@@ -45,12 +44,10 @@ export function Popover(props: PopoverProps) {
   useDismissibleLayer({ open: true, layerRef, triggerRef, onDismiss: onClose });
 
   const focus = useRef({ initialFocusRef, keepFocus });
-  const opener = useRef<Element>(null);
   useEffect(() => {
     const layer = layerRef.current;
     if (!layer || focus.current.keepFocus) return;
     const previous = document.activeElement;
-    opener.current = previous;
     firstFocus(focus.current.initialFocusRef?.current ?? layer, layer, previous).focus({ preventScroll: true });
     return () => {
       const lost = document.activeElement === document.body || layer.contains(document.activeElement);
@@ -69,13 +66,8 @@ export function Popover(props: PopoverProps) {
       aria-label={label}
       data-shortcut-overlay="true"
       className={["pop floating", className].filter(Boolean).join(" ")}
-      onClick={(event) => {
-        // A popover may stand inside a row that is a button itself.
-        event.stopPropagation();
-        // Who was writing has chosen: their next key closes it and goes on in their text, not in a field in here.
-        const hasChosen = isByMouse() && isWritten(opener.current) && !isWritten(event.target as Element);
-        if (hasChosen) layerRef.current?.focus({ preventScroll: true });
-      }}
+      // A popover may stand inside a row that is a button itself.
+      onClick={(event) => event.stopPropagation()}
     >
       {children}
     </div>

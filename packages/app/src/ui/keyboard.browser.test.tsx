@@ -505,6 +505,38 @@ test("a click takes nobody away from writing, and hands the focus of a button th
   expect([find("c"), document.activeElement]).toEqual([get("c"), document.body]);
 });
 
+test("what can be dragged gives the focus back to who was writing, but a click on a tab leads there", async () => {
+  await show(
+    <>
+      <textarea data-testid="words" />
+      <a href="#there" data-testid="link">
+        Tide tables
+      </a>
+      <button type="button" draggable data-testid="file">
+        File
+      </button>
+      <div role="tab" tabIndex={0} draggable data-testid="tab">
+        Tab
+      </div>
+    </>,
+  );
+  const presses: [() => Promise<void>, string][] = [
+    [() => userEvent.click(get("link")), "words"],
+    [() => userEvent.click(get("file")), "words"],
+    [() => userEvent.click(get("tab"), { button: "right" }), "words"],
+    [() => userEvent.dragAndDrop(get("tab"), get("file")), "words"],
+    [() => userEvent.click(get("tab")), "tab"],
+  ];
+  for (const [act, owner] of presses) {
+    await userEvent.click(get("words"));
+    await act();
+    expect(focused()).toBe(owner);
+  }
+  // Who has gone on by key stays there.
+  await press("{Shift>}{Tab}{Tab}{/Shift}{Enter}");
+  expect(focused()).toBe("link");
+});
+
 function Writer({ onChoose }: { onChoose: () => void }) {
   const trigger = useRef<HTMLButtonElement>(null);
   const [opened, setOpened] = useState<"menu" | "dialog">();
@@ -522,6 +554,9 @@ function Writer({ onChoose }: { onChoose: () => void }) {
         <Menu label="menu" triggerRef={trigger} onClose={close}>
           <MenuItem keys="S" onSelect={onChoose}>
             Send
+          </MenuItem>
+          <MenuItem data-testid="delete" confirm="Really?" onSelect={onChoose}>
+            Delete
           </MenuItem>
         </Menu>
       )}
@@ -546,6 +581,12 @@ test("what a click opens beside a begun sentence takes no key of it, and gives t
   await expect.poll(focused).toBe("menu");
   await press(" sen");
   expect([words(), choose.mock.calls]).toEqual(["Half a sen", []]);
+  await userEvent.click(get("menu"));
+  await userEvent.click(get("delete"));
+  await expect.poll(() => get("delete").textContent).toBe("Really?");
+  await press(" ");
+  expect([words(), choose.mock.calls]).toEqual(["Half a sen ", []]);
+  await press("{Backspace}");
   await userEvent.click(get("menu"));
   await press("{ArrowDown}{Enter}tence");
   expect([words(), choose.mock.calls.length]).toEqual(["Half a sentence", 1]);

@@ -184,6 +184,15 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
       if (path.includes(layer) || (trigger && path.includes(trigger))) return;
       latest.current.onDismiss();
     };
+    /** Who was writing goes on after a press in here, too: no button gets the focus, and with it their next key. */
+    const onMouseDown = (event: MouseEvent): void => {
+      const layer = latest.current.layerRef.current;
+      const { target } = event;
+      const isButton = target instanceof Element && layer?.contains(target) && target.closest("button");
+      if (!isButton || !writer || !layer?.contains(focusedElement()) || !isTopDismissLayer(token)) return;
+      event.preventDefault();
+      layer.focus({ preventScroll: true });
+    };
     /** Who was writing, and types on, means the field. But a blank presses the button that has the focus. */
     const isWritingOn = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, layer: HTMLElement): boolean => {
       const focus = focusedElement();
@@ -200,10 +209,12 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
       focusReturnTarget(trigger, writer)?.focus();
     };
     document.addEventListener("pointerdown", onPointerDown, true);
+    document.addEventListener("mousedown", onMouseDown, true);
     document.addEventListener("keydown", onKeyDown);
     return () => {
       dismissLayers.splice(dismissLayers.indexOf(token), 1);
       document.removeEventListener("pointerdown", onPointerDown, true);
+      document.removeEventListener("mousedown", onMouseDown, true);
       document.removeEventListener("keydown", onKeyDown);
     };
   }, [open, latest]);

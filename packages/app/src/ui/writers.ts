@@ -6,7 +6,10 @@ import { useLayoutEffect, useState } from "react";
  */
 
 /** Tabs, trees and grids are walked through with the arrows, from where one has clicked. */
-const BUTTON = "button:not([role='tab'],[role='treeitem'],[role='grid'] *,[draggable='true']),summary";
+const WALKED = "[role='tab'],[role='treeitem'],[role='grid'] *";
+/** What can be dragged needs the press. The field gets the focus back afterwards. */
+const DRAGGED = "[draggable='true'],a[href]";
+const BUTTON = `button:not(${WALKED},${DRAGGED}),summary`;
 /** A number or an address is done when its field loses the focus. */
 const WRITTEN = ":read-write:not([type='number'],[inputmode='url'])";
 const WRITING_MS = 1_000;
@@ -14,6 +17,8 @@ const LOOK_MS = 100;
 
 let typed: { readonly into: Element; readonly at: number } | undefined;
 let isMouse = false;
+/** The field that had the focus when the mouse was pressed. */
+let writer: HTMLElement | undefined;
 
 /** Somebody may be writing there. */
 export const isWritten = (element: { matches?(selector: string): boolean } | null | undefined): boolean =>
@@ -62,14 +67,25 @@ export function useQuiet(isWanted: boolean): boolean {
 function onPress(event: MouseEvent): void {
   isMouse = true;
   endTyping();
+  const { activeElement } = document;
+  writer = activeElement instanceof HTMLElement && isWritten(activeElement) ? activeElement : undefined;
   const button = event.target instanceof Element ? event.target.closest(BUTTON) : null;
   // A disabled one tells only of the pointer.
   const isTold = event.type === (button?.matches(":disabled") ? "pointerdown" : "mousedown");
-  if (button && isTold && isWritten(document.activeElement)) event.preventDefault();
+  if (button && isTold && writer) event.preventDefault();
+}
+
+/** The press is over, as a click, a drag or a menu. Only a click on a tab or a tree leads there. */
+function onRelease({ type, target }: Event): void {
+  const focus = document.activeElement;
+  const isPressed = target instanceof Node && focus?.contains(target) && focus.matches(`${WALKED},${DRAGGED}`);
+  const isLedThere = type === "click" && focus?.matches(WALKED);
+  if (isPressed && !isLedThere && writer?.isConnected) writer.focus({ preventScroll: true });
 }
 
 function onKey({ key, isComposing }: KeyboardEvent): void {
   isMouse = false;
+  writer = undefined;
   // A line break is told as an input, after this.
   if (!isComposing && (key === "Enter" || key === "Escape")) endTyping();
 }
@@ -83,6 +99,7 @@ export function watchWriters(signal: AbortSignal): void {
   const options = { capture: true, signal };
   window.addEventListener("pointerdown", onPress, options);
   window.addEventListener("mousedown", onPress, options);
+  for (const type of ["click", "auxclick", "contextmenu", "dragend"]) window.addEventListener(type, onRelease, options);
   window.addEventListener("beforeinput", onInput, options);
   window.addEventListener("compositionend", onInput, options);
   window.addEventListener("keydown", onKey, options);

@@ -1,5 +1,13 @@
 import { Check, ChevronDown, FolderGit2, GitBranch, Monitor, Plus } from "lucide-react";
-import { type ComponentPropsWithRef, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import {
+  type ComponentPropsWithRef,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { createPortal } from "react-dom";
 import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
@@ -219,9 +227,6 @@ function usePlacement(
       Object.assign(menu.style, { left: `${left}px`, top: `${top}px`, width: `${width}px` });
     };
     place();
-    const item = menu.querySelector<HTMLElement>('[role^="menuitem"]:not(:disabled)');
-    if (item) firstFocus(item, menu, document.activeElement).focus({ preventScroll: true });
-
     const close = () => closeRef.current();
     const onScroll = (event: Event) => {
       if (!(event.target instanceof Node) || !menu.contains(event.target)) close();
@@ -237,4 +242,16 @@ function usePlacement(
       window.removeEventListener("scroll", onScroll, true);
     };
   }, [menuRef, triggerRef, closeRef]);
+
+  // Later than the layer has seen who was writing.
+  useEffect(() => {
+    const menu = menuRef.current;
+    const item = menu?.querySelector<HTMLElement>('[role^="menuitem"]:not(:disabled)');
+    const previous = document.activeElement;
+    if (menu && item) firstFocus(item, menu, previous).focus({ preventScroll: true });
+    return () => {
+      const isLost = document.activeElement === document.body || menu?.contains(document.activeElement);
+      if (isLost && previous instanceof HTMLElement && previous.isConnected) previous.focus({ preventScroll: true });
+    };
+  }, [menuRef]);
 }

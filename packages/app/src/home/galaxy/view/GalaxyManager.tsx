@@ -1,5 +1,5 @@
 import { ArrowRight, Check } from "lucide-react";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, useLayoutEffect, useRef, useState } from "react";
 import type { MessageKey } from "../../../i18n/catalogue";
 import { translate } from "../../../i18n/translate";
 import { useLocale } from "../../../i18n/useLocale";
@@ -55,6 +55,7 @@ export function GalaxyManager(props: GalaxyManagerProps) {
   const createRef = useRef<HTMLInputElement>(null);
   const searchRef = useRef<HTMLInputElement>(null);
   const listRef = useRef<HTMLUListElement>(null);
+  const firstRef = useRef<HTMLElement>(null);
   const [query, setQuery] = useState("");
   const [filter, setFilter] = useState(() => initialFilter(props));
   const [failure, setFailure] = useState<MessageKey>();
@@ -65,14 +66,12 @@ export function GalaxyManager(props: GalaxyManagerProps) {
     searchRef.current?.focus();
     searchRef.current?.scrollIntoView({ block: "nearest" });
   };
-  useEffect(() => {
-    if (initialProjectId === undefined && initialGroupId === undefined) return;
-    const frame = requestAnimationFrame(() => {
-      const id = initialProjectId && testID("project-group", initialProjectId);
-      const choice = id && listRef.current?.querySelector<HTMLElement>(`[data-testid="${CSS.escape(id)}"]`);
-      (choice || searchRef.current)?.focus();
-    });
-    return () => cancelAnimationFrame(frame);
+  useLayoutEffect(() => {
+    const id = initialProjectId && testID("project-group", initialProjectId);
+    const choice = id && listRef.current?.querySelector<HTMLElement>(`[data-testid="${CSS.escape(id)}"]`);
+    const isAsked = initialProjectId !== undefined || initialGroupId !== undefined;
+    firstRef.current = choice || (isAsked && searchRef.current) || createRef.current;
+    firstRef.current?.scrollIntoView({ block: "nearest" });
   }, [initialProjectId, initialGroupId]);
 
   const assign = (project: string, group: string | undefined) => {
@@ -103,7 +102,7 @@ export function GalaxyManager(props: GalaxyManagerProps) {
       data-testid="galaxy-manager"
       backdrop={{ className: "galaxy-manager-overlay", "data-testid": "galaxy-manager-overlay" }}
       width={640}
-      initialFocusRef={initialGroupId && projects.length > 0 ? searchRef : createRef}
+      initialFocusRef={firstRef}
       onClose={onClose}
       actions={
         <Button tone="primary" data-testid="galaxy-manager-done" onClick={onClose}>
