@@ -13,6 +13,7 @@ import { CloudDispatchControl } from "./CloudDispatchControl";
 import { submitCloudIntentDirect } from "./submit";
 
 const MODEL = { id: "m", capabilities: { output: { text: true } } };
+const MANUAL = { active: false, optIn: true, trust: false, trustOptIn: false };
 const PROVIDERS = { connected: ["p"], default: { p: "m" }, all: [{ id: "p", models: { m: MODEL } }] };
 
 beforeEach(() => page.viewport(900, 700));
@@ -36,6 +37,7 @@ async function open(cloud: ReturnType<typeof testCloud>, sessionID = SESSION, vc
     answers: [
       { get: "/provider", reply: PROVIDERS },
       { get: "/vcs", reply: vcs },
+      { get: "/session/*/auto-mode", reply: MANUAL },
     ],
   });
   await expect.poll(() => cloud.services.store.getSnapshot().loaded).toBe(true);
