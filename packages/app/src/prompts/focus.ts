@@ -58,12 +58,14 @@ export function leaveCard(card: HTMLElement, isPermission: boolean): void {
   else if (isPermission && (isInside || activeElement === body) && !isFocusLost()) holder = "next card";
 }
 
-/** No card comes any more when the turn has ended. The last one may go a little later. */
+/** When the turn has ended no card comes any more, but those of tasks in the background may still wait. */
 export function useTurnEnd(isRunning: boolean): void {
   useEffect(() => {
     if (!isRunning) return;
     return () => {
-      setTimeout(() => holder === "next card" && focusComposer(), SETTLE_MS);
+      setTimeout(() => {
+        if (holder === "next card" && !document.querySelector(".prompt[data-keys]")) focusComposer();
+      }, SETTLE_MS);
     };
   }, [isRunning]);
 }
