@@ -138,7 +138,7 @@ describe("what waits for an answer", { sequential: true }, () => {
     while (!(await panel.isVisible())) await page.keyboard.type("then ");
     await page.keyboard.type("stop");
     await page.keyboard.press("Enter");
-    await page.getByTestId("queued-message-tray").filter({ hasText: "then stop" }).waitFor();
+    await page.getByTestId("queued-message-tray").filter({ hasText: "then stop" }).waitFor({ state: "attached" });
 
     // Once nobody writes, the question takes the composer's place, and the keys that it shows work.
     await page.getByTestId("composer-input").waitFor({ state: "hidden" });
