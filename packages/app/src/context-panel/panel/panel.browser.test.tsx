@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { createThreadWorld, DIRECTORY as directory, prompt, reply, type ThreadWorld, tool } from "../../../test/thread";
 import { setLocale } from "../../i18n/translate";
+import { refreshWorkspaceFileStatus } from "../../runtime/store/gitStatus";
 import { getSessionTabState, markConversationStarted } from "../../state/viewMemory";
 import { ContextPanel, type ContextPanelProps } from "./ContextPanel";
 import type { PaneRequest, PreviewAttempt, WorkbenchPane } from "./requests";
@@ -114,12 +115,14 @@ function type(selector: string, text: string): void {
   field?.dispatchEvent(new Event("input", { bubbles: true }));
 }
 
-function tell(files: FileStatusEntry[]): void {
+/** A read that is under way still brings the old list. */
+async function tell(files: FileStatusEntry[]): Promise<void> {
   status = files;
-  world.runtime.store.update(({ instances }) => {
-    const instance = instances[directory];
-    if (instance) instance.fileStatus = files;
-  });
+  const read = async () => {
+    await refreshWorkspaceFileStatus(world.runtime, directory);
+    return world.runtime.store.get().instances[directory]?.fileStatus;
+  };
+  await expect.poll(read).toEqual(files);
 }
 
 test("the commit holds what is ticked: what the filter hides too, what was unticked never", async () => {
@@ -127,7 +130,7 @@ test("the commit holds what is ticked: what the filter hides too, what was untic
   await press("Show files");
   await press("Select or deselect file b.ts");
   // More files change while the user writes.
-  tell([...status, entry("new.ts", { status: "added" })]);
+  await tell([...status, entry("new.ts", { status: "added" })]);
   await expect.poll(() => button("Select or deselect file new.ts")?.ariaPressed).toBe("true");
   expect(button("Select or deselect file b.ts")?.ariaPressed).toBe("false");
 
@@ -180,7 +183,7 @@ test("discarding asks first, about the files that are listed, and takes all of t
   await expect.poll(() => find('[role="group"][aria-label^="Discard all"]')?.textContent).toContain("3 files");
   expect(document.activeElement).toBe(button("Confirm discarding all changes"));
   // The question was about other files: it is asked again.
-  tell(status.slice(0, 2));
+  await tell(status.slice(0, 2));
   await expect.poll(() => button("Confirm discarding all changes")).toBeNull();
   expect(sent("/experimental/git/discard")).toEqual([]);
   await press("Discard all");
