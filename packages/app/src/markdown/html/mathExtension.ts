@@ -31,6 +31,8 @@ interface LexerRecord {
 
 /** Nested passes (quotes, lists) come and go; the sources around them are needed again afterwards. */
 const MAX_EXAMINED_SOURCES = 8;
+/** So far behind a formula a code span or the like that began above it may end. */
+const MAX_SPAN_CHARS = 500;
 const OPENS_DISPLAY = /^ {0,3}(?:\\{0,2}\[|\$\$)[ \t]*[\r\n]/;
 const MAY_OPEN_DISPLAY = /^ {0,3}(?:\\{0,2}\[|\$\$)[ \t]*$/m;
 
@@ -77,8 +79,9 @@ export function createMathExtension(renderMath?: (token: MathToken) => string, f
           if (last?.type === "text" || last?.type === "paragraph") {
             // A code span or the like that began above may reach into it.
             const before = last.raw.endsWith("\n") ? last.raw : `${last.raw}\n`;
-            const ranges = protectedRanges(before + source, true, linksOf(this.lexer));
-            if (overlapsProtected(ranges, before.length, before.length + block.raw.length)) return undefined;
+            const end = before.length + block.raw.length;
+            const ranges = protectedRanges((before + source).slice(0, end + MAX_SPAN_CHARS), true, linksOf(this.lexer));
+            if (overlapsProtected(ranges, before.length, end)) return undefined;
           }
           return { type: DISPLAY_MATH, raw: block.raw, text: block.text, displayMode: true };
         },

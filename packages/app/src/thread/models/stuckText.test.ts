@@ -23,6 +23,12 @@ test.each([
   expect(markdown.parse(`${text}\n\nThen **all** is well`, { async: false })).toContain("<strong>all</strong>");
 });
 
+test("quotes that go one step deeper with each line leave room for their words", () => {
+  const html = markdown.parse(Array.from({ length: 90 }, (_, at) => `${">".repeat(at + 1)} a\n`).join(""));
+  expect(String(html).split("<blockquote>")).toHaveLength(13);
+  expect(html).toContain(`${"&gt;".repeat(78)} a`);
+});
+
 test.each([
   ["deep quotes and lists", `${"> ".repeat(12)}a\n\n${"- ".repeat(12)}a`],
   ["rules in quotes and lists", `> ${"-".repeat(60)}\n> a\n\n- +${"-".repeat(60)}+\n\n> ${"- ".repeat(60)}\n> a`],

@@ -6,8 +6,8 @@ import { Tokenizer, type Tokens } from "marked";
  */
 
 /** So many quotes and lists that begin in one line. A rule (`- - -`) in one of them is none. */
-const STUCK_LINE = /^(?:[ \t]*(?:>|(?!([*-])(?:[ \t]*\1)*[ \t]*(?:\n|$))(?:[*+-]|\d{1,9}[.)])[ \t])){32}/;
-const MAX_BLOCK_DEPTH = 50;
+const STUCK_LINE = /^(?:[ \t]*(?:>|(?!([*-])(?:[ \t]*\1)*[ \t]*(?:\n|$))(?:[*+-]|\d{1,9}[.)])[ \t])){13}/;
+const MAX_BLOCK_DEPTH = 12;
 const MAX_MARK_DEPTH = 50;
 /** This takes some tenths of a second. */
 const MAX_SEARCHED_CHARS = 5_000_000;
