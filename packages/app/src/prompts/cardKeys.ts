@@ -143,8 +143,8 @@ function onKeyDown(event: KeyboardEvent): void {
   } else if (isPress && isEarly(own.frame)) swallow(event);
   else if (isField(target)) return;
   else if (able.length === 0) takeCharacter(event, own?.frame);
-  else if (own && name === "digit") {
-    // More of a number may follow.
+  else if (name === "digit" && (own || isFocusLost())) {
+    // More of a number may follow, and the window has keys of its own.
     noteTyping(document.body);
     swallow(event);
   }

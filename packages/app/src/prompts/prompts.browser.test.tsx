@@ -353,8 +353,13 @@ test("who has begun to write answers neither the question that covers the words 
   send("question.asked", question("que_1"));
   await expect.poll(() => composer()?.closest("[inert]")).toBeTruthy();
   await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
-  await userEvent.keyboard("{Enter}2{Enter}");
+  // The window's own keys choose a theme.
+  const forWindow = vi.fn(({ key, defaultPrevented }: KeyboardEvent) => defaultPrevented || key);
+  window.addEventListener("keydown", forWindow);
+  onTestFinished(() => window.removeEventListener("keydown", forWindow));
+  await userEvent.keyboard("{Enter}2{Enter}30");
   expect([keyOwner(), sent("/permission"), sent("/question")]).toEqual([[], [], []]);
+  expect(forWindow).not.toHaveReturnedWith(expect.stringMatching(/\d/));
   send("question.replied", { sessionID: SESSION, requestID: "que_1" });
   await focusOn(composer());
   expect(composer()?.textContent).toBe("1. Red");
