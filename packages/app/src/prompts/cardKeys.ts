@@ -3,11 +3,11 @@ import { SETTLE_MS } from "../ui/keptFocus";
 import { isComposingKey, useLatest } from "../ui/layers";
 import { endTyping, noteTyping, typedInto } from "../ui/writers";
 import {
+  areKeysTaken,
   CONVERSATION,
   isControl,
   isField,
   isFocusLost,
-  isLayerOpen,
   isNowhere,
   leaveCard,
   takeCharacter,
@@ -61,7 +61,7 @@ function keysOf({ frame, options }: Card): Keys {
   const focus = document.activeElement ?? document.body;
   const isInside = frame.contains(focus);
   const place = isInside && isField(focus) ? focus : frame;
-  if (isEarly(frame) || isLayerOpen() || !isInView(place)) return "none";
+  if (isEarly(frame) || areKeysTaken() || !isInView(place)) return "none";
   if (isField(focus)) return isInside ? "all but digits" : "none";
   if (isFocusLost()) return "none";
   if (kind === "panel") return isInside ? "all but Enter" : "none";
@@ -98,7 +98,7 @@ function isInView(place: HTMLElement): boolean {
 
 /** `data-new` keeps clicks away, `data-keys` shows the signs. */
 function showKeys(): void {
-  if (isLayerOpen()) returnedAt = performance.now();
+  if (areKeysTaken()) returnedAt = performance.now();
   for (const { frame } of cards) frame.toggleAttribute("data-new", performance.now() - changedAt < SETTLE_MS);
   for (const card of cards) card.frame.dataset["keys"] = keysOf(card);
 }

@@ -19,7 +19,7 @@ let holder: Element | "next card" | "lost" | undefined;
 export const isField = (place: EventTarget | null): place is HTMLElement =>
   place instanceof HTMLElement && isTextEntryElement(place.tagName, place.isContentEditable);
 export const isControl = (element: Element): boolean => element.matches(CONTROL);
-export const isLayerOpen = (): boolean => document.querySelector(LAYER) !== null;
+export const areKeysTaken = (): boolean => document.querySelector(LAYER) !== null;
 /** The focus is on the page or in the text of the conversation: a key is meant for whoever wants it. */
 export const isNowhere = (focus: Element): boolean =>
   focus === document.body || (focus.closest(CONVERSATION) !== null && !isControl(focus));
@@ -93,7 +93,7 @@ function isComposerCovered(): boolean {
 
 /** The letter goes where the focus is by the time it is written. */
 function beginWord(field: HTMLElement | null, card: HTMLElement | undefined): boolean {
-  if (isLayerOpen() || !(card || isNowhere(document.activeElement ?? document.body))) return false;
+  if (areKeysTaken() || !(card || isNowhere(document.activeElement ?? document.body))) return false;
   if (!field || !isWritten(field) || isGone(field)) return false;
   field.focus({ preventScroll: true });
   return true;

@@ -338,11 +338,11 @@ describe("a paused session", () => {
     expect(queue.isSessionPaused(DIRECTORY, SESSION)).toBe(false);
   });
 
-  it("isn't released by who paused it earlier", () => {
+  it.each(["still paused", "resumed meanwhile"])("isn't released by who paused it earlier: %s", (state) => {
     const queue = createSendQueueStore();
     enqueue(queue);
     const release = queue.pauseForOperation(DIRECTORY, SESSION);
-    queue.resumeSession(DIRECTORY, SESSION);
+    if (state !== "still paused") queue.resumeSession(DIRECTORY, SESSION);
     queue.pauseSession(DIRECTORY, SESSION);
     release();
     expect(queue.isSessionPaused(DIRECTORY, SESSION)).toBe(true);

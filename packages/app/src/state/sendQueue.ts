@@ -122,7 +122,8 @@ export function createSendQueueStore({
   const changes = createEmitter();
   const enqueued = createEmitter<readonly [directory: string, sessionID: string]>();
   const losses = createEmitter<readonly SendQueueEntry[]>();
-  const pauses = new Map<string, symbol>();
+  /** Of each paused session who has asked for it. */
+  const pauses = new Map<string, Set<symbol>>();
   let entries: readonly SendQueueEntry[] = [];
   let version = 0;
   /** Ids of the entries whose request stands in the table of heavy ones. */
@@ -179,7 +180,7 @@ export function createSendQueueStore({
     const recovered = recoverSendingEntries(stored);
     const isOwn = documentKey === undefined;
     documentKey ??= key;
-    for (const session of document.paused) if (!pauses.has(session)) pauses.set(session, Symbol(session));
+    for (const session of document.paused) if (!pauses.has(session)) pauses.set(session, new Set([Symbol(session)]));
     storedApart = new Set([...storedApart, ...recovered.flatMap(({ id, isHeavy }) => (isHeavy ? [id] : []))]);
     if (recovered.length > 0) entries = [...recovered, ...entries];
     // An untouched document needs no second writing; another page's is emptied once its entries are safe here.
@@ -245,13 +246,14 @@ export function createSendQueueStore({
   /** The returned function ends this pause, but no later one. */
   function pause(session: string): () => void {
     const isEmpty = !entries.some((entry) => directorySessionKey(entry.directory, entry.sessionID) === session);
-    if (pauses.has(session) || isEmpty) return () => {};
+    if (isEmpty) return () => {};
     const token = Symbol(session);
-    pauses.set(session, token);
+    const tokens = pauses.get(session) ?? new Set<symbol>();
+    pauses.set(session, tokens.add(token));
     persist();
     notify();
     return () => {
-      if (pauses.get(session) !== token) return;
+      if (!tokens.delete(token) || tokens.size > 0 || pauses.get(session) !== tokens) return;
       pauses.delete(session);
       persist();
       notify();
