@@ -196,7 +196,8 @@ async function changeIndex(directory: string, change: (copy: string) => Promise<
     if (existsSync(index)) await copyIndex(index, copy);
     else await git(directory, ["read-tree", "--empty"], { environment: { GIT_INDEX_FILE: copy } });
     await change(copy);
-    await rename(copy, index);
+    // On Windows another program may be reading it.
+    await untilUnlocked(() => rename(copy, index));
   } catch (error) {
     await rm(copy, { force: true });
     throw error;

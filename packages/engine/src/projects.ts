@@ -7,7 +7,7 @@ import { HttpError, type Routes } from "./http";
 import { isInside } from "./paths";
 import type { Store } from "./store";
 import type { FolderWatch } from "./watch";
-import { git, repositoryRoot } from "./workspace";
+import { findRepository, git, repositoryRoot } from "./workspace";
 
 type OversizedReason = "root" | "home" | "desktop" | "temp";
 
@@ -34,13 +34,14 @@ async function listWorktrees(directory: string): Promise<string[]> {
 export async function describeProject(directory: string): Promise<ProjectInfo> {
   const reason = await oversizedReason(directory);
   const workspaceScope = { directory, oversized: reason !== undefined, ...(reason === undefined ? {} : { reason }) };
-  const root = await repositoryRoot(directory);
-  if (root === undefined) return { id: "global", worktree: directory, sandboxes: [], workspaceScope };
-  const shared = await git(directory, ["rev-parse", "--path-format=absolute", "--git-common-dir"]);
-  const id = createHash("sha256").update(shared.trim()).digest("hex").slice(0, 40);
+  const repository = await findRepository(directory).catch(() => undefined);
+  if (repository === undefined) return { id: "global", worktree: directory, sandboxes: [], workspaceScope };
+  const { root, shared, isLinked } = repository;
+  const id = createHash("sha256").update(shared).digest("hex").slice(0, 40);
   const [worktree = root, ...others] = await listWorktrees(directory);
-  // Anything can be registered there. One around this working tree would pass for the place of its changes.
-  const sandboxes = others.filter((path) => path === root || !isInside(path, root));
+  // Anything can be registered there, but not a working tree that was moved by hand. One around it would pass for the
+  // place of its changes.
+  const sandboxes = [...(isLinked ? [root] : []), ...others.filter((path) => !isInside(path, root))];
   return { id, worktree, vcs: "git", sandboxes, workspaceScope };
 }
 

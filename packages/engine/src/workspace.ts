@@ -1,10 +1,11 @@
 import { execFile } from "node:child_process";
-import { readdir, readFile, realpath } from "node:fs/promises";
+import { readdir, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { promisify } from "node:util";
 import { asPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 import { commandEnvironment } from "./environment";
 import { HttpError } from "./http";
+import { readNote } from "./texts";
 
 const MAX_FILES = 20_000;
 const MAX_GIT_OUTPUT_BYTES = 64 * 1024 * 1024;
@@ -41,7 +42,7 @@ export async function untilUnlocked<T>(attempt: () => Promise<T>): Promise<T> {
     try {
       return await attempt();
     } catch (error) {
-      const isLocked = error instanceof Error && /index\.lock': File exists|^EEXIST/.test(error.message);
+      const isLocked = error instanceof Error && /index\.lock': File exists|^EEXIST|, rename '/.test(error.message);
       if (!isLocked || performance.now() - start > LOCKED_LIMIT_MS) throw error;
       await new Promise((resolve) => setTimeout(resolve, LOCKED_WAIT_MS));
     }
@@ -53,7 +54,7 @@ export async function untilUnlocked<T>(attempt: () => Promise<T>): Promise<T> {
  * names come out.
  */
 export async function git(directory: string, args: string[], options?: GitOptions): Promise<string> {
-  await findRoot(directory);
+  await findRepository(directory);
   return run(directory, args, options);
 }
 
@@ -101,7 +102,10 @@ async function run(
 
 /** The root of the repository that holds the folder, or nothing outside git. */
 export async function repositoryRoot(directory: string): Promise<string | undefined> {
-  return findRoot(directory).catch(() => undefined);
+  return findRepository(directory).then(
+    ({ root }) => root,
+    () => undefined,
+  );
 }
 
 const NO_REPOSITORY =
@@ -109,7 +113,7 @@ const NO_REPOSITORY =
 
 /** Fails when git can't tell, as with damaged settings or while the folder's disk is away. */
 export async function hasRepository(directory: string): Promise<boolean> {
-  return findRoot(directory).then(
+  return findRepository(directory).then(
     () => true,
     (error: Error) => {
       if (NO_REPOSITORY.test(error.message)) return false;
@@ -118,29 +122,42 @@ export async function hasRepository(directory: string): Promise<boolean> {
   );
 }
 
+interface Repository {
+  /** Of the working tree. */
+  root: string;
+  /** Where git keeps what all its working trees share. */
+  shared: string;
+  /** The working tree was added to another one. */
+  isLinked: boolean;
+}
+
 /**
  * A folder can bring settings and links by which git writes to other folders, or lead to a repository that belongs to
  * one. Only a repository that keeps its files here counts.
  */
-async function findRoot(directory: string): Promise<string> {
+export async function findRepository(directory: string): Promise<Repository> {
   // What stands between the three paths is git's answer to whether the folder is among the repository's files.
   const inside = "--is-inside-work-tree";
   const asked = ["--show-toplevel", inside, "--absolute-git-dir", inside, "--git-common-dir"];
   const output = await run(directory, ["rev-parse", "--path-format=absolute", ...asked]);
   const [root, own, shared] = output.replace(/\n$/, "").split("\ntrue\n");
-  if (root && own && shared && (await isKeptFor(root, own, shared))) return root;
+  if (root && own && shared && (await isKeptFor(root, own, shared))) return { root, shared, isLinked: own !== shared };
   throw new HttpError(400, "The repository that this folder names keeps its files elsewhere");
 }
 
-/** Whether the repository belongs to this working tree, not to one around the folder in which git keeps it. */
+/** Whether the repository and the working tree name each other, so that neither belongs to somebody else. */
 async function isKeptFor(root: string, own: string, shared: string): Promise<boolean> {
+  // It's a folder, or a file that names one.
+  const named = (await readNote(join(root, ".git")))?.replace(/^gitdir: /, "").trim() ?? ".git";
+  const found = await realpath(resolve(root, named)).catch(() => undefined);
+  if (found !== (await realpath(own))) return false;
   if (own === shared) {
     if (dirname(own) === root || basename(own) !== ".git") return true;
     // Put elsewhere on purpose, it has no files around it.
     return (await readdir(dirname(own))).length === 1;
   }
   if (dirname(dirname(own)) !== shared) return false;
-  const entry = resolve(own, (await readFile(join(own, "gitdir"), "utf8")).trim());
+  const entry = resolve(own, (await readNote(join(own, "gitdir")))?.trim() ?? "");
   // A linked working tree that was moved by hand isn't where it was registered; nothing else must be there.
   return realpath(entry).then(
     async (path) => dirname(path) === (await realpath(root)),

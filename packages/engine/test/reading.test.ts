@@ -9,7 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { FileStatusEntry, ProjectInfo, Skill } from "@ostrel/protocol/engine";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type StandIn, startEngine } from "./standin";
@@ -115,13 +115,21 @@ test.each(Object.entries(TRAPS))("looking at a folder doesn't run %s", async (_n
   expect(trap.ran()).toBe("");
 });
 
+function keepApart(directory: string): void {
+  renameSync(join(directory, ".git"), join(directory, "store"));
+  writeFileSync(join(directory, ".git"), "gitdir: store\n");
+}
+
 /** Ways by which git, run in the folder, works on the files or the history of another repository. */
 const DETOURS: Record<string, (directory: string, home: string) => void> = {
   "its settings": (directory, home) => runGit(directory, "config", "core.worktree", home),
   "the settings of a folder that it names": (directory, home) => {
     runGit(directory, "config", "core.worktree", home);
-    renameSync(join(directory, ".git"), join(directory, "store"));
-    writeFileSync(join(directory, ".git"), "gitdir: store\n");
+    keepApart(directory);
+  },
+  "the same to a folder around it": (directory) => {
+    runGit(directory, "config", "core.worktree", dirname(directory));
+    keepApart(directory);
   },
   "a file in place of its .git": (directory, home) => {
     rmSync(join(directory, ".git"), { recursive: true });
@@ -197,6 +205,15 @@ test("worktrees, submodules and subfolders are the repositories that they were",
     await engine.request("POST", "/experimental/git/commit", { directory, body: { message: "Two" } });
     expect(await status()).toEqual([]);
   }
+});
+
+test("a working tree inside another one is listed where it is, also when it was moved by hand", async () => {
+  const main = makeRepository({ "a.txt": "1\n" });
+  runGit(main, "worktree", "add", "--quiet", "tree");
+  const directory = join(main, "moved");
+  renameSync(join(main, "tree"), directory);
+  const { sandboxes } = await engine.request<ProjectInfo>("GET", "/project/current", { directory });
+  expect(sandboxes).toContain(directory);
 });
 
 test("what the user asks for runs hooks and filters, and fetches what a partial clone lacks", async () => {

@@ -132,10 +132,15 @@ test("an expansion makes a step for each entry of a result, and results come wit
     ["stage", "step-1"],
     ["final", expect.stringMatching(/^step-2-[12]$/)], // whichever ended last
   ]);
-  const artifactID = nodes.at(-1)?.artifactID ?? "";
-  const artifact = await engine.request("GET", `/workflow/${runID}/artifact/${artifactID}`);
-  expect(validateWorkflowArtifact(artifact, runID, artifactID).metadata).toMatchObject({
-    changedFiles: ["a.txt"],
-    evidence: { failedCommands: 1, freshness: "commands-after-edit" },
+  const results = nodes.slice(-2).map(async ({ artifactID = "" }) => {
+    const artifact = await engine.request("GET", `/workflow/${runID}/artifact/${artifactID}`);
+    return validateWorkflowArtifact(artifact, runID, artifactID).metadata;
   });
+  // Both write the same text: for the second one the file may have it already.
+  expect(await Promise.all(results)).toContainEqual(
+    expect.objectContaining({
+      changedFiles: ["a.txt"],
+      evidence: expect.objectContaining({ failedCommands: 1, freshness: "commands-after-edit" }),
+    }),
+  );
 });

@@ -7,7 +7,7 @@ import { EngineUnavailableDialog } from "./lazyViews";
 import { carryTypedFields } from "./login/typedFields";
 import type { ShellPage } from "./navigation/shellPage";
 
-/** The engine that has come back listens elsewhere: until then the page can do nothing at all. */
+/** The next engine listens elsewhere, and only a page that loads hears where. The host starts one if there is none. */
 function reconnect(): void {
   carryTypedFields();
   location.reload();
@@ -38,7 +38,7 @@ export function EngineNotice({ page }: { readonly page: ShellPage }) {
     <Suspense fallback={null}>
       <EngineUnavailableDialog
         state={state}
-        onClose={() => (isBack ? reconnect() : setState(undefined))}
+        onClose={() => (isBack || !page.shell ? reconnect() : setState(undefined))}
         onRestartEngine={bridge?.restartEngine && (async () => (await bridge.restartEngine?.())?.ok === true)}
         onRestartApp={bridge?.restart && (async () => (await bridge.restart?.()) === true)}
         onReconnect={reconnect}
