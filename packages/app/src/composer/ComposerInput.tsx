@@ -155,6 +155,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
   };
 
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the edge around the field looks like a part of it
     <div
       ref={shellRef}
       className="composer-shell"
@@ -163,6 +164,11 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
       data-ultra-enabled={ultra.enabled}
       data-window-foreground={isForeground}
       data-drop-state={drop.isOver ? "accept" : "idle"}
+      onMouseDown={(event) => {
+        if (event.target !== event.currentTarget) return;
+        event.preventDefault();
+        core.editor()?.focus();
+      }}
       {...drop.handlers}
     >
       {isListing && (

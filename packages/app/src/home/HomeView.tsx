@@ -11,7 +11,7 @@ import type { WorkspaceMode } from "../state/activeSession";
 import { useProjectGroups } from "../state/projectGroupStore";
 import { readWorkspaceList } from "../state/workspaces";
 import { Button } from "../ui/Button";
-import { leadFocus } from "../ui/writers";
+import { isWritten, leadFocus } from "../ui/writers";
 import { bumpPerformanceAuditCount } from "../util/audit";
 import { localPageStorage } from "../util/storage";
 import { HomeClock } from "./clock/HomeClock";
@@ -90,7 +90,7 @@ function ViewToggle({ nav, onNav, wasPressed }: ViewToggleProps) {
       data-home-scene-role="interactive"
       data-home-scene-surface="control"
       onClick={() => {
-        wasPressed.current = true;
+        wasPressed.current = !isWritten(document.activeElement);
         onNav(isGraph ? "grid" : "graph");
       }}
     >

@@ -7,7 +7,7 @@ import "./tokens.css";
 import "./base.css";
 import Layers from "../../gallery/pages/Layers";
 import { Button } from "./Button";
-import { Select } from "./Choice";
+import { Select, Switch } from "./Choice";
 import { Dialog } from "./Dialog";
 import { TextField } from "./Field";
 import { keepFocus, SETTLE_MS } from "./keptFocus";
@@ -512,6 +512,9 @@ test("what can be dragged gives the focus back to who was writing, but a click o
       <a href="#there" data-testid="link">
         Tide tables
       </a>
+      <span role="button" tabIndex={0} data-testid="path">
+        tides.txt
+      </span>
       <button type="button" draggable data-testid="file">
         File
       </button>
@@ -522,6 +525,7 @@ test("what can be dragged gives the focus back to who was writing, but a click o
   );
   const presses: [() => Promise<void>, string][] = [
     [() => userEvent.click(get("link")), "words"],
+    [() => userEvent.click(get("path")), "words"],
     [() => userEvent.click(get("file")), "words"],
     [() => userEvent.click(get("tab"), { button: "right" }), "words"],
     [() => userEvent.dragAndDrop(get("tab"), get("file")), "words"],
@@ -534,12 +538,13 @@ test("what can be dragged gives the focus back to who was writing, but a click o
   }
   // Who has gone on by key stays there.
   await press("{Shift>}{Tab}{Tab}{/Shift}{Enter}");
-  expect(focused()).toBe("link");
+  expect(focused()).toBe("path");
 });
 
 function Writer({ onChoose }: { onChoose: () => void }) {
   const trigger = useRef<HTMLButtonElement>(null);
   const [opened, setOpened] = useState<"menu" | "dialog">();
+  const [isLoud, setLoud] = useState(false);
   const close = () => setOpened(undefined);
   return (
     <>
@@ -558,6 +563,10 @@ function Writer({ onChoose }: { onChoose: () => void }) {
           <MenuItem data-testid="delete" confirm="Really?" onSelect={onChoose}>
             Delete
           </MenuItem>
+          <label htmlFor="loud" data-testid="loud-label">
+            Loud
+          </label>
+          <Switch id="loud" data-testid="loud" checked={isLoud} onChange={setLoud} />
         </Menu>
       )}
       {opened === "dialog" && (
@@ -588,6 +597,10 @@ test("what a click opens beside a begun sentence takes no key of it, and gives t
   expect([words(), choose.mock.calls]).toEqual(["Half a sen ", []]);
   await press("{Backspace}");
   await userEvent.click(get("menu"));
+  await userEvent.click(get("loud-label"));
+  await press(" {Backspace}");
+  await userEvent.click(get("menu"));
+  expect([words(), get("loud").ariaChecked]).toEqual(["Half a sen", "true"]);
   await press("{ArrowDown}{Enter}tence");
   expect([words(), choose.mock.calls.length]).toEqual(["Half a sentence", 1]);
   await userEvent.click(get("ask"));

@@ -185,12 +185,13 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
       latest.current.onDismiss();
     };
     /** Who was writing goes on after a press in here, too: no button gets the focus, and with it their next key. */
-    const onMouseDown = (event: MouseEvent): void => {
+    const onPress = (event: MouseEvent): void => {
       const layer = latest.current.layerRef.current;
-      const { target } = event;
-      const isButton = target instanceof Element && layer?.contains(target) && target.closest("button");
-      if (!isButton || !writer || !layer?.contains(focusedElement()) || !isTopDismissLayer(token)) return;
-      event.preventDefault();
+      const button = event.target instanceof Element ? event.target.closest("button") : null;
+      if (!writer || !isByMouse() || !isTopDismissLayer(token)) return;
+      if (!layer?.contains(button) || !layer.contains(focusedElement())) return;
+      // One that has a label gets the focus by the click.
+      if (event.type === "mousedown") event.preventDefault();
       layer.focus({ preventScroll: true });
     };
     /** Who was writing, and types on, means the field. But a blank presses the button that has the focus. */
@@ -209,12 +210,14 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
       focusReturnTarget(trigger, writer)?.focus();
     };
     document.addEventListener("pointerdown", onPointerDown, true);
-    document.addEventListener("mousedown", onMouseDown, true);
+    document.addEventListener("mousedown", onPress, true);
+    document.addEventListener("click", onPress, true);
     document.addEventListener("keydown", onKeyDown);
     return () => {
       dismissLayers.splice(dismissLayers.indexOf(token), 1);
       document.removeEventListener("pointerdown", onPointerDown, true);
-      document.removeEventListener("mousedown", onMouseDown, true);
+      document.removeEventListener("mousedown", onPress, true);
+      document.removeEventListener("click", onPress, true);
       document.removeEventListener("keydown", onKeyDown);
     };
   }, [open, latest]);

@@ -7,8 +7,8 @@ import { useLayoutEffect, useState } from "react";
 
 /** Tabs, trees and grids are walked through with the arrows, from where one has clicked. */
 const WALKED = "[role='tab'],[role='treeitem'],[role='grid'] *";
-/** What can be dragged needs the press. The field gets the focus back afterwards. */
-const DRAGGED = "[draggable='true'],a[href]";
+/** What can be dragged or selected needs the press. The field gets the focus back afterwards. */
+const DRAGGED = "[draggable='true'],a[href],span[role='button']";
 const BUTTON = `button:not(${WALKED},${DRAGGED}),summary`;
 /** A number or an address is done when its field loses the focus. */
 const WRITTEN = ":read-write:not([type='number'],[inputmode='url'])";

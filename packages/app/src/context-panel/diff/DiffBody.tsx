@@ -8,6 +8,7 @@ import { computeDiffHunks } from "../../thread/models/diffs";
 import type { FileChangeEntry } from "../../thread/models/fileChanges";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/StateMark";
+import { leadFocus } from "../../ui/writers";
 import type { BoundedDiffPreview } from "./boundedPreview";
 import { DiffPreviewUnsupportedError, fileEventTouchesPath, getDiffPreviewClient } from "./diffClient";
 import { ReviewActiveContext } from "./reviewContext";
@@ -135,7 +136,7 @@ export function WorkingTreeDiffBody(props: WorkingTreeDiffBodyProps) {
           size="s"
           onClick={({ currentTarget }) => {
             // The button goes while the file is read; its section stays.
-            currentTarget.closest<HTMLElement>("[data-review-file-path]")?.focus({ preventScroll: true });
+            leadFocus(currentTarget.closest<HTMLElement>("[data-review-file-path]"));
             setRetries((count) => count + 1);
           }}
         >

@@ -3,6 +3,7 @@ import { translate } from "../../i18n/translate";
 import { focusRightPanelTab } from "../../state/paneRequests";
 import { subagentPanelElementId, subagentTabElementId } from "../../state/subagentTabs";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
+import { isWritten } from "../../ui/writers";
 import type { ChildWorkspacePreview } from "../conversations/ChildThread";
 import { ChildPanelErrorBoundary } from "./ChildPanelErrorBoundary";
 import { PaneLoading } from "./PaneLoading";
@@ -102,7 +103,7 @@ export function OpenedPane(props: PaneLayersProps) {
               onExpandedChange={props.onPreviewExpandedChange}
               onBack={() => {
                 panel.openTool("workflow");
-                requestAnimationFrame(() => focusRightPanelTab("workflow"));
+                leadBack(() => focusRightPanelTab("workflow"));
               }}
               onPreviewOwnerChange={callbacks.onPreviewOwnerChange}
               onWorkspacePreview={callbacks.onWorkspacePreview}
@@ -132,7 +133,7 @@ export function OpenedPane(props: PaneLayersProps) {
             parentSessionID={sessionID || undefined}
             onBack={() => {
               panel.openTool("tasks");
-              requestAnimationFrame(() => focusListEntry(partID));
+              leadBack(() => focusListEntry(partID));
             }}
             {...callbacks}
           />
@@ -140,6 +141,13 @@ export function OpenedPane(props: PaneLayersProps) {
       </ChildPanelErrorBoundary>
     </div>
   );
+}
+
+/** Where the user came from has the focus again, unless they are writing. */
+function leadBack(focus: () => void): void {
+  requestAnimationFrame(() => {
+    if (!isWritten(document.activeElement)) focus();
+  });
 }
 
 const LIST_WAIT_MS = 3_000;

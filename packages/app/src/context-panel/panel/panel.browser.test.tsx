@@ -373,6 +373,37 @@ test("the tasks never say that there are none while a subagent is listed", async
   expect(text()).not.toMatch(/No (background|running) tasks/);
 });
 
+test("an opened subagent leads to its tab, but takes nobody away from writing", async () => {
+  const { info, parts } = reply(prompt("Look", {}, "ses_agents"), [
+    tool("task", { description: "Check the gauges", subagent_type: "general" }),
+    tool("task", { description: "Check the charts", subagent_type: "general" }),
+  ]);
+  world.runtime.store.update(({ instances }) => {
+    const instance = instances[directory];
+    if (!instance) return;
+    Object.assign(instance, {
+      hydrated: { ses_agents: true },
+      messages: { ses_agents: [info] },
+      parts: { [info.id]: parts },
+    });
+  });
+  const words = document.createElement("textarea");
+  document.body.append(words);
+  onTestFinished(() => words.remove());
+  words.focus();
+  for (const [index, part] of parts.entries()) {
+    const id = index + 1;
+    const target = { kind: "subagent", requestID: id, partID: part.id, agent: "general" } as const;
+    render({ sessionID: "ses_agents", subagentRequest: { id, targets: [target] } });
+    const tab = () => find(`[data-testid="dock-tab-subagent"][data-subagent-part-id="${part.id}"]`);
+    await expect.poll(tab).not.toBeNull();
+    await new Promise(requestAnimationFrame);
+    if (index > 0) await expect.poll(() => document.activeElement).toBe(tab());
+    else expect(document.activeElement).toBe(words);
+    words.blur();
+  }
+});
+
 test("a long folder shows at once what is searched for, wherever it was scrolled to", async () => {
   render({ sessionID: "ses_long", requests: [open("files", "ses_long")] });
   await expect.poll(() => find(".files-rows")).not.toBeNull();

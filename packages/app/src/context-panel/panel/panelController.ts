@@ -165,6 +165,10 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     openedFocus.begin();
     openedFocus.aim(() => tabs().activeTab === tab && focus());
   };
+  /** Who writes goes on writing. */
+  const leadToTab = (tab: string, focus: () => boolean) => {
+    if (!isWritten(document.activeElement)) focusWhenDrawn(tab, focus);
+  };
   const showTerminal = (record: model.TerminalRecord) => {
     update((now) => model.showTerminal(now, record));
     const { activeTab } = tabs();
@@ -269,7 +273,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   const openWorkflowChild = (target: WorkflowChildTarget) => {
     if (!isKnownWorkflowChild(target)) return;
     const tab = model.workflowChildTabID(target);
-    focusWhenDrawn(tab, () => focusRightPanelTab(tab));
+    leadToTab(tab, () => focusRightPanelTab(tab));
     update((now) => model.openWorkflowChild(now, target));
   };
 
@@ -391,7 +395,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
         if (resolution.kind !== "resolved") continue;
         open((now) => model.openSubagent(now, { ...target, ...resolution.target }));
         const { activeTab } = tabs();
-        if (activeTab !== null) focusWhenDrawn(activeTab, () => focusSubagentDockTab(target.partID));
+        if (activeTab !== null) leadToTab(activeTab, () => focusSubagentDockTab(target.partID));
       }
       if (resolved.length > 0) host().onSubagentRequestResolved(id);
       host().onSubagentRequestHandled(id);

@@ -2,9 +2,8 @@ import { RefreshCw } from "lucide-react";
 import { useState } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
+import { leadFocus } from "../../ui/writers";
 import type { SideQuestions } from "./sideQuestions";
-
-const takeFocus = (element: HTMLElement | null) => element?.focus();
 
 export interface SideToolsProps {
   readonly questions: SideQuestions;
@@ -29,7 +28,7 @@ export function SideTools({ questions, onAnswered }: SideToolsProps) {
         <>
           <span>{translate("btw.clearConfirm")}</span>
           <Button
-            ref={takeFocus}
+            ref={leadFocus}
             size="s"
             tone="danger"
             disabled={work === "asking"}

@@ -1,18 +1,27 @@
 import type { EngineStateEvent } from "@ostrel/protocol/bridge";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import "../../ui/tokens.css";
 import "../../ui/base.css";
+import { translate } from "../../i18n/translate";
+import { keepFocus } from "../../ui/keptFocus";
 import { EngineUnavailableDialog } from "./EngineUnavailableDialog";
+import { SideTools } from "./SideTools";
+import type { SideQuestions } from "./sideQuestions";
 
-test("whatever an engine that has stopped does next, Enter does what helps", async () => {
+function mount() {
   const host = document.body.appendChild(document.createElement("div"));
   const root = createRoot(host);
   onTestFinished(() => {
     root.unmount();
     host.remove();
   });
+  return root;
+}
+
+test("whatever an engine that has stopped does next, Enter does what helps", async () => {
+  const root = mount();
   const [onRestartEngine, onReconnect, onClose] = [vi.fn(async () => true), vi.fn(), vi.fn()];
   const tell = (status: EngineStateEvent["status"]) =>
     root.render(<EngineUnavailableDialog state={{ status }} {...{ onRestartEngine, onReconnect, onClose }} />);
@@ -30,4 +39,23 @@ test("whatever an engine that has stopped does next, Enter does what helps", asy
   }
   await userEvent.keyboard("{Enter}");
   expect([onReconnect.mock.calls.length, onClose.mock.calls.length]).toEqual([1, 0]);
+});
+
+test("who goes on with a question doesn't confirm that all are cleared", async () => {
+  onTestFinished(keepFocus());
+  const clear = vi.fn(async () => {});
+  const questions = { entries: [{ id: "1" }], work: undefined, load: vi.fn(), clear } as unknown as SideQuestions;
+  mount().render(
+    <>
+      <textarea />
+      <SideTools questions={questions} onAnswered={() => {}} />
+    </>,
+  );
+  const field = page.getByRole("textbox");
+  await userEvent.click(field);
+  await userEvent.keyboard("Half");
+  await userEvent.click(page.getByRole("button", { name: translate("btw.clear") }));
+  await userEvent.keyboard(" a question");
+  await expect.element(field).toHaveValue("Half a question");
+  expect(clear).not.toHaveBeenCalled();
 });
