@@ -23,14 +23,25 @@ const keyOf = (row: HTMLElement) => JSON.stringify([row.closest("section")?.data
 export function bindListPlace(list: HTMLElement, places: Map<string, ListPlace>, name: string): () => void {
   const findRows = (mark: string) => [...list.querySelectorAll<HTMLElement>(`[data-session-id]${mark}`)];
   const place = places.get(name);
-  list.scrollTop = place?.scrollTop ?? 0;
-  // The conversation that was opened stays under the pointer, though the one before may have left the list.
-  const opened = findRows("[aria-current]").find((row) => place?.rows.has(keyOf(row)));
-  if (opened) list.scrollTop += topOf(opened) - (place?.rows.get(keyOf(opened)) ?? 0);
+  if (place) {
+    list.scrollTop = place.scrollTop;
+    // Which conversation was opened shows only when the whole window stands.
+    queueMicrotask(() => showOpened(list, findRows("[aria-current]"), place));
+  }
   return () => {
     places.set(name, {
       scrollTop: list.scrollTop,
       rows: new Map(findRows("").map((row) => [keyOf(row), topOf(row)])),
     });
   };
+}
+
+function showOpened(list: HTMLElement, opened: readonly HTMLElement[], { rows }: ListPlace): void {
+  // It stays under the pointer, though the one before may have left the list.
+  const known = opened.find((row) => rows.has(keyOf(row)));
+  if (known) list.scrollTop += topOf(known) - (rows.get(keyOf(known)) ?? 0);
+  const { top, bottom } = list.getBoundingClientRect();
+  const isInView = (row: HTMLElement) => row.getBoundingClientRect().bottom > top && topOf(row) < bottom;
+  // Chosen elsewhere, it may stand far away.
+  if (opened[0] && !opened.some(isInView)) list.scrollTop += topOf(opened[0]) - (top + bottom) / 2;
 }

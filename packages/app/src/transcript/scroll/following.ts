@@ -116,6 +116,8 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   let contentAtToggle: string | undefined;
   /** He has left the end only to select words there. */
   let isSelectionHeld = false;
+  /** Since he selected words he has scrolled: where that leads counts more. */
+  let hasLeftSelection = false;
   /** A jump to the end, which follows what comes even where the settings say otherwise. */
   let jump: { readonly stop: () => void } | undefined;
 
@@ -129,6 +131,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   };
   /** Words that move on can't be selected. */
   const isSelecting = (): boolean => {
+    if (hasLeftSelection) return false;
     const { isCollapsed = true, anchorNode } = getSelection() ?? {};
     const row = isCollapsed ? null : anchorNode?.parentElement?.closest(ROW_SELECTOR);
     return row ? container?.contains(row) === true : false;
@@ -276,6 +279,8 @@ export function createTranscriptScroller(options: ScrollerOptions) {
 
   function onInput(event: Event): void {
     const direction = container && readScrollIntent(container, event, lastTop);
+    const isPressed = event instanceof MouseEvent && event.buttons > 0;
+    if (isPressed) hasLeftSelection = false;
     if (!container || direction === undefined) return;
     if (!facts?.hydrated) {
       // Other presses mean what they hit, such as the button that loads again.
@@ -287,6 +292,10 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     endJump();
     hasUserScrolled = true;
     holdsScrollBar = isScrollBarPress(event, container);
+    if (holdsScrollBar || !isPressed) {
+      hasLeftSelection = true;
+      isSelectionHeld = false;
+    }
     if (direction === "up") {
       leaveEnd();
     } else if (event instanceof KeyboardEvent && event.key === "End") {

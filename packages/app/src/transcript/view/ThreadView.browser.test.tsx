@@ -194,7 +194,7 @@ test("a finger that pulls down lets go, too", async () => {
   expect(distance(transcript)).toBeGreaterThan(60);
 });
 
-test("words that are selected at the end stay in place until a click elsewhere", async () => {
+test("words that are selected at the end stay in place until the reader clicks elsewhere or goes on", async () => {
   const { entries, part } = streaming();
   const view = await openThread({ entries, busy: true });
   const { transcript } = view;
@@ -210,7 +210,7 @@ test("words that are selected at the end stay in place until a click elsewhere",
     await cdp().send("Input.dispatchMouseEvent", { type, ...place, button: "left", buttons: 1, clickCount: 1 });
     await frames(2);
   };
-  for (const end of ["a click", "the button"]) {
+  for (const end of ["a click", "the button", "the wheel"]) {
     await write();
     expect(distance(transcript)).toBeLessThan(1);
     getSelection()?.collapse(last().querySelector("p, .prose-plain"), 0);
@@ -226,7 +226,10 @@ test("words that are selected at the end stay in place until a click elsewhere",
     expect(getSelection()?.toString()).toMatch(/^.{5,40}$/);
     expect(jump()).not.toBeNull();
     if (end === "the button") jump()?.click();
-    else {
+    else if (end === "the wheel") {
+      await userEvent.wheel(transcript, { delta: { y: 20_000 } });
+      await write();
+    } else {
       await mouse("mousePressed", 300);
       await mouse("mouseReleased", 300);
     }
