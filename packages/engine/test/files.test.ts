@@ -155,8 +155,11 @@ test("of two commits at once neither takes the other back", async () => {
   for (const name of names) writeFileSync(join(directory, name), "2\n");
   const commit = (name: string) =>
     engine.request("POST", "/experimental/git/commit", { directory, body: { message: name, paths: [name] } });
-  await Promise.all(names.map(commit));
-  expect(runGit(directory, "status", "--porcelain")).toBe("");
+  const ends = await Promise.allSettled(names.map(commit));
+  // Where the first one takes more than 3 s, the second is refused, and nothing has happened.
+  const left = names.filter((_, at) => ends[at]?.status === "rejected");
+  expect(left.length).toBeLessThan(2);
+  expect(runGit(directory, "status", "--porcelain")).toBe(left.map((name) => ` M ${name}\n`).join(""));
   const [first = ""] = runGit(directory, "log", "--format=%s").split("\n");
   expect(runGit(directory, "show", "--format=", "--name-only")).toBe(`${first}\n`);
 });

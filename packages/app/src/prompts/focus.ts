@@ -73,11 +73,12 @@ export function useTurnEnd(isRunning: boolean): void {
 /** A character that no card takes. It begins a word in the field of the card that has the focus, else in the composer. */
 export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefined): void {
   if (!/^\S$/u.test(event.key)) return;
-  // The window has keys of its own, which people try one by one.
+  // The window has keys of its own, which people try one by one, but not in mid-sentence.
   const isOfWindow = /[\d?]/.test(event.key);
   const isInWords = typedInto() !== undefined;
-  const own = card?.querySelector<HTMLElement>(OWN_FIELD);
-  if (!isInWords && beginWord(own ?? (isOfWindow ? null : findComposer()), card)) {
+  const composer = findComposer();
+  const field = card?.querySelector<HTMLElement>(OWN_FIELD) ?? (isOfWindow && !hasWords(composer) ? null : composer);
+  if (!isInWords && beginWord(field, card)) {
     event.stopPropagation();
     return;
   }

@@ -1,12 +1,12 @@
 import { isTabStop, listControls } from "./layers";
 import { isTextEntryElement } from "./shortcuts";
-import { isByMouse, typedInto, watchWriters } from "./writers";
+import { isBegun, isByMouse, typedInto, watchWriters } from "./writers";
 
 /**
  * A button that goes away takes the focus along, and what is typed next is lost. So after a key the nearest control that is
  * left gets it, in the same part of the window; inside the composer the field does. Where the whole part has gone, the view
- * that takes its place gets it, unless that places the focus itself. After a click no other button gets it, which the next
- * key would press: the part itself does.
+ * that takes its place gets it, unless that places the focus itself. After a click, and when a field goes away in
+ * mid-sentence, no other button gets it, which the next key would press: the part itself does.
  */
 
 const PARTS = "[data-keeps-focus],[role='dialog'],.composer,header,aside,main";
@@ -106,18 +106,18 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
   }
   // Asked now: by the next frame it may be usable again.
   const wasHeld = left.matches(HELD);
-  const wasClicked = isByMouse();
+  const leadsToNext = !isByMouse() && !isBegun(left);
   const settle = () => {
     const remaining = parts.filter((part) => part.isConnected);
     const [part] = remaining;
     const { activeElement, body } = document;
     if (activeElement !== body && activeElement !== part) return;
     if (!part) {
-      if (!wasClicked) takeOver((isInDialog && opener) || gone);
+      if (leadsToNext) takeOver((isInDialog && opener) || gone);
     } else if (!isVisible(left)) {
-      const next = wasClicked
-        ? part.closest(".composer")?.querySelector<HTMLElement>(FIELD)
-        : remaining.map((place) => findNext(gone, place)).find(Boolean);
+      const next = leadsToNext
+        ? remaining.map((place) => findNext(gone, place)).find(Boolean)
+        : part.closest(".composer")?.querySelector<HTMLElement>(FIELD);
       if (next) moveFocus(next);
       else remaining.some(takesFocus);
     } else if (left.matches(HELD)) {

@@ -481,6 +481,24 @@ test("a button that goes away leaves the focus to the next one, where the key th
   expect(document.activeElement).toBe(document.body);
 });
 
+test.each([
+  ["in mid-sentence leads to no button", "Half a", null],
+  ["after Enter leads to the next one", "All{Enter}", "a"],
+])("a field that goes away %s", async (_title, keys, next) => {
+  const page = (hasField: boolean) => (
+    <>
+      {hasField && <input data-testid="words" />}
+      <Changes onUndo={() => {}} />
+    </>
+  );
+  await show(<main>{page(true)}</main>);
+  get("words").focus();
+  await press(keys);
+  await show(<main>{page(false)}</main>);
+  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
+  expect(document.activeElement?.getAttribute("data-testid")).toBe(next);
+});
+
 test("a click takes nobody away from writing, and hands the focus of a button that goes to no other one", async () => {
   await show(
     <>

@@ -35,6 +35,9 @@ export function hasWords(field: Element | null): boolean {
 export const typedInto = (): Element | undefined =>
   typed && performance.now() - typed.at < WRITING_MS ? typed.into : undefined;
 
+/** The last words went there, however long ago, and neither Enter, Escape nor a click has ended them. */
+export const isBegun = (field: Element): boolean => typed?.into === field;
+
 export function noteTyping(into: Element, at = performance.now()): void {
   typed = { into, at };
 }
@@ -90,9 +93,16 @@ function onKey({ key, isComposing }: KeyboardEvent): void {
   if (!isComposing && (key === "Enter" || key === "Escape")) endTyping();
 }
 
+interface Input {
+  readonly target: EventTarget | null;
+  readonly isComposing?: boolean;
+  readonly inputType?: string;
+}
+
 /** However the words come: an input method or a dictation presses no letters. */
-function onInput({ target, isComposing = false }: { target: EventTarget | null; isComposing?: boolean }): void {
-  if (target instanceof Element) noteTyping(target, isComposing ? Number.POSITIVE_INFINITY : undefined);
+function onInput({ target, isComposing = false, inputType }: Input): void {
+  const isAnswered = target instanceof HTMLInputElement && inputType === "insertLineBreak";
+  if (target instanceof Element && !isAnswered) noteTyping(target, isComposing ? Number.POSITIVE_INFINITY : undefined);
 }
 
 export function watchWriters(signal: AbortSignal): void {

@@ -1,13 +1,21 @@
 import type { BrowserAnnotation } from "@ostrel/protocol/bridge";
 import { Crosshair, ImageOff, X } from "lucide-react";
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { draftBrowserAnnotation } from "../../composer/files/workspaceFiles";
 import type { MessageKey } from "../../i18n/catalogue";
 import { translate } from "../../i18n/translate";
 import { useRuntimeBoot } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
 import { type ElementSize, useElementSize } from "../../ui/hooks";
-import { isComposingKey, useLatest } from "../../ui/layers";
+import { focusedElement, isComposingKey, useLatest } from "../../ui/layers";
 import { Spinner } from "../../ui/StateMark";
 import { getDesktopBridge } from "../../util/bridge";
 import { isLabelBelow, placeNoteCard } from "./annotationLayout";
@@ -47,6 +55,15 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
   const { hovered, hover, holdHover, stopHover } = useHoverPreview(browserID, url);
   const latestClose = useLatest(onClose);
   const { directory } = useRuntimeBoot();
+
+  // Who was writing goes on there, else the button that has led here has the focus again.
+  useLayoutEffect(() => {
+    const opener = focusedElement();
+    const shown = layer.current;
+    return () => {
+      if (shown?.contains(document.activeElement)) opener?.focus({ preventScroll: true });
+    };
+  }, []);
 
   useEffect(() => {
     picker.current?.focus({ preventScroll: true });
