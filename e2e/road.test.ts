@@ -201,6 +201,8 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await page.getByTestId("session-new").click();
     await page.getByTestId("session-item").last().click();
     await page.getByTestId("last-message-edit-input").click();
+    // The conversation is read again first.
+    await page.getByTestId("last-message-edit-send").click({ trial: true });
     await page.keyboard.press("ControlOrMeta+Enter");
     await answer().filter({ hasText: "smooth.ts" }).waitFor();
     await page.locator("[data-testid=composer-input]:focus").waitFor();
