@@ -94,7 +94,8 @@ test("what a closed window has shown comes into an empty field, but not into one
 
 test("after a restart all drafts come back one after the other, the newest first", async () => {
   const text = "8=FIX\u00019=1\u00011798450124803-ya1p61";
-  const windows = [await openWindow(), await openWindow()];
+  const stores = [testStorage(), testStorage()];
+  const windows = await Promise.all(stores.map(openWindow));
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   for (const [index, window] of windows.entries()) {
@@ -106,7 +107,9 @@ test("after a restart all drafts come back one after the other, the newest first
   localStorage.setItem(`ostrel.draftAside.v1.${PLACE}`, "8=FIX\u000110=1\0\u00011798450124803-ya1p61");
   for (const window of windows) window.end();
   // The browser frees their names a little later.
-  await expect.poll(async () => (await navigator.locks.query()).pending).toEqual([]);
+  const names = stores.flatMap(({ content }) => Object.values(content));
+  const held = async () => (await navigator.locks.query()).held?.filter(({ name = "" }) => names.includes(name));
+  await expect.poll(held).toEqual([]);
   const next = await openWindow();
   const found: unknown[] = [];
   for (; next.content().join("") !== ""; next.open()) {
