@@ -5,6 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { encodeDirectoryHeader } from "@ostrel/protocol/wire";
 import { startForTest, type TestRun } from "@ostrel/shell/chromium/testing";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { TestRunner } from "vitest";
 
 const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "packages", "desktop", "main.mjs");
@@ -109,10 +110,20 @@ async function start(env: NodeJS.ProcessEnv): Promise<Application> {
       return text ? JSON.parse(text) : undefined;
     },
     async stop() {
+      const test = TestRunner.getCurrentTest();
+      if (test?.result?.state === "fail") Object.assign(test.meta, { windows: await describeWindows(browser) });
       await browser.close(); // only this connection
       await run.stop();
     },
   };
+}
+
+/** What a failed test leaves on show, for the end of its report. */
+function describeWindows(browser: Browser): Promise<string[]> {
+  const pages = browser.contexts().flatMap((context) => context.pages());
+  return Promise.all(
+    pages.map((page) => page.locator("body").ariaSnapshot({ mode: "ai", timeout: 5_000 }).catch(String)),
+  );
 }
 
 async function applicationWindow(browser: Browser, index: number): Promise<Page> {

@@ -61,8 +61,10 @@ async function tests(project) {
   } catch {
     // no report: counted as one failure below
   }
-  for (const { fullName, status, failureMessages } of counted.testResults.flatMap((file) => file.assertionResults)) {
-    if (status === "failed") failedTests.push(`${project}: ${fullName}\n  ${failureMessages[0]?.split("\n", 1)}`);
+  for (const each of counted.testResults.flatMap((file) => file.assertionResults)) {
+    if (each.status !== "failed") continue;
+    const shown = (each.meta?.windows ?? []).map((text) => `\n  ${text.replaceAll("\n", "\n  ")}`);
+    failedTests.push(`${project}: ${each.fullName}\n  ${each.failureMessages[0]?.split("\n", 1)}${shown.join("")}`);
   }
   passed += counted.numPassedTests;
   failed += counted.numFailedTests + (ok || counted.numFailedTests > 0 ? 0 : 1);
