@@ -2,10 +2,10 @@ import { isPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 import { parseDirectory } from "../util/paths";
 import { KnowledgeError } from "./knowledge-error";
 
-/** Reads that views make by themselves, several at once: they stand in nobody's way. */
-const FREE_ACTIONS = new Set<unknown>(["account-summary", "publication-status"]);
-/** Checks of the send path: each conversation has its own, so that no prompt waits for another one's. */
-const SEND_ACTIONS = new Set<unknown>(["session-status", "session-link", "prepare-context"]);
+/** Reads that views make by themselves, or that each prompt begins with, several at once: they stand in nobody's way. */
+const FREE_ACTIONS = new Set<unknown>(["account-summary", "publication-status", "session-status"]);
+/** Steps of the send path: each conversation has its own, so that no prompt waits for another one's. */
+const SEND_ACTIONS = new Set<unknown>(["session-link", "prepare-context"]);
 
 interface Running {
   readonly kind: string;

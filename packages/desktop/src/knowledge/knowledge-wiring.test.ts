@@ -100,6 +100,12 @@ describe("the send path", () => {
     expect(calls).toEqual([]);
   });
 
+  it("checks prompts that are sent right after each other", async () => {
+    const { knowledge } = setUp();
+    const check = () => knowledge("session-status", { sessionID: "ses_1" });
+    expect(await Promise.all([check(), check()])).toMatchObject([{ ok: true }, { ok: true }]);
+  });
+
   it("names what is wrong with the workspace", async () => {
     const { knowledge, workspace } = setUp();
     const target = { sessionID: "ses_1", expectedDirectory: "/elsewhere" };
