@@ -38,8 +38,11 @@ export function EmployeeLoginForm({ disabled, error, submit }: EmployeeLoginForm
 
   const begin = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    // While the application starts, its screen lies above the form until the next frame.
-    const frame = requestAnimationFrame(() => begin.current?.focus());
+    // While the application starts, its screen lies above the form until the next frame. Who writes by then goes on.
+    const frame = requestAnimationFrame(() => {
+      const field = begin.current;
+      if (!field?.form?.contains(document.activeElement)) field?.focus();
+    });
     return () => cancelAnimationFrame(frame);
   }, []);
 
