@@ -123,10 +123,7 @@ describe("a run", () => {
     }
   });
 
-  // On a busy machine Chromium itself sometimes ends while it starts.
-  it("brings a crashing page back three times, without its session, then offers a button that works", {
-    retry: 1,
-  }, async () => {
+  it("brings a crashing page back three times, without its session, then offers a button that works", async () => {
     const host = await runHost(install);
     const address = host.page.url().replace(/#.*/, "#/p/%2Fproject");
     const recovered = address.replace("#", "?recovered#");

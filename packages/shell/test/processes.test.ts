@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { createTargetBook, openBrowser } from "../src/chromium/targets";
 import { buildTestHost } from "./build";
 import { STARTING, shareGuestHost } from "./guest-fixture";
 
@@ -119,6 +120,16 @@ onLinux("a second run works beside the first one, and the first keeps its profil
     expect(await ended).toBe(0);
     await leavesNothing();
   }
+});
+
+onLinux("a browser that meets another one which has just begun with its profile starts again", async () => {
+  const program = join(shared.folder, "browser.sh");
+  const answer = String.raw`printf '{"id":1}\0' >&4; exec cat <&3`;
+  writeFileSync(program, `#!/bin/sh\nmkdir "$0-once" 2>/dev/null && exit 21\n${answer}\n`, { mode: 0o755 });
+  const profile = join(shared.folder, "overtaken");
+  const browser = await openBrowser(program, [], profile, createTargetBook({ application: true }));
+  expect(browser.running).toBe(true);
+  process.kill(browser.pid ?? 0);
 });
 
 onLinux("the application outlives the guests' browser, and ends with its own", async () => {

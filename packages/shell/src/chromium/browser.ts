@@ -34,6 +34,8 @@ export interface ProgramUser {
 }
 
 const CLOSE_GRACE_MS = 3000;
+/** With this status a browser ends that was overtaken by another one of the same profile. */
+const PROFILE_IN_USE = 21;
 
 interface Reply {
   id?: number;
@@ -162,7 +164,7 @@ export function startBrowser(program: string, args: readonly string[], user?: Pr
   for (const stream of [toBrowser, fromBrowser]) stream.on("error", finish);
   const exited = new Promise<void>((resolve) => {
     child.on("exit", (status) => {
-      failed = status !== 0;
+      failed = status !== 0 && status !== PROFILE_IN_USE;
       resolve();
     });
     child.on("error", () => {

@@ -105,10 +105,10 @@ export async function openBrowser(
   book: TargetBook,
   user?: ProgramUser,
 ): Promise<Browser> {
-  await profileFree(profile);
-  prepareProfile(profile, user);
-  const deadline = Date.now() + PROFILE_WAIT_MS;
+  const deadline = Date.now() + 2 * PROFILE_WAIT_MS;
   for (;;) {
+    await profileFree(profile);
+    prepareProfile(profile, user);
     const browser = startBrowser(program, [...args, profileArgument(profile)], user);
     browser.onTarget(book.take);
     try {
@@ -120,10 +120,9 @@ export async function openBrowser(
       });
       return browser;
     } catch (error) {
-      // It has handed its window to a browser that is about to end, or it can't run at all.
+      // It has met a browser that is about to end, or it can't run at all.
       await browser.close();
       if (browser.failed || Date.now() > deadline) throw error;
-      await new Promise((resolve) => setTimeout(resolve, PROFILE_RETRY_MS));
     }
   }
 }
