@@ -98,13 +98,18 @@ test("a draft stays in the window that shows it, and what a closed one has left 
   await expect.poll(() => attached(first)).toEqual(["flood.png"]);
 });
 
-test("a draft goes on in the window that opens it, unless that one has its own", async () => {
+/** A conversation in two windows. */
+async function openTwice(): Promise<[Page, Page]> {
   const first = await openFirstProject(app, user.project("tidewatch", README));
   await sendPrompt(first, "read README.md");
   await first.getByText("That is").first().waitFor();
   await first.getByTestId("session-menu").click();
   await first.getByRole("menuitem", { name: "在新窗口" }).click();
-  const second = await app.window(1);
+  return [first, await app.window(1)];
+}
+
+test("a draft goes on in the window that opens it, unless that one has its own", async () => {
+  const [first, second] = await openTwice();
   const field = (page: Page) => page.getByTestId("composer-input");
   await second.getByText("That is").first().waitFor();
   const write = async (page: Page, text: string) => {
@@ -132,12 +137,7 @@ test("a draft goes on in the window that opens it, unless that one has its own",
 });
 
 test("after a crash of the application, what was written in its windows is there again", async () => {
-  const first = await openFirstProject(app, user.project("tidewatch", README));
-  await sendPrompt(first, "read README.md");
-  await first.getByText("That is").first().waitFor();
-  await first.getByTestId("session-menu").click();
-  await first.getByRole("menuitem", { name: "在新窗口" }).click();
-  const second = await app.window(1);
+  const [first, second] = await openTwice();
   const field = (page: Page) => page.getByTestId("composer-input");
   for (const [page, text] of [
     [first, "ebb"],
