@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { SETTLE_MS } from "../ui/keptFocus";
 import { isComposingKey, useLatest } from "../ui/layers";
-import { endTyping, noteTyping, typedInto } from "../ui/writers";
+import { endTyping, findWriter, noteTyping, typedInto } from "../ui/writers";
 import {
   areKeysTaken,
   CONVERSATION,
@@ -67,6 +67,8 @@ function keysOf({ frame, options }: Card): Keys {
   if (kind === "panel") return isInside ? "all but Enter" : "none";
   if (!isNewest) return "none";
   if (isInside) return isControl(focus) ? "all but Enter" : "all";
+  // Who has begun to write, and clicks into the text, means the words with Enter.
+  if (findWriter()) return "none";
   return isNowhere(focus) && !findCard(focus) && paneOf(focus) === paneOf(frame) ? "all" : "none";
 }
 

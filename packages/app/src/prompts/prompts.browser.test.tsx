@@ -230,12 +230,18 @@ test("a card that is higher than the window takes keys only at its end, where it
 });
 
 const paste = () => document.body.dispatchEvent(new ClipboardEvent("paste", { bubbles: true }));
+const leaveWords = async () => {
+  await userEvent.click(composer() ?? document.body);
+  await userEvent.keyboard("Half a");
+  await userEvent.click(document.documentElement, { position: { x: 2, y: 400 }, force: true });
+};
 
 test.each([
   ["its button went away", () => button("Elsewhere").element().setAttribute("hidden", "")],
   ["its button was disabled", () => button("Elsewhere").element().setAttribute("disabled", "")],
   ["a number fell into nothing", () => userEvent.keyboard("42")],
   ["something was pasted into nothing", paste],
+  ["a click beside a begun sentence", leaveWords],
 ])("no card takes a key after %s, until the next click", async (_, lose) => {
   const { sent } = await open([{ get: "/permission", reply: [permission("per_1")] }]);
   const elsewhere = button("Elsewhere").element();

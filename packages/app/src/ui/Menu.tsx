@@ -5,7 +5,6 @@ import {
   type KeyboardEvent,
   type ReactNode,
   use,
-  useEffect,
   useRef,
   useState,
 } from "react";
@@ -13,14 +12,15 @@ import "./List.css";
 import "./Menu.css";
 import {
   type ElementRef,
-  firstFocus,
   focusReturnTarget,
   isComposingKey,
   type LayerAlign,
   type LayerSide,
+  returnFocus,
   useAnchoredLayer,
   useDismissibleLayer,
   useLatest,
+  useLayerFocus,
 } from "./layers";
 import { hasWords } from "./writers";
 
@@ -93,30 +93,20 @@ function pressShownKey({ currentTarget, key, repeat, ctrlKey, metaKey, altKey }:
 export function Menu(props: MenuProps) {
   const { label, onClose, triggerRef, point, side, align, className, children, onKeyDown, ...rest } = props;
   const menuRef = useRef<HTMLDivElement>(null);
-  const opener = useRef<HTMLElement>(null);
   const close = useLatest(onClose);
   useAnchoredLayer({ open: true, layerRef: menuRef, anchorRef: triggerRef, point, side, align });
   useDismissibleLayer({ open: true, layerRef: menuRef, triggerRef, onDismiss: onClose });
 
-  useEffect(() => {
-    const menu = menuRef.current;
-    if (!menu) return;
-    const previous = document.activeElement;
-    if (previous instanceof HTMLElement) opener.current = previous;
+  const opener = useLayerFocus(menuRef, (menu) => {
     const items = enabledItems(menu);
     const current = items.find((item) => item.getAttribute("aria-checked") === "true" || item.ariaCurrent === "true");
-    firstFocus(current ?? items[0] ?? menu, menu, previous).focus({ preventScroll: true });
-    return () => {
-      // A context menu has no trigger: the focus goes back to where it was, unless somebody has taken it.
-      const lost = document.activeElement === document.body || menu.contains(document.activeElement);
-      if (lost && previous instanceof HTMLElement && previous.isConnected) previous.focus({ preventScroll: true });
-    };
-  }, []);
+    return current ?? items[0] ?? menu;
+  });
 
   const choose = useRef((act?: () => void) => {
     const trigger = triggerRef?.current;
     close.current();
-    if (trigger) focusReturnTarget(trigger, opener.current)?.focus();
+    if (trigger) returnFocus(focusReturnTarget(trigger, opener.current));
     act?.();
   });
 

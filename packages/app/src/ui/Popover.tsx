@@ -1,12 +1,12 @@
-import { type ComponentPropsWithRef, useEffect, useRef } from "react";
+import { type ComponentPropsWithRef, useRef } from "react";
 import "./Popover.css";
 import {
   type ElementRef,
-  firstFocus,
   type LayerAlign,
   type LayerSide,
   useAnchoredLayer,
   useDismissibleLayer,
+  useLayerFocus,
 } from "./layers";
 
 export interface PopoverProps extends Omit<ComponentPropsWithRef<"div">, "ref"> {
@@ -20,40 +20,16 @@ export interface PopoverProps extends Omit<ComponentPropsWithRef<"div">, "ref"> 
   align?: LayerAlign | undefined;
   /** Gets the focus at once; without it the popover itself gets it, so that Tab leads into it. */
   initialFocusRef?: ElementRef | undefined;
-  /** Leaves the focus where it is, for a popover that follows what is typed elsewhere. */
-  keepFocus?: boolean | undefined;
 }
 
 /** A small panel beside a button; Escape or a press outside closes it. Mount it while it is open. */
 export function Popover(props: PopoverProps) {
-  const {
-    label,
-    onClose,
-    triggerRef,
-    anchorRef,
-    side,
-    align,
-    initialFocusRef,
-    keepFocus,
-    className,
-    children,
-    ...rest
-  } = props;
+  const { label, onClose, triggerRef, anchorRef, side, align, initialFocusRef, className, children, ...rest } = props;
   const layerRef = useRef<HTMLDivElement>(null);
   useAnchoredLayer({ open: true, layerRef, anchorRef: anchorRef ?? triggerRef, side, align });
   useDismissibleLayer({ open: true, layerRef, triggerRef, onDismiss: onClose });
 
-  const focus = useRef({ initialFocusRef, keepFocus });
-  useEffect(() => {
-    const layer = layerRef.current;
-    if (!layer || focus.current.keepFocus) return;
-    const previous = document.activeElement;
-    firstFocus(focus.current.initialFocusRef?.current ?? layer, layer, previous).focus({ preventScroll: true });
-    return () => {
-      const lost = document.activeElement === document.body || layer.contains(document.activeElement);
-      if (lost && previous instanceof HTMLElement && previous.isConnected) previous.focus({ preventScroll: true });
-    };
-  }, []);
+  useLayerFocus(layerRef, (layer) => initialFocusRef?.current ?? layer);
 
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps clicks to itself

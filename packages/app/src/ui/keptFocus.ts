@@ -164,7 +164,7 @@ function accept(): void {
   moved = undefined;
 }
 
-/** Watches over the focus of the whole window. */
+/** Watches over the focus of the whole window. A key is heard first by `writers.ts`, then here, then by `prompts/cardKeys.ts`. */
 export function keepFocus(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };

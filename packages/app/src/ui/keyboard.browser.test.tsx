@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from "react";
+import { createElement, type ReactNode, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -15,6 +15,7 @@ import { Menu, MenuItem } from "./Menu";
 import { Splitter } from "./Splitter";
 import { Tab, TabList } from "./Tabs";
 import { RailTooltip, Tooltips } from "./Tooltip";
+import { typedInto, useCover } from "./writers";
 
 let host: HTMLElement;
 let root: Root;
@@ -135,6 +136,25 @@ test("Escape closes nested layers one by one, and each gives the focus back", as
   await press("{Escape}");
   expect(find("dialog")).toBeNull();
   expect(focused()).toBe("dialog-open");
+});
+
+test("Escape closes what can be seen, not a question in a tab that isn't on show", async () => {
+  const close = vi.fn();
+  const keep = vi.fn();
+  await show(
+    <>
+      <Menu label="seen" onClose={close}>
+        <MenuItem>Rename</MenuItem>
+      </Menu>
+      <div hidden>
+        <Menu label="unseen" onClose={keep}>
+          <MenuItem>Discard</MenuItem>
+        </Menu>
+      </div>
+    </>,
+  );
+  await press("{Escape}");
+  expect([close.mock.calls.length, keep.mock.calls.length]).toEqual([1, 0]);
 });
 
 test("Escape closes an open list, and only then the dialog around it", async () => {
@@ -559,6 +579,42 @@ test("what can be dragged gives the focus back to who was writing, but a click o
   expect(focused()).toBe("path");
 });
 
+test.each([
+  [["text"], " on", "Half on"],
+  [["tab"], " on", "Half on"],
+  [["address", "page", "text"], " on", "Half on"],
+  [["tab"], "{ArrowDown} on", "Half"],
+  [["address"], " on", "Half"],
+  [["page"], " on", "Half"],
+])("after clicks on %j, %j makes %j of a begun sentence", async (places, keys, result) => {
+  await show(
+    <>
+      <textarea data-testid="words" defaultValue="Half" />
+      <p data-testid="text">Ebb</p>
+      <div role="tab" tabIndex={0} data-testid="tab">
+        Tab
+      </div>
+      <input inputMode="url" data-testid="address" />
+      {createElement("shell-guest", { tabIndex: 0, "data-testid": "page" }, "A page of the built-in browser")}
+    </>,
+  );
+  await userEvent.click(get("words"));
+  await press("{End}");
+  for (const place of places) await userEvent.click(get(place));
+  await press(keys);
+  expect(get("words")).toHaveProperty("value", result);
+});
+
+test("a field that goes away while a word is composed in it ends the typing", async () => {
+  const field = document.createElement("input");
+  host.append(field);
+  field.dispatchEvent(new InputEvent("beforeinput", { bubbles: true, isComposing: true }));
+  await new Promise((resolve) => setTimeout(resolve, 1_100));
+  expect(typedInto()).toBe(field);
+  field.remove();
+  expect(typedInto()).toBeUndefined();
+});
+
 function Writer({ onChoose }: { onChoose: () => void }) {
   const trigger = useRef<HTMLButtonElement>(null);
   const [opened, setOpened] = useState<"menu" | "dialog">();
@@ -567,7 +623,7 @@ function Writer({ onChoose }: { onChoose: () => void }) {
   return (
     <>
       <textarea data-testid="words" defaultValue="Half a" />
-      <button ref={trigger} type="button" data-testid="menu" onClick={() => setOpened("menu")}>
+      <button ref={trigger} type="button" data-testid="menu" onClick={() => setOpened(opened ? undefined : "menu")}>
         Menu
       </button>
       <button type="button" data-testid="ask" onClick={() => setOpened("dialog")}>
@@ -606,8 +662,20 @@ test("what a click opens beside a begun sentence takes no key of it, and gives t
   await press("{End}");
   await userEvent.click(get("menu"));
   await expect.poll(focused).toBe("menu");
+  await userEvent.click(get("menu"));
+  await expect.poll(focused).toBe("words");
+  await userEvent.click(get("menu"));
+  await expect.poll(focused).toBe("menu");
   await press(" sen");
+  await userEvent.click(get("menu"));
+  await press("s{Backspace}");
   expect([words(), choose.mock.calls]).toEqual(["Half a sen", []]);
+  // Nor does a blank open it again when nobody was writing.
+  get("words").blur();
+  for (let click = 0; click < 2; click += 1) await userEvent.click(get("menu"));
+  await press(" s");
+  expect([find("delete"), choose.mock.calls]).toEqual([null, []]);
+  await userEvent.click(get("words"));
   await userEvent.click(get("menu"));
   await userEvent.click(get("delete"));
   await expect.poll(() => get("delete").textContent).toBe("Really?");
@@ -625,6 +693,39 @@ test("what a click opens beside a begun sentence takes no key of it, and gives t
   await expect.poll(focused).toBe("dialog");
   await press(" x{Enter}{Escape}.");
   expect([words(), choose.mock.calls.length]).toEqual(["Half a sentence.", 1]);
+  // The same after a look around.
+  await userEvent.click(document.documentElement, { position: { x: 2, y: 400 }, force: true });
+  await userEvent.click(get("ask"));
+  await expect.poll(focused).toBe("dialog");
+  await press("{Escape}");
+  expect(focused()).toBe("words");
+});
+
+function Preview({ isExpanded }: { isExpanded: boolean }) {
+  const cover = useRef<HTMLElement>(null);
+  useCover(isExpanded, cover);
+  return (
+    <aside ref={cover} tabIndex={-1} data-testid="preview">
+      Preview
+    </aside>
+  );
+}
+
+test.each(["small again", "closed"])("what covers a begun sentence has its keys until it is %s", async (end) => {
+  const view = (step: string) => (
+    <>
+      <textarea data-testid="words" defaultValue="Half" />
+      {step !== "closed" && <Preview isExpanded={step === "expanded"} />}
+    </>
+  );
+  await show(view("small"));
+  await userEvent.click(get("words"));
+  await show(view("expanded"));
+  await expect.poll(focused).toBe("preview");
+  await press("{Enter} ");
+  expect(get("words")).toHaveProperty("value", "Half");
+  await show(view(end));
+  await expect.poll(focused).toBe("words");
 });
 
 function Start() {
@@ -660,6 +761,8 @@ function Start() {
 test("when a dialog and what has opened it go together, what stands in its place has the focus", async () => {
   await show(<Start />);
   get("first").focus();
+  // The test before may have lost its focus to this button, which then takes no answer at once.
+  await press("{Shift}");
   await press("{Enter}");
   await expect.poll(focused).toBe("Open");
   await press("{Enter}");

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
-import { isByMouse, isWritten } from "./writers";
+import { findWriter, isByMouse, isWritten } from "./writers";
 
 const FOCUSABLE_SELECTOR = ["a[href]", "button", "input", "select", "textarea", "[tabindex]"].join(",");
 
@@ -74,6 +74,11 @@ export function focusReturnTarget<T extends { isConnected: boolean; matches?(sel
   return previous?.isConnected ? previous : undefined;
 }
 
+/** Gives the focus back when a menu closes. After a click no button gets it: the next blank would open the menu again. */
+export function returnFocus(to: HTMLElement | null | undefined): void {
+  if (to?.isConnected && !(isByMouse() && to.matches("button"))) to.focus({ preventScroll: true });
+}
+
 /** The newest value, for handlers that must not restart an effect when it changes. */
 export function useLatest<T>(value: T): RefObject<T> {
   const latest = useRef(value);
@@ -85,17 +90,40 @@ export function useLatest<T>(value: T): RefObject<T> {
 
 export const focusedElement = () => (document.activeElement instanceof HTMLElement ? document.activeElement : null);
 
+/** Where somebody writes, else what has the focus: what a layer gives it back to. */
+const findOpener = () => findWriter() ?? focusedElement();
+
 /**
  * Where a layer that has just come takes its keys. A click or nobody at all has brought it to somebody who writes: then
  * their next key must press nothing in it.
  */
-export function firstFocus(
-  place: HTMLElement,
-  layer: HTMLElement,
-  opener: Element | null,
-  unasked = false,
-): HTMLElement {
+function firstFocus(place: HTMLElement, layer: HTMLElement, opener: Element | null, unasked = false): HTMLElement {
   return (unasked || isByMouse()) && isWritten(opener) && !isWritten(place) ? layer : place;
+}
+
+/**
+ * A menu or popover has the focus while it is open. Then it goes back to where it was, unless somebody has taken it.
+ * Call it after `useDismissibleLayer`, which looks who was writing.
+ */
+export function useLayerFocus(
+  layerRef: ElementRef,
+  findPlace: (layer: HTMLElement) => HTMLElement | null | undefined,
+): ElementRef {
+  const latest = useLatest(findPlace);
+  const opener = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const layer = layerRef.current;
+    if (!layer) return;
+    const previous = findOpener();
+    opener.current = previous;
+    const place = latest.current(layer);
+    if (place) firstFocus(place, layer, previous).focus({ preventScroll: true });
+    return () => {
+      const isLost = document.activeElement === document.body || layer.contains(document.activeElement);
+      if (isLost) returnFocus(previous);
+    };
+  }, [layerRef, latest]);
+  return opener;
 }
 
 // Open traps in opening order. Two dialogs may stand above each other: only the upper one takes the keys.
@@ -106,12 +134,12 @@ export function useFocusTrap(options: FocusTrapOptions): void {
   const { active, containerRef } = options;
   const latest = useLatest(options);
   // Read before the dialog is drawn: a field in it with `autoFocus` has the focus before any effect runs.
-  const opener = useMemo(() => (active ? focusedElement() : null), [active]);
+  const opener = useMemo(() => (active ? findOpener() : null), [active]);
 
   useEffect(() => {
     if (!active) return;
     const focused = focusedElement();
-    const previous = containerRef.current?.contains(focused) ? opener : focused;
+    const previous = containerRef.current?.contains(focused) ? opener : findOpener();
     const trap = { isPaused: () => latest.current.paused === true };
     focusTraps.push(trap);
 
@@ -155,14 +183,14 @@ export function useFocusTrap(options: FocusTrapOptions): void {
 }
 
 // Open menus and popovers in opening order; only the last one reacts to Escape and outside presses.
-const dismissLayers: object[] = [];
+const dismissLayers: ElementRef[] = [];
+
+/** The newest that is on show: a pane that isn't keeps what it has opened. */
+const findTopLayer = () =>
+  dismissLayers.findLast(({ current }) => current?.checkVisibility({ visibilityProperty: true }));
 
 /** Escape closes it, wherever the focus is. */
-export const isLayerOpen = (): boolean => dismissLayers.length > 0;
-
-function isTopDismissLayer(token: object): boolean {
-  return dismissLayers.length > 0 && dismissLayers.at(-1) === token;
-}
+export const isLayerOpen = (): boolean => findTopLayer() !== undefined;
 
 /** Closes a menu, popover or panel on Escape or a press outside of it and its trigger. */
 export function useDismissibleLayer(options: DismissibleLayerOptions): void {
@@ -171,25 +199,25 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
 
   useEffect(() => {
     if (!open) return;
-    const focused = focusedElement();
-    const writer = isWritten(focused) ? focused : null;
-    const token = {};
-    dismissLayers.push(token);
+    const writer = findWriter();
+    const { layerRef } = latest.current;
+    dismissLayers.push(layerRef);
+    const isTop = () => findTopLayer() === layerRef;
 
     const onPointerDown = (event: PointerEvent): void => {
       const layer = latest.current.layerRef.current;
-      if (!layer || latest.current.ignoresPresses || !isTopDismissLayer(token)) return;
+      if (!layer || latest.current.ignoresPresses || !isTop()) return;
       const path = event.composedPath();
       const trigger = latest.current.triggerRef?.current;
       if (path.includes(layer) || (trigger && path.includes(trigger))) return;
       latest.current.onDismiss();
     };
-    /** Who was writing goes on after a press in here, too: no button gets the focus, and with it their next key. */
+    /** No press leads to the button that has opened this, nor from who writes to one in here: it would get the next key. */
     const onPress = (event: MouseEvent): void => {
       const layer = latest.current.layerRef.current;
       const button = event.target instanceof Element ? event.target.closest("button") : null;
-      if (!writer || !isByMouse() || !isTopDismissLayer(token)) return;
-      if (!layer?.contains(button) || !layer.contains(focusedElement())) return;
+      if (!button || !isByMouse() || !isTop() || !layer?.contains(focusedElement())) return;
+      if (!(writer && layer.contains(button)) && !latest.current.triggerRef?.current?.contains(button)) return;
       // One that has a label gets the focus by the click.
       if (event.type === "mousedown") event.preventDefault();
       layer.focus({ preventScroll: true });
@@ -198,11 +226,11 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
     const isWritingOn = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, layer: HTMLElement): boolean => {
       const focus = focusedElement();
       const isHere = focus === layer || (key !== " " && layer.contains(focus) && !isWritten(focus));
-      return writer !== null && isHere && key.length === 1 && !(ctrlKey || metaKey || altKey);
+      return writer !== undefined && isHere && key.length === 1 && !(ctrlKey || metaKey || altKey);
     };
     const onKeyDown = (event: KeyboardEvent): void => {
       const layer = latest.current.layerRef.current;
-      if (!layer || !isTopDismissLayer(token) || event.defaultPrevented || isComposingKey(event)) return;
+      if (!layer || !isTop() || event.defaultPrevented || isComposingKey(event)) return;
       if (event.key === "Escape") event.preventDefault();
       else if (!isWritingOn(event, layer)) return;
       const trigger = latest.current.triggerRef?.current;
@@ -214,7 +242,7 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
     document.addEventListener("click", onPress, true);
     document.addEventListener("keydown", onKeyDown);
     return () => {
-      dismissLayers.splice(dismissLayers.indexOf(token), 1);
+      dismissLayers.splice(dismissLayers.indexOf(layerRef), 1);
       document.removeEventListener("pointerdown", onPointerDown, true);
       document.removeEventListener("mousedown", onPress, true);
       document.removeEventListener("click", onPress, true);

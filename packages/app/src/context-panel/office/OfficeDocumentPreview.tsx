@@ -1,5 +1,6 @@
-import { lazy, type ReactNode, Suspense, useEffect, useMemo, useState } from "react";
+import { lazy, type ReactNode, Suspense, useEffect, useMemo, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
+import { useCover } from "../../ui/writers";
 import { LEGACY_OFFICE_EXTENSIONS, MAX_OFFICE_PREVIEW_BASE64_CHARS } from "../../util/fileKinds";
 import { fileExtension } from "../../util/paths";
 import { base64ToBytes, type DocumentPreviewKind, documentPreviewKind, inspectZipArchive } from "../preview/documents";
@@ -52,6 +53,9 @@ export default function OfficeDocumentPreview(props: OfficeDocumentPreviewProps)
     return () => window.removeEventListener("keydown", leave);
   }, [isFullscreen]);
 
+  const cover = useRef<HTMLDivElement>(null);
+  useCover(isFullscreen, cover);
+
   if (base64.length > MAX_OFFICE_PREVIEW_BASE64_CHARS) {
     return <p className="preview-notice">{translate("preview.tooLarge")}</p>;
   }
@@ -64,7 +68,13 @@ export default function OfficeDocumentPreview(props: OfficeDocumentPreviewProps)
     onClose,
   };
   const frame = (content: ReactNode) => (
-    <div className="office-frame" data-preview-kind={kind} data-fullscreen={isFullscreen || undefined}>
+    <div
+      ref={cover}
+      tabIndex={isFullscreen ? -1 : undefined}
+      className="office-frame"
+      data-preview-kind={kind}
+      data-fullscreen={isFullscreen || undefined}
+    >
       {content}
     </div>
   );

@@ -43,7 +43,18 @@ function passInput(sealed: Document, frame: HTMLIFrameElement): void {
   const pass = (event: Event, copy: Event) => {
     if (!frame.dispatchEvent(copy)) event.preventDefault();
   };
-  sealed.addEventListener("keydown", (event) => pass(event, new KeyboardEvent(event.type, event)));
+  /** The key has led on to a field of the application, which the browser doesn't tell of it. */
+  const write = (event: Event, text: string | undefined) => {
+    const { ownerDocument } = frame;
+    if (text === undefined || ownerDocument.activeElement === frame) return;
+    event.preventDefault();
+    ownerDocument.execCommand("insertText", false, text);
+  };
+  sealed.addEventListener("keydown", (event) => {
+    pass(event, new KeyboardEvent(event.type, event));
+    if (event.key.length === 1 && !event.ctrlKey && !event.metaKey) write(event, event.key);
+  });
+  sealed.addEventListener("paste", (event) => write(event, event.clipboardData?.getData("text/plain")));
   sealed.addEventListener("pointerdown", (event) => pass(event, new PointerEvent(event.type, event)));
 }
 

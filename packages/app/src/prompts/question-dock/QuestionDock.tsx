@@ -98,7 +98,10 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
   );
 }
 
-/** A question takes the composer's place only when nobody writes; then it keeps it, and has the focus that was there. */
+/**
+ * A question takes the composer's place only when nobody writes; then it keeps it. It has the focus that was there, unless
+ * words were begun: their writer's next key would answer.
+ */
 function useComposerCover(isWanted: boolean): boolean {
   const covers = useQuiet(isWanted);
   useEffect(watchKeys, []);

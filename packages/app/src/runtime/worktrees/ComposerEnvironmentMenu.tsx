@@ -1,18 +1,10 @@
 import { Check, ChevronDown, FolderGit2, GitBranch, Monitor, Plus } from "lucide-react";
-import {
-  type ComponentPropsWithRef,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { type ComponentPropsWithRef, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { inLanguage, translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { Button } from "../../ui/Button";
-import { firstFocus, useDismissibleLayer, useLatest } from "../../ui/layers";
+import { useDismissibleLayer, useLatest, useLayerFocus } from "../../ui/layers";
 import { moveMenuFocus } from "../../ui/Menu";
 import { useRuntimeBoot } from "../provider/hooks";
 import { positionEnvironmentMenu, worktreeLabel } from "./environmentModel";
@@ -86,6 +78,7 @@ function EnvironmentMenu({ triggerRef, environment, createsFrom, onToggleCreate,
   const { worktrees, repositories, choose, create } = environment;
   const menuRef = useRef<HTMLDivElement>(null);
   useDismissibleLayer({ open: true, layerRef: menuRef, triggerRef, onDismiss: onClose });
+  useLayerFocus(menuRef, (menu) => menu.querySelector<HTMLElement>('[role^="menuitem"]:not(:disabled)'));
   usePlacement(menuRef, triggerRef, onClose);
 
   const count = repositories.length;
@@ -242,16 +235,4 @@ function usePlacement(
       window.removeEventListener("scroll", onScroll, true);
     };
   }, [menuRef, triggerRef, closeRef]);
-
-  // Later than the layer has seen who was writing.
-  useEffect(() => {
-    const menu = menuRef.current;
-    const item = menu?.querySelector<HTMLElement>('[role^="menuitem"]:not(:disabled)');
-    const previous = document.activeElement;
-    if (menu && item) firstFocus(item, menu, previous).focus({ preventScroll: true });
-    return () => {
-      const isLost = document.activeElement === document.body || menu?.contains(document.activeElement);
-      if (isLost && previous instanceof HTMLElement && previous.isConnected) previous.focus({ preventScroll: true });
-    };
-  }, [menuRef]);
 }

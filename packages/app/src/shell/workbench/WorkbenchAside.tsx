@@ -5,6 +5,7 @@ import type { WorkspaceMode } from "../../state/activeSession";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
 import { useStoreValue } from "../../ui/hooks";
 import { Splitter } from "../../ui/Splitter";
+import { useCover } from "../../ui/writers";
 import { ContextPanel } from "../lazyViews";
 import type { ShellContext } from "../navigation/shellContext";
 import type { FilePreviews } from "./filePreviews";
@@ -89,9 +90,14 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
     return () => window.removeEventListener("keydown", onKeyDown);
   }, [previewExpanded, workbench]);
 
+  const cover = useRef<HTMLElement>(null);
+  useCover(previewExpanded, cover);
+
   if (!state.isMounted && !isOpen) return null;
   return (
     <aside
+      ref={cover}
+      tabIndex={previewExpanded ? -1 : undefined}
       className="sheet context-aside"
       data-testid="context-aside"
       data-layout-mode={layoutMode}
