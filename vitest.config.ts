@@ -4,7 +4,7 @@ import { defineConfig } from "vitest/config";
 import { findBrowser } from "./scripts/browser.mjs";
 
 // These limits only end a test that hangs, so they are wide enough for a busy machine. Speed is measured in `bench/`.
-const PATIENCE = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 15_000 } } };
+const PATIENCE = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
 
 // Three kinds of test: logic in Node.js, views in a real browser, and the whole built application.
 export default defineConfig({
@@ -63,9 +63,9 @@ export default defineConfig({
           environment: "node",
           include: ["e2e/**/*.test.ts"],
           // Each test starts the application, several of them side by side.
-          testTimeout: 240_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 60_000 } },
+          testTimeout: 600_000,
+          hookTimeout: 300_000,
+          expect: { poll: { timeout: 120_000 } },
         },
       },
     ],

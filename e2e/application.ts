@@ -11,8 +11,8 @@ const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "packages", "desktop", "main.mjs");
 export const ENGINE = join(ROOT, "packages", "engine", "dist", "orvane-engine.mjs");
 /** As the limits of the tests, these only end what hangs. */
-const WINDOW_WAIT_MS = 60_000;
-const ACTION_WAIT_MS = 60_000;
+const WINDOW_WAIT_MS = 120_000;
+export const ACTION_WAIT_MS = 120_000;
 
 /** A made-up user: a home folder with everything that the application keeps, which outlives its runs. */
 export interface User {
@@ -22,6 +22,8 @@ export interface User {
   start(env?: Record<string, string>): Promise<Application>;
   /** Starts the application with nothing that drives or watches its pages. */
   launch(): TestRun;
+  /** For `start`: an engine that begins only when it is let go. */
+  holdEngine(): { readonly env: Record<string, string>; letGo(): void };
   remove(): void;
 }
 
@@ -68,6 +70,12 @@ export function newUser(): User {
     },
     start: (env = {}) => start({ ...own, ...env }),
     launch: () => startForTest(HOST, own),
+    holdEngine() {
+      const [launcher, gate] = [join(folder, "held-engine"), join(folder, "gate")];
+      const script = `#!/bin/sh\nuntil [ -e "$GATE" ]; do sleep 0.05; done\nexec "$ENGINE" "$@"\n`;
+      writeFileSync(launcher, script, { mode: 0o755 });
+      return { env: { OSTREL_ENGINE_BINARY: launcher, GATE: gate, ENGINE }, letGo: () => writeFileSync(gate, "") };
+    },
     remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }),
   };
 }

@@ -33,10 +33,8 @@ async function stopClock({ clock }: Page): Promise<void> {
 }
 
 test("an engine that takes 40 s: the offer to reconnect at 30 s, and then the application all the same", async () => {
-  const [launcher, gate] = [join(user.folder, "late-engine"), join(user.folder, "gate")];
-  const script = `#!/bin/sh\nuntil [ -e "$GATE" ]; do sleep 0.05; done\nexec "$ENGINE" "$@"\n`;
-  writeFileSync(launcher, script, { mode: 0o755 });
-  app = await user.start({ OSTREL_ENGINE_BINARY: launcher, GATE: gate, ENGINE });
+  const engine = user.holdEngine();
+  app = await user.start(engine.env);
   const page = await app.window();
   await page.getByTestId("startup-screen").waitFor();
   await stopClock(page);
@@ -49,7 +47,7 @@ test("an engine that takes 40 s: the offer to reconnect at 30 s, and then the ap
   await page.clock.runFor(100);
   await reconnect.waitFor();
   await page.clock.runFor(10_000);
-  writeFileSync(gate, "");
+  engine.letGo();
   await page.clock.resume();
   await page.getByTestId("workspace-empty-add").waitFor();
   await reconnect.waitFor({ state: "detached" });

@@ -50,8 +50,10 @@ const currentTab = (page: Page) =>
 test("a first start leads to a project, and the next start brings all of it back", async () => {
   const tidewatch = user.project("tidewatch", { "README.md": "# Tidewatch\n" });
   const harbor = user.project("harbor-map", { "README.md": "# Harbor map\n" });
-  const first = await start({ ORVANE_STANDIN_TEST: JSON.stringify({ delayMs: 3_000 }) });
+  const engine = user.holdEngine();
+  const first = await start(engine.env);
   await first.page.locator(".startup-overlay").waitFor();
+  engine.letGo();
   await addProject(first.app, first.page, tidewatch);
   await openProject(first.page, "tidewatch");
   await ask(first.page, "read README.md", "That is");
@@ -139,11 +141,12 @@ test("a conversation on show is there again after a reload, though the lists can
   await addProject(app, page, user.project("tidewatch", { "README.md": "# Tidewatch\n" }));
   await openProject(page, "tidewatch");
   await ask(page, "read README.md", "That is");
-  await app.engine("POST", "/test/rules", { body: [{ route: "GET /session", status: 500, times: 3 }] });
+  await app.engine("POST", "/test/rules", { body: [{ route: "GET /session", status: 500 }] });
   await page.reload();
   // Until then nobody is asked to write a new one.
   await page.locator(".thread-loading").waitFor();
   expect(await page.getByTestId("composer-input").count()).toBe(0);
+  await app.engine("POST", "/test/rules", { body: [] });
   await page.getByTestId("transcript").getByText("That is").waitFor();
 });
 

@@ -162,6 +162,7 @@ test("a key that is held presses one button, and what is typed next isn't lost",
   }
   await remove.first().focus();
   await hold("Enter");
+  await expect.poll(() => remove.count()).toBeLessThan(3);
   await settle();
   expect(await remove.count()).toBe(2);
   await press("Space");

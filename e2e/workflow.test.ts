@@ -12,14 +12,13 @@ async function begin() {
   return { app, directory, page: await openFirstProject(app, directory) };
 }
 
-test("a workflow is watched, retried where it failed, and its report read", { timeout: 120_000 }, async () => {
+test("a workflow is watched, retried where it failed, and its report read", async () => {
   const { page } = await begin();
   await sendPrompt(page, "workflow");
   await page.getByTestId("workflow-chat-open").first().click();
 
   const panel = page.getByTestId("workflow-panel");
-  const shows = (status: string) =>
-    panel.locator(`[data-testid="workflow-run"][data-status="${status}"]`).waitFor({ timeout: 60_000 });
+  const shows = (status: string) => panel.locator(`[data-testid="workflow-run"][data-status="${status}"]`).waitFor();
   await shows("failed");
   await panel.getByTestId("workflow-retry-step").first().click();
   await shows("succeeded");
@@ -30,7 +29,7 @@ test("a workflow is watched, retried where it failed, and its report read", { ti
   await page.getByTestId("workflow-delivery").getByText("The project is listed and checked.").waitFor();
 });
 
-test("an expansion grows while a report is read, and a lost event is made up for", { timeout: 120_000 }, async () => {
+test("an expansion grows while a report is read, and a lost event is made up for", async () => {
   const { app, directory, page } = await begin();
   const areas = {
     title: "Find the areas",

@@ -142,7 +142,7 @@ test.each([
     expect(await answer).toBe("none");
     expect(existsSync(path("index.lock"))).toBe(false);
     const committer = Number(readFileSync(path("asked"), "utf8"));
-    await vi.waitFor(() => expect(() => process.kill(committer, 0)).toThrow("ESRCH"), 10_000);
+    await vi.waitFor(() => expect(() => process.kill(committer, 0)).toThrow("ESRCH"), 60_000);
     writeFileSync(path("free"), "");
     expect(runGit(directory, "log", "--format=%s")).toBe(log);
     expect(runGit(directory, "status", "--porcelain")).toBe(left);

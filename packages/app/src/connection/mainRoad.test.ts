@@ -163,7 +163,7 @@ test("a frame one byte above the limit is skipped, and the same connection deliv
   }
   await play(id, [{ emit: "probe", properties: { name: "next" } }]);
   // A busy machine takes its time with 64 MB.
-  await expect.poll(() => applied("probe"), { timeout: 50_000 }).toEqual([{ name: "largest" }, { name: "next" }]);
+  await expect.poll(() => applied("probe")).toEqual([{ name: "largest" }, { name: "next" }]);
   expect(console.warn).toHaveBeenCalledWith("[sse] skipped one 32.0 MB event frame above the 32 MB limit");
   expect(await asked(/^\/global\/event$/)).toHaveLength(1);
 });

@@ -1,5 +1,5 @@
 import type { TaskCompletionInput } from "@ostrel/protocol/bridge";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { testPage } from "../../test/page";
 import { openTestWindow, startTestWorkspace, type TestWindow } from "../../test/sessionWindow";
 import { requireRevisionTracker } from "../runtime/revision/revisionTracker";
@@ -14,8 +14,6 @@ import { getWorkspaceSessionSummaries } from "./lifecycle/summaries";
 import { collectOwnedSessionQuestions, respondToQuestion } from "./questions/ownedQuestions";
 
 const { engine, directory } = await startTestWorkspace();
-
-const PATIENCE = { timeout: 10_000, interval: 20 };
 
 function lifecycleOf({ runtime }: TestWindow, sessionID: string): string {
   return deriveListedSessionState(sessionContextOf(runtime, directory, sessionID)).lifecycle;
@@ -48,15 +46,15 @@ test("a turn from its prompt to an unread answer", async () => {
   // Long enough for the lists, which take up what has changed once for each frame.
   await engine.steps([{ wait: 1000 }, { say: "Read.", cps: 0 }], id);
   await prompt(window, id, "read README.md");
-  await vi.waitFor(() => expect(lifecycleOf(window, id)).toBe("done"), PATIENCE);
+  await expect.poll(() => lifecycleOf(window, id)).toBe("done");
   expect([...seen]).toEqual(expect.arrayContaining(["working", "done"]));
   expect(attention.getSnapshot()).toEqual(new Set([sessionAttentionKey(directory, id)]));
-  await vi.waitFor(() => expect(summaries.getSnapshot([directory]).directories[0]?.tabState).toBe("done"), PATIENCE);
+  await expect.poll(() => summaries.getSnapshot([directory]).directories[0]?.tabState).toBe("done");
   expect(tabStates).toContain("working");
 
   attention.markRead(directory, id);
   expect(attention.getSnapshot().size).toBe(0);
-  await vi.waitFor(() => expect(summaries.getSnapshot([directory]).directories[0]?.tabState).toBe("none"), PATIENCE);
+  await expect.poll(() => summaries.getSnapshot([directory]).directories[0]?.tabState).toBe("none");
 });
 
 test("who has seen the end of a turn finds its entry read, and the next one new", async () => {
@@ -72,11 +70,11 @@ test("who has seen the end of a turn finds its entry read, and the next one new"
   const stops = [startAttentionFeed(runtime, attention), centre.start()];
   const unread = () => centre.getSnapshot().notifications.map(({ read }) => !read);
   await prompt(window, id, "read README.md");
-  await vi.waitFor(() => expect(unread()).toEqual([true]), PATIENCE);
+  await expect.poll(() => unread()).toEqual([true]);
   attention.markRead(directory, id);
   expect(unread()).toEqual([false]);
   await prompt(window, id, "fail");
-  await vi.waitFor(() => expect(unread()).toEqual([true, false]), PATIENCE);
+  await expect.poll(() => unread()).toEqual([true, false]);
   attention.markRead(directory, id);
   expect([unread(), createNotificationCentre(runtime).getSnapshot().unreadCount]).toEqual([[false, false], 0]);
   for (const stop of stops) stop();
@@ -91,7 +89,7 @@ test("a question waits for the user, in each window, and its answer ends that", 
   await actions.hydrateSession(directory, id);
   await prompt(window, id, "ask");
   for (const each of [window, other]) {
-    await vi.waitFor(() => expect(lifecycleOf(each, id)).toBe("waiting-question"), PATIENCE);
+    await expect.poll(() => lifecycleOf(each, id)).toBe("waiting-question");
   }
   const [question] = collectOwnedSessionQuestions(window.runtime, directory).get(id) ?? [];
   if (!question) throw new Error("no question");
@@ -102,7 +100,7 @@ test("a question waits for the user, in each window, and its answer ends that", 
   await respondToQuestion(window.runtime, directory, id, question, answers);
   expect(collectOwnedSessionQuestions(window.runtime, directory).get(id)).toBeUndefined();
   for (const each of [window, other]) {
-    await vi.waitFor(() => expect(lifecycleOf(each, id)).not.toBe("waiting-question"), PATIENCE);
+    await expect.poll(() => lifecycleOf(each, id)).not.toBe("waiting-question");
   }
 });
 
@@ -130,7 +128,7 @@ test("a conversation doesn't change with what another one streams", async () => 
   });
   await engine.steps([{ say: "One word after the other, and never an end in sight. ".repeat(8), cps: 2000 }], busy.id);
   await prompt(window, busy.id, "talk");
-  await vi.waitFor(() => expect(lifecycleOf(window, busy.id)).toBe("done"), PATIENCE);
+  await expect.poll(() => lifecycleOf(window, busy.id)).toBe("done");
   stop();
   expect(read(busy.id)[0]).not.toBe(before.busy[0]);
   expect(read(quiet.id)).toEqual(before.quiet);
@@ -152,7 +150,7 @@ test("a workflow shows in its own session, and unsettles no other", async () => 
   for (const { id } of [quiet, busy]) await runtime.actions.hydrateSession(directory, id);
   const stop = workflows.acquireWorkspace(directory);
   await prompt(window, quiet.id, "read README.md");
-  await vi.waitFor(() => expect(lifecycleOf(window, quiet.id)).toBe("done"), PATIENCE);
+  await expect.poll(() => lifecycleOf(window, quiet.id)).toBe("done");
 
   const [seen, others] = [new Set<string>(), new Set<string>()];
   const note = () => {
@@ -164,8 +162,8 @@ test("a workflow shows in its own session, and unsettles no other", async () => 
   const nodes = ["One", "Two"].map((title) => ({ title, steps: [{ say: `${title} `.repeat(20), cps: 400 }] }));
   await engine.steps([{ workflow: { title: "Release", nodes } }], busy.id);
   await prompt(window, busy.id, "go");
-  await vi.waitFor(() => expect(workflows.getWorkspaceSnapshot(directory).runs[0]?.status).toBe("succeeded"), PATIENCE);
-  await vi.waitFor(() => expect(lifecycleOf(window, busy.id)).toBe("done"), PATIENCE);
+  await expect.poll(() => workflows.getWorkspaceSnapshot(directory).runs[0]?.status).toBe("succeeded");
+  await expect.poll(() => lifecycleOf(window, busy.id)).toBe("done");
   expect([...seen]).toEqual(expect.arrayContaining(["delegated", "done"]));
   expect([...others]).toEqual(["done"]);
   stop();
@@ -190,21 +188,21 @@ test("the end of a turn is told once, on the desktop and in the list", async () 
   const entries = () => centre.getSnapshot().notifications.map(({ kind, sessionTitle }) => `${kind}: ${sessionTitle}`);
 
   await prompt(window, id, "read README.md");
-  await vi.waitFor(() => expect(told).toMatchObject([{ sessionID: id, title: "read README.md" }]), PATIENCE);
+  await expect.poll(() => told).toMatchObject([{ sessionID: id, title: "read README.md" }]);
   expect(entries()).toEqual(["task: read README.md"]);
   await prompt(window, id, "ask");
-  await vi.waitFor(() => expect(entries()[0]).toContain("question"), PATIENCE);
+  await expect.poll(() => entries()[0]).toContain("question");
   const [question] = collectOwnedSessionQuestions(runtime, directory).get(id) ?? [];
   if (!question) throw new Error("no question");
   await respondToQuestion(runtime, directory, id, question);
-  await vi.waitFor(() => expect(told).toHaveLength(2), PATIENCE);
+  await expect.poll(() => told).toHaveLength(2);
   expect(entries()).toHaveLength(2);
   await prompt(window, id, "fail");
-  await vi.waitFor(() => expect(entries()[0]).toContain("error"), PATIENCE);
+  await expect.poll(() => entries()[0]).toContain("error");
   expect(told).toHaveLength(2);
 
   await runtime.actions.deleteSession(directory, id);
-  await vi.waitFor(() => expect(entries()).toEqual([]), PATIENCE);
+  await expect.poll(() => entries()).toEqual([]);
   expect(createNotificationCentre(runtime).getSnapshot().notifications).toEqual([]);
   for (const stop of stops) stop();
 });

@@ -33,5 +33,5 @@ it("leaves a name to the page that reloads, and gives it to another one when nob
   await vi.waitFor(async () => {
     await vi.advanceTimersByTimeAsync(RELOAD_MS);
     expect(heritage).toBeTypeOf("function");
-  });
+  }, 60_000);
 });

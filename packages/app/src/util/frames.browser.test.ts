@@ -12,6 +12,6 @@ test("a frame that was waited for when the page got hidden still runs", async ()
   document.dispatchEvent(new Event("visibilitychange"));
   expect(callback).toHaveBeenCalledTimes(1);
   coalescer.request();
-  await vi.waitFor(() => expect(callback).toHaveBeenCalledTimes(2));
+  await expect.poll(() => callback).toHaveBeenCalledTimes(2);
   coalescer.dispose();
 });

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { testClock } from "../../../test/clock";
 import { testPage } from "../../../test/page";
 import { workspaceFiles } from "../../../test/workspaceFiles";
@@ -121,7 +121,7 @@ test("only what the user has seen is implemented", async () => {
   const { panel, request, load } = openPanel("ses_seen", texts);
   const confirm = async () => {
     panel.confirm();
-    await vi.waitFor(() => expect(panel.getSnapshot().busy).toBe(false));
+    await expect.poll(() => panel.getSnapshot().busy).toBe(false);
   };
   request(1, ROOT);
   await load();

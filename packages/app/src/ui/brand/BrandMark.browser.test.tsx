@@ -55,7 +55,7 @@ test("beside a text the mark turns as a film, for which the page does nothing", 
   await cdp().send("Performance.enable", { timeDomain: "threadTicks" });
   const filmOf = () => host.querySelector<HTMLElement>(".brand-mark-film");
   root.render(<BrandMark size={24} busy />);
-  await expect.poll(filmOf, { timeout: 10_000 }).not.toBeNull();
+  await expect.poll(filmOf).not.toBeNull();
   const stylesGiven = async () => {
     const { metrics } = await cdp().send("Performance.getMetrics");
     return metrics.find(({ name }) => name === "RecalcStyleCount")?.value ?? Number.NaN;

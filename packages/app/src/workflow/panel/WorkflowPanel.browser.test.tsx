@@ -1,7 +1,7 @@
 import { systemTimers } from "@ostrel/protocol/async";
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
 import { createRoot } from "react-dom/client";
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { TestWindow } from "../../../test/TestWindow";
 import "../../ui/tokens.css";
@@ -53,7 +53,7 @@ async function open(runs: readonly WorkflowRun[], ...answers: readonly EngineAns
       </TestWindow>,
     );
   show(true);
-  await vi.waitFor(() => expect(stream.connections).toBe(1));
+  await expect.poll(() => stream.connections).toBe(1);
   const [{ revision } = workflowRun(0)] = runs;
   stream.send({ protocolVersion: 1, type: "workflow.heartbeat", headRevision: revision });
   const sent = () => engine.requests.filter(({ path }) => path === COMMAND).map(({ body }) => body);

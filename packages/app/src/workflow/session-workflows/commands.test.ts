@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { WorkflowCommand } from "@ostrel/protocol/workflow";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openTestWindow, startTestWorkspace } from "../../../test/sessionWindow";
 import { createSessionWorkflowAdapter } from "./adapter";
 
@@ -28,7 +28,7 @@ async function startRun() {
   await runtime.actions.sendPrompt(directory, sessionID, { parts: [{ type: "text", text: "go" }] });
   const run = () => adapter.getSnapshot().runs[0];
   const reaches = (status: string) =>
-    vi.waitFor(() => expect([run()?.status, adapter.getSnapshot().connection]).toEqual([status, "synced"]), 30_000);
+    expect.poll(() => [run()?.status, adapter.getSnapshot().connection]).toEqual([status, "synced"]);
   await reaches("running");
   const runID = run()?.id ?? "";
   const statuses = () => run()?.nodes.map(({ status }) => status);
