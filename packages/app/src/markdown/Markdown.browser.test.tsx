@@ -64,7 +64,7 @@ test("words between two beats wait for the next one, but neither in a hidden pag
   expect([grow("b"), grow("b c")]).toEqual(["a b", "a b c"]);
   frame.mockReturnValue(-2);
   expect(grow("b c d")).toBe("a b c");
-  await vi.waitFor(() => expect(host.textContent.trim()).toBe("a b c d"));
+  await expect.poll(() => host.textContent.trim()).toBe("a b c d");
   frame.mockReturnValue(-3);
   expect(grow("b c d e")).toBe("a b c d");
   const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
@@ -266,7 +266,7 @@ test("an append lexes and changes the open end alone, and a text that is opened 
   const lex = vi.spyOn(Lexer.prototype, "lex");
   const lexInline = vi.spyOn(Lexer.prototype, "inlineTokens");
   show({ text: `${text}**end** more`, streaming: true, streamingKey: "part" });
-  await vi.waitFor(() => expect(tail.textContent).toContain("more"));
+  await expect.poll(() => tail.textContent).toContain("more");
   expect([lex.mock.calls, lexInline.mock.calls.map(([source]) => source)]).toEqual([[], ["**end** more", "end"]]);
   expect(changed.map((node) => tail.contains(node))).toEqual([true]);
 
@@ -367,10 +367,13 @@ test.each([
   expect(click.defaultPrevented).toBe(true);
 });
 
-function verifierOf(files: Record<string, string>, key = "same"): WorkspaceReferenceVerifier {
+const answers = new Map();
+beforeEach(() => answers.clear());
+
+function verifierOf(files: Record<string, string>, basis = "same"): WorkspaceReferenceVerifier {
   const verify = async (targets: readonly string[]) =>
     new Map(targets.flatMap((target) => (files[target] ? [[target, files[target]] as const] : [])));
-  return Object.assign(verify, { continuity: { owner: files, current: () => true, key: () => key } });
+  return Object.assign(verify, { continuity: { answers, basis: () => basis } });
 }
 
 const FILES = { "src/a.ts": "/work/src/a.ts" };
@@ -389,6 +392,24 @@ function showVerified(verifier: WorkspaceReferenceVerifier, onWorkspacePreview: 
   );
 }
 
+test("the numbers of a list have room, also when it grows beyond 99", () => {
+  type("98. a\n99. b\n100. c\n\n     1. d\n", 10);
+  const sign = document.createElement("span");
+  for (const [item, number] of [
+    ["ol", "100."],
+    ["ol ol", "1."],
+  ] as const) {
+    const list = find(item);
+    sign.textContent = number;
+    list.append(sign);
+    const room = Number.parseFloat(getComputedStyle(list).paddingLeft) - sign.getBoundingClientRect().width;
+    sign.remove();
+    // A little of it stands between the number and the words.
+    expect(room, number).toBeGreaterThan(0);
+    expect(room, number).toBeLessThan(16);
+  }
+});
+
 test("only a file that exists becomes a link, and it stays clickable while a new verifier answers", async () => {
   const opened: string[] = [];
   const onPreview = (target: string) => opened.push(target);
@@ -404,6 +425,10 @@ test("only a file that exists becomes a link, and it stays clickable while a new
   showVerified(busy, onPreview);
   link().click();
   expect(opened).toEqual(["src/a.ts", "src/a.ts"]);
+  // The same text in another row.
+  flushSync(() => root.render(null));
+  showVerified(busy, onPreview);
+  await expect.poll(() => host.querySelectorAll(".workspace-path-link").length).toBe(1);
 
   flushSync(() => setLocale("zh-CN"));
   expect(link().getAttribute("aria-label")).toBe("打开 /work/src/a.ts");
@@ -461,7 +486,7 @@ test("a verifier that fails is asked three more times, ever more slowly", async 
     askedAt.push(Date.now());
     throw new Error("busy");
   };
-  showVerified(failing, () => {});
+  showVerified(Object.assign(failing, { continuity: verifierOf({}).continuity }), () => {});
   await vi.advanceTimersByTimeAsync(60_000);
   expect(askedAt).toEqual([0, 250, 1250, 4250]);
 });

@@ -219,6 +219,7 @@ function furnish(element: Element, options: FurnishOptions): void {
       markWaitingImages(element, textKey);
     }
     markTasks(element);
+    widenLists(element);
   });
   layOutGrowingTables(element, streaming);
 }
@@ -248,6 +249,14 @@ function markTasks(root: Element): void {
     if (!item || (isMarked && index < boxes.length - 1)) continue;
     item.classList.add("task-item");
     box.setAttribute("aria-label", item.textContent.trim().slice(0, TASK_NAME_CHARS));
+  }
+}
+
+/** Numbers hang left of their items, where those with more than two digits would be cut. */
+function widenLists(root: Element): void {
+  for (const list of root.querySelectorAll("ol")) {
+    const { length } = String(list.start + list.childElementCount - 1);
+    if (length > 2) list.style.setProperty("--further-digits", String(length - 2));
   }
 }
 

@@ -74,6 +74,7 @@ const DIFFERENCES: Readonly<Record<string, readonly number[]>> = {
   "elements that no browser knows stand there as written": [150, 163, 201, 491, 524, 536, 613, 614, 615, 617, 623],
   "what would swallow the text behind it stands there as written, as on GitHub": [170, 171, 172, 173, 176, 178],
   "a picture without a text gets one": [475, 581],
+  "a single asterisk between digits multiplies them": [356],
   "the line feed behind a piece of HTML is lost, which shows inside <pre> only": [148],
 };
 
@@ -89,7 +90,7 @@ function undecorated(html: string): string {
   for (const code of content.querySelectorAll("pre")) code.replaceChildren(code.textContent);
   for (const element of content.querySelectorAll("*")) {
     for (const name of element.getAttributeNames()) {
-      if (/^(?:class|loading|tabindex|aria-|data-)/.test(name)) element.removeAttribute(name);
+      if (/^(?:class|style|loading|tabindex|aria-|data-)/.test(name)) element.removeAttribute(name);
     }
   }
   return comparable(template.innerHTML);

@@ -1,9 +1,10 @@
-import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
+import type { MarkedToken, Token, Tokens } from "marked";
 import { Fragment, type ReactNode, useMemo } from "react";
+import { createMarkdownReader } from "../../thread/models/stuckText";
 import { openExternalLink } from "../../util/bridge";
 import "./ReleaseNotes.css";
 
-const lexer = new Marked({ gfm: true, breaks: true });
+const lexer = createMarkdownReader().setOptions({ gfm: true, breaks: true });
 
 /** The address of a web page; nothing for anything else. */
 function safeReleaseNoteLink(target: string): string | undefined {

@@ -1,11 +1,12 @@
-import { type Links, Marked, type MarkedOptions, type Token, type TokensList } from "marked";
+import type { Links, Marked, MarkedOptions, Token, TokensList } from "marked";
+import { createMarkdownReader } from "../../thread/models/stuckText";
 import { AsianTextTokenizer } from "./asianText";
 
 /** What all Markdown of the pages has in common: GitHub's dialect, and a line break is a line break. */
 const DIALECT = { gfm: true, breaks: true } as const;
 
 export function createMarkdownInstance(): Marked {
-  return new Marked().setOptions({ ...DIALECT, tokenizer: new AsianTextTokenizer() });
+  return createMarkdownReader(new AsianTextTokenizer()).setOptions(DIALECT);
 }
 
 const lexer = createMarkdownInstance();

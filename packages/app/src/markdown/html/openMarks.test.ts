@@ -5,6 +5,8 @@ test.each([
   ["a [link", "a link"],
   ["a [link](https://exam", "a link"],
   ["a ![picture", "a "],
+  ["据此[^1", undefined],
+  ["据此[^1]。\n\n[^1]: 张三，《方", undefined],
   ["- a\n\n  - b\n\n    ```js\n    let a;\n\n    const rows = [\n", undefined],
   ["10. ```html\n    a\n\n    <div class=", undefined],
   ["```md\na\n\n    ```\n\n[a", undefined],

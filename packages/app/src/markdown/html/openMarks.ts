@@ -7,8 +7,8 @@ import { closesFence, type Fence, openingFence } from "../sections/lines";
 
 /** Half a closing fence, table rule, underline or heading; "* **" is a rule until the item has words. */
 const MARKS_ALONE = /^[-=|:`~*_+#> \t]+$/;
-/** A definition, or what may become one. */
-const OPEN_DEFINITION = /^ {0,3}\[[^\]]*(?:\]$|\]:|$)/;
+/** A definition, or what may become one. Notes, `[^1]`, are text. */
+const OPEN_DEFINITION = /^ {0,3}\[(?!\^)[^\]]*(?:\]$|\]:|$)/;
 const OPEN_TAG =
   /^<(?:\/?[a-z][\w-]*(?:\s+[\w:@.-]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>=]+))*\s*(?:[\w:@.-]+\s*(?:=\s*(?:"[^"]*|'[^']*)?)?)?\/?|[a-z][a-z+.-]{1,31}:[^\s<>]*|!-?|!--(?:(?!-->)[\s\S])*|)$/i;
 /** Longer paragraphs are looked through from here on. */
@@ -61,7 +61,7 @@ function isAfterDefinitions(above: string): boolean {
 function withoutOpenLinks(text: string): string {
   /** Positions of brackets that aren't closed yet. */
   const open: number[] = [];
-  const sign = /\\[\s\S]|`+|!?\[|\]|<|!$/g;
+  const sign = /\\[\s\S]|`+|!?\[(?!\^)|\]|<|!$/g;
   let end = text.length;
   for (let match = sign.exec(text); match; match = sign.exec(text)) {
     const [mark] = match;

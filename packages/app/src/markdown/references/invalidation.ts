@@ -4,7 +4,6 @@ import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { requireRevisionTracker } from "../../runtime/revision/revisionTracker";
 import { eventTouches } from "../../runtime/store/eventEffects";
 import { normalizeToolName } from "../../thread/models/toolFamilies";
-import type { ReferenceListingCache } from "./listingCache";
 
 /** Counts the events after which an answer about files may be another one. */
 
@@ -37,7 +36,7 @@ export interface ReferenceInvalidation {
 export function createReferenceInvalidation(
   runtime: EngineRuntime,
   directory: string,
-  listings: ReferenceListingCache,
+  forgetFiles: () => void,
 ): ReferenceInvalidation {
   const revisions = requireRevisionTracker(runtime);
   let version = 0;
@@ -47,7 +46,7 @@ export function createReferenceInvalidation(
       runtime.store.subscribe(() => {
         const event = revisions.currentEvent();
         const isFileChange = isWorkspaceFileChangeEvent(event, directory, revisions.historyReadInProgress());
-        if (isFileChange) listings.clear();
+        if (isFileChange) forgetFiles();
         if (event && event.directory !== directory) return;
         const isContentChange =
           event !== undefined && (eventTouches(event, "references") || CONTENT_PARTS.has(eventPart(event)?.["type"]));

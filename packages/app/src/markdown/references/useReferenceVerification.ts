@@ -2,20 +2,10 @@ import { type RefObject, useContext, useEffect, useMemo, useState } from "react"
 import { runWhenSettledVisible } from "../dom/settledVisible";
 import { renderedWorkspaceReferenceCandidates } from "./candidates";
 import { WorkspaceReferenceSourceContext, WorkspaceReferenceVerifierContext } from "./contexts";
-import type { WorkspaceReferenceVerifier } from "./verifier";
 
 const RETRY_DELAYS_MS = [250, 1000, 3000];
 const NO_CANDIDATES: readonly string[] = [];
 const NO_REFERENCES: ReadonlyMap<string, string> = new Map();
-
-interface VerificationResult {
-  readonly verifier: WorkspaceReferenceVerifier;
-  readonly sourceMessageID: string | undefined;
-  readonly candidateKey: string;
-  readonly references: ReadonlyMap<string, string>;
-  readonly continuityOwner: object | undefined;
-  readonly continuityKey: string | undefined;
-}
 
 export interface ReferenceVerification {
   readonly hasVerifier: boolean;
@@ -42,22 +32,23 @@ export function useReferenceVerification(
     [isAsked, html, directory],
   );
   const candidateKey = candidates.join("\0");
-  const continuity = candidates.length > 0 ? verifier?.continuity : undefined;
-  const continuityKey = continuity?.key(candidates, sourceMessageID);
-  const [result, setResult] = useState<VerificationResult>();
+  const question = `${sourceMessageID}\0${candidateKey}`;
+  const continuity = verifier?.continuity;
+  const [known, setKnown] = useState(() => continuity?.answers.get(question));
 
   useEffect(() => {
     if (!verifier || candidateKey === "") return undefined;
     const targets = candidateKey.split("\0");
-    const continuityOwner = verifier.continuity?.owner;
-    const continuityKey = verifier.continuity?.key(targets, sourceMessageID);
     let isCancelled = false;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const ask = async (attempt: number) => {
       try {
         const references = await verifier(targets, sourceMessageID, attempt === RETRY_DELAYS_MS.length);
         if (isCancelled) return;
-        setResult({ verifier, sourceMessageID, candidateKey, references, continuityOwner, continuityKey });
+        const { answers, basis } = verifier.continuity;
+        const answer = { question, references, basis: basis(references, sourceMessageID), among: answers };
+        answers.set(question, answer);
+        setKnown(answer);
       } catch {
         // The engine was busy, or files have changed meanwhile.
         const delay = RETRY_DELAYS_MS[attempt];
@@ -70,19 +61,18 @@ export function useReferenceVerification(
       stopWaiting();
       clearTimeout(timer);
     };
-  }, [verifier, sourceMessageID, candidateKey, root]);
+  }, [verifier, sourceMessageID, candidateKey, question, root]);
 
-  const isSameQuestion = result?.sourceMessageID === sourceMessageID && result?.candidateKey === candidateKey;
   // Each tool call brings a new verifier. Until it has answered, the last answer holds if it rests on the same things.
-  const isVouchedFor =
-    continuityKey !== undefined &&
-    result?.continuityOwner === continuity?.owner &&
-    result?.continuityKey === continuityKey;
-  const isAccepted = result !== undefined && isSameQuestion && (result.verifier === verifier || isVouchedFor);
+  const holds = () =>
+    known?.question === question &&
+    known.among === continuity?.answers &&
+    known.basis === continuity.basis(known.references, sourceMessageID);
+  const isAccepted = holds();
   return {
     hasVerifier: verifier !== undefined,
-    references: isAccepted ? result.references : NO_REFERENCES,
+    references: (isAccepted && known?.references) || NO_REFERENCES,
     isPending: candidates.length > 0 && !isAccepted,
-    isStale: () => continuity !== undefined && continuity.key(candidates, sourceMessageID) !== continuityKey,
+    isStale: () => isAccepted && !holds(),
   };
 }

@@ -1,3 +1,4 @@
+import { LimitedMap } from "@ostrel/protocol/collections";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from "react";
 import { useRuntime, useSseState } from "../../runtime/provider/hooks";
 import { subscribePerFrame } from "../../util/frames";
@@ -8,6 +9,7 @@ import {
   createVerifierContinuity,
   createWorkspaceReferenceVerifier,
   type MentionContextLookup,
+  type ReferenceAnswer,
   type WorkspaceReferenceVerifier,
 } from "./verifier";
 
@@ -19,6 +21,8 @@ export interface WorkspaceReferenceVerifierOptions {
   /** Keep it the same function while its answers are the same. */
   readonly context?: MentionContextLookup | undefined;
 }
+
+const MAX_ANSWERS = 128;
 
 /**
  * The verifier for `WorkspaceReferenceVerifierContext`. It is replaced when files, messages or the connection change;
@@ -37,12 +41,20 @@ export function useWorkspaceReferenceVerifier(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was learnt belongs to this owner and connection
   const family = useMemo(
-    () => ({ identity: {}, limit: createConcurrencyLimiter(1), listings: createReferenceListingCache() }),
+    () => ({
+      limit: createConcurrencyLimiter(1),
+      listings: createReferenceListingCache(),
+      answers: new LimitedMap<string, ReferenceAnswer>(MAX_ANSWERS),
+    }),
     [directory, runtime, connection, owner, documentPath],
   );
   useEffect(() => () => family.listings.clear(), [family]);
   const invalidation = useMemo(
-    () => createReferenceInvalidation(runtime, directory, family.listings),
+    () =>
+      createReferenceInvalidation(runtime, directory, () => {
+        family.listings.clear();
+        family.answers.clear();
+      }),
     [runtime, directory, family],
   );
   // The old verifier is stale at once. The new one comes with the frame that shows the change, not in a render of its own.
@@ -70,12 +82,7 @@ export function useWorkspaceReferenceVerifier(
       findFiles: (folder, query, limit) =>
         family.listings.find(folder, query, limit, () => api.findFiles(folder, query, limit)),
     });
-    const continuity = createVerifierContinuity({
-      owner: family.identity,
-      isCurrent,
-      directory,
-      context,
-    });
+    const continuity = createVerifierContinuity({ answers: family.answers, directory, context });
     return { epoch, verifier: Object.assign(verify, { continuity }) };
   }, [directory, runtime, family, invalidation, version, documentPath, context, generationKey, trustedKey]);
   useLayoutEffect(() => {

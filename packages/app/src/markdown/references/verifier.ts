@@ -1,24 +1,39 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
 import type { FileEntry } from "@ostrel/protocol/engine";
 import { resolveWorkspaceReference } from "../../thread/models/referenceResolver";
+import { joinWorkspacePath, pathBaseName } from "../../util/paths";
 import { type ConcurrencyLimiter, createConcurrencyLimiter } from "./limiter";
 
 /** Only a file that exists becomes a link: asks the engine about the file mentions of a text. */
 
 /** Answers which of these mentions are files of the workspace, with their absolute paths. */
-export interface WorkspaceReferenceVerifier {
-  /** On the last try a mention that can't be looked up counts as missing: it must not hold up the others. */
-  (rawTargets: readonly string[], ownerKey?: string, isLastTry?: boolean): Promise<ReadonlyMap<string, string>>;
-  readonly continuity?: VerifierContinuity | undefined;
+type VerifyReferences = (
+  rawTargets: readonly string[],
+  ownerKey?: string,
+  /** A mention that can't be looked up counts as missing then: it must not hold up the others. */
+  isLastTry?: boolean,
+) => Promise<ReadonlyMap<string, string>>;
+
+export interface WorkspaceReferenceVerifier extends VerifyReferences {
+  readonly continuity: VerifierContinuity;
+}
+
+/** What a section was told. */
+export interface ReferenceAnswer {
+  /** The message and its mentions. */
+  readonly question: string;
+  readonly references: ReadonlyMap<string, string>;
+  readonly basis: string;
+  /** Those of another session or connection don't count. */
+  readonly among: VerifierContinuity["answers"];
 }
 
 /** Lets a section keep an answer while verifiers come and go. */
 export interface VerifierContinuity {
-  readonly owner: object;
-  /** Whether answers of this verifier still hold. */
-  current(): boolean;
+  /** The last ones, until files change: a text is drawn anew when the agent goes on to work. */
+  readonly answers: Map<string, ReferenceAnswer>;
   /** What an answer rests on. */
-  key(rawTargets: readonly string[], ownerKey?: string): string;
+  basis(references: ReadonlyMap<string, string>, ownerKey?: string): string;
 }
 
 /** What tells several files of one name apart. */
@@ -47,7 +62,7 @@ const MAX_MENTIONS = 100;
 const BATCH_SIZE = 8;
 const MAX_HELD = 128;
 
-export function createWorkspaceReferenceVerifier(parts: VerifierParts): WorkspaceReferenceVerifier {
+export function createWorkspaceReferenceVerifier(parts: VerifierParts): VerifyReferences {
   const { directory, trustedArtifactPaths, context, isCurrent, findFiles } = parts;
   const limit = parts.limit ?? createConcurrencyLimiter(BATCH_SIZE);
   const answers = new LimitedMap<string, Promise<string | undefined>>(MAX_HELD);
@@ -131,24 +146,23 @@ function mentionContextKey(context: MentionContext | undefined): string | undefi
   return context && JSON.stringify([context.owner, [...context.paths].sort()]);
 }
 
-export interface ContinuityParts {
-  readonly owner: object;
-  readonly isCurrent: () => boolean;
+export interface ContinuityParts extends Pick<VerifierContinuity, "answers"> {
   readonly directory: string;
   readonly context?: MentionContextLookup | undefined;
 }
 
-/** The files that the agent makes aren't part of it: with each of them all known names would be unknown for a moment. */
-export function createVerifierContinuity(parts: ContinuityParts): VerifierContinuity {
+/** Only another file of the same name changes what a mention means, not each one that the agent reads or makes. */
+export function createVerifierContinuity({ answers, directory, context }: ContinuityParts): VerifierContinuity {
   return {
-    owner: parts.owner,
-    current: parts.isCurrent,
-    key(rawTargets, ownerKey) {
-      const mentions = rawTargets.map((target) => {
-        const context = parts.context?.(target, ownerKey);
-        return [target, context?.owner, context && [...context.paths].sort()];
+    answers,
+    basis(references, ownerKey) {
+      const mentions = [...references].map(([target, path]) => {
+        const { owner, paths = [] } = context?.(target, ownerKey) ?? {};
+        const touched = paths.map((each) => joinWorkspacePath(directory, each));
+        const namesakes = touched.filter((each) => each !== path && pathBaseName(each) === pathBaseName(path));
+        return [owner, namesakes.sort()];
       });
-      return JSON.stringify([parts.directory, ownerKey, mentions]);
+      return JSON.stringify(mentions);
     },
   };
 }

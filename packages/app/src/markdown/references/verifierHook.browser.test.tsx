@@ -62,10 +62,11 @@ test("a change of files brings a new verifier that asks again; answers of the ol
   expect(listings()).toBe(1);
 
   // Known names stay known while the agent makes files.
-  const key = first?.continuity?.key(["a.md"]);
+  const files = new Map([["a.md", "/work/a.md"]]);
+  const basis = first?.continuity.basis(files);
   draw(["/work/new.md"]);
   expect(verifiers.length).toBe(2);
-  expect(verifiers.at(-1)?.continuity?.key(["a.md"])).toBe(key);
+  expect(verifiers.at(-1)?.continuity.basis(files)).toBe(basis);
   draw();
 
   verifiers.splice(0, verifiers.length - 1);
@@ -73,8 +74,8 @@ test("a change of files brings a new verifier that asks again; answers of the ol
   await expect(first?.(["a.md"])).rejects.toThrow("stale");
   await expect.poll(() => verifiers.length).toBe(2);
   const second = verifiers.at(-1);
-  expect(second?.continuity?.owner).toBe(first?.continuity?.owner);
-  expect(second?.continuity?.key(["a.md"])).toBe(first?.continuity?.key(["a.md"]));
+  expect(second?.continuity.answers).toBe(first?.continuity.answers);
+  expect(second?.continuity.basis(files)).toBe(basis);
   await second?.(["a.md"]);
   expect(listings()).toBe(2);
 });

@@ -1,7 +1,7 @@
-import { Marked, type Token } from "marked";
-import { StuckTextTokenizer } from "./stuckText";
+import type { Token } from "marked";
+import { createMarkdownReader } from "./stuckText";
 
-const markdown = new Marked().setOptions({ tokenizer: new StuckTextTokenizer() });
+const markdown = createMarkdownReader();
 
 export function readMarkdownBlocks(source: string): readonly Token[] {
   return markdown.lexer(source);

@@ -1,11 +1,11 @@
 import { Marked } from "marked";
 import { expect, test } from "vitest";
 import { markdownText } from "./markdownText";
-import { StuckTextTokenizer } from "./stuckText";
+import { createMarkdownReader } from "./stuckText";
 
 const TIMES = 3000;
 const plain = new Marked();
-const markdown = new Marked().setOptions({ tokenizer: new StuckTextTokenizer() });
+const markdown = createMarkdownReader();
 
 test.each([
   [">", "x", ""],
@@ -38,4 +38,15 @@ test.each([
   ["a mark in a mark", `${"*a **b ".repeat(15)}c${"** *".repeat(15)}`],
 ])("what people write is read as ever: %s", (_name, text) => {
   expect(markdown.parse(text)).toBe(plain.parse(text));
+});
+
+test.each([
+  ["3~5天，测试10~15天；~~3~5天~~", "3~5天，测试10~15天；<del>3~5天</del>"],
+  ["箱子20*30*40，100*3=300，200*2=400；2**10和3**2", undefined],
+  ["单价5元*3，4元*2，5*（3+2）*4", undefined],
+  ["*约20*30厘米*，第*3*章，第*4*章", "<em>约20*30厘米</em>，第<em>3</em>章，第<em>4</em>章"],
+  ["**2*3**，*注意*3个，**第1**2章", "<strong>2*3</strong>，<em>注意</em>3个，<strong>第1</strong>2章"],
+  ["据此[^1]\n[^1]: 张三，《方法论》。", undefined],
+])("signs that mean themselves are kept: %s", (text, html = text) => {
+  expect(markdown.parse(text)).toBe(`<p>${html}</p>\n`);
 });

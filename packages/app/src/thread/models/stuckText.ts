@@ -1,8 +1,10 @@
-import { Tokenizer, type Tokens } from "marked";
+import { Marked, Tokenizer, type Tokens } from "marked";
 
 /**
  * A model that got stuck writes the same signs a thousand times. Read as Markdown they nest deeper than anything could
  * draw, or each of them looks for its partner in all that follows. So such a paragraph is shown as written.
+ *
+ * So are signs that mean themselves: in "3~5" and 20*30, and notes at the foot of a text.
  */
 
 /** So many quotes and lists that begin in one line. A rule (`- - -`) in one of them is none. */
@@ -14,6 +16,11 @@ const MAX_SEARCHED_CHARS = 5_000_000;
 /** Others, as in `2 * 3`, look for no partner. */
 const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 
+/** Asterisks that multiply: 20*30, 3*（1+2）, and two that stand before numbers, as in "5元*3，4元*2". */
+const TIMES = /\*(?:(?<=[\d)）]\*)(?=[\d(（])|(?<=[^\s*]\*)(?=\d)(?:(?=[^*]*[^\s*]\*\d)|(?<=[^\s*]\*\d[^*]*\*)))/g;
+/** These begin no emphasis, nor do those of 2**10. */
+const OPENS_NOTHING = /×|(?<=\d\*?)\*+(?=\d)/y;
+
 /** What is known of a paragraph while it is read. */
 interface Reading {
   readonly by: unknown;
@@ -23,6 +30,12 @@ interface Reading {
   searchedChars: number;
   /** From now on, marks are text. */
   isStuck: boolean;
+}
+
+/** What reads Markdown anywhere in the pages begins with this. */
+export function createMarkdownReader(tokenizer: Tokenizer = new StuckTextTokenizer()): Marked {
+  const emStrongMask = (text: string) => text.replace(TIMES, "×");
+  return new Marked({ hooks: { emStrongMask } }).setOptions({ tokenizer });
 }
 
 export class StuckTextTokenizer extends Tokenizer {
@@ -51,13 +64,21 @@ export class StuckTextTokenizer extends Tokenizer {
   override emStrong(source: string, masked: string, before = ""): Tokens.Em | Tokens.Strong | undefined {
     const isInWord = source.startsWith("_") && /\w/.test(before);
     if (isInWord || !OPENING_MARK.test(source)) return super.emStrong(source, masked, before);
+    OPENS_NOTHING.lastIndex = masked.length - source.length;
+    if (OPENS_NOTHING.test(masked)) return undefined;
     return this.#readMarks(source, masked, () => super.emStrong(source, masked, before));
   }
 
   override del(source: string, masked: string, before = ""): Tokens.Del | undefined {
-    return source.startsWith("~")
+    return source.startsWith("~~")
       ? this.#readMarks(source, masked, () => super.del(source, masked, before))
       : undefined;
+  }
+
+  override def(source: string): Tokens.Def | undefined {
+    const address = super.def(source);
+    // The words of a note, `[^1]: …`, would vanish.
+    return address?.tag.startsWith("^") ? undefined : address;
   }
 
   override escape(source: string): Tokens.Escape | undefined {

@@ -22,7 +22,7 @@ import {
   SCROLL_EPSILON_PX,
   SCROLLED_THRESHOLD_PX,
 } from "./position";
-import { createScrollIntentReader, isScrollBarPress } from "./readerInput";
+import { createScrollIntentReader, isPressOnWords, isScrollBarPress } from "./readerInput";
 import { disclosureSignature, findRowElement, isInViewport, listRows, rowKeyOf, viewportAnchorOf } from "./rowElements";
 
 const SETTLE_STABLE_FRAMES = 3;
@@ -86,6 +86,14 @@ type Step =
   /** A disclosure opens or closes. */
   | { readonly kind: "toggling"; readonly anchor: ToggleAnchor | undefined; readonly stop: () => void };
 
+type Selecting =
+  /** The mouse is down on the words: none of them may move away before the first letter is selected. */
+  | "pressing"
+  /** He has left the end only to select words there. */
+  | "holding"
+  /** Since he selected words he has scrolled: where that leads counts more. */
+  | "leaving";
+
 /**
  * Follows the newest words while the reader is at the end, and holds still what the reader looks at otherwise, whatever
  * happens above it. Any input of his that leads up lets go of the end at once, before the browser scrolls; his own way
@@ -114,10 +122,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   let wasRunning = false;
   /** Until the newest row says more, the view stays where a disclosure was opened at the end. */
   let contentAtToggle: string | undefined;
-  /** He has left the end only to select words there. */
-  let isSelectionHeld = false;
-  /** Since he selected words he has scrolled: where that leads counts more. */
-  let hasLeftSelection = false;
+  let selecting: Selecting | undefined;
   /** A jump to the end, which follows what comes even where the settings say otherwise. */
   let jump: { readonly stop: () => void } | undefined;
 
@@ -131,7 +136,8 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   };
   /** Words that move on can't be selected. */
   const isSelecting = (): boolean => {
-    if (hasLeftSelection) return false;
+    if (selecting === "leaving") return false;
+    if (selecting === "pressing") return true;
     const { isCollapsed = true, anchorNode } = getSelection() ?? {};
     const row = isCollapsed ? null : anchorNode?.parentElement?.closest(ROW_SELECTOR);
     return row ? container?.contains(row) === true : false;
@@ -160,7 +166,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
 
   function setPinned(pinned: boolean): void {
     const wasPinned = isPinned();
-    isSelectionHeld = false;
+    if (selecting === "holding") selecting = undefined;
     if (pinned) anchor = undefined;
     if (pinned === wasPinned) return;
     view.update((current) => ({ ...current, pinned }));
@@ -186,7 +192,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     }
     if (isPinned() && distanceToEnd(container) > 1 && isSelecting()) {
       setPinned(false);
-      isSelectionHeld = true;
+      selecting = "holding";
     }
     const wasCut = isCutShort(container);
     const followed = anchor && followAnchor(container, anchor);
@@ -203,9 +209,13 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   }
 
   function followAfterSelection(): void {
-    if (!isSelectionHeld || isSelecting()) return;
-    isSelectionHeld = false;
+    if (selecting !== "holding" || isSelecting()) return;
+    selecting = undefined;
     if (facts?.running) jumpToLatest();
+  }
+
+  function endPress(): void {
+    if (selecting === "pressing") selecting = undefined;
   }
 
   function letGo(): void {
@@ -280,7 +290,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   function onInput(event: Event): void {
     const direction = container && readScrollIntent(container, event, lastTop);
     const isPressed = event instanceof MouseEvent && event.buttons > 0;
-    if (isPressed) hasLeftSelection = false;
+    if (isPressed && selecting !== "holding") selecting = isPressOnWords(event) ? "pressing" : undefined;
     if (!container || direction === undefined) return;
     if (!facts?.hydrated) {
       // Other presses mean what they hit, such as the button that loads again.
@@ -292,10 +302,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     endJump();
     hasUserScrolled = true;
     holdsScrollBar = isScrollBarPress(event, container);
-    if (holdsScrollBar || !isPressed) {
-      hasLeftSelection = true;
-      isSelectionHeld = false;
-    }
+    if (holdsScrollBar || !isPressed) selecting = "leaving";
     if (direction === "up") {
       leaveEnd();
     } else if (event instanceof KeyboardEvent && event.key === "End") {
@@ -587,10 +594,12 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       element.addEventListener("click", holdPicture, { capture: true });
       // Not before the button is up: whoever presses it may select other words, or turn back to where he began.
       for (const end of ["mouseup", "keyup"]) document.addEventListener(end, selectionEnd.request);
+      for (const end of PRESS_ENDS) document.addEventListener(end, endPress);
       const stopWords = subscribeAfterBeat(followWords);
       return () => {
         stopWords();
         for (const end of ["mouseup", "keyup"]) document.removeEventListener(end, selectionEnd.request);
+        for (const end of PRESS_ENDS) document.removeEventListener(end, endPress);
         for (const input of inputs) element.removeEventListener(input, onInput, capture);
         element.removeEventListener("scroll", onScroll);
         element.removeEventListener("click", keepOpened);
@@ -667,6 +676,8 @@ function isLoading(element: HTMLElement): boolean {
 }
 
 const ROW_SELECTOR = ".thread-message";
+/** The latter when the selected words themselves are dragged. */
+const PRESS_ENDS = ["pointerup", "pointercancel"] as const;
 const LIVE_ROW_SELECTOR = '[data-live-activity-row="true"]';
 /** What follows the rows: requests that wait, errors, the state of the turn. */
 const TAIL_SELECTOR = ".thread-tail";

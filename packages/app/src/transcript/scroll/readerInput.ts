@@ -48,6 +48,12 @@ export function isScrollBarPress(event: Event, container: HTMLElement): boolean 
   return event instanceof PointerEvent && event.target === container && event.offsetX >= container.clientWidth;
 }
 
+/** A press of the mouse that may begin to select words. */
+export function isPressOnWords(event: Event): boolean {
+  const isMain = event instanceof PointerEvent && event.pointerType === "mouse" && event.button === 0;
+  return isMain && event.target instanceof Element && !event.target.closest(`${CONTROL_SELECTOR}, summary, img`);
+}
+
 /** A region within the conversation scrolls by this input itself. At its end the wheel moves the conversation. */
 function isTakenBy(region: Element, event: Event): boolean {
   if (region.scrollHeight <= region.clientHeight + 1) return false;

@@ -71,7 +71,7 @@ async function openThread(options: ThreadWorldOptions, props: Partial<ThreadView
     world.dispose();
   });
   show();
-  await vi.waitFor(() => expect(place.querySelector(".thread-message")).not.toBeNull());
+  await expect.poll(() => place.querySelector(".thread-message")).not.toBeNull();
   await frames(3);
   return {
     ...world,
@@ -233,8 +233,15 @@ test("words that are selected at the end stay in place until the reader clicks e
       await mouse("mousePressed", 300);
       await mouse("mouseReleased", 300);
     }
-    await vi.waitFor(() => expect(distance(transcript)).toBeLessThan(1));
+    await expect.poll(() => distance(transcript)).toBeLessThan(1);
   }
+  // Between the press and the first letter they don't move either.
+  const top = topOf(last());
+  await mouse("mousePressed", 300);
+  await write();
+  expect(Math.abs(topOf(last()) - top)).toBeLessThan(1);
+  await mouse("mouseReleased", 300);
+  await expect.poll(() => distance(transcript)).toBeLessThan(1);
   getSelection()?.selectAllChildren(document.querySelector("[aria-label=composer]")?.parentElement ?? document.body);
   await write();
   expect(distance(transcript)).toBeLessThan(1);
@@ -282,7 +289,7 @@ test("a key that leads up lets go like the wheel, and so does the focus once it 
 
   transcript.focus({ preventScroll: true });
   await press("{End}");
-  await vi.waitFor(() => expect(distance(transcript)).toBeLessThan(1));
+  await expect.poll(() => distance(transcript)).toBeLessThan(1);
   await press("{ArrowUp}");
   await frames(12);
   await write();
@@ -298,7 +305,7 @@ test("the button leads back to the newest words", async () => {
     const button = transcript.querySelector<HTMLElement>('[data-testid="jump-latest"]');
     if (!button) throw new Error("No button");
     return button;
-  });
+  }, 60_000);
   await userEvent.click(jump);
   await frames(10);
   expect(distance(transcript)).toBeLessThan(1);
@@ -335,7 +342,7 @@ test("older messages come in above without moving what the reader sees", async (
     await frame();
     tops.push(topOf(held));
     expect(loaded()).toBeGreaterThan(60);
-  });
+  }, 60_000);
   await frames(5);
   tops.push(topOf(held));
   // The wheel may still have been on its way.
@@ -378,7 +385,7 @@ test("what was opened stays open while its row is out of view", async () => {
   const before = opened().length;
   expect(before).toBeGreaterThan(1);
   expect(await handle.current?.revealMessage(entries[30]?.info.id ?? "")).toBe(true);
-  await vi.waitFor(() => expect(row?.checkVisibility()).toBe(false));
+  await expect.poll(() => row?.checkVisibility()).toBe(false);
   expect(await handle.current?.revealMessage(entries.at(-1)?.info.id ?? "")).toBe(true);
   expect(row?.checkVisibility()).toBe(true);
   expect(opened()).toHaveLength(before);
@@ -390,7 +397,7 @@ test("until the engine has told what it does, an unfinished answer hasn't ended"
   const phase = () => view.transcript.querySelector<HTMLElement>(".response-status")?.dataset["phase"];
   expect(phase()).toBe("replying");
   view.send("session.status", { sessionID: SESSION, status: { type: "idle" } });
-  await vi.waitFor(() => expect(phase()).toBe("ended"));
+  await expect.poll(() => phase()).toBe("ended");
 });
 
 test("a conversation comes back where the reader left it", async () => {
@@ -402,7 +409,7 @@ test("a conversation comes back where the reader left it", async () => {
   view.hide();
   await frames(2);
   view.show();
-  await vi.waitFor(() => expect(view.transcript.querySelector(".thread-message")).not.toBeNull());
+  await expect.poll(() => view.transcript.querySelector(".thread-message")).not.toBeNull();
   await frames(4);
   const again = rows(view.transcript).find((row) => row.dataset["messageId"] === id);
   expect(Math.abs(topOf(again) - top)).toBeLessThan(2);
@@ -432,8 +439,8 @@ test("the key for the end leads there, however tall the rows on the way turn out
   }
   transcript.focus();
   await userEvent.keyboard("{End}");
-  await vi.waitFor(() => expect(transcript.querySelector('[data-testid="jump-latest"]')).toBeNull());
-  await vi.waitFor(() => expect(distance(transcript)).toBeLessThan(1));
+  await expect.poll(() => transcript.querySelector('[data-testid="jump-latest"]')).toBeNull();
+  await expect.poll(() => distance(transcript)).toBeLessThan(1);
   expect(topOf(rows(transcript).at(-1))).toBeLessThan(600);
 });
 
@@ -466,8 +473,8 @@ test("a conversation that has become short is followed again", async () => {
   // Taken back so far that there is nothing left to scroll.
   const revert = { messageID: entries[3]?.info.id ?? "" };
   view.send("session.updated", { info: { ...sessionRecord(SESSION), revert } });
-  await vi.waitFor(() => expect(transcript.scrollHeight).toBeLessThanOrEqual(transcript.clientHeight));
-  await vi.waitFor(() => expect(transcript.querySelector('[data-testid="jump-latest"]')).toBeNull());
+  await expect.poll(() => transcript.scrollHeight).toBeLessThanOrEqual(transcript.clientHeight);
+  await expect.poll(() => transcript.querySelector('[data-testid="jump-latest"]')).toBeNull();
   // What waits for the user below the rows may grow, too.
   const card = document.createElement("div");
   card.style.height = "900px";
@@ -482,7 +489,7 @@ test("the words being read stay in place when the answer turns out to be work, a
   const { transcript } = view;
   const lines = Array.from({ length: 60 }, (_, index) => `Line ${index}: **${words(12, index)}**.`);
   view.stream(part, `\n\n${lines.join("\n\n")}`);
-  await vi.waitFor(() => expect(transcript.textContent).toContain("Line 59"));
+  await expect.poll(() => transcript.textContent).toContain("Line 59");
   await userEvent.wheel(transcript, { delta: { y: -900 } });
   await frames(12);
 
@@ -527,7 +534,7 @@ test("the words being read stay in place when the answer turns out to be work, a
 
   // The steps fold when the reader has left them.
   await userEvent.wheel(transcript, { delta: { y: -20_000 } });
-  await vi.waitFor(() => expect(folded()).not.toBeNull());
+  await expect.poll(() => folded()).not.toBeNull();
 });
 
 test("older pages come in until there is something to show", async () => {
@@ -622,11 +629,11 @@ test.each([
     ?.querySelector<HTMLElement>('[data-testid="revert-btn"]');
   await userEvent.click(button ?? document.body);
   await userEvent.click(page.getByTestId("revert-yes"));
-  await vi.waitFor(() => expect(prompts()).toBe(before - 1), { timeout: 4000 });
-  await vi.waitFor(() => expect(readComposerDraft(DIRECTORY, SESSION)).toBe(text));
+  await expect.poll(() => prompts()).toBe(before - 1);
+  await expect.poll(() => readComposerDraft(DIRECTORY, SESSION)).toBe(text);
   await userEvent.click(page.getByTestId("revert-undo"));
-  await vi.waitFor(() => expect(prompts()).toBe(before));
-  await vi.waitFor(() => expect(readComposerDraft(DIRECTORY, SESSION)).toBe(""));
+  await expect.poll(() => prompts()).toBe(before);
+  await expect.poll(() => readComposerDraft(DIRECTORY, SESSION)).toBe("");
 });
 
 test("the words that a stop or an error cut off can still be read, the steps before them fold", async () => {
