@@ -5,7 +5,7 @@ import { startForTest } from "@ostrel/shell/chromium/testing";
 import { chromium } from "playwright-core";
 import { expect, test } from "vitest";
 import { stage } from "../scripts/package.mjs";
-import { ENGINE } from "./application";
+import { ACTION_WAIT_MS, ENGINE } from "./application";
 
 const SITE = "https://ostrel.example/";
 
@@ -29,6 +29,7 @@ test("the packaged folder runs with its own engine and pages, and once only", as
   try {
     const browser = await chromium.connectOverCDP(await first.address());
     const page = browser.contexts()[0]?.pages()[0];
+    page?.setDefaultTimeout(ACTION_WAIT_MS);
     await page?.getByTestId("workspace-empty-add").or(page.getByTestId("galaxy-add-project")).first().waitFor();
     const second = startForTest(join(folder, "main.mjs"), env);
     expect(await second.ended).toBe(0);

@@ -83,6 +83,8 @@ export async function stage({ engine, site, feed, diagnostics, folder = join(ROO
     author: "Orvane",
     type: "module",
     main: "main.mjs",
+    // The name of the file by which a desktop knows whose window it shows.
+    desktopName: "ostrel.desktop",
     homepage,
     ...(revision && { ostrelRevision: revision }),
     ostrelDiagnostics,
@@ -120,6 +122,8 @@ function builderSettings({ folder, publish }) {
     // The updater takes the zip, people the disk image.
     mac: { target: ["dmg", "zip"], icon: icon("png"), category: "public.app-category.developer-tools" },
     linux: { target: "AppImage", icon: icon("png"), category: "Development" },
+    // What electron-builder takes by itself needs libfuse2, which new systems don't bring.
+    toolsets: { appimage: "1.0.3" },
   };
 }
 

@@ -39,6 +39,7 @@ export async function ensureInstalled() {
     .digest("hex");
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
   console.log("Installing packages …");
+  const hadElectron = hasElectron();
   const npm = process.platform === "win32" ? "npm.cmd" : "npm";
   // `ci` deletes what is there first: fine for a fresh clone, not beside a running application.
   const command = existsSync(join(ROOT, "node_modules")) ? "install" : "ci";
@@ -46,6 +47,8 @@ export async function ensureInstalled() {
     shell: process.platform === "win32",
   });
   if (status !== 0) throw new Error("The packages could not be installed.");
+  // A new version comes without its program, and a browser doesn't find what the user has in Electron.
+  if (hadElectron) await ensureElectron();
   mkdirSync(CACHE, { recursive: true });
   writeFileSync(stamp, wanted);
 }

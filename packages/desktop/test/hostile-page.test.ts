@@ -420,7 +420,7 @@ it("leaves a real guest no way to the host, the disk, the workspace or a device"
   const guests = await chromium.connectOverCDP(await host.guestsAddress());
   try {
     const guestPage = () => guests.contexts()[0]?.pages()[0];
-    await expect.poll(() => guestPage()?.url(), { timeout: 45_000 }).toBe(address);
+    await expect.poll(() => guestPage()?.url()).toBe(address);
     const outcomes = await guestPage()?.evaluate(
       async ({ file, workspaceFile }) => {
         const tried = (attempt: Promise<unknown>) =>

@@ -203,12 +203,61 @@ describe("an open window", () => {
   });
   afterAll(() => host?.stop());
 
+  /** Lets something go at a height of the page, as the desktop does; `from`: it was still there when it last moved. */
+  async function drop(
+    { files = [], text = "" }: { files?: string[]; text?: string },
+    y: number,
+    from = y,
+  ): Promise<void> {
+    const items = text ? ["text/plain", "text/uri-list"].map((mimeType) => ({ mimeType, data: text })) : [];
+    const session = await host.page.context().newCDPSession(host.page);
+    const data = { items, files, dragOperationsMask: 1 };
+    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+      await session.send("Input.dispatchDragEvent", { type, x: 50, y: type === "drop" ? y : from, data });
+    }
+  }
+
+  it("opens nothing that the user drops, and a field takes what it can hold", async () => {
+    const { page, browser } = host;
+    const [dropped, link] = [path.join(folder.path, "dropped.html"), "http://127.0.0.1:9/"];
+    writeFileSync(dropped, "<script>localStorage.opened = 'yes'</script>");
+    // This one keeps the drag from everybody else, and doesn't take it either.
+    const silent = `<script>for (const type of ["dragenter", "dragover"])
+      addEventListener(type, (event) => event.stopImmediatePropagation(), true);</script>`;
+    await page.evaluate((html) => {
+      document.body.innerHTML = `<div style="height: 100px"></div><input style="display: block; height: 100px">
+        <iframe sandbox="allow-scripts" style="height: 100px"></iframe>`;
+      const frame = document.querySelector("iframe");
+      return new Promise<void>((resolve) => {
+        frame?.addEventListener("load", () => resolve());
+        frame?.setAttribute("srcdoc", html);
+      });
+    }, silent);
+    const opened: string[] = [];
+    const closed: string[] = [];
+    const session = await browser.newBrowserCDPSession();
+    session.on("Target.targetCreated", ({ targetInfo }) => opened.push(targetInfo.targetId));
+    session.on("Target.targetDestroyed", ({ targetId }) => closed.push(targetId));
+    await session.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
+    const before = [...opened];
+
+    const files = [dropped, dropped];
+    for (const y of [50, 150]) await drop({ files }, y);
+    await drop({ files }, 50, 150);
+    for (const y of [50, 150]) await drop({ text: link }, y);
+    await expect.poll(() => page.locator("input").inputValue()).toBe(link);
+    expect(opened).toEqual(before);
+    await drop({ files: [dropped] }, 250);
+    await expect.poll(() => closed).toHaveLength(1);
+    expect(await page.evaluate(() => localStorage.getItem("opened"))).toBeNull();
+  });
+
   it("grants a document that the user drops, and none that only calls itself one", async () => {
     const [pdf, link] = [path.join(folder.path, "report.pdf"), path.join(folder.path, "x.pdf")];
     writeFileSync(pdf, "%PDF");
     writeFileSync(path.join(folder.path, "notes.txt"), "notes");
     symlinkSync(path.join(folder.path, "notes.txt"), link);
-    const drop = await host.page.evaluateHandle(() => {
+    const taken = await host.page.evaluateHandle(() => {
       addEventListener("dragover", (event) => event.preventDefault());
       const files = new Promise<File[]>((resolve) =>
         addEventListener("drop", (event) => {
@@ -218,12 +267,8 @@ describe("an open window", () => {
       );
       return { files };
     });
-    const session = await host.page.context().newCDPSession(host.page);
-    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-      const data = { items: [], files: [pdf, link], dragOperationsMask: 1 };
-      await session.send("Input.dispatchDragEvent", { type, x: 50, y: 50, data });
-    }
-    const answers = await drop.evaluate(
+    await drop({ files: [pdf, link] }, 50);
+    const answers = await taken.evaluate(
       async ({ files }, file) =>
         Promise.all([...(await files), new File(["%PDF"], file)].map((each) => ostrel?.resolveLocalDocFile?.(each))),
       pdf,

@@ -7,15 +7,23 @@ import { join } from "node:path";
 
 const SOCKET_PATH_LIMIT = 100;
 const ANSWER_WAIT_MS = 3000;
+const LEAVING_RETRY_MS = 50;
 
-/** Claims a folder for this process, until the server closes. Null: another one has it, and has been told. */
-export async function claimFolder(folder: string, onOther: () => void = () => {}): Promise<Server | null> {
+/**
+ * Claims a folder for this process, until the server closes. Null: another one has it, and has been told. Who is about
+ * to leave it is waited for.
+ */
+export async function claimFolder(
+  folder: string,
+  onOther: () => void = () => {},
+  isLeaving: () => boolean = () => false,
+): Promise<Server | null> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const path = socketPath(folder);
   for (;;) {
     const server = createServer((socket) => {
       socket.on("error", () => {}); // the other process may be gone before it has read this
-      socket.end("told");
+      socket.end(isLeaving() ? "leaving" : "told");
       onOther();
     });
     const free = await new Promise<boolean>((resolve, reject) => {
@@ -26,9 +34,11 @@ export async function claimFolder(folder: string, onOther: () => void = () => {}
     });
     if (free) return server;
     const found = madeAt(path);
-    if (await tellOwner(folder)) return null;
+    const answer = await tellOwner(folder);
+    if (answer === "told") return null;
+    if (answer === "leaving") await new Promise((resolve) => setTimeout(resolve, LEAVING_RETRY_MS));
     // Left behind by a process that was killed, unless another launch has its own there by now.
-    if (madeAt(path) === found) rmSync(path, { force: true });
+    else if (madeAt(path) === found) rmSync(path, { force: true });
   }
 }
 
@@ -37,21 +47,21 @@ function madeAt(path: string): bigint | undefined {
   return process.platform === "win32" ? undefined : lstatSync(path, { bigint: true, throwIfNoEntry: false })?.ctimeNs;
 }
 
-/** False: nobody has it */
-export function tellOwner(folder: string): Promise<boolean> {
+/** Null: nobody has it */
+export function tellOwner(folder: string): Promise<string | null> {
   return new Promise((resolve) => {
     const socket = connect(socketPath(folder));
-    socket.once("data", () => {
+    socket.once("data", (answer) => {
       socket.destroy();
-      resolve(true);
+      resolve(String(answer));
     });
-    socket.once("error", () => resolve(false));
+    socket.once("error", () => resolve(null));
     // It took the call but is too busy to answer: it runs all the same.
     socket.setTimeout(ANSWER_WAIT_MS, () => {
       socket.destroy();
-      resolve(true);
+      resolve("told");
     });
-    socket.once("close", () => resolve(false));
+    socket.once("close", () => resolve(null));
   });
 }
 

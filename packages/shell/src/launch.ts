@@ -3,6 +3,7 @@ import { existsSync, readFileSync, statSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join, resolve } from "node:path";
 import { findBrowser, findOnPath } from "./chromium/find";
+import { appDataFolder, DATA_FOLDER_NAME } from "./data-folder";
 
 const NO_SHELL =
   "Ostrel needs Electron, Chromium, Google Chrome or Microsoft Edge. " +
@@ -24,6 +25,7 @@ function findElectron(entry: string): string | null {
   }
 }
 
+type Shell = "electron" | "electron without sandbox" | "browser";
 interface Machine {
   readonly hasElectron: boolean;
   readonly hasBrowser: boolean;
@@ -31,14 +33,26 @@ interface Machine {
   readonly isRoot: boolean;
   /** The system lets Electron lock its pages in. */
   readonly hasSandbox: boolean;
+  /** Only its profile holds projects, settings and drafts: in another shell they would seem gone. */
+  readonly home: "electron" | "browser" | null;
 }
 
 /** Electron ends at once where it has no display, and where it has no sandbox unless it is told to do without. */
-export function chooseShell(machine: Machine): "electron" | "electron without sandbox" | "browser" | null {
-  const { hasElectron, hasBrowser, hasDisplay, isRoot, hasSandbox } = machine;
-  if (hasElectron && hasDisplay && hasSandbox && !isRoot) return "electron";
-  if (hasBrowser) return "browser";
-  return hasElectron && hasDisplay ? "electron without sandbox" : null;
+export function chooseShell({ hasElectron, hasBrowser, hasDisplay, isRoot, hasSandbox, home }: Machine): Shell | null {
+  const shells: Shell[] = [];
+  if (hasElectron && hasDisplay && hasSandbox && !isRoot) shells.push("electron");
+  if (hasBrowser) shells.push("browser");
+  if (hasElectron && hasDisplay) shells.push("electron without sandbox");
+  return shells.find((shell) => home && shell.startsWith(home)) ?? shells[0] ?? null;
+}
+
+function findHome(env: NodeJS.ProcessEnv): Machine["home"] {
+  const data = join(appDataFolder(env), DATA_FOLDER_NAME);
+  const [inElectron, inBrowser] = [data, join(data, "browser", "Default")].map((profile) =>
+    existsSync(join(profile, "Local Storage")),
+  );
+  if (inElectron === inBrowser) return null;
+  return inElectron ? "electron" : "browser";
 }
 
 /** Either a program may make namespaces of its own, or Electron's helper runs as root. */
@@ -66,6 +80,7 @@ export function launch(file: string, args: readonly string[]): void {
     hasDisplay,
     isRoot,
     hasSandbox: !isLinux || (electron !== null && canSandbox(helper)),
+    home: findHome(env),
   });
   if (shell === null) {
     console.error(electron ? NO_DISPLAY : NO_SHELL);

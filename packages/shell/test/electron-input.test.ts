@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { createContext, runInContext } from "node:vm";
 import type { WebContents } from "electron";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { keyEventsOf } from "../src/electron/input";
 import { pageOf } from "../src/electron/pages";
 
@@ -13,7 +13,8 @@ function openWindow() {
   const texts = { composer: "", body: "", guest: "", innerSite: "" };
   let focused: "composer" | "body" | "guest" = "composer";
   let isInFront = true;
-  let innerSite = false;
+  /** What stands between the page and the field: shadow roots and frames of its own process, and frames of others. */
+  let way: readonly ("own" | "site")[] = [];
   const site = { hasMenuOpen: false, believesInFocus: false, wasFocused: false, isLeaving: false };
   const menu = { hearsKeys: true };
   const moveFocus = (to: typeof focused) => {
@@ -28,7 +29,10 @@ function openWindow() {
     body: { focus() {}, blur() {} },
     guest: { focus: () => moveFocus("guest"), blur },
   };
+  const events = new EventTarget();
   const page = createContext({
+    addEventListener: events.addEventListener.bind(events),
+    setTimeout,
     document: {
       hasFocus: () => isInFront && focused !== "guest",
       get activeElement() {
@@ -40,10 +44,16 @@ function openWindow() {
     // A page that never had the focus has no place for text and keys.
     if (site.wasFocused || site.believesInFocus) texts.guest += text;
   };
-  const listed = new Set<string>();
+  const writeBySession = ({ text = "" }: Record<string, string>, session?: string) => {
+    if (!session) texts[focused] += text;
+    // A frame passes nothing on to one inside of it.
+    else if (Number(session) === way.length) texts.innerSite += text;
+  };
+  let isListed = false;
+  // An element is called by its place on the way, a frame by that of what has the focus inside of it.
   const commands: Record<string, (params: Record<string, string>, session?: string) => unknown> = {
-    "Input.insertText": ({ text }, session) => (texts[session ? "innerSite" : focused] += text),
-    "Input.dispatchKeyEvent": ({ text = "" }, session) => (texts[session ? "innerSite" : focused] += text),
+    "Input.insertText": writeBySession,
+    "Input.dispatchKeyEvent": writeBySession,
     "Input.dispatchMouseEvent"({ type }) {
       if (type !== "mousePressed") return;
       moveFocus("guest");
@@ -54,31 +64,41 @@ function openWindow() {
       // What the page itself must answer waits for the next one.
       return site.isLeaving ? new Promise(() => {}) : {};
     },
-    "Runtime.evaluate"({ expression }) {
+    "Runtime.evaluate"({ expression }, session = "0") {
       if (expression === 'document.execCommand("cut")') texts.guest = "";
-      return { result: innerSite ? { objectId: "1" } : {} };
+      return { result: { objectId: session } };
     },
-    "DOM.describeNode": () => ({ node: { frameId: "frame" } }),
-    "Target.getTargets": () => listed.add("frame"),
-    "Target.attachToTarget"({ targetId = "" }) {
-      if (!listed.has(targetId)) throw new Error("No target with given id found");
-      return { sessionId: "session" };
+    "DOM.describeNode"({ objectId }) {
+      const step = way[Number(objectId)];
+      const inside = String(Number(objectId) + 1);
+      if (step === "own") return { node: { shadowRoots: [{ backendNodeId: inside }] } };
+      return { node: step === "site" ? { frameId: inside } : {} };
+    },
+    "DOM.resolveNode": ({ backendNodeId }) => ({ object: { objectId: backendNodeId } }),
+    "Runtime.callFunctionOn": ({ objectId }) => ({ result: { objectId } }),
+    "Target.getTargets": () => (isListed = true),
+    "Target.attachToTarget"({ targetId }) {
+      if (!isListed || !targetId) throw new Error("No target with given id found");
+      return { sessionId: targetId };
     },
   };
   const contents = Object.assign(new EventEmitter(), {
     setWindowOpenHandler() {},
     setIgnoreMenuShortcuts: (ignore: boolean) => (menu.hearsKeys = !ignore),
     hostWebContents: {
-      // Only what can be copied comes back: no element.
+      // A promise is waited for. Only what can be copied comes back: no element.
       executeJavaScriptInIsolatedWorld: async (_world: number, [script]: { code: string }[]) =>
-        structuredClone(runInContext(script?.code ?? "", page)),
+        structuredClone(await runInContext(script?.code ?? "", page)),
     },
     debugger: {
       isAttached: () => true,
       sendCommand: async (method: string, params: Record<string, string>, session?: string) =>
         commands[method]?.(params, session) ?? {},
     },
-    insertText: async (text: string) => write(text),
+    async insertText(text: string) {
+      if (way.includes("site")) throw new Error("The page's process has ended");
+      write(text);
+    },
     sendInputEvent({ type, keyCode }: { type: string; keyCode: string }) {
       if (type === "char") write(keyCode.slice(0, 3));
       else contents.emit("before-input-event", {}, { type });
@@ -97,9 +117,10 @@ function openWindow() {
       if (focused === "guest") contents.emit("before-input-event", {}, { type: "keyDown" });
       texts[focused] += text;
     },
+    userComposes: (step: "start" | "end") => events.dispatchEvent(new Event(`composition${step}`)),
     userClicks: moveFocus,
     userLeaves: () => (isInFront = false),
-    enterInnerSite: () => (innerSite = true),
+    focusInside: (next: typeof way) => (way = next),
   };
 }
 
@@ -123,11 +144,21 @@ test("the agent writes into its page and the user into the composer, at the same
   user.userTypes("d");
   expect(menu.hearsKeys).toBe(true);
 
-  user.enterInnerSite();
+  user.focusInside(["site"]);
   await guest.command("Input.insertText", { text: "card" });
   await press({ type: "keyDown", key: "1", text: "1" });
   expect(texts).toEqual({ composer: "abc", body: "", guest: "d", innerSite: "card1" });
 });
+
+test.each([[["own", "site"]], [["own", "own", "site"]], [["site", "site"]], [["site", "own", "site"]]] as const)(
+  "the agent writes into a field behind %j",
+  async (way) => {
+    const { texts, guest, focusInside } = openWindow();
+    focusInside(way);
+    await guest.command("Input.insertText", { text: "card" });
+    expect(texts.innerSite).toBe("card");
+  },
+);
 
 test.each(["composer", "body", "guest"] as const)("a click of the agent leaves the focus to the %s", async (place) => {
   const { texts, agentClicks, ...user } = openWindow();
@@ -139,6 +170,29 @@ test.each(["composer", "body", "guest"] as const)("a click of the agent leaves t
   await agentClicks();
   user.userTypes("b");
   expect(texts[place]).toBe("ab");
+});
+
+test("a click of the agent waits until the user has chosen the word that is being composed", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { site, agentClicks, userComposes } = openWindow();
+  const isClicked = async () => {
+    await new Promise(setImmediate);
+    return site.hasMenuOpen;
+  };
+  for (const endComposing of [() => userComposes("end"), () => vi.advanceTimersByTime(5000)]) {
+    site.hasMenuOpen = false;
+    userComposes("start");
+    const clicks = [agentClicks(), agentClicks()];
+    expect(await isClicked()).toBe(false);
+    endComposing();
+    vi.advanceTimersByTime(1);
+    await Promise.all(clicks);
+    // Nothing is composed any more, whether it has been said or not.
+    site.hasMenuOpen = false;
+    await agentClicks();
+    expect(site.hasMenuOpen).toBe(true);
+  }
 });
 
 test("the second of two clicks doesn't wait for the page to which the first has led", async () => {

@@ -13,3 +13,19 @@ it("gives a killed run's folder to one of several launches at the same moment", 
   rmSync(folder, { recursive: true, force: true });
   expect(owners).toHaveLength(1);
 });
+
+it("waits for a folder whose owner is about to leave it", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "ostrel-test-"));
+  let isAsked = false;
+  const hear = () => {
+    isAsked = true;
+  };
+  const last = await claimFolder(folder, hear, () => true);
+  const next = claimFolder(folder);
+  await expect.poll(() => isAsked).toBe(true);
+  last?.close();
+  const owner = await next;
+  owner?.close();
+  rmSync(folder, { recursive: true, force: true });
+  expect(owner).not.toBeNull();
+});

@@ -41,7 +41,14 @@ test.runIf(process.platform === "linux")("without a shell it says what to instal
   }
 });
 
-const none = { hasElectron: false, hasBrowser: false, hasDisplay: false, isRoot: false, hasSandbox: false };
+const none = {
+  hasElectron: false,
+  hasBrowser: false,
+  hasDisplay: false,
+  isRoot: false,
+  hasSandbox: false,
+  home: null,
+};
 const browser = { ...none, hasBrowser: true };
 const electron = { ...none, hasElectron: true, hasDisplay: true, hasSandbox: true };
 const both = { ...electron, hasBrowser: true };
@@ -56,7 +63,11 @@ test.each([
   [{ ...both, hasSandbox: false }, "browser"],
   [{ ...both, isRoot: true }, "browser"],
   [{ ...both, hasDisplay: false }, "browser"],
-])("%o runs in: %s", (machine, shell) => {
+  [{ ...both, hasSandbox: false, home: "electron" }, "electron without sandbox"],
+  [{ ...both, hasDisplay: false, home: "electron" }, "browser"],
+  [{ ...both, home: "browser" }, "browser"],
+  [{ ...electron, home: "browser" }, "electron"],
+] as const)("%o runs in: %s", (machine, shell) => {
   expect(chooseShell(machine)).toBe(shell);
 });
 
@@ -77,5 +88,14 @@ test.runIf(process.platform === "linux")(
       "",
     ]);
     expect((await launch({ PATH: folder })).output).toContain("There is no display");
+
+    // A browser that comes later knows nothing of the projects in Electron's profile.
+    const env = { PATH: join(folder, "bin"), DISPLAY: ":0", XDG_CONFIG_HOME: join(folder, "config") };
+    const shellWith = async (storage: string) => {
+      mkdirSync(join(folder, "config", "Orvane Ostrel", storage), { recursive: true });
+      return (await launch(env)).output.includes("--no-sandbox") ? "electron" : "browser";
+    };
+    expect(await shellWith("Local Storage")).toBe("electron");
+    expect(await shellWith("browser/Default/Local Storage")).toBe("browser");
   },
 );

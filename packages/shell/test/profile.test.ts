@@ -1,9 +1,11 @@
 import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { readlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { pathToFileURL } from "node:url";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { findBrowser } from "../src/chromium/find";
 import { createTargetBook, openBrowser } from "../src/chromium/targets";
 
 vi.mock("node:fs/promises", async (load) => {
@@ -32,4 +34,31 @@ it("waits until the last run's browser has gone, which gives up its lock before 
     last.kill();
     rmSync(profile, { recursive: true, force: true });
   }
+});
+
+it.runIf(process.platform !== "win32")("lets a slow browser store what its pages have kept", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "ostrel-test-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  const page = join(folder, "page.html");
+  writeFileSync(page, "<script>localStorage.draft = 'begun words'; document.title = 'stored'</script>");
+  const args = ["--headless=new", "--no-sandbox", "--no-first-run", "--remote-debugging-pipe"];
+  const book = createTargetBook({ application: true });
+  const address = `--app=${pathToFileURL(page)}#w1`;
+  const opening = openBrowser(findBrowser() ?? "", [...args, address], join(folder, "profile"), book);
+  const { session } = await book.expect("w1", opening);
+  session.tell("Runtime.runIfWaitingForDebugger");
+  const title = () => session.send("Runtime.evaluate", { expression: "document.title" });
+  await expect.poll(title).toMatchObject({ result: { value: "stored" } });
+
+  const browser = await opening;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const closing = browser.close();
+  process.kill(browser.pid ?? 0, "SIGSTOP");
+  vi.advanceTimersByTime(25_000);
+  process.kill(browser.pid ?? 0, "SIGCONT");
+  await closing;
+  const storage = join(folder, "profile", "Default", "Local Storage", "leveldb");
+  const files = readdirSync(storage).map((name) => readFileSync(join(storage, name), "latin1"));
+  expect(files.some((text) => text.includes("begun words"))).toBe(true);
 });

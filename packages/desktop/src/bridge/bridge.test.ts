@@ -150,7 +150,7 @@ describe("events", () => {
     bridge.onBrowserUseSessionCheck(answer as () => boolean);
     tell("ostrel:browser-use-session-check", { requestID: "r", sessionID: "a b" });
     tell("ostrel:browser-use-session-check", { requestID: "r", sessionID: "ses_1" });
-    await vi.waitFor(() => expect(sent).toHaveLength(1));
+    await expect.poll(() => sent).toHaveLength(1);
     expect(sent).toEqual([["ostrel:browser-use-session-check-result", { requestID: "r", active }]]);
   });
 });
@@ -179,7 +179,7 @@ describe("a cloud task's stream", () => {
     reply = failure;
     const frames: unknown[] = [];
     bridge.cloudTaskStream(input, (frame) => frames.push(frame));
-    await vi.waitFor(() => expect(sent).toHaveLength(2));
+    await expect.poll(() => sent).toHaveLength(2);
     expect(frames).toEqual([{ event: "connection", connected: false, message }]);
   });
 });

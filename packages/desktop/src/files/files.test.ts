@@ -12,12 +12,15 @@ import {
 } from "node:fs";
 import { open } from "node:fs/promises";
 import path from "node:path";
+import { findBrowser } from "@ostrel/shell/chromium/find";
 import type { Dialogs } from "@ostrel/shell/port";
+import { chromium } from "playwright-core";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { freshFolder } from "../../test/fake-shell";
 import { attachmentMessage, type MessageEngine, messageEngine, type PageRig, pageRig } from "../../test/page-rig";
 import { replaceFile } from "./markdown-export";
 import { createSkills } from "./skills";
+import { createWorkspaceHtmlPreviewServer } from "./workspace-html-preview";
 
 const MIB = 1_048_576;
 
@@ -358,6 +361,29 @@ describe("the preview of a workspace's pages", () => {
       await rig.host.files.workspaceHtmlPreviewServer.stop();
     }
     await expect(get(url)).rejects.toThrow();
+  });
+
+  it("keeps what a page stores from the pages of other projects", async () => {
+    const server = createWorkspaceHtmlPreviewServer();
+    const browser = await chromium.launch({ executablePath: findBrowser() ?? "" });
+    try {
+      const page = await browser.newPage();
+      write("outer/index.html");
+      write("outer/inner/index.html");
+      write("other/index.html");
+      symlinkSync(at("outer"), at("link"));
+      const found: unknown[] = [];
+      for (const name of ["outer", "outer/inner", "other", "link"]) {
+        const absolutePath = at(name, "index.html");
+        await page.goto(await server.urlFor({ workspaceDirectory: at(name), absolutePath }));
+        found.push(await page.evaluate(() => localStorage.getItem("project")));
+        await page.evaluate((project) => localStorage.setItem("project", project), name);
+      }
+      expect(found).toEqual([null, null, null, "outer"]);
+    } finally {
+      await browser.close();
+      await server.stop();
+    }
   });
 });
 

@@ -4,13 +4,10 @@ import { stat } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
-import { LimitedMap } from "@ostrel/protocol/collections";
 import { isPathInside, realPathOf } from "../util/paths";
 import { isAbsolutePathText } from "./doc-file-access";
 import { extensionOf, localAttachmentMime } from "./file-types";
-import { createLoopbackServer, refuse } from "./loopback-server";
-
-const MAX_WORKSPACES = 64;
+import { createLoopbackServer, type LoopbackServer, refuse } from "./loopback-server";
 
 /** What a page loads beside itself and what the tables of previews give no type, or a tamer one. */
 const PAGE_MIMES: ReadonlyMap<string, string> = new Map([
@@ -32,6 +29,8 @@ interface ServedWorkspace {
   readonly directory: string;
   /** The hidden folders that hold a page which was asked for. */
   readonly shown: Set<string>;
+  /** Its own: pages of one origin share their storage, and their workers learn each other's addresses. */
+  readonly server: LoopbackServer;
 }
 
 export interface WorkspaceHtmlPreviewServer {
@@ -43,21 +42,20 @@ export interface WorkspaceHtmlPreviewServer {
 
 /** Serves the files of opened workspaces to the built-in browser, each below a random key of this run. */
 export function createWorkspaceHtmlPreviewServer(): WorkspaceHtmlPreviewServer {
-  const workspaces = new LimitedMap<string, ServedWorkspace>(MAX_WORKSPACES);
-  const server = createLoopbackServer(serve);
+  const workspaces = new Map<string, ServedWorkspace>();
 
   function served(directory: string): ServedWorkspace {
-    for (const [, workspace] of workspaces) {
-      if (workspace.directory === directory) return workspace;
-    }
-    const workspace = { key: randomBytes(24).toString("hex"), directory, shown: new Set<string>() };
-    workspaces.set(workspace.key, workspace);
+    const known = workspaces.get(directory);
+    if (known) return known;
+    const server = createLoopbackServer((request, response) => serve(workspace, request, response));
+    const workspace = { key: randomBytes(24).toString("hex"), directory, shown: new Set<string>(), server };
+    workspaces.set(directory, workspace);
     return workspace;
   }
 
-  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function serve(workspace: ServedWorkspace, request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (request.method !== "GET" && request.method !== "HEAD") return refuse(response, 405);
-    const file = await fileOf(request.url ?? "");
+    const file = await fileOf(workspace, request.url ?? "");
     if (file === null) return refuse(response, 404);
     const mime = PAGE_MIMES.get(extensionOf(file.path)) ?? localAttachmentMime(file.path);
     response.writeHead(200, {
@@ -76,10 +74,12 @@ export function createWorkspaceHtmlPreviewServer(): WorkspaceHtmlPreviewServer {
     await pipeline(createReadStream(file.path, { end: Math.max(0, file.size - 1) }), response);
   }
 
-  async function fileOf(address: string): Promise<{ path: string; size: number } | null> {
-    const [, key = "", ...segments] = address.replace(/[?#].*$/s, "").split("/");
-    const workspace = workspaces.get(key);
-    if (workspace === undefined) return null;
+  async function fileOf(
+    { key, directory, shown }: ServedWorkspace,
+    address: string,
+  ): Promise<{ path: string; size: number } | null> {
+    const [, given, ...segments] = address.replace(/[?#].*$/s, "").split("/");
+    if (given !== key) return null;
     let names: string[];
     try {
       names = segments.map(decodeURIComponent);
@@ -87,7 +87,6 @@ export function createWorkspaceHtmlPreviewServer(): WorkspaceHtmlPreviewServer {
       return null;
     }
     if (names.some((name) => name === ".." || /[/\\\0]/.test(name))) return null;
-    const { directory, shown } = workspace;
     const real = await realPathOf(path.join(directory, ...names));
     if (!real.ok || !isPathInside(directory, real.path)) return null;
     // Hidden files hold keys and settings; a page has no business with them, through a link neither.
@@ -104,14 +103,16 @@ export function createWorkspaceHtmlPreviewServer(): WorkspaceHtmlPreviewServer {
       if (!isPathInside(workspace.path, file.path) || file.path === workspace.path) {
         throw new Error("workspace HTML preview refused: not-granted");
       }
+      const { key, shown, server } = served(workspace.path);
       const origin = await server.start();
-      const { key, shown } = served(workspace.path);
       const names = namesBelow(workspace.path, file.path);
       for (const hidden of hiddenPathsOf(names)) shown.add(hidden);
       return `${origin}/${key}/${names.map(encodeURIComponent).join("/")}`;
     },
-    isStarted: () => server.isStarted,
-    stop: () => server.stop(),
+    isStarted: () => [...workspaces.values()].some(({ server }) => server.isStarted),
+    async stop() {
+      await Promise.all([...workspaces.values()].map(({ server }) => server.stop()));
+    },
   };
 }
 

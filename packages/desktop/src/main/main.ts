@@ -5,13 +5,11 @@
 import { writeSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
+import { DATA_FOLDER_NAME } from "@ostrel/shell/data-folder";
 import { openShell } from "@ostrel/shell/open";
 import type { Shell } from "@ostrel/shell/port";
 import { readHostSettings } from "../util/environment";
 import { failStart } from "./start-failure";
-
-/** The folder's name differs from the application's own: profiles of earlier versions stay in use. */
-const LEGACY_USER_DATA_NAME = "Orvane Ostrel";
 
 async function start(): Promise<void> {
   const shell = await openShell();
@@ -26,7 +24,7 @@ async function start(): Promise<void> {
 async function startIn(shell: Shell): Promise<void> {
   const settings = readHostSettings();
   const { app } = shell;
-  const dataFolder = path.join(settings.testDataRoot ?? app.folders.appData, LEGACY_USER_DATA_NAME);
+  const dataFolder = path.join(settings.testDataRoot ?? app.folders.appData, DATA_FOLDER_NAME);
   app.setDataFolder(dataFolder);
   app.setName(app.packaged ? "Orvane" : "Orvane Ostrel Dev");
 

@@ -1,4 +1,4 @@
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { createShutdownCoordinator } from "./shutdown-coordinator";
 
 function setUp(options: { needsCleanUp?: boolean } = {}) {
@@ -15,7 +15,7 @@ function setUp(options: { needsCleanUp?: boolean } = {}) {
     onCleanupError: (error) => calls.push(`failed: ${error instanceof Error ? error.message : ""}`),
   });
   const settle = async (error?: Error) => {
-    await vi.waitFor(() => expect(cleanUps).not.toHaveLength(0));
+    await expect.poll(() => cleanUps).not.toHaveLength(0);
     const cleanUp = cleanUps.shift();
     if (error) cleanUp?.reject(error);
     else cleanUp?.resolve();

@@ -69,7 +69,7 @@ it("brings an update from the check to the installer, and keeps the stored choic
   await wiring.handlers.checkForUpdate();
   expect(updater).toMatchObject({ feed: { url: "https://feed.test/" }, channel: "latest", allowDowngrade: false });
   const download = wiring.handlers.downloadUpdate();
-  await vi.waitFor(() => expect(updater.calls).toContain("download"));
+  await expect.poll(() => updater.calls).toContain("download");
   updater.emit("update-downloaded", { version: "1.1.0" });
   updater.finish();
   await download;

@@ -54,6 +54,8 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
   theme.on("change", () => guests.pages().forEach(setGuestColours));
   /** Another run of the application has the first profiles while its windows are open. */
   let run = 1;
+  /** Its browser only writes down what the pages have stored: the next run waits for that. */
+  let isEnding = false;
   const profileFolder = (name: string) => join(app.dataFolder, run === 1 ? name : `${name}-${run}`);
   const windows = createWindows({
     machine,
@@ -61,7 +63,7 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
     async takeProfile() {
       for (run = 1; ; run += 1) {
         const folder = profileFolder("browser");
-        const claim = await claimFolder(folder);
+        const claim = await claimFolder(folder, undefined, () => isEnding || windows.all().length === 0);
         if (claim) return { folder, release: () => void claim.close() };
       }
     },
@@ -108,6 +110,7 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
       if (!found) throw new Error(NO_BROWSER);
     },
     async closeWindows() {
+      isEnding = true;
       await Promise.all([windows.closeAll(), guests.closeAll()]);
     },
     browsers: async () => [

@@ -4,6 +4,7 @@ import { readFile } from "node:fs/promises";
 import type { Server } from "node:net";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
+import { appDataFolder } from "../data-folder";
 import { claimFolder, tellOwner } from "../folder-claims";
 import type { App, AppEvents } from "../port";
 import type { Browser } from "./browser";
@@ -113,12 +114,6 @@ export function createApp({ entry, env, ...parts }: AppParts): DrivenApp {
       else events.emit("all-closed");
     },
   };
-}
-
-function appDataFolder(env: NodeJS.ProcessEnv): string {
-  if (process.platform === "win32") return env["APPDATA"] ?? join(homedir(), "AppData", "Roaming");
-  if (process.platform === "darwin") return join(homedir(), "Library", "Application Support");
-  return env["XDG_CONFIG_HOME"] || join(homedir(), ".config");
 }
 
 /** As the desktop has set it for this user, else the usual name. */

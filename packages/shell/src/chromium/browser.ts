@@ -33,7 +33,8 @@ export interface ProgramUser {
   env: NodeJS.ProcessEnv;
 }
 
-const CLOSE_GRACE_MS = 3000;
+/** Only ends a browser that hangs: killed while it closes, one loses what its pages have just stored. */
+export const CLOSE_GRACE_MS = 30_000;
 /** With this status a browser ends that was overtaken by another one of the same profile. */
 const PROFILE_IN_USE = 21;
 

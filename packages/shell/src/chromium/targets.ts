@@ -161,11 +161,16 @@ function prepareProfile(profile: string, user?: ProgramUser): void {
  */
 function refuseWindow(
   session: Session,
-  { targetId }: TargetInfo,
+  { targetId, openerId }: TargetInfo,
   parent: Session,
   tellWish: (url: string) => void,
 ): void {
   const close = () => parent.tell("Target.closeTarget", { targetId });
+  if (!openerId) {
+    // No page has wished for it: the browser itself opens what was dropped on one, and is loading it already.
+    close();
+    return;
+  }
   const stop = session.on("Fetch.requestPaused", ({ request }) => {
     stop();
     tellWish(request.url);

@@ -20,7 +20,8 @@ export interface TestRun {
   output(): string;
 }
 
-const STOP_WAIT_MS = 10_000;
+/** Longer than the application itself waits for a browser that hangs. */
+const STOP_WAIT_MS = 90_000;
 
 /** Starts the host's built main file as a test run: headless or on the display, with a debugging port for the test. */
 export function startForTest(

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { Page, Window, WindowEvents, WindowOptions, WindowState, Windows } from "../port";
-import { type Browser, startBrowser } from "./browser";
+import { type Browser, CLOSE_GRACE_MS, startBrowser } from "./browser";
 import { createEmitter, type Emitter } from "./emitter";
 import type { MessageRouter } from "./messages";
 import type { FromPage } from "./page/channel";
@@ -70,7 +70,7 @@ export function createWindows(parts: WindowParts): DrivenWindows {
   let running: Promise<Browser> | null = null;
   /** Of the last browser */
   let profile = "";
-  /** The last browser has its profile until it has ended */
+  /** The last browser has its profile until its process has gone */
   let ending: Promise<unknown> = Promise.resolve();
   let focused: Page | null = null;
   let lastToken = 0;
@@ -80,7 +80,11 @@ export function createWindows(parts: WindowParts): DrivenWindows {
     const { folder, release } = await parts.takeProfile();
     profile = folder;
     const opening = openBrowser(machine.program, command, folder, book);
-    void opening.then(({ ended }) => ended).then(release, release);
+    const gone = opening.then(async (last) => {
+      await last.ended;
+      await last.close();
+    });
+    ending = gone.then(release, release);
     const browser = await opening;
     void browser.ended.then(() => forget(browser));
     // As in Electron: only pages of the application run here.
@@ -99,9 +103,8 @@ export function createWindows(parts: WindowParts): DrivenWindows {
   }
 
   function endBrowser(): void {
-    const browser = running;
+    running?.then((last) => last.close()).catch(() => {}); // it had never started
     running = null;
-    ending = Promise.resolve(browser?.then((last) => last.close())).catch(() => {}); // it had never started
   }
 
   /** Opens the browser's window and resolves with its target. */
@@ -326,7 +329,9 @@ export function createWindows(parts: WindowParts): DrivenWindows {
     async closeAll() {
       const closed = windows.map((window) => new Promise<void>((resolve) => window.on("closed", resolve)));
       for (const window of windows) window.destroy();
+      const hung = setTimeout(endBrowser, CLOSE_GRACE_MS);
       await Promise.all(closed);
+      clearTimeout(hung);
       await ending;
     },
   };

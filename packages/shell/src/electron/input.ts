@@ -2,7 +2,7 @@
  * What the agent does to a guest while the user writes in the page around it. Both have one focus: the debugger gives
  * text and keys to whatever field of the window has it, and each press of the mouse moves it into the guest.
  */
-import type { KeyboardInputEvent, WebContents } from "electron";
+import type { Debugger, KeyboardInputEvent, WebContents } from "electron";
 
 interface Press {
   readonly type?: string;
@@ -37,21 +37,40 @@ export async function sendToGuest(contents: WebContents, method: string, params:
 }
 
 /**
- * The field may lie in a frame of another site. That has a process of its own, which the ways above don't reach, but
- * the debugger does, by a session with that frame.
+ * The field may lie in a frame of another site, which may hold one of a third. Each has a process of its own, and the
+ * ways above end a page whose focus lies in another one. The debugger gets there, by a session with that frame.
  */
-async function openInnerSite({ debugger: guest }: WebContents): Promise<string | null> {
+async function openInnerSite({ debugger: guest }: WebContents): Promise<string | undefined> {
+  let sessionId: string | undefined;
+  let entered: string | undefined;
   try {
-    const expression = "document.activeElement?.contentWindow && document.activeElement";
-    const { result } = await guest.sendCommand("Runtime.evaluate", { expression });
-    if (!result.objectId) return null;
-    const { node } = await guest.sendCommand("DOM.describeNode", { objectId: result.objectId });
-    await guest.sendCommand("Target.getTargets"); // a frame that was never listed counts as unknown
-    const { sessionId } = await guest.sendCommand("Target.attachToTarget", { targetId: node.frameId, flatten: true });
-    return sessionId;
+    for (;;) {
+      const targetId = await findInnerSite(guest, sessionId);
+      if (!targetId || targetId === entered) return sessionId;
+      await guest.sendCommand("Target.getTargets"); // a frame that was never listed counts as unknown
+      const inner = await guest.sendCommand("Target.attachToTarget", { targetId, flatten: true });
+      if (sessionId) await guest.sendCommand("Target.detachFromTarget", { sessionId });
+      ({ sessionId } = inner);
+      entered = targetId;
+    }
   } catch {
-    return null; // a frame of the page's own site
+    return sessionId; // the frame has just gone
   }
+}
+
+/** The frame of another process that has the focus. No script gets into every shadow root and frame above it. */
+async function findInnerSite(guest: Debugger, sessionId?: string): Promise<string | undefined> {
+  const ask = (method: string, params: object) => guest.sendCommand(method, params, sessionId);
+  let { result } = await ask("Runtime.evaluate", { expression: "document.activeElement" });
+  while (result.objectId) {
+    const { node } = await ask("DOM.describeNode", { objectId: result.objectId });
+    const inner = node.contentDocument ?? node.shadowRoots?.[0];
+    if (!inner) return node.frameId;
+    const { object } = await ask("DOM.resolveNode", { backendNodeId: inner.backendNodeId });
+    const functionDeclaration = "function () { return this.activeElement; }";
+    ({ result } = await ask("Runtime.callFunctionOn", { objectId: object.objectId, functionDeclaration }));
+  }
+  return undefined;
 }
 
 const MODIFIERS = [
@@ -94,20 +113,38 @@ async function edit(contents: WebContents, command: string): Promise<void> {
 
 /** A world of the window's page in which none of its own scripts run. */
 const WORLD = 1000;
-const REMEMBER_FOCUS = "globalThis.focused = document.activeElement; undefined";
+const WATCH_COMPOSING = `for (const type of ["compositionstart", "compositionupdate", "compositionend"]) {
+  addEventListener(type, () => (globalThis.isComposing = type !== "compositionend"), true);
+}`;
+/** First the user chooses the word that is being composed: without the focus it would stay as the letters typed. */
+const REMEMBER_FOCUS = `new Promise((done) => {
+  if (!globalThis.isComposing) return done();
+  addEventListener("compositionend", () => setTimeout(done), { once: true, capture: true });
+  setTimeout(done, 5000);
+}).then(() => {
+  globalThis.isComposing = false;
+  globalThis.focused = document.activeElement;
+})`;
 /** Where no element had the focus, as `body` can't take it, it is enough that the guest's element lets go. */
 const RETURN_FOCUS = `if (document.activeElement !== focused) {
   document.activeElement.blur();
   focused.focus({ preventScroll: true });
 }`;
 
+const runAround = async (contents: WebContents, code: string) =>
+  contents.hostWebContents?.executeJavaScriptInIsolatedWorld(WORLD, [{ code }]);
+
+/** Begins to note whether the user composes a word in the page around a new guest. */
+export function watchComposing(contents: WebContents): void {
+  runAround(contents, WATCH_COMPOSING).catch(() => {}); // the window is closing
+}
+
 /** Leaves the focus where it was in the page around the guest, also while another program is in front. */
 async function keepFocus(contents: WebContents, press: () => Promise<unknown>): Promise<unknown> {
-  const run = (code: string) => contents.hostWebContents?.executeJavaScriptInIsolatedWorld(WORLD, [{ code }]);
-  await run(REMEMBER_FOCUS);
+  await runAround(contents, REMEMBER_FOCUS);
   try {
     return await press();
   } finally {
-    await run(RETURN_FOCUS);
+    await runAround(contents, RETURN_FOCUS);
   }
 }

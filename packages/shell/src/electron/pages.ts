@@ -1,7 +1,7 @@
 import type { ContextMenuParams, Event, WebContents, WebFrameMain } from "electron";
 import type { Guest, MenuRequest, PageEvents, Sender, Window } from "../port";
 import { eventsOf, listen } from "./events";
-import { sendToGuest } from "./input";
+import { sendToGuest, watchComposing } from "./input";
 
 const pages = new WeakMap<WebContents, Guest>();
 const documents = new WeakMap<WebContents, number>();
@@ -17,6 +17,7 @@ export function pageOf(contents: WebContents): Guest {
   if (known) return known;
   let rules: Parameters<Guest["guard"]>[0] = { navigate: () => false, open: () => {} };
   documents.set(contents, 0);
+  watchComposing(contents);
   contents.on("did-navigate", () => documents.set(contents, (documents.get(contents) ?? 0) + 1));
   contents.on("frame-created", (_event, { frame }) => {
     // It comes again with each new process of the frame, which may have renamed itself by then.

@@ -7,7 +7,7 @@ import { createGuestViews, drawSelects } from "./guest-view";
 import { createLink } from "./link";
 import { createPageMenus } from "./menu";
 import { createPageShortcuts } from "./shortcuts";
-import { holdLinks, holdUnrequested, selectedText, watchPage, whenUser } from "./watch";
+import { holdLinks, holdUnrequested, refuseDrops, selectedText, watchPage, whenUser } from "./watch";
 
 declare global {
   // Only in this world: the binding to the host, and what the host calls and reads.
@@ -124,7 +124,8 @@ const shortcuts = createPageShortcuts(say);
 globalThis.shellPlace = menus.place;
 globalThis.shellSelection = () => selectedText();
 watchPage(say);
-if (!shellSettings.application) drawSelects();
+if (shellSettings.application) refuseDrops();
+else drawSelects();
 if (shellSettings.application && window === top) {
   holdUnrequested(say);
   whenUser("keydown", (event) => event instanceof KeyboardEvent && shortcuts.take(event));

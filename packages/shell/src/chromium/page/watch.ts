@@ -80,6 +80,22 @@ export function holdLinks(): void {
   }
 }
 
+/** What nobody takes Chromium would open in a window of its own. Only fields take something by themselves. */
+export function refuseDrops(): void {
+  // The last one too: who lets go at the moment in which another element comes below the mouse has heard no refusal.
+  for (const type of ["dragenter", "dragover", "drop"]) {
+    whenUser(type, (event) => {
+      if (!(event instanceof DragEvent) || !event.dataTransfer) return;
+      const [place] = event.composedPath();
+      const has = (kind: string) => event.dataTransfer?.types.includes(kind);
+      const isTaker = (fields: string) => place instanceof Element && place.matches(fields);
+      if ((has("text/plain") && isTaker(":read-write")) || (has("Files") && isTaker("[type=file]"))) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    });
+  }
+}
+
 function linkOf(event: Event): HTMLAnchorElement | SVGAElement | HTMLAreaElement | undefined {
   for (const node of event.composedPath()) {
     if (node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement || node instanceof SVGAElement)
