@@ -115,6 +115,19 @@ describe("what can be done with a conversation of two turns", { sequential: true
     await banner.getByTestId("error-details").click();
     await banner.getByText("ProviderModelNotFound token=[REDACTED]").waitFor();
   });
+
+  test("what is taken back while a prompt waits can be had back at once, and the prompt waits for the user", async () => {
+    await play("slowly", [{ wait: 3_000 }, { say: "Low tide.", cps: 0 }]);
+    await sendPrompt(page, "and then this");
+    await page.getByTestId("msg-user").filter({ hasText: "slowly" }).hover();
+    await page.getByTestId("revert-btn").last().click();
+    await page.getByTestId("revert-yes").click();
+    await page.getByTestId("revert-undo").click();
+    await page.getByTestId("msg-assistant").filter({ hasText: "Low tide." }).waitFor();
+    await expect.poll(() => page.getByTestId("composer-input").textContent()).toBe("");
+    const waiting = page.getByTestId("queued-message-tray").filter({ hasText: "队列已暂停" });
+    await waiting.getByRole("button", { name: "移出队列" }).click();
+  });
 });
 
 describe("what waits for an answer", { sequential: true }, () => {

@@ -118,6 +118,46 @@ test("Enter sends once, with everything that belongs to the prompt", async () =>
   await expect.poll(text).toBe("");
 });
 
+test("the list of files outlives a moment without the focus, and no longer one", async () => {
+  await open();
+  const other = document.body.appendChild(document.createElement("button"));
+  onTestFinished(() => other.remove());
+  await userEvent.keyboard("Look at @gau");
+  await expect.poll(() => find("composer-menu")).not.toBeNull();
+  other.focus();
+  field()?.focus();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(text).toBe("Look at @src/gauge.ts ");
+  expect(queued()).toEqual([]);
+  await userEvent.keyboard("@gau");
+  await expect.poll(() => find("composer-menu")).not.toBeNull();
+  other.focus();
+  await expect.poll(() => find("composer-menu")).toBeNull();
+});
+
+test("who writes when the conversation is locked writes on, and sends nothing", async () => {
+  const { show } = await open();
+  await userEvent.keyboard("And th");
+  show({ readOnly: true });
+  await expect.poll(() => find("composer-send")?.ariaDisabled).toBe("true");
+  await userEvent.keyboard("en this{Enter}");
+  await expect.poll(text).toBe("And then this");
+  await expect.poll(() => find("send-error")).not.toBeNull();
+  expect(queued()).toEqual([]);
+  show({ readOnly: false });
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(queued).toEqual([[SESSION, "And then this"]]);
+  show({ readOnly: true });
+  await expect.poll(() => field()?.isContentEditable).toBe(false);
+  show({ readOnly: false });
+  await expect.poll(() => field()?.isContentEditable).toBe(true);
+  // The first letters of a word are on their way.
+  await cdp().send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
+  show({ readOnly: true });
+  await cdp().send("Input.insertText", { text: "你" });
+  await expect.poll(text).toBe("你");
+});
+
 /** "Look at @" with its list. The searches for more letters wait here to be answered. */
 async function openSearch() {
   const { runtime } = await open();
@@ -579,7 +619,7 @@ test("what a closed window has left doesn't come among the letters of an input m
   localStorage.setItem(`${place}.window-closed`, JSON.stringify({ text: "Left behind" }));
   localStorage.setItem(shown, place);
   window.dispatchEvent(new StorageEvent("storage", { key: shown, newValue: place, storageArea: localStorage }));
-  await expect.poll(() => localStorage.getItem(shown), { timeout: 15_000 }).toBeNull();
+  await expect.poll(() => localStorage.getItem(shown)).toBeNull();
   await session.send("Input.insertText", { text: "你" });
   await expect.poll(text).toBe("你");
 });

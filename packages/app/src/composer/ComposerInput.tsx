@@ -20,6 +20,8 @@ import { useDropTarget } from "./files/useDropTarget";
 import { IDLE_HISTORY_NAVIGATION, navigateComposerHistory, shouldRecallHistory } from "./rules/history";
 import type { ComposerBinding } from "./useComposer";
 
+const LOST_FOCUS_MS = 100;
+
 export interface ComposerInputProps {
   readonly binding: ComposerBinding;
   readonly hint: MessageKey;
@@ -149,9 +151,12 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
     if (!facts.readOnly) addFiles(core, files, true);
   };
 
-  const onBlur = (event: FocusEvent) => {
-    const target = event.relatedTarget;
-    if (!(target instanceof Element && target.closest(".completion-menu"))) completion.close();
+  const onBlur = ({ relatedTarget: target }: FocusEvent) => {
+    if (target instanceof Element && target.closest(".completion-menu")) return;
+    // In Electron each click of the agent in its browser takes the focus along, for a moment.
+    core.timers.after(LOST_FOCUS_MS, () => {
+      if (!core.editor()?.isFocused()) completion.close();
+    });
   };
 
   return (

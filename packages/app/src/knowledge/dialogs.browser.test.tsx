@@ -3,7 +3,7 @@ import { BUILTIN_KNOWLEDGE_ENDPOINT as ENDPOINT } from "@ostrel/protocol/knowled
 import type { ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { pageRuntime } from "../../gallery/pageRuntime";
 import { testEngine } from "../../test/engine";
 import { TestWindow } from "../../test/TestWindow";
@@ -80,4 +80,30 @@ test("a list that can't be read isn't called empty", async () => {
   expect(page.getByText("暂无条目").query()).toBeNull();
   await page.getByRole("button", { name: "重新读取" }).click();
   await expect.element(page.getByText("explore")).toBeVisible();
+});
+
+test("a skill's folder is deleted only while the question is in view of the pointer", async () => {
+  const removeSkill = vi.fn(async () => ({ ok: true }));
+  vi.stubGlobal("ostrel", { removeSkill });
+  const location = "/home/lin/.config/orvane/skill/tide/SKILL.md";
+  const api: object = {
+    listSkills: async () => [{ name: "tide", description: "", location }],
+    marketplaceList: async () => [],
+    disposeInstance: async () => {},
+  };
+  show(
+    <TestWindow runtime={pageRuntime({ api })} directory="/w">
+      <Marketplace tab="skills" onClose={nothing} />
+    </TestWindow>,
+  );
+  const ask = page.getByRole("button", { name: "移除" });
+  const confirm = page.getByRole("button", { name: "删除其文件夹？" });
+  await ask.click();
+  await expect.element(confirm).toBeVisible();
+  await page.getByText("tide", { exact: true }).hover();
+  await expect.element(ask).toBeVisible();
+  await ask.click();
+  expect(removeSkill).not.toHaveBeenCalled();
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => removeSkill.mock.calls).toEqual([["tide"]]);
 });

@@ -15,6 +15,12 @@ export function readComposerDraft(directory: string, sessionID: string): string 
   return windowDrafts.read(composerDraftKey(directory, sessionID)).text;
 }
 
+/** Words or files wait there. */
+export function hasComposerDraft(directory: string, sessionID: string): boolean {
+  const { text, files } = windowDrafts.read(composerDraftKey(directory, sessionID));
+  return text !== "" || files.length > 0;
+}
+
 /** Without attachments those that the draft has stay. */
 export function writeComposerDraft(
   directory: string,

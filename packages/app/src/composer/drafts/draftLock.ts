@@ -1,5 +1,6 @@
+import { useSyncExternalStore } from "react";
 import { storedSessionKey } from "../../util/ids";
-import { sendPageEvent } from "../../util/pageEvents";
+import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
 import { HistoricalDraftError } from "./historicalDraftError";
 
 const historicalDraftLocks = new Set<string>();
@@ -7,6 +8,12 @@ const historicalDraftLocks = new Set<string>();
 /** A message of the session is being taken back: nothing is sent to it meanwhile. */
 export function isHistoricalDraftBusy(directory: string, sessionID: string): boolean {
   return historicalDraftLocks.has(storedSessionKey(directory, sessionID));
+}
+
+const onOperation = (listener: () => void) => onPageEvent("ostrel:historical-draft", listener);
+
+export function useHistoricalDraftBusy(directory: string, sessionID: string): boolean {
+  return useSyncExternalStore(onOperation, () => isHistoricalDraftBusy(directory, sessionID));
 }
 
 /** One operation on a session's draft at a time; a second one is refused. Listeners hear when it has ended. */

@@ -2,7 +2,7 @@ import type { MessagePart } from "@ostrel/protocol/engine";
 import { beforeEach, describe, expect, test } from "vitest";
 import { testPage } from "../../../test/page";
 import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../test/records";
-import type { ComposerAttachment } from "../../thread/models/attachments";
+import { type ComposerAttachment, createAttachmentPart, mentionFileParts } from "../../thread/models/attachments";
 import { EngineError } from "../../util/engineHttp";
 import { readComposerDraft, writeComposerDraft } from "./composerDraft";
 import { withHistoricalDraftLock } from "./draftLock";
@@ -160,6 +160,17 @@ describe("a message becomes a draft", () => {
       picture("p3", "data:image/svg+xml,%3Csvg%3E"),
     ]);
     expect([text, attachments.map(({ size }) => size)]).toEqual(["look", [3, 2, 5]]);
+  });
+
+  test("with the files that it mentions, and can be sent again", () => {
+    const paths = ["docs/todo.md", "表.csv", "a.pdf", "a.docx", "page.html", "a.txt", "a.ts", "ebb.png", "Makefile"];
+    const mentions = mentionFileParts(paths.map((path) => `@${path}`).join(" "), "/w", paths);
+    const parts = mentions.map(
+      (part, index): MessagePart => ({ ...textPart(""), ...part, id: `p${index}` }) as MessagePart,
+    );
+    const { attachments } = buildHistoricalDraft("/w", "s", "msg_u", parts);
+    expect(attachments.map(({ name }) => name)).toEqual(paths);
+    expect(attachments.filter((attachment) => !createAttachmentPart(attachment))).toEqual([]);
   });
 
   test("or not at all", () => {

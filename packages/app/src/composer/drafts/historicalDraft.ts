@@ -10,6 +10,7 @@ import {
 } from "../../thread/models/attachments";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
+import { mimeTypeForFileName } from "../../util/fileKinds";
 import { filePathToFileUrl } from "../../util/fileLinks";
 import { sendPageEvent } from "../../util/pageEvents";
 import {
@@ -93,7 +94,9 @@ export function buildHistoricalDraft(
   });
   const files = listMessageAttachments(parts).map(({ path, ...file }): ComposerAttachment => {
     if (path === undefined) throw new HistoricalDraftError("attachment");
-    return { ...file, path, url: filePathToFileUrl(path) };
+    // A mention is sent as plain text, whatever its file is; an attachment has to say what it is.
+    const mime = file.kind ? file.mime : (mimeTypeForFileName(file.name) ?? file.mime);
+    return { ...file, mime, path, url: filePathToFileUrl(path) };
   });
   const found = new Set([...images, ...files].map(({ id }) => id));
   if (parts.some(({ type, id }) => type === "file" && !found.has(id))) throw new HistoricalDraftError("attachment");

@@ -59,14 +59,13 @@ export function returnDraft(returned: ReturnedDraft): void {
   if (error || workspaceFailure) untold.set(directorySessionKey(directory, sessionID), { error, workspaceFailure });
 }
 
-/** Takes along what nobody has sent from a conversation that is gone, to the start of a new one. False without any. */
-export function rescueDraft(directory: string, sessionID: string): boolean {
+/** Takes along what nobody has sent from a conversation that is gone, to the start of a new one. */
+export function rescueDraft(directory: string, sessionID: string): void {
   const { text, attachments } = captureComposerSnapshot(directory, sessionID);
-  if (text === "" && attachments.length === 0) return false;
+  if (text === "" && attachments.length === 0) return;
   const error = makeMessageDescriptor("composer.conversationGone");
   returnDraft({ directory, sessionID: "", draft: text, attachments, filePaths: [], error });
   fillComposerDraft(directory, sessionID, "", []);
-  return true;
 }
 
 /** For the composer that shows the conversation next. */

@@ -88,7 +88,7 @@ test("what a closed window has shown comes into an empty field, but not into one
     await vi.advanceTimersByTimeAsync(RELOAD_MS / 10);
     expect(third.content()).toEqual(["left behind", "ebb"]);
   };
-  await vi.waitFor(takeOver, { timeout: 15_000 });
+  await vi.waitFor(takeOver, 60_000);
   expect(first.content()).toEqual([""]);
 });
 

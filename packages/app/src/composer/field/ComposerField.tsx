@@ -21,6 +21,7 @@ export interface ComposerEditorProps {
   /** A value that is older than what the field has seen is ignored. */
   readonly revision: number;
   readonly placeholder: string;
+  /** Who has begun to write writes on. */
   readonly disabled: boolean;
   /** The completions that are on show, and the marked one. */
   readonly list?: { readonly id: string; readonly activeID: string } | undefined;
@@ -45,7 +46,7 @@ function isSameView(a: TextEditorView, b: TextEditorView): boolean {
 
 /** The text field of the composer. Links show their names; a button shows their sources. */
 export function ComposerEditor(props: ComposerEditorProps) {
-  const { value, revision, placeholder, disabled, onKeyDown, onPaste, onMouseDown, onBlur, ref } = props;
+  const { value, revision, placeholder, onKeyDown, onPaste, onMouseDown, onBlur, ref } = props;
   const elementRef = useRef<HTMLDivElement>(null);
   const editorRef = useRef<TextEditor>(null);
   const latest = useLatest(props);
@@ -102,13 +103,15 @@ export function ComposerEditor(props: ComposerEditorProps) {
     if (editor && editor.getSnapshot().text !== value) editor.setText(value);
   }, [value, revision]);
 
+  const isEmpty = view.isEmpty && !view.isComposing;
+  const disabled = props.disabled && isEmpty;
   useLayoutEffect(() => editorRef.current?.setEditable(!disabled), [disabled]);
 
   const toggleLabel = translate(view.isSourceMode ? "conversation.editor.links" : "conversation.editor.source");
   return (
     <div className="composer-editor-field" data-source-mode={view.isSourceMode}>
       <div className="composer-editor-body">
-        {view.isEmpty && !view.isComposing && (
+        {isEmpty && (
           <span className="composer-editor-placeholder" aria-hidden="true">
             {placeholder}
           </span>
@@ -145,7 +148,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
           aria-label={toggleLabel}
           tip={toggleLabel}
           pressed={view.isSourceMode}
-          disabled={disabled || view.isComposing}
+          disabled={view.isComposing}
           onClick={() => editorRef.current?.toggleSource()}
         >
           <Link className="i i-s" />

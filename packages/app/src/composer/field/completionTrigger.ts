@@ -1,3 +1,5 @@
+import { UNSPACED } from "../../thread/models/attachments";
+
 /** The word before the caret that opens the completion menu. */
 export interface CompletionTrigger {
   readonly kind: "file" | "command" | "skill";
@@ -13,7 +15,11 @@ export interface CompletionTrigger {
 
 const KINDS = { "@": "file", "/": "command", $: "skill" } as const;
 /** Skills may have a colon in their name. */
-const TRIGGER = /(?:^|\s)(?:([@/])([\p{L}\p{N}_./-]*)|(\$)([\p{L}\p{N}_./:-]*))$/u;
+const TRIGGER = new RegExp(
+  String.raw`(?:^|\s|[${UNSPACED}](?=@))(?:([@/])([\p{L}\p{N}_./-]*)|(\$)([\p{L}\p{N}_./:-]*))$`,
+  "u",
+);
+const HAS_UNSPACED = new RegExp(`[${UNSPACED}]`, "u");
 
 export function detectCompletionTrigger(text: string, caret: number): CompletionTrigger | undefined {
   const match = TRIGGER.exec(text.slice(0, caret));
@@ -34,7 +40,9 @@ export function insertCompletion(text: string, trigger: CompletionTrigger, inser
   const { kind, query, start } = trigger;
   const sign = kind === "file" ? "@" : kind === "command" ? "/" : "$";
   if (text.slice(start, trigger.end) !== sign + query) return undefined;
-  const word = kind === "skill" ? /^\$[\p{L}\p{N}_./:-]*/u : /^[@/][\p{L}\p{N}_./-]*/u;
-  const end = Math.max(trigger.end, start + (word.exec(text.slice(start))?.[0].length ?? 0));
+  const word = kind === "skill" ? /^[\p{L}\p{N}_./:-]+/u : /^[\p{L}\p{N}_./-]+/u;
+  const rest = word.exec(text.slice(trigger.end))?.[0] ?? "";
+  // Chinese goes on without a blank: what follows may be the sentence.
+  const end = trigger.end + (HAS_UNSPACED.test(rest) ? 0 : rest.length);
   return { text: text.slice(0, start) + insert + text.slice(end), caret: start + insert.length };
 }

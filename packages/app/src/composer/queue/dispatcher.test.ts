@@ -12,8 +12,6 @@ import type { KnowledgeSelection } from "../../state/knowledgeSelection";
 import { createSendQueueStore, type SendQueueStore } from "../../state/sendQueue";
 import { createSendQueueDispatcher } from "./dispatcher";
 
-const PATIENCE = { timeout: 15_000 };
-
 let engine: StandIn;
 let directory: string;
 
@@ -69,7 +67,7 @@ async function promptsOf(sessionID: string, server = engine): Promise<string[]> 
   return messages.filter(({ info }) => info.role === "user").map(({ parts }) => parts[0]?.text ?? "");
 }
 
-const isEmpty = (queue: SendQueueStore) => expect.poll(() => queue.getSnapshot(), PATIENCE).toEqual([]);
+const isEmpty = (queue: SendQueueStore) => expect.poll(() => queue.getSnapshot()).toEqual([]);
 
 test("prompts of one session go out one by one, each after the reply to the one before", async () => {
   const { queue, send, openSession, runtime } = await openPage();
@@ -78,11 +76,9 @@ test("prompts of one session go out one by one, each after the reply to the one 
   const texts = ["one", "two", "three"];
   for (const text of texts) send(sessionID, text);
   await isEmpty(queue);
-  await expect.poll(() => promptsOf(sessionID), PATIENCE).toEqual(texts);
-  await vi.waitFor(() => {
-    const messages = runtime.store.get().instances[directory]?.messages[sessionID] ?? [];
-    expect(messages.map(({ role }) => role)).toEqual(["user", "assistant", "user", "assistant", "user", "assistant"]);
-  }, PATIENCE);
+  await expect.poll(() => promptsOf(sessionID)).toEqual(texts);
+  const roles = () => runtime.store.get().instances[directory]?.messages[sessionID]?.map(({ role }) => role);
+  await expect.poll(roles).toEqual(["user", "assistant", "user", "assistant", "user", "assistant"]);
 });
 
 test("a prompt whose answer was lost is neither lost nor doubled", async () => {
@@ -100,12 +96,12 @@ test("a prompt that never arrived can be sent again once that is certain", async
   await engine.rules([{ route: "POST /session/*/prompt_async", drop: "before", times: 1 }]);
   const { id } = send(sessionID, "try again");
   const head = () => queue.getSnapshot()[0];
-  await expect.poll(() => head()?.deliveryUnknown, PATIENCE).toBe(true);
+  await expect.poll(() => head()?.deliveryUnknown).toBe(true);
   // While nobody knows, neither a retry nor a removal is possible.
   queue.retry(id);
   queue.remove(id);
   expect(head()).toMatchObject({ state: "failed", deliveryUnknown: true });
-  await expect.poll(() => head()?.deliveryUnknown, PATIENCE).toBeUndefined();
+  await expect.poll(() => head()?.deliveryUnknown).toBeUndefined();
   expect(head()?.state).toBe("failed");
   queue.retry(id);
   await isEmpty(queue);
@@ -119,12 +115,12 @@ test("a prompt that a full disk refuses stays, says why and can be sent again", 
   const sessionID = await openSession();
   send(sessionID, "before");
   await isEmpty(queue);
-  await expect.poll(() => own.request<object>("GET", "/session/status", { directory }), PATIENCE).toEqual({});
+  await expect.poll(() => own.request<object>("GET", "/session/status", { directory })).toEqual({});
   const folder = join(own.home, ".local/share/orvane/standin/sessions");
   await rename(folder, `${folder}.away`);
   const { id } = send(sessionID, "with a full disk");
   const head = () => queue.getSnapshot()[0];
-  await expect.poll(() => head()?.state, PATIENCE).toBe("failed");
+  await expect.poll(() => head()?.state).toBe("failed");
   expect(head()?.error).toContain("could not be stored");
   const { messageID = "" } = head() ?? {};
   // An engine that announces first shows it although it has refused it.
@@ -134,7 +130,7 @@ test("a prompt that a full disk refuses stays, says why and can be sent again", 
   });
   const asked = async () => (await own.log()).filter(({ path }) => path.endsWith("/message/page")).length;
   const before = await asked();
-  await expect.poll(asked, PATIENCE).toBeGreaterThan(before + 1);
+  await expect.poll(asked).toBeGreaterThan(before + 1);
   expect(head()).toMatchObject({ id, state: "failed", error: expect.stringContaining("could not be stored") });
   await rename(`${folder}.away`, folder);
   queue.retry(id);
@@ -149,12 +145,12 @@ test("what is queued when the user stops a turn waits until it is resumed", asyn
   send(sessionID, "long work");
   await isEmpty(queue);
   const status = () => runtime.store.get().instances[directory]?.statuses[sessionID]?.type ?? "idle";
-  await expect.poll(status, PATIENCE).toBe("busy");
+  await expect.poll(status).toBe("busy");
   send(sessionID, "later");
-  await expect.poll(() => queue.getSnapshot()[0]?.releaseAfterParentID, PATIENCE).toBeDefined();
+  await expect.poll(() => queue.getSnapshot()[0]?.releaseAfterParentID).toBeDefined();
   const release = queue.pauseForOperation(directory, sessionID);
   await runtime.actions.stop(directory, sessionID);
-  await expect.poll(status, PATIENCE).toBe("idle");
+  await expect.poll(status).toBe("idle");
   await new Promise((resolve) => setTimeout(resolve, 2_000));
   expect(queue.getSnapshot()).toMatchObject([{ text: "later", state: "queued" }]);
   queue.resumeSession(directory, sessionID);
@@ -172,8 +168,8 @@ test("a prompt that is held back just before it goes out keeps its place in the 
     queue.pauseSession(directory, sessionID);
   });
   send(sessionID, "in a moment");
-  await expect.poll(() => queue.isSessionPaused(directory, sessionID), PATIENCE).toBe(true);
-  await expect.poll(() => queue.getSnapshot()[0]?.state, PATIENCE).toBe("queued");
+  await expect.poll(() => queue.isSessionPaused(directory, sessionID)).toBe(true);
+  await expect.poll(() => queue.getSnapshot()[0]?.state).toBe("queued");
   queue.resumeSession(directory, sessionID);
   await isEmpty(queue);
   expect(await promptsOf(sessionID)).toEqual(["in a moment"]);
@@ -191,7 +187,7 @@ test("a conversation that left the page's memory still gets its prompts", async 
   expect(await promptsOf(sessionID)).toEqual(["first", "second"]);
 });
 
-test("an engine that is killed gets each prompt once after its return", { timeout: 60_000 }, async () => {
+test("an engine that is killed gets each prompt once after its return", async () => {
   const home = await mkdtemp(join(tmpdir(), "ostrel-engine-"));
   let own = await startEngine({ home });
   onTestFinished(async () => {
@@ -203,22 +199,19 @@ test("an engine that is killed gets each prompt once after its return", { timeou
   const texts = ["before the crash", "after it", "and one more"];
   send(sessionID, texts[0] ?? "");
   await isEmpty(queue);
-  await expect.poll(() => own.request<object>("GET", "/session/status", { directory }), PATIENCE).toEqual({});
+  await expect.poll(() => own.request<object>("GET", "/session/status", { directory })).toEqual({});
   const port = Number(new URL(own.url).port);
   await own.kill("SIGKILL");
   send(sessionID, texts[1] ?? "");
   send(sessionID, texts[2] ?? "");
   own = await startEngine({ home, port });
   await expect
-    .poll(
-      () => {
-        const head = queue.getSnapshot()[0];
-        // As a user would, once the page says that it didn't arrive.
-        if (head) queue.retry(head.id);
-        return queue.getSnapshot().length;
-      },
-      { timeout: 40_000 },
-    )
+    .poll(() => {
+      const head = queue.getSnapshot()[0];
+      // As a user would, once the page says that it didn't arrive.
+      if (head) queue.retry(head.id);
+      return queue.getSnapshot().length;
+    })
     .toBe(0);
   expect(await promptsOf(sessionID, own)).toEqual(texts);
 });
@@ -229,7 +222,7 @@ test("after a crash of the page an interrupted send is proved or offered again",
   const [arrived, lost] = [await first.openSession(), await first.openSession()];
   await engine.rules([{ route: "POST /session/*/prompt_async", delayMs: 30_000, times: 1 }]);
   first.send(lost, "in the air");
-  await expect.poll(() => first.queue.getSnapshot()[0]?.state, PATIENCE).toBe("sending");
+  await expect.poll(() => first.queue.getSnapshot()[0]?.state).toBe("sending");
   const { request, messageID } = first.queue.getSnapshot()[0] ?? {};
   expect(request?.messageID).toBe(messageID);
   first.close();
@@ -245,9 +238,9 @@ test("after a crash of the page an interrupted send is proved or offered again",
 
   const second = await openPage(createSendQueueStore({ storage }));
   expect(second.queue.getSnapshot().every(({ recoveredAfterRestart }) => recoveredAfterRestart)).toBe(true);
-  await expect.poll(() => second.queue.getSnapshot().map(({ text }) => text), PATIENCE).toEqual(["in the air"]);
+  await expect.poll(() => second.queue.getSnapshot().map(({ text }) => text)).toEqual(["in the air"]);
   const head = () => second.queue.getSnapshot()[0];
-  await expect.poll(() => head()?.recoveredAfterRestart, PATIENCE).toBeUndefined();
+  await expect.poll(() => head()?.recoveredAfterRestart).toBeUndefined();
   expect(head()?.state).toBe("failed");
   expect(await promptsOf(arrived)).toEqual(["arrived"]);
 });

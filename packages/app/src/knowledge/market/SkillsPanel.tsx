@@ -145,6 +145,7 @@ function RemoveButton(props: { readonly busy: boolean; readonly disabled: boolea
       busy={busy}
       disabled={disabled}
       onBlur={() => setAsking(false)}
+      onMouseLeave={() => setAsking(false)}
       onClick={({ detail }) => {
         // The second half of a double click answers no question, nor does it mean the next skill, which has moved up.
         if (detail > 1) return;

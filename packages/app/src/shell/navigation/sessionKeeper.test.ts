@@ -1,5 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
+import type { EngineAnswer } from "../../../test/engine";
 import { DIRECTORY, testRuntime, testSession } from "../../../test/runtime";
+import { writeComposerDraft } from "../../composer/drafts/composerDraft";
 import { setCurrentWorkspace } from "../../runtime/workspace/currentWorkspace";
 import { getSessionCatalogLoader } from "../../session/lists/catalogue";
 import { startSessionKeeper } from "./sessionKeeper";
@@ -7,8 +9,8 @@ import { createSessionNavigation } from "./sessionNavigation";
 import { createShellContext } from "./shellContext";
 import { createShellPage } from "./shellPage";
 
-test("after a long failure the conversation comes back together with the sidebar's list", async () => {
-  const { page, runtime } = testRuntime([{ get: "/session", status: 500, reply: {} }]);
+function startKeeper(answers: readonly EngineAnswer[], session = "") {
+  const { page, runtime } = testRuntime(answers);
   setCurrentWorkspace(DIRECTORY, false);
   const context = createShellContext({
     page: createShellPage(),
@@ -20,9 +22,28 @@ test("after a long failure the conversation comes back together with the sidebar
     bridge: undefined,
     storage: page.storage,
     timers: page.clock,
-    hash: `#/p/${encodeURIComponent(DIRECTORY)}/t/ses_1`,
+    hash: `#/p/${encodeURIComponent(DIRECTORY)}${session}`,
   });
   onTestFinished(startSessionKeeper(context, createSessionNavigation(context)));
+  return { page, runtime, context };
+}
+
+const picture = { id: "1798450124803-ya1p61", name: "a.png", mime: "image/png", url: "data:image/png;base64,AA==" };
+
+test.each([
+  ["nothing", "", [], "ses_1"],
+  ["words", "Half a prom", [], null],
+  ["a picture", "", [picture], null],
+])("when the page comes back to a new conversation with %s", async (_, text, files, shown) => {
+  const { runtime, context } = startKeeper([{ get: "/session", reply: [testSession("ses_1")] }]);
+  writeComposerDraft(DIRECTORY, "", text, files);
+  await runtime.actions.hydrateInstance(DIRECTORY);
+  await expect.poll(() => runtime.store.get().instances[DIRECTORY]?.hydration).toBe("ready");
+  expect(context.state.getSnapshot().selectedSessionID).toBe(shown);
+});
+
+test("after a long failure the conversation comes back together with the sidebar's list", async () => {
+  const { page, runtime } = startKeeper([{ get: "/session", status: 500, reply: {} }], "/t/ses_1");
   const catalog = getSessionCatalogLoader(runtime);
   onTestFinished(catalog.activate());
   catalog.setDirectories([DIRECTORY]);

@@ -1,3 +1,4 @@
+import { hasComposerDraft } from "../../composer/drafts/composerDraft";
 import { rescueDraft } from "../../composer/drafts/returnedDraft";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { fetchSessionIfPresent } from "../../session/actions/capabilityClient";
@@ -42,7 +43,7 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
         stopCheck();
         if (context.expectedSessionID === sessionID) context.expectedSessionID = undefined;
         // Who was writing there writes on, but not in a conversation that they haven't chosen.
-        if (rescueDraft(directory, sessionID)) page.memory.markSwitch(directory, state.getSnapshot().mode);
+        rescueDraft(directory, sessionID);
         navigation.selectSession(null);
         return;
       }
@@ -75,7 +76,8 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
     const next =
       findListedSession(context, remembered) ??
       sessions.findLast((session) => !session.parentID && !session.time.archived);
-    if (next) navigation.selectSession(next.id);
+    // Who has begun a new conversation goes on there.
+    if (next && !hasComposerDraft(directory, "")) navigation.selectSession(next.id);
     // A conversation that begins later, here or in another window, mustn't take the place of what is written now.
     else page.memory.markSwitch(directory, mode);
   };

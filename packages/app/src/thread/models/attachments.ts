@@ -112,10 +112,22 @@ export function createGoalInitialPart(objective: string): PromptPart {
   };
 }
 
+/** Chinese letters and marks, and emoji, for the brackets of a pattern: no blanks part them from a mention. */
+export const UNSPACED = String.raw`\u2010-\u{10FFFF}`;
+const MENTION_SIGN = new RegExp(`(?<=^|[\\s${UNSPACED}])@`, "gu");
+const MENTION_END = new RegExp(`^(?:$|[\\s${UNSPACED}])`, "u");
+
 /** The remembered paths that the text still mentions as "@path". */
 export function mentionedPaths(text: string, rememberedPaths: readonly string[]): string[] {
-  const words = ` ${text.replace(/\s/g, " ")} `;
-  return [...new Set(rememberedPaths)].filter((path) => words.includes(` @${path.replace(/\s/g, " ")} `));
+  const withPlainBlanks = (written: string) => written.replace(/\s/g, " ");
+  const words = withPlainBlanks(text);
+  const isAt = (start: number) => (path: string) =>
+    words.startsWith(withPlainBlanks(path), start) && MENTION_END.test(words.slice(start + path.length));
+  const paths = [...new Set(rememberedPaths)];
+  // "@报告二.pdf" doesn't mean "报告".
+  const longestFirst = paths.toSorted((a, b) => b.length - a.length);
+  const mentioned = [...words.matchAll(MENTION_SIGN)].map(({ index }) => longestFirst.find(isAt(index + 1)));
+  return paths.filter((path) => mentioned.includes(path));
 }
 
 export function mentionFileParts(text: string, directory: string, rememberedPaths: readonly string[]): PromptPart[] {

@@ -1,6 +1,6 @@
 import { Undo2 } from "lucide-react";
 import { useRef, useState } from "react";
-import { isHistoricalDraftBusy } from "../../composer/drafts/draftLock";
+import { useHistoricalDraftBusy } from "../../composer/drafts/draftLock";
 import { historicalDraftErrorMessage } from "../../composer/drafts/historicalDraftError";
 import { translate } from "../../i18n/translate";
 import { laterChangesText } from "../../thread/changes/LaterChangesQuestion";
@@ -23,9 +23,8 @@ export function RevertButton({ place, onError, onNotice }: RevertButtonProps) {
   const { runtime, directory, sessionID, messageID } = place;
   const triggerRef = useRef<HTMLButtonElement>(null);
   const cancelRef = useRef<HTMLButtonElement>(null);
-  const runs = useRef(false);
+  const isBusy = useHistoricalDraftBusy(directory, sessionID);
   const [isAsking, setAsking] = useState(false);
-  const [isBusy, setBusy] = useState(false);
   const [laterChanges, setLaterChanges] = useState<readonly string[]>();
   const ask = async () => {
     setAsking(true);
@@ -34,9 +33,7 @@ export function RevertButton({ place, onError, onNotice }: RevertButtonProps) {
     setLaterChanges(await findLaterChanges(runtime, directory, sessionID, messageID).catch(() => []));
   };
   const revert = async () => {
-    if (runs.current || isPromptLocked(place) || isHistoricalDraftBusy(directory, sessionID)) return;
-    runs.current = true;
-    setBusy(true);
+    if (isPromptLocked(place)) return;
     onError("");
     try {
       const notice = await revertToPrompt(place);
@@ -44,8 +41,6 @@ export function RevertButton({ place, onError, onNotice }: RevertButtonProps) {
     } catch (error) {
       onError(historicalDraftErrorMessage(error));
     }
-    runs.current = false;
-    setBusy(false);
     setAsking(false);
   };
   return (

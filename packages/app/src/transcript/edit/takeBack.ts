@@ -24,10 +24,12 @@ import {
   markBackgroundTasksPresented,
 } from "../../session/lifecycle/withdrawnTasks";
 import { findSession } from "../../session/lists/metadataIndex";
+import { sendQueue } from "../../state/sendQueue";
 import { partsOf } from "../../thread/models/records";
 import { getRevertMessageID } from "../../thread/models/revertPoint";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
 import { EngineError } from "../../util/engineHttp";
+import { sendPageEvent } from "../../util/pageEvents";
 
 /** Taking a conversation back to an earlier prompt, whose text returns to the composer, and forward again. */
 
@@ -100,9 +102,13 @@ export async function revertToPrompt(place: PromptPlace): Promise<MessageKey | u
   const revert = async () => {
     // Before the engine tells: the prompt must not show for a moment when its text is in the composer already.
     writeRetractedMessageID(directory, sessionID, messageID);
+    // What waits was written for a conversation that is gone then, and would end it for good: the user decides.
+    const resume = sendQueue.pauseForOperation(directory, sessionID);
     try {
       await retryWhileBusy(attempt, () => revertPointOf(place) === messageID);
     } catch (error) {
+      // Without an answer the conversation may be gone all the same.
+      if (!(error instanceof EngineError) || error.reason === "refused") resume();
       writeRetractedMessageID(directory, sessionID, previous ?? "");
       throw error;
     }
@@ -116,6 +122,7 @@ export async function revertToPrompt(place: PromptPlace): Promise<MessageKey | u
 export async function undoRevert(place: SessionPlace): Promise<MessageKey | undefined> {
   const { runtime, directory, sessionID } = place;
   return withHistoricalDraftLock(directory, sessionID, async () => {
+    sendPageEvent("ostrel:historical-draft", { directory, sessionID });
     const messageID = readRetractedMessageID(directory, sessionID);
     const draft = messageID === undefined ? undefined : await draftOf(place, messageID);
     const before = captureComposerSnapshot(directory, sessionID);

@@ -1,11 +1,9 @@
-import { useEffect, useReducer } from "react";
-import { isHistoricalDraftBusy } from "../../composer/drafts/draftLock";
+import { useHistoricalDraftBusy } from "../../composer/drafts/draftLock";
 import { useRuntimeSelector, useSseState } from "../../runtime/provider/hooks";
 import { isWindowAt } from "../../runtime/workspace/currentWorkspace";
 import { workObstacle } from "../../runtime/workspace/workObstacle";
 import { sendQueue, useSendQueueSnapshot } from "../../state/sendQueue";
 import { isQuestionWaiting } from "../../thread/models/questions";
-import { onPageEvent } from "../../util/pageEvents";
 import { type LastMessageEditMode, lastMessageEditMode } from "./resend";
 import { isPromptLocked, type PromptPlace, revertPointOf } from "./takeBack";
 
@@ -43,10 +41,9 @@ export function readEditMode(place: PromptPlace): LastMessageEditMode | undefine
 
 export function useCanEdit(place: PromptPlace): boolean {
   const { directory, sessionID } = place;
-  const [, lookAgain] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => onPageEvent("ostrel:historical-draft", lookAgain), []);
+  const isBusy = useHistoricalDraftBusy(directory, sessionID);
   useSseState();
   useSendQueueSnapshot();
   const mode = useRuntimeSelector(() => readEditMode(place));
-  return mode !== undefined && !isHistoricalDraftBusy(directory, sessionID);
+  return mode !== undefined && !isBusy;
 }

@@ -1,5 +1,6 @@
-import { useRef, useState } from "react";
-import { isHistoricalDraftBusy } from "../../composer/drafts/draftLock";
+import { useState } from "react";
+import { useHistoricalDraftBusy } from "../../composer/drafts/draftLock";
+import { requestFailureText } from "../../i18n/requestFailures";
 import { translate } from "../../i18n/translate";
 import { useRuntime } from "../../runtime/provider/hooks";
 import { Button } from "../../ui/Button";
@@ -15,22 +16,17 @@ export interface RevertBannerProps {
 /** The conversation was taken back to an earlier message, and can be brought forward again. */
 export function RevertBanner({ directory, sessionID, onNotice }: RevertBannerProps) {
   const runtime = useRuntime();
-  const runs = useRef(false);
-  const [isBusy, setBusy] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
+  // The banner comes as soon as the engine tells, before the prompt's text is back in the composer.
+  const isBusy = useHistoricalDraftBusy(directory, sessionID);
+  const [failure, setFailure] = useState("");
   const undo = async () => {
-    if (runs.current || isHistoricalDraftBusy(directory, sessionID)) return;
-    runs.current = true;
-    setBusy(true);
-    setFailed(false);
+    setFailure("");
     try {
       const notice = await undoRevert({ runtime, directory, sessionID });
       if (notice) onNotice(translate(notice));
-    } catch {
-      setFailed(true);
+    } catch (error) {
+      setFailure(requestFailureText(error, translate("revert.undoFailed")));
     }
-    runs.current = false;
-    setBusy(false);
   };
   return (
     <Notice
@@ -43,9 +39,9 @@ export function RevertBanner({ directory, sessionID, onNotice }: RevertBannerPro
         </Button>
       }
     >
-      {hasFailed && (
+      {failure !== "" && (
         <span role="alert" data-testid="revert-undo-error">
-          {translate("revert.undoFailed")}
+          {failure}
         </span>
       )}
     </Notice>
