@@ -62,7 +62,7 @@ async function browse(url: string): Promise<string> {
   const turns = await page.getByTestId("msg-user").count();
   await sendPrompt(page, `browse ${url}`);
   await page.getByTestId("msg-user").nth(turns).waitFor();
-  await expect.poll(async () => (await toolAnswers())[turns], { timeout: 45_000 }).toBeDefined();
+  await expect.poll(async () => (await toolAnswers())[turns]).toBeDefined();
   return (await toolAnswers())[turns] ?? "";
 }
 
@@ -116,11 +116,19 @@ test("the agent opens a page beside the conversation, and the user goes on from 
   expect(await browse(site)).toContain("Page: Tide tables");
   expect(await page.locator("shell-guest").count()).toBe(1);
 
+  // The field keeps the focus after Enter, and the next address takes the place of the last one.
+  const enter = async (address: string) => {
+    await addressField().click();
+    await page.keyboard.type(address);
+    await page.keyboard.press("Enter");
+    expect(await addressField().inputValue()).toBe(address);
+  };
+  await enter(`${site}harbour`);
   // A page that can't be reached says so for as long as the user likes.
   const closed = createServer();
-  await addressField().fill(await listen(closed));
+  const unreachable = await listen(closed);
   closed.close();
-  await page.keyboard.press("Enter");
+  await enter(unreachable);
   const retry = page.getByTestId("browser-pane").getByRole("button", { name: "重试" });
   await retry.waitFor();
   expect(await browse("file:///etc/hostname")).toBe("invalid browser URL");
@@ -141,7 +149,7 @@ test("a previewed document opens nothing outside, neither by itself nor by a cli
   expect(requested).not.toContain("/report");
 });
 
-test("a paste in the terminal is one whatever it holds, a marked link opens, and a key leads out", async () => {
+test("a paste in the terminal is one whatever it holds, keys copy from it, a marked link opens, and a key leads out", async () => {
   const lines = () => page.locator(".xterm-rows > div").allTextContents();
   await page.getByTestId("composer-input").click(); // the preview had the focus
   await page.getByTestId("composer-input").blur();
@@ -156,7 +164,11 @@ test("a paste in the terminal is one whatever it holds, a marked link opens, and
     const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
     document.activeElement?.dispatchEvent(paste);
   });
-  await expect.poll(lines).toContain("^[[200~ls [201~; touch x");
+  const pasted = "^[[200~ls [201~; touch x";
+  await expect.poll(lines).toContain(pasted);
+  await page.locator(".xterm-rows > div", { hasText: pasted }).last().click({ clickCount: 3, force: true });
+  await page.keyboard.press("Control+Shift+C");
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain(pasted);
 
   const row = (await lines()).indexOf("Marked");
   const { height = 0 } = (await page.locator(".xterm-rows > div").first().boundingBox()) ?? {};
@@ -168,6 +180,20 @@ test("a paste in the terminal is one whatever it holds, a marked link opens, and
   await page.keyboard.press("Control+F6");
   expect(await focusedTab()).toMatch(/^terminal:/);
   expect(await leavingKey().count()).toBe(0);
+
+  // A click on the tab leads in again, arrows don't, and who has begun to write goes on there.
+  const tab = page.locator('[data-right-tab-id^="terminal:"]');
+  const terminal = page.locator("[data-testid=terminal-panel] textarea:focus");
+  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.press("ArrowRight");
+  await tab.and(page.locator(":focus")).waitFor();
+  await tab.click();
+  await terminal.waitFor();
+  await page.getByTestId("composer-input").click();
+  await page.keyboard.type("half a ");
+  await tab.click();
+  await page.keyboard.type("thought");
+  expect(await page.getByTestId("composer-input").textContent()).toBe("half a thought");
 });
 
 test("the application's own page reads no file of the disk", async () => {

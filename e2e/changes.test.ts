@@ -2,7 +2,15 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Application, git, newUser, openFirstProject, sendPrompt, type User } from "./application";
+import {
+  type Application,
+  git,
+  newUser,
+  openFirstProject,
+  openProject as openFromHome,
+  sendPrompt,
+  type User,
+} from "./application";
 
 let user: User;
 let running: Application | undefined;
@@ -175,4 +183,19 @@ test("the changes of the last turn make way for those of the next one", async ()
   // Once the turn was taken back, the one before is the last.
   await page.getByTestId("turn-change-summary-undo").click();
   await review.getByText("one", { exact: true }).waitFor();
+});
+
+test("the review beside a new conversation is still open after a look into another project", async () => {
+  const page = await openProject(user.project("tidewatch", { "a.txt": "a\n" }));
+  await sendPrompt(page, "read a.txt");
+  await page.getByTestId("msg-assistant").waitFor();
+  await openChanges(page);
+  await page.getByTestId("changes-review").waitFor();
+  await page.getByTestId("tb-home").click();
+  await running?.run.shell.answer([user.project("harbor-map", { "b.txt": "b\n" })]);
+  await page.getByTestId("galaxy-add-project").click();
+  await openFromHome(page, "harbor-map");
+  await page.locator('[role="tab"][data-dir$="tidewatch"]').click();
+  await page.getByTestId("msg-assistant").waitFor();
+  await page.getByTestId("changes-review").waitFor();
 });

@@ -85,7 +85,9 @@ async function listChanges(directory: string, base: string, paths: string[] = []
 function readHunks(diff: string): { hunks: DiffHunk[]; cut: boolean } {
   const hunks: DiffHunk[] = [];
   let bytes = 0;
-  for (const piece of diff.split(/^(?=@@ )/m).slice(1)) {
+  // A file that has become a link comes as two, each with a head of its own.
+  for (const piece of diff.split(/^(?=@@ |diff --git )/m)) {
+    if (!piece.startsWith("@@ ")) continue;
     const [head = "", ...lines] = piece.replace(/\n$/, "").split("\n");
     const [, oldStart, oldLines = "1", newStart, newLines = "1"] =
       /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/.exec(head) ?? [];
@@ -121,12 +123,11 @@ async function previewDiff(directory: string, file: string): Promise<DiffPreview
     (await diffOfNewFile(directory, name));
   if (diff === "") return { ...preview, reason: "missing" };
   const revision = createHash("sha256").update(diff).digest("hex");
-  const head = diff.split(/^@@ /m)[0] ?? "";
-  if (/^Binary files .* differ$/m.test(head)) {
+  if (/^Binary files .* differ$/m.test(diff)) {
     return { ...preview, revision, binary: true, reason: "binary" };
   }
   const { hunks, cut } = readHunks(diff);
-  const lines = /^deleted file mode /m.test(head) ? 0 : await countLines(path);
+  const lines = /^deleted file mode /m.test(diff) ? 0 : await countLines(path);
   return {
     ...preview,
     revision,

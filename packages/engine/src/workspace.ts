@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { readdir, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
-import { promisify } from "node:util";
+import { promisify, stripVTControlCharacters } from "node:util";
 import { asPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 import { commandEnvironment } from "./environment";
 import { HttpError } from "./http";
@@ -86,16 +86,18 @@ async function run(
   } catch (error) {
     const { code, stdout, stderr } = asPlainRecord(error) ?? {};
     if (typeof code === "number" && okCodes.includes(code)) return stringOrEmpty(stdout);
-    const said = stringOrEmpty(stderr).trim() || stringOrEmpty(stdout).trim();
+    const said = stripVTControlCharacters(stringOrEmpty(stderr).trim() || stringOrEmpty(stdout).trim());
     if (!isWriting && /transport '.*' not allowed/.test(said)) {
       throw new HttpError(400, "This partial clone lacks a file's last version: run git diff HEAD to fetch it");
     }
-    // What follows git's own reason is advice. A hook that refuses tells its reason in its own way, mostly at the end.
+    // A hook that refuses tells its reason in its own way, mostly at the end, or none.
+    if (code === 1) throw new HttpError(400, said.slice(-MAX_REFUSAL_CHARACTERS));
+    // The commands by which git gets to know its user stand before its reason.
+    const introduction = said.indexOf("*** Please tell me who you are.");
+    if (introduction >= 0) throw new HttpError(400, said.slice(introduction).replace(/\n\s+/g, "\n"));
+    // Else what follows the reason is advice.
     const lines = said.split("\n");
-    const reason =
-      code === 1
-        ? said.slice(-MAX_REFUSAL_CHARACTERS)
-        : (lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1));
+    const reason = lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1);
     throw new HttpError(400, reason || "git can't be run here");
   }
 }

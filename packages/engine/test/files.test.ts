@@ -112,6 +112,18 @@ test("while another program holds the index nothing is committed, and discarding
   expect(runGit(directory, "status", "--porcelain")).toBe("");
 });
 
+test("who has no name yet learns how to get one, and a hook that says nothing isn't taken for git's absence", async () => {
+  const directory = makeRepository({ "a.txt": "1\n" });
+  writeFileSync(join(directory, "a.txt"), "2\n");
+  runGit(directory, "config", "user.name", "");
+  await expect(commitAll(directory)).rejects.toThrow(
+    /Run\\ngit config --global user\.email .*\\ngit config --global user\.name /,
+  );
+  runGit(directory, "config", "user.name", "Test");
+  writeFileSync(join(directory, ".git/hooks/pre-commit"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  await expect(commitAll(directory)).rejects.toThrow('{"message":""}');
+});
+
 test("a hook that wants to write the locked index itself fails once", async () => {
   const directory = makeRepository({ "a.txt": "1\n" });
   const hook = "#!/bin/sh\necho run >>.git/runs\nunset GIT_INDEX_FILE\ngit add a.txt\n";
@@ -255,6 +267,21 @@ test("a file that has become a folder, and a folder that has become a file", asy
   rmSync(hook);
   await commit();
   expect(runGit(directory, "ls-tree", "-r", "--name-only", "HEAD")).toBe("docs/b.txt\nnotes\nother.txt\n");
+});
+
+test("a file that has become a link is told as its text and the link's target", async () => {
+  const directory = makeRepository({ "a.txt": "a\n", "a.bin": "\0" });
+  const diff = (name: string) => engine.request("GET", `/file/diff?path=${name}`, { directory });
+  for (const name of ["a.txt", "a.bin"]) {
+    rmSync(join(directory, name));
+    symlinkSync("b", join(directory, name));
+  }
+  const target = ["+b", "\\ No newline at end of file"];
+  expect(await diff("a.txt")).toMatchObject({ hunks: [{ lines: ["-a"] }, { lines: target }] });
+  runGit(directory, "commit", "--quiet", "--all", "--message", "Links");
+  rmSync(join(directory, "a.bin"));
+  writeFileSync(join(directory, "a.bin"), "\0");
+  expect(await diff("a.bin")).toMatchObject({ binary: true, hunks: [] });
 });
 
 test("before the first commit everything is new", async () => {

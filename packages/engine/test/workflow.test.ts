@@ -11,9 +11,6 @@ import type { Step } from "../src/steps";
 import { startEngine } from "./standin";
 import { makeFolder } from "./workspace";
 
-/** A typed workflow takes as long as one needs to look at it. */
-const SLOW = { timeout: 20_000 };
-
 test("a typed workflow waits at its second step for a retry, then reports; more steps take it up again", async () => {
   const engine = await startEngine();
   onTestFinished(() => engine.stop());
@@ -25,7 +22,7 @@ test("a typed workflow waits at its second step for a retry, then reports; more 
   const { runID } = await events.next("workflow.started");
   const read = async () => validateWorkflowRunSnapshot(await engine.request("GET", `/workflow/${runID}`));
   expect((await read()).nodes.map((node) => node.status)).toEqual(["running", "running", "pending"]);
-  await expect.poll(async () => (await read()).status, SLOW).toBe("failed");
+  await expect.poll(async () => (await read()).status).toBe("failed");
   const failed = await read();
   expect(failed.nodes.map((node) => node.status)).toEqual(["succeeded", "failed", "pending"]);
   expect(failed.reason).toBe("Request timed out.");
@@ -37,7 +34,7 @@ test("a typed workflow waits at its second step for a retry, then reports; more 
   await expect(command("early", failed.revision - 1)).rejects.toThrow(/^409/);
   await command("retry", failed.revision);
   await command("retry", failed.revision);
-  await expect.poll(async () => (await read()).status, SLOW).toBe("succeeded");
+  await expect.poll(async () => (await read()).status).toBe("succeeded");
   const done = await read();
   expect(done.nodes.map((node) => node.attempts.length)).toEqual([1, 2, 1]);
 
@@ -70,12 +67,12 @@ test("a typed workflow waits at its second step for a retry, then reports; more 
       },
     },
   });
-  await expect.poll(async () => (await read()).nodes.at(-1)?.status, SLOW).toBe("succeeded");
+  await expect.poll(async () => (await read()).nodes.at(-1)?.status).toBe("succeeded");
   const { status, nodes } = await read();
   expect(status).toBe("succeeded");
   const child = nodes.at(-1)?.attempts[0]?.childSessionID;
   expect(JSON.stringify(await engine.request("GET", `/session/${child}/message`))).toContain("Be brief.");
-}, 60_000);
+});
 
 test("a step whose agent asks for a permission says so until it is answered", async () => {
   const engine = await startEngine();
@@ -116,7 +113,7 @@ test("an expansion makes a step for each entry of a result, and results come wit
     await engine.request("POST", `/session/${id}/prompt_async`, { body: { parts: [{ type: "text", text: "go" }] } });
     const { runID } = await events.next("workflow.started", undefined, from);
     const read = async () => validateWorkflowRunSnapshot(await engine.request("GET", `/workflow/${runID}`));
-    await expect.poll(async () => (await read()).status, SLOW).toMatch(/succeeded|failed/);
+    await expect.poll(async () => (await read()).status).toMatch(/succeeded|failed/);
     return read();
   };
 

@@ -103,6 +103,11 @@ export function markConversationStarted(directory: string, sessionID: string): v
   startedSession = directorySessionKey(directory, sessionID);
 }
 
+/** The user has gone to another workspace, even if no session is on show there. */
+export function forgetStartedConversation(): void {
+  startedSession = undefined;
+}
+
 /** Until the user goes anywhere else. */
 export function hasJustStarted(directory: string, sessionID: string): boolean {
   return startedSession === directorySessionKey(directory, sessionID);

@@ -12,9 +12,10 @@ const DRAGGED = "[draggable='true'],a[href],span[role='button']";
 const BUTTON = `button:not(${WALKED},${DRAGGED}),summary`;
 /** A number or an address is done when its field loses the focus. */
 const WRITTEN = ":read-write:not([type='number'],[inputmode='url'])";
-/** What is typed there is meant for them: fields, pages of the built-in browser, cards that ask, menus and dialogs. */
+/** What is typed there is meant for them: fields, web pages, cards that ask, menus, dialogs, a panel that is opening. */
 const OWN_LETTERS =
-  ":read-write,select,webview,shell-guest,.prompt,.question-dock,[role='menu'],[aria-modal='true'],[data-shortcut-overlay='true']";
+  ":read-write,select,webview,shell-guest,.prompt,.question-dock,.context-panel[tabindex]," +
+  "[role='menu'],[aria-modal='true'],[data-shortcut-overlay='true']";
 /** With the focus there a blank leads to the next page. */
 const PAGED = "[role='region'],[role='region'] pre,iframe";
 const WRITING_MS = 1_000;

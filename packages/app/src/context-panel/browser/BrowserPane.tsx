@@ -127,6 +127,8 @@ function BrowserToolbar(props: ToolbarProps) {
   const bridge = getDesktopBridge();
   const hasGuests = hasGuestElements();
   const fieldID = useId();
+  /** The address in which the user has set the cursor, or writes. A click marks any other one whole. */
+  const entered = useRef<string>(undefined);
   const openOutside = () => {
     const url = normalizeBrowserAddress(address);
     // The host says by itself why it refuses an address.
@@ -139,6 +141,7 @@ function BrowserToolbar(props: ToolbarProps) {
       onSubmit={(event) => {
         event.preventDefault();
         session.navigate(address);
+        entered.current = undefined;
       }}
     >
       <Button
@@ -176,8 +179,15 @@ function BrowserToolbar(props: ToolbarProps) {
         autoComplete="off"
         placeholder={translate("wb.browser.placeholder")}
         value={address}
-        onChange={(event) => session.setAddress(event.currentTarget.value)}
+        onChange={({ currentTarget: { value } }) => {
+          session.setAddress(value);
+          entered.current = value;
+        }}
         onFocus={(event) => event.currentTarget.select()}
+        onClick={({ currentTarget: field }) => {
+          if (entered.current !== address && field.selectionStart === field.selectionEnd) field.select();
+          entered.current = address;
+        }}
         onBlur={session.leaveAddress}
       />
       {hasGuests && bridge?.browserZoom && (

@@ -1,7 +1,18 @@
 import { ListFilter } from "lucide-react";
-import { type KeyboardEvent, memo, startTransition, useCallback, useEffect, useRef, useState } from "react";
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  memo,
+  type PointerEvent,
+  startTransition,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import { flushSync } from "react-dom";
 import { translate } from "../../i18n/translate";
+import { isApplePlatform } from "../../ui/shortcuts";
 import { Tab, TabList } from "../../ui/Tabs";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/zoom";
@@ -205,6 +216,13 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
   const { rows, columnWidths, rowHeights, frozenRows, showGridLines } = sheet;
   const { body, seen } = useSeenRows(sheet);
   const drawn = drawnPlace(rows, selected);
+  /** Without marked words the selected cell is meant. */
+  const copySelected = (event: ClipboardEvent) => {
+    const cell = rows[drawn.row]?.[drawn.column];
+    if (!cell || !getSelection()?.isCollapsed) return;
+    event.clipboardData.setData("text/plain", cell.text);
+    event.preventDefault();
+  };
   const selectByKey = (event: KeyboardEvent) => {
     const next = placeBeside(rows, selected, event.key);
     if (!next || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
@@ -212,6 +230,7 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
     flushSync(() => onSelect(next.row, next.column));
     const cell = body.current?.querySelector<HTMLElement>('[aria-pressed="true"]');
     cell?.focus({ preventScroll: true });
+    unmark();
     cell?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest" });
   };
   const width = ROW_NUMBER_PX + sum(columnWidths);
@@ -223,7 +242,9 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
       role="grid"
       data-grid-lines={showGridLines}
       style={{ width, "--xlsx-frozen-bottom": `${frozenBottom}px` }}
+      onPointerDown={unmarkByPress}
       onKeyDown={selectByKey}
+      onCopy={copySelected}
     >
       <colgroup>
         <col style={{ width: ROW_NUMBER_PX }} />
@@ -263,6 +284,14 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
       </tbody>
     </table>
   );
+}
+
+/** Neither an arrow nor a press beside a text ends by itself what was marked before. */
+const unmark = () => getSelection()?.empty();
+
+function unmarkByPress({ button, ctrlKey, shiftKey }: PointerEvent): void {
+  const opensMenu = button > 0 || (ctrlKey && isApplePlatform());
+  if (!opensMenu && !shiftKey) unmark();
 }
 
 const NO_CELLS: readonly GridCell[] = [];

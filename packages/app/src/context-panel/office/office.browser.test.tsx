@@ -1,8 +1,9 @@
 import { strToU8, zipSync } from "fflate";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
 import { setLocale } from "../../i18n/translate";
+import { keepFocus } from "../../ui/keptFocus";
 import OfficeDocumentPreview from "./OfficeDocumentPreview";
 import { extractSheetGrid, XLSX_PREVIEW_LIMITS } from "./sheetGrid";
 import { readWorkbook } from "./workbook";
@@ -172,7 +173,7 @@ test("a deck fetches nothing from elsewhere, but keeps its links and formulas", 
     }),
   });
   const link = () => find<HTMLAnchorElement>(".pptx-stage a")?.href;
-  await expect.poll(link, { timeout: 40_000 }).toBe("https://example.com/");
+  await expect.poll(link).toBe("https://example.com/");
   expect(find(".pptx-stage")?.textContent).toContain("➢");
   expect(find(".pptx-stage")?.textContent).toContain("E=mc2");
   expect([...place.querySelectorAll("img")].map(({ src }) => src).filter((src) => src.startsWith(foreign))).toEqual([]);
@@ -339,6 +340,55 @@ test("arrow keys lead from cell to cell, straight through merged ones, and never
   expect(await press("Left", "Up", "Up")).toEqual(["B149fx149", true]);
   find(".sheet-scroll")?.scrollTo(0, 148 * 28);
   expect(await press("Up")).toEqual(["B148fx148", true]);
+});
+
+test("a press anywhere in a cell selects it, and it is what one copies unless some of its words are marked", async () => {
+  const row = '<row r="1" ht="60"><c r="A1" t="str"><v>ebb and flood</v></c><c r="B1"/></row>';
+  show("tides.xlsx", workbook(`<sheetData>${row}</sheetData>`));
+  await expect.poll(() => find("td")).not.toBeNull();
+  const [words, empty] = [...place.querySelectorAll("td")].map((cell) => page.elementLocator(cell));
+  const above = { x: 40, y: 6 };
+  const below = { x: 6, y: 70 };
+  const copy = async () => {
+    const copied = new Promise<string | undefined>((resolve) => {
+      const read = ({ defaultPrevented, clipboardData }: ClipboardEvent) =>
+        resolve(defaultPrevented ? clipboardData?.getData("text/plain") : getSelection()?.toString());
+      document.addEventListener("copy", read, { once: true });
+    });
+    await userEvent.keyboard("{Control>}c{/Control}");
+    return [find(".sheet-name-box")?.textContent, await copied];
+  };
+  await empty?.click({ position: above });
+  expect(await copy()).toEqual(["B1", ""]);
+  await words?.click({ position: above });
+  expect(await copy()).toEqual(["A1", "ebb and flood"]);
+  await words?.dblClick({ position: below });
+  await words?.click({ position: below, button: "right" });
+  expect(await copy()).toEqual(["A1", "ebb"]);
+  await empty?.click({ position: above });
+  expect(await copy()).toEqual(["B1", ""]);
+  await words?.dblClick({ position: below });
+  await userEvent.keyboard("{ArrowRight}");
+  expect(await copy()).toEqual(["B1", ""]);
+});
+
+test("what is typed or pasted after a look into a document goes on in the begun words", async () => {
+  onTestFinished(keepFocus());
+  const field = document.createElement("textarea");
+  document.body.append(field);
+  onTestFinished(() => field.remove());
+  show("letter.docx", wordDocument("<w:p><w:r><w:t>ebb</w:t></w:r></w:p>"));
+  await expect.poll(() => paper()?.body.textContent).toContain("ebb");
+  const letter = page.elementLocator(find("iframe") ?? place);
+  await userEvent.click(field);
+  await userEvent.keyboard("Half");
+  await userEvent.click(letter);
+  await userEvent.keyboard(" on");
+  expect(field.value).toBe("Halfon");
+  await userEvent.click(letter);
+  paper()?.getSelection()?.selectAllChildren(paper()?.querySelector("p span") ?? place);
+  await userEvent.keyboard("{Control>}cv{/Control}");
+  await expect.poll(() => field.value).toBe("Halfonebb");
 });
 
 test("a document that changes is read on at the same place", async () => {

@@ -164,14 +164,17 @@ test("what is prepared for a commit waits while the review is closed", async () 
   expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Without b");
 });
 
-test("a failed commit says why and keeps the message", async () => {
-  world.engine.answer({ post: "/experimental/git/commit", status: 500, reply: { error: "hook refused" } });
+test.each([
+  ["hook refused", "hook refused"],
+  ["", "Commit failed: a Git hook may have refused it without saying why"],
+])("a commit that fails with %j says why and keeps the message", async (error, notice) => {
+  world.engine.answer({ post: "/experimental/git/commit", status: 400, reply: { error } });
   render({ requests: [open("diff")] });
   await expect.poll(() => find('[data-testid="commit-message"]')).not.toBeNull();
   type('[data-testid="commit-message"]', "Try");
   await expect.poll(() => find<HTMLButtonElement>('[data-testid="commit"]')?.disabled).toBe(false);
   find('[data-testid="commit"]')?.click();
-  await expect.poll(() => find('.review-notice[role="alert"]')?.textContent).toBe("hook refused");
+  await expect.poll(() => find('.review-notice[role="alert"]')?.textContent).toBe(notice);
   expect(find<HTMLInputElement>('[data-testid="commit-message"]')?.value).toBe("Try");
 });
 

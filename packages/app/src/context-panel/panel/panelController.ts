@@ -17,7 +17,7 @@ import {
 } from "../../state/viewMemory";
 import { resolveWorkspaceReference } from "../../thread/models/referenceResolver";
 import { resolveSubagentTarget } from "../../thread/models/tasks/subagents";
-import { isWritten } from "../../ui/writers";
+import { findWriter, isByMouse, isWritten } from "../../ui/writers";
 import { workspaceRelativePath } from "../../util/paths";
 import { createStore, type Store } from "../../util/store";
 import { absoluteWorkspacePath } from "../files/relatedFiles";
@@ -346,7 +346,14 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     },
 
     update,
-    activate: (id) => update((now) => model.activateTab(now, id)),
+    activate(id) {
+      update((now) => model.activateTab(now, id));
+      // A click leads into a terminal, unless words are begun elsewhere. The arrows go on from tab to tab.
+      const terminal = model.shownTerminals(tabs()).find((tab) => tab.id === id);
+      if (!terminal || !isByMouse() || findWriter()) return;
+      focusWhenDrawn(terminal.id, () => focusTerminal(terminal.ptyID));
+      openedFocus.settle(); // it may have been on show already
+    },
     openTool: (id) => open((now) => model.openTool(now, id)),
     openChanges: (request) => open((now) => model.openChanges(now, request)),
     openBrowser: (address) => openBrowser((now) => model.openBrowser(now, address)),

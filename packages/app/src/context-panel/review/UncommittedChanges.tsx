@@ -90,7 +90,13 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
       const done = await change();
       if (done) setNotice({ text: done, isError: false });
     } catch (error) {
-      setNotice({ text: requestFailureText(error, translate(`git.${kind}Failed`)), isError: true });
+      // Git says why it refuses, but its hooks don't have to.
+      const guess = inLanguage(
+        "：可能是 Git 钩子拒绝了提交，没有说明原因",
+        ": a Git hook may have refused it without saying why",
+      );
+      const unexplained = translate(`git.${kind}Failed`) + (kind === "commit" ? guess : "");
+      setNotice({ text: requestFailureText(error, unexplained), isError: true });
     }
     // After a failure too: part of the work may have been done.
     await refreshWorkspaceFileStatus(runtime, directory);

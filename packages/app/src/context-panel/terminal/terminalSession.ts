@@ -75,6 +75,8 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     ...font,
     cursorBlink: false,
     scrollback: SCROLLBACK_LINES,
+    // Programs choose their colours for a dark ground.
+    minimumContrastRatio: 4.5,
     theme,
     linkHandler: { activate: openLink },
   });
@@ -82,6 +84,15 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   terminal.loadAddon(fitAddon);
   terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(host);
+  // Ctrl+C belongs to the program, so Shift comes along.
+  terminal.attachCustomKeyEventHandler((event) => {
+    const { type, key, ctrlKey, shiftKey } = event;
+    if (type !== "keydown" || !ctrlKey || !shiftKey || key.toLowerCase() !== "c") return true;
+    event.preventDefault();
+    // A page with the focus may always write there.
+    if (terminal.hasSelection()) navigator.clipboard.writeText(terminal.getSelection()).catch(() => {});
+    return false;
+  });
   const nameInput = () => {
     terminal.textarea?.setAttribute("aria-label", withLeavingKey(inLanguage("终端输入", "Terminal input")));
   };

@@ -35,7 +35,7 @@ test("a source file shows the wanted line, before and after it gets its colours"
   show(<CodePreview name="a.ts" content={content} line={200} />);
   await expect.poll(target).toBe('const line200 = "200";');
   expect(isInView()).toBe(true);
-  await expect.poll(() => find("[data-preview-renderer]"), { timeout: 10_000 }).not.toBeNull();
+  await expect.poll(() => find("[data-preview-renderer]")).not.toBeNull();
   await expect.poll(target).toBe('const line200 = "200";');
   expect(isInView()).toBe(true);
   // A text that is read again after an edit doesn't take the reader back, one that comes late does.

@@ -15,7 +15,12 @@ import {
   type RightPanelOwner,
   type SubagentTarget,
 } from "../../state/paneRequests";
-import { getSessionPanelLayout, hasJustStarted, rememberSessionPanelLayout } from "../../state/viewMemory";
+import {
+  forgetStartedConversation,
+  getSessionPanelLayout,
+  hasJustStarted,
+  rememberSessionPanelLayout,
+} from "../../state/viewMemory";
 import { storedSessionKey } from "../../util/ids";
 import { createStore, type Store, withFields } from "../../util/store";
 import type { SessionNavigation } from "../navigation/sessionNavigation";
@@ -184,6 +189,7 @@ export function createWorkbench(context: ShellContext, navigation: SessionNaviga
       const stops = [shell.subscribe(followSession), state.subscribe(rememberLayout)];
       return () => {
         for (const stop of stops) stop();
+        forgetStartedConversation();
       };
     },
     openRight,
