@@ -301,11 +301,13 @@ test("a text is as high in the sections in which it grew as it is at once", () =
   }
 });
 
-test("a reference link finds its definition at the other end of a long text", async () => {
+test("a reference link finds its definition at the other end of a long text, also below a note", async () => {
   const text = `See [the docs][d].\n\n${"Some words that fill a paragraph.\n\n".repeat(300)}[d]: https://example.org/docs\n`;
   show({ text, streaming: true, streamingKey: "part" });
   expect(host.querySelector("a")).toBeNull();
   show({ text, streamingKey: "part" });
+  await expect.poll(() => host.querySelector("a")?.getAttribute("href")).toBe("https://example.org/docs");
+  show({ text: text.replace("[d]: ", "[^1]: 张三，《方法论》。\n[d]: "), streamingKey: "noted" });
   await expect.poll(() => host.querySelector("a")?.getAttribute("href")).toBe("https://example.org/docs");
 });
 

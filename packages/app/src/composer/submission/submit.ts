@@ -5,7 +5,6 @@ import { acknowledgeStopRequest } from "../../state/stopRequests";
 import { type ComposerAttachment, mergeLocalAttachments } from "../../thread/models/attachments";
 import type { ComposerCore } from "../composerCore";
 import { type ComposerNotice, sendObstacle } from "../composerModel";
-import { clearRetractedMessageID } from "../drafts/retractRecord";
 import { returnDraft } from "../drafts/returnedDraft";
 import { unsentPrompts } from "../drafts/unsentPrompts";
 import { knowledgeSelectionKey, knowledgeSelectionStore } from "../knowledge/selections";
@@ -132,7 +131,6 @@ function sendPrompt(parts: SubmissionParts, submission: Submission): void {
   const selectionKey = knowledgeSelectionKey(sessionID);
   const setPending = (isPending: boolean) =>
     selection && knowledgeSelectionStore.setPending(directory, selectionKey, isPending);
-  if (sessionID !== "") clearRetractedMessageID(directory, sessionID);
   const files = Promise.all(intake).then((reads) =>
     mergeLocalAttachments(
       attachments,

@@ -24,7 +24,8 @@ export function referenceDefinitionLines(text: string): ReadonlyMap<string, stri
   const definitions = new Map<string, string>();
   if (!ANY_DEFINITION.test(text)) return definitions;
   const lines = [...linesOutsideFences(text)].filter((line) => WHOLE_DEFINITION.test(line));
-  const { links } = lexMarkdown(lines.join("\n"));
+  // Apart, as a note among them, `[^1]: …`, is a paragraph that would take the next ones along.
+  const { links } = lexMarkdown(lines.join("\n\n"));
   for (const [label, { href, title }] of Object.entries(links)) {
     const destination = href.replace(/[\\>]/g, "\\$&");
     const suffix = title ? ` "${title.replace(/[\\"]/g, "\\$&")}"` : "";
