@@ -194,6 +194,10 @@ test("a paste in the terminal is one whatever it holds, keys copy from it, a mar
   await tab.click();
   await page.keyboard.type("thought");
   expect(await page.getByTestId("composer-input").textContent()).toBe("half a thought");
+  await page.locator(".xterm-screen").click();
+  await page.keyboard.press("Control+C");
+  await tab.click();
+  await terminal.waitFor();
 });
 
 test("the application's own page reads no file of the disk", async () => {

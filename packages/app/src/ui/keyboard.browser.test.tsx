@@ -586,6 +586,7 @@ test.each([
   [["tab"], "{ArrowDown} on", "Half"],
   [["address"], " on", "Half"],
   [["page"], " on", "Half"],
+  [["opening"], " on", "Half"],
 ])("after clicks on %j, %j makes %j of a begun sentence", async (places, keys, result) => {
   await show(
     <>
@@ -596,6 +597,9 @@ test.each([
       </div>
       <input inputMode="url" data-testid="address" />
       {createElement("shell-guest", { tabIndex: 0, "data-testid": "page" }, "A page of the built-in browser")}
+      <div className="context-panel" tabIndex={-1} data-testid="opening">
+        A terminal is opening here
+      </div>
     </>,
   );
   await userEvent.click(get("words"));
@@ -706,12 +710,17 @@ function Preview({ isExpanded }: { isExpanded: boolean }) {
   useCover(isExpanded, cover);
   return (
     <aside ref={cover} tabIndex={-1} data-testid="preview">
-      Preview
+      <p>Preview</p>
+      <input inputMode="url" data-testid="address" />
     </aside>
   );
 }
 
-test.each(["small again", "closed"])("what covers a begun sentence has its keys until it is %s", async (end) => {
+test.each([
+  ["closed", "preview", "words"],
+  ["small again", "preview", "words"],
+  ["small again", "address", "address"],
+])("what covers a begun sentence has its keys until it is %s: the %s leads to the %s", async (end, from, to) => {
   const view = (step: string) => (
     <>
       <textarea data-testid="words" defaultValue="Half" />
@@ -722,10 +731,12 @@ test.each(["small again", "closed"])("what covers a begun sentence has its keys 
   await userEvent.click(get("words"));
   await show(view("expanded"));
   await expect.poll(focused).toBe("preview");
+  if (from !== "preview") await userEvent.click(get(from));
   await press("{Enter} ");
   expect(get("words")).toHaveProperty("value", "Half");
   await show(view(end));
-  await expect.poll(focused).toBe("words");
+  await press("{Shift}");
+  expect(focused()).toBe(to);
 });
 
 function Start() {

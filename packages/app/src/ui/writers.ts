@@ -15,7 +15,7 @@ const WRITTEN = ":read-write:not([type='number'],[inputmode='url'])";
 /** What is typed there is meant for them: fields, web pages, cards that ask, menus, dialogs, a panel that is opening. */
 const OWN_LETTERS =
   ":read-write,select,webview,shell-guest,.prompt,.question-dock,.context-panel[tabindex]," +
-  "[role='menu'],[aria-modal='true'],[data-shortcut-overlay='true']";
+  "[role='menu'],[role='dialog'],[data-shortcut-overlay='true']";
 /** With the focus there a blank leads to the next page. */
 const PAGED = "[role='region'],[role='region'] pre,iframe";
 const WRITING_MS = 1_000;
@@ -84,8 +84,10 @@ export function useCover(isCovering: boolean, ref: RefObject<HTMLElement | null>
     left = undefined;
     if (!cover.contains(document.activeElement)) cover.focus({ preventScroll: true });
     return () => {
-      const { activeElement, body } = document;
-      if (cover.contains(activeElement) || activeElement === body) field.focus({ preventScroll: true });
+      const { activeElement: focus, body } = document;
+      // Who writes in there goes on.
+      const isFree = focus === body || (cover.contains(focus) && !focus?.matches(":read-write"));
+      if (isFree) field.focus({ preventScroll: true });
     };
   }, [isCovering, ref]);
 }
@@ -138,8 +140,8 @@ function onKey(event: KeyboardEvent): void {
     }
     left = undefined;
   }
-  // Who walks on from where they have clicked has left the field.
-  if (/^(Tab|Arrow)/.test(key)) left = undefined;
+  // Who walks on from where they have clicked, or works in another field, has left this one.
+  if (/^(Tab|Arrow)/.test(key) || isWritten(focus)) left = undefined;
   isMouse = false;
   writer = undefined;
   // A line break is told as an input, after this.

@@ -386,7 +386,9 @@ test("what is typed or pasted after a look into a document goes on in the begun 
   await userEvent.keyboard(" on");
   expect(field.value).toBe("Halfon");
   await userEvent.click(letter);
-  paper()?.getSelection()?.selectAllChildren(paper()?.querySelector("p span") ?? place);
+  paper()
+    ?.getSelection()
+    ?.selectAllChildren(paper()?.querySelector("p span") ?? place);
   await userEvent.keyboard("{Control>}cv{/Control}");
   await expect.poll(() => field.value).toBe("Halfonebb");
 });

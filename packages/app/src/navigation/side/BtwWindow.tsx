@@ -7,6 +7,7 @@ import { useWorkObstacle } from "../../runtime/workspace/workObstacle";
 import { Button } from "../../ui/Button";
 import { TextArea } from "../../ui/Field";
 import { isComposingKey } from "../../ui/layers";
+import { useCover } from "../../ui/writers";
 import "./BtwWindow.css";
 import { useFloatingWindow } from "./floatingWindow";
 import { MAX_QUESTION_CHARS, type SideCommand, useQuestionField } from "./questionField";
@@ -45,11 +46,13 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
       if (isFree && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
     };
   }, [visible]);
+  useCover(visible && frame.isMaximized, windowRef);
   const { x, y, width, height } = frame.rect;
   return (
     <section
       ref={windowRef}
       role="dialog"
+      tabIndex={frame.isMaximized ? -1 : undefined}
       aria-labelledby={titleId}
       className="btw-window"
       data-testid="btw-window"
