@@ -16,7 +16,6 @@ import {
   isComposingKey,
   type LayerAlign,
   type LayerSide,
-  returnFocus,
   useAnchoredLayer,
   useDismissibleLayer,
   useLatest,
@@ -106,7 +105,7 @@ export function Menu(props: MenuProps) {
   const choose = useRef((act?: () => void) => {
     const trigger = triggerRef?.current;
     close.current();
-    if (trigger) returnFocus(focusReturnTarget(trigger, opener.current));
+    if (trigger) focusReturnTarget(trigger, opener.current)?.focus();
     act?.();
   });
 

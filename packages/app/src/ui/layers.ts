@@ -74,11 +74,6 @@ export function focusReturnTarget<T extends { isConnected: boolean; matches?(sel
   return previous?.isConnected ? previous : undefined;
 }
 
-/** Gives the focus back when a menu closes. After a click no button gets it: the next blank would open the menu again. */
-export function returnFocus(to: HTMLElement | null | undefined): void {
-  if (to?.isConnected && !(isByMouse() && to.matches("button"))) to.focus({ preventScroll: true });
-}
-
 /** The newest value, for handlers that must not restart an effect when it changes. */
 export function useLatest<T>(value: T): RefObject<T> {
   const latest = useRef(value);
@@ -120,7 +115,9 @@ export function useLayerFocus(
     if (place) firstFocus(place, layer, previous).focus({ preventScroll: true });
     return () => {
       const isLost = document.activeElement === document.body || layer.contains(document.activeElement);
-      if (isLost) returnFocus(previous);
+      // After a click no button gets it: the next blank would open the layer again.
+      const isPressed = isByMouse() && previous?.matches("button") === true;
+      if (isLost && !isPressed && previous?.isConnected) previous.focus({ preventScroll: true });
     };
   }, [layerRef, latest]);
   return opener;
