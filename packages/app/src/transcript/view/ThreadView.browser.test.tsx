@@ -185,8 +185,9 @@ test("a finger that pulls down lets go, too", async () => {
     await frame();
   }
   await touch("touchEnd");
+  // The text glides on for a while.
+  for (let top = Number.NaN; top !== transcript.scrollTop; await frames(6)) top = transcript.scrollTop;
   const held = rows(transcript).find((row) => topOf(row) > 20);
-  await frames(6);
   const before = topOf(held);
   view.stream(part, ` ${words(90)}`);
   await frames(6);
