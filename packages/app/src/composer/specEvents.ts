@@ -10,7 +10,6 @@ import type { ComposerCore } from "./composerCore";
 import type { ComposerNotice } from "./composerModel";
 import { PAUSE_GOAL_FOR_SPEC } from "./controls/intents";
 import { isHistoricalDraftBusy } from "./drafts/draftLock";
-import { clearRetractedMessageID } from "./drafts/retractRecord";
 import { delegationPreferencesForRequest, resolveAvailableModel, validVariantOf } from "./rules/models";
 import { systemPromptFor } from "./rules/systemPrompts";
 import { type SpecRefineResult, type SpecSubmitResult, specActionBlockReason } from "./spec/specRequests";
@@ -110,7 +109,6 @@ function submit({ core, permission, intents }: SubmissionParts, action: SpecActi
   });
   const text = specActionPrompt(action);
   acknowledgeStopRequest(directory, sessionID);
-  clearRetractedMessageID(directory, sessionID);
   runtime.store.update((state) => clearSessionError(state, directory, sessionID));
   const entry = sendQueue.enqueue({
     directory,
