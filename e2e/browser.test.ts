@@ -181,21 +181,14 @@ test("a paste in the terminal is one whatever it holds, keys copy from it, a mar
   expect(await focusedTab()).toMatch(/^terminal:/);
   expect(await leavingKey().count()).toBe(0);
 
-  // A click on the tab leads in again, arrows don't, and who has begun to write goes on there.
+  // A click on the tab leads in again, also from begun words: what is typed next is a command. Arrows don't.
   const tab = page.locator('[data-right-tab-id^="terminal:"]');
   const terminal = page.locator("[data-testid=terminal-panel] textarea:focus");
   await page.keyboard.press("ArrowLeft");
   await page.keyboard.press("ArrowRight");
   await tab.and(page.locator(":focus")).waitFor();
-  await tab.click();
-  await terminal.waitFor();
   await page.getByTestId("composer-input").click();
-  await page.keyboard.type("half a ");
-  await tab.click();
-  await page.keyboard.type("thought");
-  expect(await page.getByTestId("composer-input").textContent()).toBe("half a thought");
-  await page.locator(".xterm-screen").click();
-  await page.keyboard.press("Control+C");
+  await page.keyboard.type("half a thought");
   await tab.click();
   await terminal.waitFor();
 });

@@ -129,6 +129,13 @@ test("a project's tab opens it wherever one presses its name, and lists and keys
   await page.keyboard.press("Enter");
   await composer.waitFor();
 
+  // A click elsewhere closes the menu of the field.
+  await composer.click({ button: "right" });
+  await expect.poll(() => app.run.shell.menu()).not.toEqual([]);
+  const { x = 0, y = 0 } = (await composer.boundingBox()) ?? {};
+  await page.mouse.click(x, y - 100);
+  await expect.poll(() => app.run.shell.menu()).toEqual([]);
+
   await row.focus();
   await page.keyboard.press("Control+j");
   await page.locator('.context-panel [role="tab"]:focus').waitFor();

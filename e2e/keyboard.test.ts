@@ -209,3 +209,16 @@ test("who writes goes on writing, whatever is pressed with the mouse meanwhile",
   await page.getByTestId("discard-all").waitFor();
   await page.getByTestId("composer-stop").waitFor();
 });
+
+test("a press in the menu of a right click leaves the focus in the field that its commands are for", async () => {
+  await openProject();
+  await page.locator(FIELD).click({ button: "right" });
+  await page.locator("body > :popover-open").waitFor({ state: "attached" });
+  const [x, y] = await page.locator(FIELD).evaluate((field) => {
+    const { left, top, width, height } = field.getBoundingClientRect();
+    return [left + width / 2 + 20, top + height / 2 + 20] as const;
+  });
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  expect(await page.locator(`${FIELD}:focus`).count()).toBe(1);
+});

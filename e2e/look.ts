@@ -52,6 +52,10 @@ const { values, positionals } = parseArgs({
   },
 });
 const [view = "work", file = `${view.replace(/\W+/g, "-")}.png`] = positionals;
+if (!["home", "work", "new"].includes(view) && !view.startsWith("#")) {
+  console.error(`There is no view "${view}", only home, work and new, or an address that begins with "#".`);
+  process.exit(1);
+}
 const [width = 1440, height = 900] = values.size.split("x").map(Number);
 
 interface Scene {

@@ -12,6 +12,13 @@ const failedTests = [];
 let passed = 0;
 let failed = 0;
 
+const CHECKS = ["build", "types", "lint", "imports", "unit", "browser", "e2e"];
+const unknown = only.find((name) => !CHECKS.includes(name));
+if (unknown !== undefined) {
+  console.error(`There is no check "${unknown}", only ${CHECKS.join(", ")}. One test file: npx vitest run FILE`);
+  process.exit(1);
+}
+
 /** Runs one check with its output kept back, so that checks side by side don't mix their lines. */
 function check(name, args) {
   const started = Date.now();

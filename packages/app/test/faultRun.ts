@@ -5,6 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { MessageEntry, SessionInfo, SessionStatus } from "@ostrel/protocol/engine";
 import { type StandIn, startEngine } from "../../engine/test/standin";
+import { settleFinish } from "../src/runtime/store/records";
 import { mix32 } from "../src/util/hash";
 import { compareText } from "../src/util/text";
 import type { BusyUser, WorkspaceKnowledge } from "./busyUser";
@@ -151,10 +152,10 @@ async function readKnowledge(
   };
 }
 
-/** Without the order of lists that have none, and without the time of the read. */
+/** Leaves out what two reads may differ in: the order of these lists, the time of the read, and words for an ending. */
 function comparable(knowledge: WorkspaceKnowledge): WorkspaceKnowledge {
   const sorted = <T extends { id: string }>(list: readonly T[]) => list.toSorted((a, b) => compareText(a.id, b.id));
-  return structuredClone({
+  const copy = structuredClone({
     ...knowledge,
     sessions: sorted(knowledge.sessions),
     permissions: sorted(knowledge.permissions),
@@ -165,4 +166,6 @@ function comparable(knowledge: WorkspaceKnowledge): WorkspaceKnowledge {
       todos,
     })),
   });
+  for (const { info } of copy.held.flatMap(({ messages }) => messages)) settleFinish(info);
+  return copy;
 }

@@ -157,9 +157,14 @@ async function readPaths(directory: string, paths: unknown): Promise<string[]> {
   );
 }
 
+/** A command line has an end, and git looks for each name among all files. */
+const MAX_NAMED_FILES = 500;
+
 /** The changes of exactly these files: a name also matches what lies in a folder called so. */
 async function changesOf(directory: string, base: string, paths: string[]): Promise<FileStatusEntry[]> {
-  return (await listChanges(directory, base, paths)).filter(({ path }) => paths.includes(path));
+  const wanted = new Set(paths);
+  const changes = await listChanges(directory, base, paths.length > MAX_NAMED_FILES ? [] : paths);
+  return changes.filter(({ path }) => wanted.has(path));
 }
 
 /** As git reads them, however many there are. */

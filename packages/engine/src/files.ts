@@ -86,13 +86,26 @@ function findFiles(files: string[], query: string, limit: number): string[] {
     .map((entry) => entry.file);
 }
 
+/** Each typed letter asks anew, and listing a large repository takes longer than typing one. */
+const LISTING_KEPT_MS = 2_000;
+
 export function fileRoutes(): Routes {
+  const listings = new Map<string, Promise<string[]>>();
+  const listFiles = (directory: string) => {
+    const known = listings.get(directory);
+    if (known) return known;
+    const files = listWorkspaceFiles(directory);
+    const forget = () => setTimeout(() => listings.delete(directory), LISTING_KEPT_MS).unref();
+    files.then(forget, forget);
+    listings.set(directory, files);
+    return files;
+  };
   return {
     "GET /file": ({ directory, query }) => listFolder(directory, query.get("path") ?? ""),
     "GET /file/content": async ({ directory, query }) =>
       readContent(await pathInside(directory, query.get("path") ?? "")),
     "GET /find/file": async (call) => {
-      const files = await listWorkspaceFiles(call.directory);
+      const files = await listFiles(call.directory);
       return findFiles(files, call.query.get("query") ?? "", queryNumber(call, "limit", 20, 1, 1_000));
     },
   };

@@ -137,7 +137,7 @@ export function createPlayer(parts: PlayerParts): Player {
         metadata = { ...metadata, ...more };
         if (part.state.status === "running") running();
       });
-      // Whoever waits below listens for a stop only from then on.
+      // What waits below hears only of later stops.
       signal.throwIfAborted();
       title = prepared.title;
       running();

@@ -207,7 +207,7 @@ export function createStore(folder: string, hub: EventHub): Store {
       await rm(join(folder, `${id}.json`), { force: true });
     },
     now(session) {
-      return Math.max(Date.now(), (session.messages.at(-1)?.info.time.created ?? 0) + 1);
+      return Math.max(Date.now(), session.messages.at(-1)?.info.time.created ?? 0);
     },
     touch(session) {
       session.info.time.updated = Date.now();

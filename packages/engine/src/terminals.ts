@@ -11,7 +11,7 @@ import { createID } from "./ids";
 
 /** What a window sees of the time before it connected. */
 const KEPT_OUTPUT_BYTES = 64 * 1024;
-const MAX_WAITING_BYTES = 16 * 1024 * 1024;
+const MAX_WAITING_BYTES = 1024 * 1024;
 const MAX_INPUT_BYTES = 4 * 1024 * 1024;
 /** Comes with the system and gives a command a real terminal. */
 const PROGRAM = "script";
@@ -52,10 +52,15 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
 
   function show(terminal: Terminal, data: Buffer): void {
     terminal.output = Buffer.concat([terminal.output, data]).subarray(-KEPT_OUTPUT_BYTES);
-    for (const socket of terminal.sockets) {
-      if (socket.bufferedAmount > MAX_WAITING_BYTES) socket.terminate();
-      else socket.send(data);
-    }
+    for (const socket of terminal.sockets) socket.send(data, () => holdBack(terminal));
+    holdBack(terminal);
+  }
+
+  /** A program that prints faster than a window reads has to wait, as in any terminal. */
+  function holdBack({ child, sockets }: Terminal): void {
+    const isFull = [...sockets].some(({ bufferedAmount }) => bufferedAmount > MAX_WAITING_BYTES);
+    if (isFull) child.stdout?.pause();
+    else child.stdout?.resume();
   }
 
   function start(directory: string, title: string | undefined): Pty {
@@ -122,7 +127,10 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
     }
     terminal.sockets.add(socket);
     socket.on("message", (data) => terminal.child.stdin?.write(data.toString()));
-    socket.on("close", () => terminal.sockets.delete(socket));
+    socket.on("close", () => {
+      terminal.sockets.delete(socket);
+      holdBack(terminal);
+    });
     socket.on("error", () => socket.terminate());
   }
 

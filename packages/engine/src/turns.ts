@@ -14,7 +14,7 @@ import type { Step } from "./steps";
 import { CUT_OFF, closePart, type Session, type Store } from "./store";
 import { sumOfChanges, tokensOf, turnDiffs } from "./summary";
 
-export const ABORTED: MessageError = { name: "MessageAbortedError", data: { message: "Aborted by the user" } };
+export const ABORTED: MessageError = { name: "MessageAbortedError", data: { message: "The operation was aborted." } };
 export const DEFAULT_MODEL: ModelRef = { providerID: "standin", modelID: "scripted" };
 
 /** Ends a turn with an error that the reply carries. */
@@ -108,7 +108,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
   function beginReply(session: Session, user: MessageInfo, fields: Partial<MessageInfo>): MessageInfo {
     const agent = user.agent ?? "build";
     const info: MessageInfo = {
-      id: createID("msg"),
+      id: createID("msg").replace("_", "_0"),
       sessionID: session.info.id,
       role: "assistant",
       time: { created: store.now(session) },
@@ -164,7 +164,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
     try {
       await play(turn);
       signal.throwIfAborted();
-      endReply(session, turn.reply, { finish: "stop" });
+      endReply(session, turn.reply, { finish: "end_turn" });
     } catch (error) {
       failure = signal.aborted ? ABORTED : describeFailure(error);
       withdrawRequests(session);
@@ -247,7 +247,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
     store.get(sessionID);
     arrive(session, entry);
     lineOf(session).waiting.push({ user, reply, steps });
-    // Whoever sent the prompt hears first that it has arrived, even if the turn ends the program.
+    // The request is answered first: the turn may end the program.
     setImmediate(() => playNext(session));
     return user;
   }

@@ -7,6 +7,7 @@ import { commandEnvironment } from "./environment";
 import { HttpError } from "./http";
 import { readNote } from "./texts";
 
+/** Outside git nothing tells which folders are only built or fetched. */
 const MAX_FILES = 20_000;
 const MAX_GIT_OUTPUT_BYTES = 64 * 1024 * 1024;
 const MAX_REFUSAL_CHARACTERS = 320;
@@ -171,7 +172,7 @@ async function isKeptFor(root: string, own: string, shared: string): Promise<boo
 export async function listWorkspaceFiles(directory: string): Promise<string[]> {
   if (await repositoryRoot(directory)) {
     const output = await git(directory, ["ls-files", "-z", "--cached", "--others", "--exclude-standard"]);
-    return [...new Set(output.split("\0").filter(Boolean))].slice(0, MAX_FILES);
+    return [...new Set(output.split("\0").filter(Boolean))];
   }
   const files: string[] = [];
   const folders = [""];

@@ -17,7 +17,7 @@ test("a subagent's result comes back at once, or later as a message that is answ
   const child = await shared.engine.request<SessionInfo>("GET", `/session/${sessionID}`);
   expect(child).toMatchObject({ parentID: session.id, directory });
   const { info } = await session.next("message.updated", ({ info }) => info.turn === "continuation");
-  await session.next("message.updated", (reply) => reply.info.parentID === info.id && reply.info.finish === "stop");
+  await session.next("message.updated", (reply) => reply.info.parentID === info.id && reply.info.finish === "end_turn");
   const messages = await session.messages();
   const reminder = messages.find((message) => message.info.id === info.id);
   const answer = messages.at(-1);

@@ -36,7 +36,7 @@ test("a reader that doesn't read is cut off instead of filling memory", async ()
   await engine.steps([{ say: "x".repeat(22_000), cps: Number.MAX_SAFE_INTEGER }]);
   await engine.request("POST", `/session/${id}/prompt_async`, { body: { parts: [{ type: "text", text: "Go" }] } });
   const newest = () => engine.request("GET", `/session/${id}/message?limit=1`);
-  await expect.poll(newest).toMatchObject([{ info: { finish: "stop" } }]);
+  await expect.poll(newest).toMatchObject([{ info: { finish: "end_turn" } }]);
   await new Promise((resolve) => slow.once("close", resolve).once("error", resolve).resume());
 });
 
@@ -74,7 +74,7 @@ test("a page leaves large pictures out, and each can be read piece by piece", as
   const parts = [{ type: "text", text: "Look" }, picture("a", 4_000_000), picture("潮", 1_500_000)];
   await engine.request("POST", `/session/${id}/prompt_async`, { body: { parts } });
   const newest = () => engine.request("GET", `/session/${id}/message?limit=1`);
-  await expect.poll(newest).toMatchObject([{ info: { finish: "stop" } }]);
+  await expect.poll(newest).toMatchObject([{ info: { finish: "end_turn" } }]);
 
   const page = await engine.request<BoundedHistoryPage>("GET", `/session/${id}/message/page?view=bounded-v1`);
   expect(page.messages[0]?.parts.map((part) => (part.type === "file" ? part.filename : part.type))).toEqual([

@@ -57,7 +57,7 @@ test("a turn shows in one order, from the prompt to idle", async () => {
     "reply",
     "text",
     "text end",
-    "reply stop",
+    "reply end_turn",
     "user summary",
     "session.updated",
     "status idle",
@@ -270,7 +270,7 @@ test("a fork holds what comes before its message, under ids of its own", async (
   const messageID = "msg_0123456789b0ABCDEFGHIJKLMN";
   await session.prompt("think");
   await session.prompt("think", { messageID });
-  await session.next("message.updated", ({ info }) => info.parentID === messageID && info.finish === "stop");
+  await session.next("message.updated", ({ info }) => info.parentID === messageID && info.finish === "end_turn");
   const fork = await session.call<SessionInfo>("POST", "/fork", { messageID });
   const copied = await shared.engine.request<MessageEntry[]>("GET", `/session/${fork.id}/message`);
   const source = (await session.messages()).slice(0, 2);

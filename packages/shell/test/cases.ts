@@ -579,6 +579,9 @@ export const cases: Cases = {
       await guest.setZoom(1.5);
       await until(async () => (await guest.run("innerWidth")) === 333);
       assert.equal(guest.zoom, 1.5);
+      await guest.run("onmousedown = ({ clientX, clientY }) => (document.title = [clientX, clientY]); 1");
+      await guest.command("Input.dispatchMouseEvent", { type: "mousePressed", x: 40, y: 180, button: "left" });
+      assert.equal(await guest.run("document.title"), "40,180");
       await window.page.run(`guest.src = "http://127.0.0.1:1/"; 1`);
       await until(() => window.page.run("events.some((e) => e.startsWith('did-fail-load'))"));
 

@@ -1,7 +1,8 @@
-import { chmodSync, chownSync, mkdirSync } from "node:fs";
+import { chmodSync, chownSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { findBrowser } from "../src/chromium/find";
 import { startForTest } from "../src/chromium/testing";
 import { STARTING, shareGuestHost } from "./guest-fixture";
 
@@ -43,7 +44,7 @@ async function colourAt(page: Page, x: number, y: number): Promise<string> {
   }, picture);
 }
 
-test("a user clicks, types Chinese, scrolls and stays logged in", async () => {
+test("a user clicks, types Chinese, scrolls and stays logged in, also on another display", async () => {
   const data = join(built.folder, "data");
   const user = ordinaryUser(data);
   const env = { CASE_DATA: data, HOME: data, CASE_OPEN: `${built.site.url}/login` };
@@ -87,10 +88,19 @@ test("a user clicks, types Chinese, scrolls and stays logged in", async () => {
     await run.stop();
   }
 
-  const again = startForTest(built.main, { ...env, CASE_OPEN: `${built.site.url}/after` }, user);
+  // There sizes have fractions.
+  const scaled = join(built.folder, "scaled");
+  writeFileSync(scaled, `#!/bin/sh\nexec "${findBrowser()}" --force-device-scale-factor=1.25 "$@"\n`, { mode: 0o755 });
+  const next = { ...env, CASE_OPEN: `${built.site.url}/after`, OSTREL_BROWSER: scaled };
+  const again = startForTest(built.main, next, user);
   try {
     const guest = await pageAt(await again.guestsAddress(), "/after");
     expect(await guest.evaluate("document.cookie + localStorage.note")).toBe("login=yeskept");
+    const page = await pageAt(await again.address(), "browser.html");
+    await page.evaluate("guest.style.width = '601px'");
+    await expect.poll(() => guest.evaluate("[innerWidth, devicePixelRatio]")).toEqual([601, 1.25]);
+    await guest.evaluate("document.body.style.background = 'rgb(255, 0, 0)'");
+    await expect.poll(() => colourAt(page, 300, 300)).toBe("4,0,0");
   } finally {
     await again.stop();
   }

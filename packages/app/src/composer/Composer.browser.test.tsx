@@ -270,8 +270,8 @@ test("a key that is held down does its work once", async () => {
   expect(engine.requests.some(({ path }) => path.endsWith("/abort"))).toBe(false);
 });
 
-test("a file that was chosen goes along, though its name was taken out and put back", async () => {
-  await open();
+test("a file that was chosen goes along, though its name was taken out and put back, left or fetched back", async () => {
+  const { show } = await open();
   await userEvent.keyboard("@gau");
   await expect.poll(() => find("composer-menu")).not.toBeNull();
   await userEvent.keyboard("{Enter}");
@@ -280,9 +280,18 @@ test("a file that was chosen goes along, though its name was taken out and put b
   await expect.poll(text).toBe("");
   await userEvent.keyboard("{ControlOrMeta>}z{/ControlOrMeta}");
   await expect.poll(text).toBe("@src/gauge.ts ");
+  show({ sessionID: "ses_other" });
+  await expect.poll(() => field()?.textContent).toBe("");
+  show({ sessionID: SESSION });
+  await expect.poll(() => field()?.textContent).toBe("@src/gauge.ts ");
+  field()?.focus();
   await userEvent.keyboard("{Enter}");
   await expect.poll(queued).toHaveLength(1);
-  expect(sendQueue.getSnapshot()[0]?.request.parts).toMatchObject([{ type: "text" }, { filename: "src/gauge.ts" }]);
+  await userEvent.keyboard("{ArrowUp}{Enter}");
+  await expect.poll(queued).toHaveLength(2);
+  for (const { request } of sendQueue.getSnapshot()) {
+    expect(request.parts).toMatchObject([{ type: "text" }, { filename: "src/gauge.ts" }]);
+  }
 });
 
 test.each([

@@ -119,7 +119,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
     core.focusField();
   };
 
-  /** Who stops the work goes on writing, also while the engine is slow to confirm it. */
+  /** The field gets the focus at once, not only when the engine has confirmed the stop. */
   const stopByButton = () => {
     void stop();
     const field = shellRef.current?.querySelector<HTMLElement>("[data-testid='composer-input']");

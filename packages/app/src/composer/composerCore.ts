@@ -61,8 +61,6 @@ export interface ComposerState {
   /** Rises with each change of the text. */
   readonly revision: number;
   readonly attachments: readonly ComposerAttachment[];
-  /** Files chosen from the completion menu. Those that the text names when it is sent go along. */
-  readonly mentions: readonly string[];
   readonly completion: CompletionTrigger | undefined;
   readonly menu: ComposerMenu | undefined;
   readonly prefs: ComposerPrefs;
@@ -115,6 +113,8 @@ export interface ComposerCore extends Store<ComposerState> {
   /** Names the line in which its prompts leave. Each start of a new conversation has its own. */
   readonly outboxKey: string;
   readonly timers: Timers;
+  /** From the completion menu, for any draft of this window and project. Those that a text names when it is sent go along. */
+  readonly chosenFiles: Set<string>;
   readonly history: ComposerHistory;
   /** For events. While a view is drawn, they are still those of the drawing before. */
   inputs(): ComposerInputs;
@@ -168,6 +168,8 @@ export interface ComposerCoreParts {
 }
 
 let newConversations = 0;
+/** By project */
+const chosenFiles = new Map<string, Set<string>>();
 
 export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
   const { runtime, directory, sessionID, timers = systemTimers } = parts;
@@ -182,7 +184,6 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     text,
     revision: 0,
     attachments: getDraftAttachments(directory, sessionID),
-    mentions: [],
     completion: undefined,
     menu: undefined,
     prefs,
@@ -209,6 +210,8 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
   const owner = directorySessionKey(directory, sessionID);
   if (sessionID === "") newConversations += 1;
   const update = (change: Partial<ComposerState>) => state.update((current) => ({ ...current, ...change }));
+  const ownFiles = chosenFiles.get(directory) ?? new Set();
+  chosenFiles.set(directory, ownFiles);
 
   const countIntakes = () => {
     const pendingIntake = [...intakes.values()].filter((isQuiet) => !isQuiet).length;
@@ -238,6 +241,7 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
     owner,
     outboxKey: sessionID === "" ? `${owner}\0${newConversations}` : owner,
     timers,
+    chosenFiles: ownFiles,
     history: createComposerHistory(directory, timers),
     historyNavigation: IDLE_HISTORY_NAVIGATION,
     endRecall() {
@@ -375,7 +379,7 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
         const refinement = restoreRefinementDraft(directory, sessionID, stored)?.detail;
         if (stored !== state.getSnapshot().text) core.setText(stored, { refinement });
         update({ attachments: getDraftAttachments(directory, sessionID) });
-        // Whoever sends before they are there sends them too.
+        // A prompt that is sent while they are being read takes them along.
         core.addIntake(
           readStoredAttachments(directory, sessionID).then((added) => ({ added })),
           { isQuiet: true },

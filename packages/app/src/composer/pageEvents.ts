@@ -95,12 +95,8 @@ function takeReturnedDraft(core: ComposerCore, returned: Detail): void {
   returned.isTaken = true;
   const { draft, attachments, filePaths, error, workspaceFailure, refinement } = returned;
   const current = core.getSnapshot();
-  core.update({
-    completion: undefined,
-    starter: undefined,
-    mentions: [...new Set([...filePaths, ...current.mentions])],
-    workspaceFailure,
-  });
+  for (const path of filePaths) core.chosenFiles.add(path);
+  core.update({ completion: undefined, starter: undefined, workspaceFailure });
   core.setText(joinDrafts(draft, current.text), { refinement });
   core.setAttachments(mergeLocalAttachments(attachments, current.attachments));
   if (error) core.showError(error, { briefly: true });

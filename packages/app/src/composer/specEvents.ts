@@ -64,7 +64,7 @@ function hasChosenModel(core: ComposerCore): boolean {
   const providers = core.instance()?.providers;
   const { model, variant } = core.getSnapshot().prefs;
   if (!providers || workObstacle(core.runtime, core.directory)) return false;
-  // Who has never chosen one sees the default model in the composer, and means that.
+  // Without a choice the composer shows the default model, so that one is meant.
   if (model === undefined) return resolveAvailableModel(undefined, providers) !== undefined;
   return (
     parentModelOf({ model }).model !== undefined &&

@@ -24,7 +24,7 @@ import { readComposerFacts } from "./submission/checks";
 import { outbox } from "./submission/outbox";
 import { submitComposer } from "./submission/submit";
 
-/** All that the views of one drawing show. They ask the core's `inputs()` nothing: those are of the drawing before. */
+/** All that the views show in one render. They don't read the core's `inputs()`, which are still those of the last one. */
 export interface ComposerBinding {
   readonly core: ComposerCore;
   readonly props: ComposerProps;

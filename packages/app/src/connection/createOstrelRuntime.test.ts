@@ -1,6 +1,7 @@
 import type { PermissionRequest, QuestionRecord } from "@ostrel/protocol/engine";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { DIRECTORY, testMessage, testRuntime, testSession } from "../../test/runtime";
+import { getAuthSnapshot } from "../runtime/account/authStatus";
 import { getHistoryWindowState } from "../runtime/history/historyWindows";
 import { requireRevisionTracker } from "../runtime/revision/revisionTracker";
 import { sendQueue } from "../state/sendQueue";
@@ -109,7 +110,7 @@ test("a request that comes while the lists are read again stays", async () => {
 test.each([
   ["asked for", true, { name: "MessageAbortedError", data: { message: "Aborted" } }, undefined],
   ["asked for", true, { name: "Unknown", data: { message: "prompt was cancelled" } }, undefined],
-  ["not asked for", false, { name: "MessageAbortedError", data: { message: "Aborted" } }, "Aborted"],
+  ["asked for elsewhere", false, { name: "MessageAbortedError", data: { message: "Aborted" } }, undefined],
 ])("the error of a stop that was %s", async (_name, isAsked, error, shown) => {
   const { runtime, page, send } = testRuntime();
   await page.clock.advance(0);
@@ -122,8 +123,29 @@ test.each([
   if (isAsked) send("question.updated", question("que_1"));
   await page.clock.advance(100);
   expect(instance.errors[SESSION]?.message).toBe(shown);
-  expect(instance.questions[SESSION]).toHaveLength(isAsked ? 0 : 1);
-  if (isAsked) expect(instance.statuses[SESSION]).toEqual({ type: "idle" });
+  expect(instance.questions[SESSION]).toHaveLength(0);
+  expect(instance.statuses[SESSION]).toEqual({ type: "idle" });
+});
+
+test("a turn that fails because the sign-in has run out leads to the sign-in", async () => {
+  const { page, send } = testRuntime([{ get: "/auth/status", reply: { status: "expired" } }]);
+  await page.clock.advance(0);
+  send("session.error", { sessionID: SESSION, error: { name: "UnknownError", data: { message: "Token expired" } } });
+  await page.clock.advance(100);
+  expect(getAuthSnapshot(DIRECTORY)?.status).toBe("expired");
+});
+
+test("a question goes with its turn, also when another window has stopped it", async () => {
+  const { runtime, page, send } = testRuntime([{ get: "/question", reply: [] }]);
+  await page.clock.advance(0);
+  const instance = runtime.actions.ensureInstance(DIRECTORY);
+  send("session.status", { sessionID: SESSION, status: { type: "busy" } });
+  send("question.asked", question("que_1"));
+  await page.clock.advance(100);
+  expect(instance.questions[SESSION]).toHaveLength(1);
+  send("session.status", { sessionID: SESSION, status: { type: "idle" } });
+  await page.clock.advance(100);
+  expect(instance.questions[SESSION]).toHaveLength(0);
 });
 
 test("a status that changes while the list is read wins over it", async () => {

@@ -1,5 +1,6 @@
 import { systemTimers, type Timers } from "@ostrel/protocol/async";
 import type { EngineEvent } from "@ostrel/protocol/engine";
+import { refreshAuthStatus } from "../runtime/account/authStatus";
 import { createModelInventoryCoordinator, registerModelInventoryCoordinator } from "../runtime/account/modelInventory";
 import type { EngineActions, EngineRuntime } from "../runtime/core/engineRuntime";
 import { acceptsRawEngineEvent, coalescePartDeltas, createEventBatcher } from "../runtime/core/eventPath";
@@ -209,7 +210,11 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
     now: timers.now,
     accepts: ({ payload }) => !isDisposed && (parts.workspaceEnabled() || payload.type === "provider.updated"),
     isLive: () => !resync.isCatchingUp(),
-    onEvent: parts.onEvent,
+    onEvent(event) {
+      // The sign-in may have run out, and the engine needn't say so by itself.
+      if (event.payload.type === "session.error" && event.directory) void refreshAuthStatus(api, event.directory);
+      parts.onEvent(event);
+    },
     forgetSession,
   });
   const resync = createResync({

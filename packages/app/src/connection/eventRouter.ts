@@ -18,6 +18,7 @@ import type { QuestionNoticeStore } from "../session/notices/questionNotices";
 import type { QuestionOwnershipResolver } from "../session/questions/resolver";
 import { appendSessionErrorHistory, bindErrorToTurn, errorTraceId } from "../session/turns/errors";
 import { acknowledgeStopRequest, consumeAbortForStopRequest, failStopRequest } from "../state/stopRequests";
+import { isQuestionWaiting } from "../thread/models/questions";
 import { readPublicErrorMetadata, toErrorMessage } from "../util/engineErrors";
 
 export interface EventRouterParts {
@@ -71,9 +72,9 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
     const sessionID = sessionOfEvent(event);
     if (sessionID === undefined) return true;
     const message = toErrorMessage(error);
-    const name = asPlainRecord(error)?.["name"];
-    const abortText = name === "MessageAbortedError" ? name : message;
-    if (executions.mode() !== "v1" && consumeAbortForStopRequest(directory, sessionID, abortText)) {
+    // Another window or program may have stopped it.
+    const isAborted = asPlainRecord(error)?.["name"] === "MessageAbortedError";
+    if (consumeAbortForStopRequest(directory, sessionID, isAborted ? "MessageAbortedError" : message) || isAborted) {
       engineStore.cancelRequests(directory, sessionID);
       return false;
     }
@@ -157,6 +158,9 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
     }
     if (payload.type === "session.status" && asPlainRecord(properties["status"])?.["type"] === "idle" && sessionID) {
       acknowledgeStopRequest(directory, sessionID);
+      // Who stops the turn elsewhere takes its question along, and the engine needn't say so.
+      const hasQuestion = instanceOf(directory)?.questions[sessionID]?.some(isQuestionWaiting);
+      if (hasQuestion) engineStore.refreshQuestions(directory).catch(() => {});
     }
     if (payload.type === "session.error" && directory && !takeError(directory, event)) return;
 

@@ -13,6 +13,7 @@ import { getAuthSnapshot, refreshAuthStatus, resetAuthStatus } from "../runtime/
 import { getModelInventoryCoordinator } from "../runtime/account/modelInventory";
 import { listModelOptions } from "../runtime/account/modelOptions";
 import { getHistoryWindowState } from "../runtime/history/historyWindows";
+import { settleFinish } from "../runtime/store/records";
 import { workObstacle } from "../runtime/workspace/workObstacle";
 import { selectSchedulerDirectory } from "../runtime/wrappers/metadataScheduler";
 import { createMessageID } from "../util/ids";
@@ -238,6 +239,7 @@ test("a reply that ends while the page is under way shows as ended", async () =>
   page.release();
   await load;
   const fresh = await engine.request<MessageEntry[]>("GET", `/session/${id}/message`, { directory });
+  for (const { info } of fresh) settleFinish(info);
   expect(instance.messages[id]?.map((info) => ({ info, parts: instance.parts[info.id] }))).toEqual(fresh);
 });
 

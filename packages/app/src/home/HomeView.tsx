@@ -11,7 +11,7 @@ import type { WorkspaceMode } from "../state/activeSession";
 import { useProjectGroups } from "../state/projectGroupStore";
 import { readWorkspaceList } from "../state/workspaces";
 import { Button } from "../ui/Button";
-import { isWritten, leadFocus } from "../ui/writers";
+import { isTextField, leadFocus } from "../ui/writers";
 import { bumpPerformanceAuditCount } from "../util/audit";
 import { localPageStorage } from "../util/storage";
 import { HomeClock } from "./clock/HomeClock";
@@ -90,7 +90,7 @@ function ViewToggle({ nav, onNav, wasPressed }: ViewToggleProps) {
       data-home-scene-role="interactive"
       data-home-scene-surface="control"
       onClick={() => {
-        wasPressed.current = !isWritten(document.activeElement);
+        wasPressed.current = !isTextField(document.activeElement);
         onNav(isGraph ? "grid" : "graph");
       }}
     >
@@ -135,7 +135,7 @@ export const HomeView = memo(function HomeView(props: HomeViewProps) {
 
   const [hasRecap, setHasRecap] = useState(false);
   const [isPanelOpen, setPanelOpen] = useState(false);
-  // Who comes back to the galaxy hasn't asked for it again.
+  // When the user comes back to the galaxy, the panel is closed.
   useEffect(() => {
     if (nav !== "graph") setPanelOpen(false);
   }, [nav]);

@@ -1,7 +1,9 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { SETTLE_MS } from "../ui/keptFocus";
 import { isComposingKey, useLatest } from "../ui/layers";
-import { endTyping, findWriter, noteTyping, typedInto } from "../ui/writers";
+import { isApplePlatform } from "../ui/shortcuts";
+import { endTyping, noteTyping, typedInto } from "../ui/typing";
+import { findWriter } from "../ui/writers";
 import {
   areKeysTaken,
   CONVERSATION,
@@ -15,8 +17,8 @@ import {
 } from "./focus";
 
 /**
- * Who gets a key while cards wait for the user's word. An answer may let a command run, and nobody may give one by
- * accident. So a card takes a key exactly while it shows it: `keysOf` decides both.
+ * Decides which card gets a key while cards wait for an answer. An answer may let a command run, so none may be given by
+ * accident: a card takes a key exactly while it shows the sign for it. `keysOf` decides both.
  */
 
 export type CardKey = "enter" | "shift+enter" | "escape" | "digit";
@@ -34,7 +36,7 @@ export interface CardOptions {
   readonly kind: "permission" | "question" | "panel";
   /** The newest of its conversation gets the keys that nobody else wants. */
   readonly isNewest: boolean;
-  /** What they do; others pass by. */
+  /** What each key does. The card doesn't take the others. */
   readonly keys: Readonly<Record<CardKey, ((digit: number) => void) | undefined>>;
 }
 
@@ -67,7 +69,7 @@ function keysOf({ frame, options }: Card): Keys {
   if (kind === "panel") return isInside ? "all but Enter" : "none";
   if (!isNewest) return "none";
   if (isInside) return isControl(focus) ? "all but Enter" : "all";
-  // Who has begun to write, and clicks into the text, means the words with Enter.
+  // The user was writing and has clicked into the conversation: Enter is meant for the text, not for the card.
   if (findWriter()) return "none";
   return isNowhere(focus) && !findCard(focus) && paneOf(focus) === paneOf(frame) ? "all" : "none";
 }
@@ -134,8 +136,10 @@ function onKeyDown(event: KeyboardEvent): void {
     if (isPress) swallow(event);
     return;
   }
-  if (event.defaultPrevented || isComposingKey(event) || event.ctrlKey || event.metaKey || event.altKey) return;
-  const name = cardKeyOf(event);
+  if (event.defaultPrevented || isComposingKey(event) || event.ctrlKey || event.metaKey) return;
+  // On a Mac one writes with it: "@" on many keyboards.
+  if (event.altKey && !isApplePlatform()) return;
+  const name = event.altKey ? undefined : cardKeyOf(event);
   const able = [...cards].filter((each) => name && each.options.current.keys[name]);
   const card = able.find((each) => name && TAKEN[name].includes(keysOf(each)));
   if (name && card) {
@@ -161,7 +165,7 @@ function onMouseDown(event: MouseEvent): void {
   const card = findCard(target);
   const isNew = card?.frame.matches("[data-new]") === true;
   if (isNew || isSecondHalf(event)) {
-    // Who writes goes on writing.
+    // The focus stays in the field in which the user writes.
     event.preventDefault();
     if (isNew) press = undefined;
     return;

@@ -1,7 +1,8 @@
 import { useEffect } from "react";
 import { isFocusFree, isGone, moveFocus, SETTLE_MS } from "../ui/keptFocus";
 import { isTextEntryElement } from "../ui/shortcuts";
-import { hasWords, isWritten, noteTyping, typedInto } from "../ui/writers";
+import { noteTyping, typedInto } from "../ui/typing";
+import { hasWords, isTextField } from "../ui/writers";
 
 /** Where the focus is while cards come and go, and where words go that are typed into nothing. */
 
@@ -10,10 +11,15 @@ export const CONVERSATION = "[data-testid='transcript']";
 const CONTROL = "a[href],button,summary,iframe,[role]:not([role='region']),[data-testid='question-detail'] *";
 /** Of a card: where its question is answered, or a note written. */
 const OWN_FIELD = ":is(input,textarea):read-write:not(.question-block:not([data-current]) *)";
+/** Of a question without choices. It gets the focus itself: an input method can begin a word only in a field. */
+const ONLY_FIELD = "input[type='password'],[data-current]:not(:has(.choices)) input";
 /** They have the keys while they are open. */
 const LAYER = "[data-shortcut-overlay='true'],[data-testid='conversation-find']";
 
-/** What had the focus last, and the page after a click on nothing. A permission that goes leaves it to the next card. */
+/**
+ * What had the focus last; `document.body` after a click on nothing. "next card": a permission was answered, and the next
+ * card may take keys. "lost": see `isFocusLost`.
+ */
 let holder: Element | "next card" | "lost" | undefined;
 
 export const isField = (place: EventTarget | null): place is HTMLElement =>
@@ -38,16 +44,16 @@ export function focusComposer(): void {
   if (written && !written.isConnected) return;
   const panel = findDockPanel();
   if (!composer.closest("[inert]")) moveFocus(composer);
-  // Who had begun to write may go on without a look: their next key would answer.
+  // The user may write on without looking up, and the next key would answer the question.
   else if (hasWords(composer)) holder = "lost";
-  else (panel?.querySelector<HTMLElement>("input[type='password']") ?? panel)?.focus();
+  else (panel?.querySelector<HTMLElement>(ONLY_FIELD) ?? panel)?.focus();
 }
 
 /** A field that has just come takes the focus only when nobody has it, or a button of its card. */
 export function offerFocus(place: HTMLElement | null): void {
   const { activeElement } = document;
   const isFree = activeElement?.contains(place) || place?.closest(".prompt")?.contains(activeElement);
-  if (place && isFree && !isWritten(activeElement) && !typedInto()) moveFocus(place);
+  if (place && isFree && !isTextField(activeElement) && !typedInto()) moveFocus(place);
 }
 
 /** A card goes. After a permission the next one may have the focus, after a question the composer has it. */
@@ -95,7 +101,7 @@ function isComposerCovered(): boolean {
 /** The letter goes where the focus is by the time it is written. */
 function beginWord(field: HTMLElement | null, card: HTMLElement | undefined): boolean {
   if (areKeysTaken() || !(card || isNowhere(document.activeElement ?? document.body))) return false;
-  if (!field || !isWritten(field) || isGone(field)) return false;
+  if (!field || !isTextField(field) || isGone(field)) return false;
   field.focus({ preventScroll: true });
   return true;
 }

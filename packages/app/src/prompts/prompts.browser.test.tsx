@@ -234,6 +234,8 @@ const leaveWords = async () => {
   await userEvent.click(composer() ?? document.body);
   await userEvent.keyboard("Half a");
   await userEvent.click(document.documentElement, { position: { x: 2, y: 400 }, force: true });
+  // As if the click had selected words.
+  composer()?.blur();
 };
 
 test.each([
@@ -241,7 +243,7 @@ test.each([
   ["its button was disabled", () => button("Elsewhere").element().setAttribute("disabled", "")],
   ["a number fell into nothing", () => userEvent.keyboard("42")],
   ["something was pasted into nothing", paste],
-  ["a click beside a begun sentence", leaveWords],
+  ["a look around from a begun sentence", leaveWords],
 ])("no card takes a key after %s, until the next click", async (_, lose) => {
   const { sent } = await open([{ get: "/permission", reply: [permission("per_1")] }]);
   const elsewhere = button("Elsewhere").element();

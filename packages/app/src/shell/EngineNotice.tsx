@@ -1,7 +1,7 @@
 import type { EngineStateEvent } from "@ostrel/protocol/bridge";
 import { Suspense, useEffect, useState } from "react";
 import { hasGivenEngine } from "../runtime/workspace/currentWorkspace";
-import { useQuiet } from "../ui/writers";
+import { useQuiet } from "../ui/typing";
 import { getDesktopBridge } from "../util/bridge";
 import { EngineUnavailableDialog } from "./lazyViews";
 import { carryTypedFields } from "./login/typedFields";

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import { useStoreValue } from "../ui/hooks";
-import { isWritten } from "../ui/writers";
+import { isTextField } from "../ui/writers";
 import { localPageStorage } from "../util/storage";
 import type { ShellPage } from "./navigation/shellPage";
 import { railWidthFor, useSidebarWidth } from "./rails/sidebarWidth";
@@ -52,7 +52,7 @@ export function useFrameLayout(page: ShellPage, isHome: boolean) {
   const toggleLeft = useCallback(() => {
     const { activeElement } = document;
     // The focus must not go down with the column that closes.
-    if (isHome ? !isWritten(activeElement) : activeElement?.closest('#ostrel-sidebar,[data-testid="session-new"]')) {
+    if (isHome ? !isTextField(activeElement) : activeElement?.closest('#ostrel-sidebar,[data-testid="session-new"]')) {
       document
         .querySelector<HTMLElement>('[data-testid="session-navigation-collapse"]')
         ?.focus({ preventScroll: true });

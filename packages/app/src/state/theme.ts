@@ -20,7 +20,7 @@ export function saveAutoThemePrefs(prefs: AutoThemePrefs, storage?: KeyValueStor
 export function resolveAutoTheme(time = new Date(), storage?: KeyValueStorage): ThemeName | undefined {
   const settings = loadSettings(storage);
   const weather = loadWeatherPrefs(storage);
-  // Whoever wants no weather gets fixed times, even when an old forecast is still stored.
+  // With the weather switched off the times are fixed, even if an old forecast is still stored.
   const sun = weather.info || weather.fx ? cachedSunTimes(storage) : {};
   return autoThemeAt(time, settings.theme, settings, loadAutoThemePrefs(storage), sun);
 }

@@ -101,7 +101,7 @@ export function saveWeatherPrefs(prefs: WeatherPrefs, storage = localPageStorage
   writeStoredJson(WEATHER_PREFS_STORAGE_KEY, prefs, storage);
   if (prefs.cityOverride === WEATHER_CITY_AUTO) return;
   try {
-    // Whoever chooses the place doesn't want the located one kept.
+    // The user has chosen a city: the located place isn't kept.
     storage?.removeItem(PLACE_KEY);
   } catch {
     // Then it grows old there.

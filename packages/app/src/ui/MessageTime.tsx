@@ -6,16 +6,18 @@ interface TimeFormats {
   full: Intl.DateTimeFormat;
 }
 
-const formats = new Map<Locale, TimeFormats>();
+/** A format keeps the time zone in which it was made. */
+const formats = new Map<string, TimeFormats>();
 
-function formatsOf(locale: Locale): TimeFormats {
-  let known = formats.get(locale);
+function formatsOf(locale: Locale, zoneOffset: number): TimeFormats {
+  const key = `${locale} ${zoneOffset}`;
+  let known = formats.get(key);
   if (!known) {
     known = {
       clock: new Intl.DateTimeFormat(locale, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" }),
       full: new Intl.DateTimeFormat(locale, { dateStyle: "medium", timeStyle: "medium" }),
     };
-    formats.set(locale, known);
+    formats.set(key, known);
   }
   return known;
 }
@@ -25,7 +27,7 @@ export function MessageTime({ timestamp }: { timestamp: number }) {
   const locale = useLocale();
   const date = new Date(timestamp);
   if (Number.isNaN(date.getTime())) return null;
-  const { clock, full } = formatsOf(locale);
+  const { clock, full } = formatsOf(locale, date.getTimezoneOffset());
   return (
     <time dateTime={date.toISOString()} title={full.format(date)}>
       {clock.format(date)}

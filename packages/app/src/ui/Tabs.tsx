@@ -114,7 +114,7 @@ export function Tab({ value, icon, controls, onClose, closeLabel, className, tab
           aria-label={closeLabel}
           onClick={(event) => {
             event.stopPropagation();
-            // Nor is it meant for the next tab's button.
+            // The second click of a double click would close the next tab, which has moved here.
             if (event.detail <= 1) onClose();
           }}
         >

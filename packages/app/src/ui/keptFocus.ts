@@ -1,6 +1,7 @@
 import { isTabStop, listControls } from "./layers";
 import { isTextEntryElement } from "./shortcuts";
-import { isBegun, isByMouse, typedInto, watchWriters } from "./writers";
+import { isBegun, typedInto, watchTyping } from "./typing";
+import { isByMouse, watchWriters } from "./writers";
 
 /**
  * A button that goes away takes the focus along, and what is typed next is lost. So after a key the nearest control that is
@@ -10,17 +11,17 @@ import { isBegun, isByMouse, typedInto, watchWriters } from "./writers";
  */
 
 const PARTS = "[data-keeps-focus],[role='dialog'],.composer,header,aside,main";
-/** Who goes on here writes. */
+/** In the composer, its field gets the focus, never a button. */
 const FIELD = "[data-testid='composer-input']";
-/** Cards that ask get the focus from nobody, and give it to none but themselves. */
+/** Cards that ask the user: the focus is moved neither into one nor out of one, only back to the card itself. */
 const CARD = ".prompt,.question-dock";
-/** So long a press was meant for the control that has gone. */
+/** A key that is pressed so soon after the focus has moved was meant for the control that has gone. */
 export const SETTLE_MS = 400;
 /** A control that can't be used for a while. It gets the focus back. */
 const HELD = ":disabled,[inert] *";
-/** So often it is looked at. */
+/** How often such a control is looked at. */
 const HELD_STEP_MS = 100;
-/** A view that isn't there by then has been left for good. */
+/** How long a new view may take to come and still get the focus. */
 const NEW_VIEW_MS = 10_000;
 
 let moved: { readonly to: HTMLElement; readonly at: number } | undefined;
@@ -31,7 +32,7 @@ export function moveFocus(to: HTMLElement): void {
   moved = { to, at: performance.now() };
 }
 
-/** Nobody has the focus, or somebody who hasn't asked for it. */
+/** Nothing has the focus, or an element that `moveFocus` gave it to and that the user hasn't used yet. */
 export function isFocusFree(): boolean {
   const { activeElement, body } = document;
   return !activeElement || activeElement === body || activeElement === moved?.to;
@@ -51,7 +52,7 @@ function onKeyDown(event: KeyboardEvent): void {
 
 const isVisible = (element: Element) => element.checkVisibility({ visibilityProperty: true });
 
-/** What can't be seen or used any more has no focus. */
+/** Can't be seen or used (any more), and so can't have the focus. */
 export const isGone = (element: Element): boolean => !isVisible(element) || element.matches(HELD);
 
 /** Rows that the conversation takes out of the page stand far outside the window: their reader has gone on. */
@@ -72,14 +73,14 @@ function takesFocus(part: HTMLElement): boolean {
 }
 
 /** A control that may have gone, what was around it, and where it stood. */
-interface Left {
+interface GoneControl {
   readonly control: HTMLElement;
   readonly controls: readonly HTMLElement[];
   readonly place: DOMRect;
 }
 
 /** What has led into the dialog. When both have gone, the focus goes on from there. */
-let opener: Left | undefined;
+let opener: GoneControl | undefined;
 const DIALOG = "[role='dialog']";
 
 function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
@@ -99,7 +100,7 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
   const parts = partsAround(left);
   const outermost = parts.at(-1);
   if (!outermost || !isInWindow(left)) return;
-  const gone: Left = { control: left, controls: listControls(outermost), place: left.getBoundingClientRect() };
+  const gone: GoneControl = { control: left, controls: listControls(outermost), place: left.getBoundingClientRect() };
   if (isOpening) {
     opener = gone;
     return;
@@ -125,12 +126,12 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
       setTimeout(settle, HELD_STEP_MS);
     } else if (wasHeld) left.focus({ preventScroll: true });
   };
-  // Whoever has a reason to place the focus does it until then.
+  // Code that has its own place for the focus sets it before the next frame.
   requestAnimationFrame(settle);
 }
 
 /** Another view comes, maybe after a while. */
-function takeOver(gone: Left, since = performance.now()): void {
+function takeOver(gone: GoneControl, since = performance.now()): void {
   if (document.activeElement !== document.body) return;
   const view = document.querySelector("main");
   const next = view && findNext(gone, view);
@@ -139,7 +140,7 @@ function takeOver(gone: Left, since = performance.now()): void {
 }
 
 /** The same control if it was drawn anew, else the next one that is left, the one before, or the nearest of those that have come. */
-function findNext({ control: gone, controls, place }: Left, part: HTMLElement): HTMLElement | undefined {
+function findNext({ control: gone, controls, place }: GoneControl, part: HTMLElement): HTMLElement | undefined {
   if (part.matches(".composer")) return part.querySelector<HTMLElement>(FIELD) ?? undefined;
   const isNext = (control: HTMLElement) => part.contains(control) && !control.closest(CARD) && isTabStop(control);
   const isSame = ({ dataset }: HTMLElement) =>
@@ -159,7 +160,7 @@ function findNext({ control: gone, controls, place }: Left, part: HTMLElement): 
   );
 }
 
-/** Who clicks or writes there knows where the focus is. */
+/** A click or a letter shows that the user knows where the focus is: no key is held back any more. */
 function accept(): void {
   moved = undefined;
 }
@@ -168,6 +169,7 @@ function accept(): void {
 export function keepFocus(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
+  watchTyping(listening.signal);
   watchWriters(listening.signal);
   window.addEventListener("keydown", onKeyDown, options);
   window.addEventListener("focusout", onFocusOut, options);

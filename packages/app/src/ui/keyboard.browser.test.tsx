@@ -15,7 +15,8 @@ import { Menu, MenuItem } from "./Menu";
 import { Splitter } from "./Splitter";
 import { Tab, TabList } from "./Tabs";
 import { RailTooltip, Tooltips } from "./Tooltip";
-import { typedInto, useCover } from "./writers";
+import { typedInto } from "./typing";
+import { useCover } from "./writers";
 
 let host: HTMLElement;
 let root: Root;
@@ -587,6 +588,7 @@ test.each([
   [["address"], " on", "Half"],
   [["page"], " on", "Half"],
   [["opening"], " on", "Half"],
+  [["field", "text"], " on", "Half"],
 ])("after clicks on %j, %j makes %j of a begun sentence", async (places, keys, result) => {
   await show(
     <>
@@ -596,6 +598,7 @@ test.each([
         Tab
       </div>
       <input inputMode="url" data-testid="address" />
+      <input data-testid="field" />
       {createElement("shell-guest", { tabIndex: 0, "data-testid": "page" }, "A page of the built-in browser")}
       <div className="context-panel" tabIndex={-1} data-testid="opening">
         A terminal is opening here
@@ -607,6 +610,37 @@ test.each([
   for (const place of places) await userEvent.click(get(place));
   await press(keys);
   expect(get("words")).toHaveProperty("value", result);
+});
+
+test("after a click into a text the caret is back in the field, but keys that scroll go to the text", async () => {
+  const keys: string[] = [];
+  await show(
+    <>
+      <textarea data-testid="words" defaultValue="Half" />
+      <div tabIndex={-1} data-testid="text" style={{ userSelect: "text" }}>
+        Ebb and flow
+      </div>
+    </>,
+  );
+  get("text").addEventListener("keydown", ({ key }) => keys.push(key));
+  await userEvent.click(get("words"));
+  await userEvent.click(get("text"));
+  for (const key of ["PageUp", "ArrowDown", "ArrowLeft", "ArrowUp"]) {
+    expect(focused()).toBe("words");
+    await press(`{${key}}`);
+  }
+  await userEvent.click(get("text"));
+  // Ctrl+V on a Russian keyboard
+  document.activeElement?.dispatchEvent(
+    new KeyboardEvent("keydown", { key: "м", code: "KeyV", ctrlKey: true, bubbles: true }),
+  );
+  expect(focused()).toBe("words");
+  expect(keys).toEqual(["PageUp", "ArrowDown"]);
+  await userEvent.click(get("text"));
+  await press("{Control>}a{/Control}");
+  expect(String(getSelection())).toContain("Ebb and flow");
+  await userEvent.dblClick(get("text"), { position: { x: 10, y: 8 } });
+  expect(focused()).toBe("text");
 });
 
 test("a field that goes away while a word is composed in it ends the typing", async () => {

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
-import { findWriter, isByMouse, isWritten } from "./writers";
+import { findWriter, isByMouse, isTextField } from "./writers";
 
 const FOCUSABLE_SELECTOR = ["a[href]", "button", "input", "select", "textarea", "[tabindex]"].join(",");
 
@@ -64,12 +64,12 @@ export function nextFocusIndex(count: number, current: number, backwards: boolea
   return backwards ? (current + count - 1) % count : (current + 1) % count;
 }
 
-/** Who was writing before a layer came goes on there. */
+/** Where the focus goes when a layer closes: a field in which the user was writing comes before `preferred`. */
 export function focusReturnTarget<T extends { isConnected: boolean; matches?(selector: string): boolean }>(
   preferred: T | null | undefined,
   previous: T | null | undefined,
 ): T | undefined {
-  if (previous?.isConnected && isWritten(previous)) return previous;
+  if (previous?.isConnected && isTextField(previous)) return previous;
   if (preferred?.isConnected) return preferred;
   return previous?.isConnected ? previous : undefined;
 }
@@ -93,7 +93,7 @@ const findOpener = () => findWriter() ?? focusedElement();
  * their next key must press nothing in it.
  */
 function firstFocus(place: HTMLElement, layer: HTMLElement, opener: Element | null, unasked = false): HTMLElement {
-  return (unasked || isByMouse()) && isWritten(opener) && !isWritten(place) ? layer : place;
+  return (unasked || isByMouse()) && isTextField(opener) && !isTextField(place) ? layer : place;
 }
 
 /**
@@ -142,7 +142,7 @@ export function useFocusTrap(options: FocusTrapOptions): void {
 
     const frame = requestAnimationFrame(() => {
       const chosen = focusedElement();
-      // Who was quicker than this frame goes on where they are.
+      // The user has already focused something else in the layer.
       if (chosen !== focused && containerRef.current?.contains(chosen)) return;
       const { initialFocusRef, unasked } = latest.current;
       const initial = initialFocusRef?.current;
@@ -219,10 +219,10 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
       if (event.type === "mousedown") event.preventDefault();
       layer.focus({ preventScroll: true });
     };
-    /** Who was writing, and types on, means the field. But a blank presses the button that has the focus. */
+    /** A letter typed in the layer is meant for the field that it has interrupted. The space bar presses a button. */
     const isWritingOn = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, layer: HTMLElement): boolean => {
       const focus = focusedElement();
-      const isHere = focus === layer || (key !== " " && layer.contains(focus) && !isWritten(focus));
+      const isHere = focus === layer || (key !== " " && layer.contains(focus) && !isTextField(focus));
       return writer !== undefined && isHere && key.length === 1 && !(ctrlKey || metaKey || altKey);
     };
     const onKeyDown = (event: KeyboardEvent): void => {

@@ -1,171 +1,169 @@
-import { type RefObject, useEffect, useLayoutEffect, useState } from "react";
+import { type RefObject, useEffect } from "react";
+import { isApplePlatform, signOf } from "./shortcuts";
 
 /**
- * Who writes goes on writing: no click on a button takes the focus from a text field, whatever the button does, what is
- * typed after a look around with the mouse goes on in the field, and what comes by itself waits for a pause.
+ * Keeps the focus in the text field in which the user writes, whatever is clicked meanwhile:
+ * - A press on a button doesn't take it.
+ * - After a click into a text the field gets it back at once. Keys that scroll, mark or close still go to the text.
+ * - After a click on a tab, a tree, a grid or a document, or when the click has selected text, the field gets it back
+ *   with the next letter.
  */
 
-/** Tabs, trees and grids are walked through with the arrows, from where one has clicked. */
-const WALKED = "[role='tab'],[role='treeitem'],[role='grid'] *";
-/** What can be dragged or selected needs the press. The field gets the focus back afterwards. */
-const DRAGGED = "[draggable='true'],a[href],span[role='button']";
-const BUTTON = `button:not(${WALKED},${DRAGGED}),summary`;
-/** A number or an address is done when its field loses the focus. */
-const WRITTEN = ":read-write:not([type='number'],[inputmode='url'])";
+/** Tabs, trees and grids: after a click on one the arrow keys go on from there, so it keeps the focus. */
+const ARROW_ITEMS = "[role='tab'],[role='treeitem'],[role='grid'] *";
+/** Dragging and selecting begin with the press, so it isn't prevented. The field gets the focus back afterwards. */
+const DRAGGABLE = "[draggable='true'],a[href],span[role='button']";
+const BUTTON = `button:not(${ARROW_ITEMS},${DRAGGABLE}),summary`;
+/** Fields for text. Not those for a number or an address: losing the focus is what confirms these. */
+const TEXT_FIELD = ":read-write:not([type='number'],[inputmode='url'])";
 /** What is typed there is meant for them: fields, web pages, cards that ask, menus, dialogs, a panel that is opening. */
 const OWN_LETTERS =
   ":read-write,select,webview,shell-guest,.prompt,.question-dock,.context-panel[tabindex]," +
   "[role='menu'],[role='dialog'],[data-shortcut-overlay='true']";
-/** With the focus there a blank leads to the next page. */
-const PAGED = "[role='region'],[role='region'] pre,iframe";
-const WRITING_MS = 1_000;
-const LOOK_MS = 100;
+/** Areas that the space bar scrolls by a page. */
+const PAGEABLE = "[role='region'],[role='region'] pre,iframe";
+/** Search fields: nobody leaves one in mid-sentence. */
+const IN_SEARCH = ".search *";
 
-let typed: { readonly into: Element; readonly at: number; readonly isComposing: boolean } | undefined;
 let isMouse = false;
-/** Where somebody was writing when the mouse was pressed. */
+/** The field that had the focus when the mouse was pressed. */
 let writer: HTMLElement | undefined;
-/** The last field that was left in the middle of its words, with the mouse alone. */
-let left: HTMLElement | undefined;
-
-/** Somebody may be writing there. */
-export const isWritten = (element: { matches?(selector: string): boolean } | null | undefined): boolean =>
-  element?.matches?.(WRITTEN) === true;
-
-/** Words stand in the field, and may not be finished. */
-export function hasWords(field: Element | null): boolean {
-  const text =
-    field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field.value : field?.textContent;
-  return isWritten(field) && text?.trim() !== "";
-}
-
-/** Where the next letter goes: the field with the focus, or the one that was left for a look around. */
-export function findWriter(): HTMLElement | undefined {
-  const { activeElement: focus } = document;
-  if (focus instanceof HTMLElement && isWritten(focus)) return focus;
-  const canGoOn = left?.checkVisibility() && !left.closest("[inert]") && hasWords(left);
-  return canGoOn && !focus?.closest(OWN_LETTERS) ? left : undefined;
-}
-
-/** What the letters of the last second went into, or a word that is being composed: the page itself, if they were lost. */
-export function typedInto(): Element | undefined {
-  if (!typed) return undefined;
-  const { into, at, isComposing } = typed;
-  // A field that has gone never tells the word's end.
-  return performance.now() - at < WRITING_MS || (isComposing && into.isConnected) ? into : undefined;
-}
-
-/** The last words went there, however long ago, and neither Enter, Escape nor a click has ended them. */
-export const isBegun = (field: Element): boolean => typed?.into === field;
-
-export function noteTyping(into: Element, isComposing = false): void {
-  typed = { into, at: performance.now(), isComposing };
-}
-
-/** The user has done something else. */
-export function endTyping(): void {
-  typed = undefined;
-}
+/** What was clicked since, and where in its text. The field has got the focus back. */
+let clicked: { readonly element: HTMLElement; readonly node: Node | null; readonly offset: number } | undefined;
 
 /** The user's last press was one of the mouse. */
 export const isByMouse = (): boolean => isMouse;
 
-/** Puts the focus on a button that a click has brought, or leads on to, but takes nobody away from writing. */
-export function leadFocus(to: HTMLElement | null | undefined): void {
-  if (!isWritten(document.activeElement)) to?.focus({ preventScroll: true });
+export const isTextField = (element: { matches?(selector: string): boolean } | null | undefined): boolean =>
+  element?.matches?.(TEXT_FIELD) === true;
+
+/** Words stand in the field, and may not be finished. */
+export function hasWords(field: Element | null | undefined): boolean {
+  const text =
+    field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field.value : field?.textContent;
+  return isTextField(field) && text?.trim() !== "";
 }
 
-/** What covers the field in which somebody writes has the focus meanwhile: Enter would send words that nobody sees. */
+/** The field that a click has left, unless what has the focus now takes letters itself. */
+function findLeftField(): HTMLElement | undefined {
+  const taker = document.activeElement?.closest(OWN_LETTERS);
+  const canGoOn = writer?.checkVisibility() && !writer.closest("[inert]") && (!taker || taker.contains(writer));
+  return canGoOn ? writer : undefined;
+}
+
+/** Where the next letter goes: the field with the focus, or the one that was left in the middle of its words. */
+export function findWriter(): HTMLElement | undefined {
+  const { activeElement: focus } = document;
+  if (focus instanceof HTMLElement && isTextField(focus)) return focus;
+  const left = findLeftField();
+  return hasWords(left) ? left : undefined;
+}
+
+/** Focuses what a click has brought up or leads to, unless the user is writing in a field. */
+export function leadFocus(to: HTMLElement | null | undefined): void {
+  if (!isTextField(document.activeElement)) to?.focus({ preventScroll: true });
+}
+
+/**
+ * While a view covers the field in which the user writes, the view has the focus: Enter would send text that can't be
+ * seen. Afterwards the field gets it back.
+ */
 export function useCover(isCovering: boolean, ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const cover = ref.current;
     const field = isCovering ? findWriter() : undefined;
     if (!cover || !field || cover.contains(field)) return;
-    left = undefined;
+    writer = undefined;
     if (!cover.contains(document.activeElement)) cover.focus({ preventScroll: true });
     return () => {
       const { activeElement: focus, body } = document;
-      // Who writes in there goes on.
+      // Unless the user is writing in the view that covered it.
       const isFree = focus === body || (cover.contains(focus) && !focus?.matches(":read-write"));
       if (isFree) field.focus({ preventScroll: true });
     };
   }, [isCovering, ref]);
 }
 
-/** What comes by itself shows once nobody has typed for a second, and then stays. */
-export function useQuiet(isWanted: boolean): boolean {
-  const [isShown, setShown] = useState(false);
-  useLayoutEffect(() => {
-    const look = () => setShown((isShown) => isWanted && (isShown || !typedInto()));
-    look();
-    const timer = isWanted ? setInterval(look, LOOK_MS) : undefined;
-    return () => clearInterval(timer);
-  }, [isWanted]);
-  return isWanted && isShown;
-}
-
 function onPress(event: MouseEvent): void {
   isMouse = true;
-  endTyping();
-  writer = findWriter();
-  // What is searched for is complete.
-  if (hasWords(document.activeElement) && !writer?.matches(".search *")) left = writer;
+  const { activeElement: focus } = document;
+  if (focus instanceof HTMLElement && isTextField(focus)) writer = focus.matches(IN_SEARCH) ? writer : focus;
+  else if (!hasWords(writer)) writer = undefined;
   const button = event.target instanceof Element ? event.target.closest(BUTTON) : null;
-  // A disabled one tells only of the pointer.
+  // A disabled button gets a `pointerdown`, but no `mousedown`.
   const isTold = event.type === (button?.matches(":disabled") ? "pointerdown" : "mousedown");
-  if (button && isTold && writer) event.preventDefault();
+  if (button && isTold && findWriter()) event.preventDefault();
+  // Shift and a click select from the last click on: its place was lost when the field got the focus back.
+  if (clicked && event.shiftKey) getSelection()?.collapse(clicked.node, clicked.offset);
+  clicked = undefined;
 }
 
-/** The press is over, as a click, a drag or a menu. Only a click on a tab or a tree leads there. */
-function onRelease({ type, target }: Event): void {
-  const focus = document.activeElement;
-  const isPressed = target instanceof Node && focus?.contains(target) && focus.matches(`${WALKED},${DRAGGED}`);
-  const isLedThere = type === "click" && focus?.matches(WALKED);
-  if (isPressed && !isLedThere && writer?.isConnected) writer.focus({ preventScroll: true });
+/** The press has ended, as a click, a menu or a drag. */
+function onRelease({ type }: Event): void {
+  const { activeElement: focus } = document;
+  const selection = getSelection();
+  if (!(focus instanceof HTMLElement) || (type === "mouseup" && focus.matches(`${ARROW_ITEMS},${PAGEABLE}`))) return;
+  // The menu offers to copy what is selected.
+  if (type === "contextmenu" && !selection?.isCollapsed) return;
+  if (focus.matches(`${ARROW_ITEMS},${DRAGGABLE}`)) findLeftField()?.focus({ preventScroll: true });
+  else if (selection?.isCollapsed && findWriter() !== focus) {
+    clicked = { element: focus, node: selection.anchorNode, offset: selection.anchorOffset };
+    findWriter()?.focus({ preventScroll: true });
+  }
 }
+
+const isCommand = ({ ctrlKey, metaKey }: KeyboardEvent): boolean => ctrlKey || metaKey;
 
 /** A character, the beginning of one that an input method makes, or the key that pastes. */
-const isText = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
-  /^(.|Process)$/u.test(key) && !altKey && (/^v$/i.test(key) || !(ctrlKey || metaKey));
+export const isText = (event: KeyboardEvent): boolean =>
+  /^(.|Process)$/u.test(event.key) &&
+  (!event.altKey || isApplePlatform()) &&
+  (/^v$/i.test(signOf(event)) || !isCommand(event));
+
+/** Keys that scroll, mark or close, and the window's shortcuts. */
+const isForClicked = (event: KeyboardEvent): boolean =>
+  /^(Arrow(Up|Down)|Page(Up|Down)|Home|End|Escape)$/.test(event.key) ||
+  (/^[^\scvxyz]$/i.test(signOf(event)) && !event.altKey && isCommand(event));
+
+/** What was clicked gets the key, and has the focus until the key is up. */
+function handOver(event: KeyboardEvent, element: HTMLElement): void {
+  writer?.blur();
+  element.focus({ preventScroll: true });
+  event.stopImmediatePropagation();
+  if (!element.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+}
+
+function onKeyUp(): void {
+  const isOver = clicked?.element === document.activeElement && getSelection()?.isCollapsed;
+  if (isOver) findWriter()?.focus({ preventScroll: true });
+}
 
 function onKey(event: KeyboardEvent): void {
-  const { key, isComposing } = event;
+  const { key } = event;
   const { activeElement: focus } = document;
-  if (isText(event) && !(key === " " && focus?.matches(PAGED))) {
+  if (/^(Shift|Control|Alt|Meta)$/.test(key)) return;
+  isMouse = false;
+  if (!isForClicked(event)) clicked = undefined;
+  else if (clicked && focus === writer) handOver(event, clicked.element);
+  // What is typed into a search field stays there, and the space bar scrolls what was clicked.
+  if (isText(event) && !focus?.matches(key === " " ? `${IN_SEARCH},${PAGEABLE}` : IN_SEARCH)) {
     const field = findWriter();
     if (field && field !== focus) {
       field.focus({ preventScroll: true });
-      // Nobody else has a use for it, such as a tree for its blanks or the window for its digits.
+      // No other listener may act on it: a tree opens its rows with the space bar, the window has shortcuts on digits.
       event.stopImmediatePropagation();
     }
-    left = undefined;
+    writer = undefined;
   }
-  // Who walks on from where they have clicked, or works in another field, has left this one.
-  if (/^(Tab|Arrow)/.test(key) || isWritten(focus)) left = undefined;
-  isMouse = false;
-  writer = undefined;
-  // A line break is told as an input, after this.
-  if (!isComposing && (key === "Enter" || key === "Escape")) endTyping();
-}
-
-interface Input {
-  readonly target: EventTarget | null;
-  readonly isComposing?: boolean;
-  readonly inputType?: string;
-}
-
-/** However the words come: an input method or a dictation presses no letters. */
-function onInput({ target, isComposing = false, inputType }: Input): void {
-  const isAnswered = target instanceof HTMLInputElement && inputType === "insertLineBreak";
-  if (target instanceof Element && !isAnswered) noteTyping(target, isComposing);
+  // With Tab, or the arrows in a list, the user goes on from what was clicked: the field is left for good.
+  if (key === "Tab" || (key.startsWith("Arrow") && focus?.matches(ARROW_ITEMS))) writer = undefined;
 }
 
 export function watchWriters(signal: AbortSignal): void {
   const options = { capture: true, signal };
   window.addEventListener("pointerdown", onPress, options);
   window.addEventListener("mousedown", onPress, options);
-  for (const type of ["click", "auxclick", "contextmenu", "dragend"]) window.addEventListener(type, onRelease, options);
-  window.addEventListener("beforeinput", onInput, options);
-  window.addEventListener("compositionend", onInput, options);
+  for (const type of ["mouseup", "contextmenu", "dragend"]) window.addEventListener(type, onRelease, options);
   window.addEventListener("keydown", onKey, options);
+  window.addEventListener("keyup", onKeyUp, options);
 }

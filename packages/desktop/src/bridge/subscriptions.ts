@@ -31,15 +31,11 @@ export function createSubscriptions(host: BridgeHost, now: () => number = Date.n
     (channel: string, admit: (payload: unknown, deliver: Deliver) => void) =>
     (callback: unknown): Unsubscribe => {
       if (!isCallback(callback)) return () => {};
-      let ended = false;
-      const stop = host.on(channel, (payload) =>
-        admit(payload, (...values) => {
-          // An event may be on its way while the page ends the subscription.
-          if (!ended) callback(...values);
-        }),
-      );
+      // Let go of at the end: the page keeps whatever it has handed over as long as anything here holds it.
+      let heard: PageCallback | undefined = callback;
+      const stop = host.on(channel, (payload) => admit(payload, (...values) => heard?.(...values)));
       return () => {
-        ended = true;
+        heard = undefined;
         stop();
       };
     };

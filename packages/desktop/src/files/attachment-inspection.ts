@@ -13,7 +13,7 @@ import type { ReadPreviewCapabilityStore } from "./read-preview-capability";
 import type { SessionAttachmentIndex, SessionAttachments } from "./session-attachments";
 import { normalizeAttachmentSource, type SourceCheck, type SourceStatus } from "./source-attachment-verification";
 
-/** Whoever checks of exact sources are made for: one window, showing one session of one workspace. */
+/** For whom attachments are checked: one window that shows one session of one workspace. */
 export interface AttachmentVerificationOwner {
   readonly directory: string;
   readonly sessionID: unknown;

@@ -1,3 +1,4 @@
+import { realpath } from "node:fs/promises";
 import path from "node:path";
 import type { FileLinkGrant, LocalFileInspection } from "@ostrel/protocol/bridge";
 import { isPathText } from "@ostrel/protocol/bridge-input";
@@ -36,7 +37,10 @@ export function createFileDialogs(parts: {
 
   async function pickWorkspaceDirectory(request: PageRequest): Promise<string | null> {
     const folder = await askForFolder(request, { title: FILE_TEXTS.pickWorkspace, create: true });
-    return folder === null ? null : parseDirectory(folder);
+    if (folder === null) return null;
+    const directory = parseDirectory(folder);
+    // An engine may tell of a linked folder by its real path. On Windows that would name a drive by its share.
+    return process.platform === "win32" ? directory : realpath(directory).catch(() => directory);
   }
 
   async function resolveFileLink({ window }: PageRequest, url: unknown): Promise<FileLinkGrant> {

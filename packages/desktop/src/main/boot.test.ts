@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { CHANNELS } from "@ostrel/protocol/bridge";
 import type { Updater } from "@ostrel/shell/port";
@@ -238,4 +238,15 @@ it.each([
   ["/a/../b", "/b"],
 ])("takes %j as default workspace %s", (configured, expected) => {
   expect(defaultWorkspace(configured, "/fallback")).toBe(expected);
+});
+
+it("opens no page on a full disk, since its storage would be emptied", async () => {
+  using folder = freshFolder();
+  const { shell, launches, options } = setUp(folder.path);
+  mkdirSync(options.dataFolder);
+  symlinkSync("/dev/full", path.join(options.dataFolder, "room"));
+  startHost({ ...options, launches });
+  await expect.poll(() => shell.calls.at(-1)).toBe("exit 1");
+  expect(shell.calls[0]).toContain(`请释放空间后重新启动：${options.dataFolder}`);
+  expect(shell.opened).toEqual([]);
 });

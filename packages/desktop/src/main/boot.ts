@@ -1,3 +1,5 @@
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
 import type { BridgeEnvironment } from "@ostrel/protocol/bridge";
 import { registerIpc } from "../ipc/router";
 import { isUpdaterTest } from "../util/environment";
@@ -11,10 +13,14 @@ import { createHost, type Host } from "./host";
 import { installLifecycle, type SecondLaunches } from "./lifecycle";
 import { failStart } from "./start-failure";
 
+/** More than the pages' storage needs to open */
+const NEEDED_BYTES = 8 * 2 ** 20;
+
 /** A start that failed waits no longer than this for its record to leave. */
 const FAILURE_REPORT_MS = 800;
 
-const FOLDERS_TENDED_EVERY_MS = 86_400_000;
+/** Often, since a machine that sleeps stops this clock, but not that of the files. */
+const FOLDERS_TENDED_EVERY_MS = 3_600_000;
 /** Nothing of it is urgent, and the first page has better use for the machine. */
 const FOLDERS_FIRST_TENDED_MS = 60_000;
 
@@ -24,15 +30,29 @@ export function startHost(options: HostOptions & { readonly launches: SecondLaun
   installLifecycle(host, options.launches);
   host.shell.app
     .ready()
+    .then(() => proveRoom(options.dataFolder))
     .then(() => boot(host, options.launches))
     .catch((error: unknown) => {
-      // Who quits while the first page still loads has not met a failure.
+      // The user has quit while the first page was loading: that isn't a failed start.
       if (host.flags.isQuitting) return undefined;
       return failStart(host.shell, error, {
         report: () => reportFailedStart(host),
         cleanUp: host.shutdown.stopServices,
       });
     });
+}
+
+/** On a full disk Chromium takes the pages' storage for broken and empties it: projects, settings and drafts. */
+async function proveRoom(folder: string): Promise<void> {
+  const file = path.join(folder, "room");
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(file, Buffer.alloc(NEEDED_BYTES));
+  } catch (cause) {
+    throw new Error(`磁盘已满或无法写入，请释放空间后重新启动：${folder}`, { cause });
+  } finally {
+    await rm(file, { force: true }).catch(() => {}); // the next start writes over it
+  }
 }
 
 async function reportFailedStart({ diagnostics }: Host): Promise<string | null> {

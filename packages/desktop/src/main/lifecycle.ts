@@ -12,15 +12,15 @@ export function installLifecycle(host: Host, launches: SecondLaunches): void {
   const { app } = shell;
   const { coordinator, emergencyStop } = shutdown;
 
-  let isComingBack = false;
-  /** Who wants the application while it quits gets a new run of it: no window of this one would last. */
-  const comeBack = () => {
-    if (!isComingBack) app.relaunch();
-    isComingBack = true;
+  let isRelaunching = false;
+  /** Opened again while it quits, the application starts anew afterwards: a window of this run would close at once. */
+  const relaunchOnce = () => {
+    if (!isRelaunching) app.relaunch();
+    isRelaunching = true;
   };
 
   launches.serve = () => {
-    if (flags.isQuitting) return comeBack();
+    if (flags.isQuitting) return relaunchOnce();
     if (!flags.bootComplete) {
       launches.pending = true;
       return;
@@ -30,7 +30,7 @@ export function installLifecycle(host: Host, launches: SecondLaunches): void {
 
   app.on("activate", () => {
     notifications.clearTaskNotificationBadge();
-    if (flags.isQuitting) return comeBack();
+    if (flags.isQuitting) return relaunchOnce();
     if (!flags.bootComplete || shell.windows.all().some((window) => window.alive && window.state.visible)) return;
     windows.showPrimaryOstrelWindow().catch((error: unknown) => console.error("window activation failed:", error));
   });
@@ -73,7 +73,7 @@ export function installLifecycle(host: Host, launches: SecondLaunches): void {
     });
   }
 
-  // Whoever read the output has gone, as a closed terminal: logging must not end the application.
+  // The terminal that reads the output may be closed: a failed write must not end the application.
   for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
 
   process.on("uncaughtException", (error) => {

@@ -11,7 +11,15 @@ import type { Shell } from "@ostrel/shell/port";
 import { readHostSettings } from "../util/environment";
 import { failStart } from "./start-failure";
 
+/** Companies name a proxy for all addresses. Neither this process nor the engine reaches the other through it. */
+function keepLoopbackDirect(env: NodeJS.ProcessEnv): void {
+  const name = env["no_proxy"] === undefined ? "NO_PROXY" : "no_proxy";
+  // With anything beside it the star would no longer mean all.
+  if (env[name] !== "*") env[name] = [env[name], "localhost", "127.0.0.1"].filter(Boolean).join(",");
+}
+
 async function start(): Promise<void> {
+  keepLoopbackDirect(process.env);
   const shell = await openShell();
   try {
     await startIn(shell);

@@ -25,7 +25,7 @@ const CANCEL_TIMEOUT_MS = 10_000;
 /** One thing that the updater does. */
 interface Task {
   isRunning: boolean;
-  /** Who asks for the same once more joins it. */
+  /** A second request for the same waits for this one. */
   ending: Promise<unknown>;
 }
 

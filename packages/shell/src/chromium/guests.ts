@@ -57,6 +57,7 @@ interface Shown {
 const FIRST_SIZE = { width: 800, height: 600 };
 const PICTURE_QUALITY = 85;
 const GESTURE_MS = 5000;
+const CLOSED_AGAIN_MS = 1000;
 
 /**
  * Guests live in a second, headless browser: each is a real top-level page with its partition's own storage. The page of
@@ -75,7 +76,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
 
   // ---- the browser
 
-  async function startBrowser(partition: string, scale: number): Promise<Browser> {
+  async function startBrowser(partition: string): Promise<Browser> {
     const { root, program, testRun } = machine;
     const kept = partition.startsWith("persist:") && !root;
     const profile = kept
@@ -87,7 +88,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       "--headless=new",
       "--no-startup-window",
       "--remote-debugging-pipe",
-      `--force-device-scale-factor=${scale}`,
+      "--force-device-scale-factor=1",
       // An error page that loads itself again would take the pane's own one away.
       "--disable-auto-reload",
       // Nobody could answer which screen to film: the page hears at once that it can't.
@@ -130,10 +131,10 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     return browser;
   }
 
-  function browserFor(partition: string, scale: number): Promise<Browser> {
+  function browserFor(partition: string): Promise<Browser> {
     const known = browsers.get(partition);
     if (known) return known;
-    const starting = startBrowser(partition, scale);
+    const starting = startBrowser(partition);
     browsers.set(partition, starting);
     starting.catch(() => browsers.delete(partition));
     return starting;
@@ -141,13 +142,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
 
   // ---- the element's life
 
-  async function open(
-    window: DrivenWindow,
-    element: number,
-    partition: string,
-    src: string,
-    scale: number,
-  ): Promise<void> {
+  async function open(window: DrivenWindow, element: number, partition: string, src: string): Promise<void> {
     if (!window.options.guests?.({ partition, url: src })) return;
     lastToken += 1;
     const token = `g${lastToken}`;
@@ -168,6 +163,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
         acted() {
           guest.actedAt = Date.now();
         },
+        viewScale: () => viewScale(guest),
       },
     });
     const guest: Shown = {
@@ -176,14 +172,14 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       page,
       state: { url: "", title: "", back: false, forward: false, id: 0 },
       wanted: src,
-      size: { width: 0, height: 0, scale },
+      size: { width: 0, height: 0, scale: 1 },
       zoom: 1,
       actedAt: 0,
       told: Promise.resolve(),
     };
     guests.add(guest);
     try {
-      const browser = browserFor(partition, scale);
+      const browser = browserFor(partition);
       const come = book.expect(token, browser);
       come.catch(() => {}); // heard below
       // Only a new window takes a size: as a tab of the first guest's window, a second guest would never come.
@@ -244,7 +240,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       });
     });
     session.on("Page.screencastFrame", async ({ data, metadata, sessionId }) => {
-      const { width, height } = pageSize(guest);
+      const { width, height } = viewSize(guest);
       // While a part of the page is photographed, that part may come alone.
       const isWhole = metadata.deviceWidth === width && metadata.deviceHeight === height;
       if (isWhole) await guest.window.page.deliver("guest-picture", guest.element, data);
@@ -299,35 +295,49 @@ export function createGuests(parts: GuestParts): DrivenGuests {
   /** Its element has gone. */
   function close(guest: Shown): void {
     guests.delete(guest);
-    guest.target?.tell("Page.close");
     guest.page.end();
+    const { target } = guest;
+    if (!target) return;
+    const leave = () => target.tell("Page.close");
+    leave();
+    // A page that is just getting its next document doesn't hear of it.
+    const again = setInterval(leave, CLOSED_AGAIN_MS);
+    void target.ended.then(() => clearInterval(again));
   }
 
   // ---- picture and input
 
-  /** In the page's own pixels. */
-  const pageSize = ({ size, zoom }: Shown) => ({
-    width: Math.round(size.width / zoom),
-    height: Math.round(size.height / zoom),
+  /** The browser draws a page, and takes its input, in a view with the pixels of the user's display. */
+  const viewSize = ({ size }: Shown) => ({
+    width: Math.round(size.width * size.scale),
+    height: Math.round(size.height * size.scale),
   });
+  const viewScale = ({ size, zoom }: Shown) => size.scale * zoom;
 
   /** Sets the size of its page, and streams its picture while the element can be seen. */
   async function resize(guest: Shown): Promise<void> {
     const { page, size, zoom } = guest;
     const session = await page.session;
     session.tell("Page.stopScreencast");
-    const { width, height, scale } = size;
+    const { width, height } = viewSize(guest);
     if (width === 0 || height === 0) return;
+    const scale = viewScale(guest);
     await session.send("Emulation.setDeviceMetricsOverride", {
-      ...pageSize(guest),
-      deviceScaleFactor: scale * zoom,
+      width: Math.round(size.width / zoom),
+      height: Math.round(size.height / zoom),
+      deviceScaleFactor: scale,
       mobile: false,
+      scale,
+      dontSetVisibleSize: true,
     });
+    await session.send("Emulation.setVisibleSize", { width, height });
+    // A stream that runs keeps its first size: only the newest one may start it.
+    if (size !== guest.size) return;
     session.tell("Page.startScreencast", {
       format: "jpeg",
       quality: PICTURE_QUALITY,
-      maxWidth: Math.round(width * scale),
-      maxHeight: Math.round(height * scale),
+      maxWidth: width,
+      maxHeight: height,
     });
   }
 
@@ -349,7 +359,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
   }
 
   async function act(guest: Shown, report: GuestReport): Promise<void> {
-    const { page, window, zoom } = guest;
+    const { page, window, size } = guest;
     const session = await page.session;
     const acted = () => {
       guest.actedAt = Date.now();
@@ -371,7 +381,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     } else if (report[0] === "mouse") {
       const [, event] = report;
       if (event.type === "mousePressed") acted();
-      session.tell("Input.dispatchMouseEvent", { ...event, x: event.x / zoom, y: event.y / zoom });
+      session.tell("Input.dispatchMouseEvent", { ...event, x: event.x * size.scale, y: event.y * size.scale });
     } else if (report[0] === "focus") {
       if (report[1]) focused.set(window, page);
       else if (focused.get(window) === page) focused.delete(window);
@@ -382,7 +392,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     setRules: (partition, next) => void rules.set(partition, next),
     take(window, element, report) {
       if (report[0] === "open") {
-        void open(window, element, report[1], report[2], report[3]);
+        void open(window, element, report[1], report[2]);
         return;
       }
       const guest = [...guests].find((known) => known.window === window && known.element === element);

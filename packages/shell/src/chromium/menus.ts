@@ -1,4 +1,5 @@
 import type { Menu, MenuItem, Menus, Point, Role, Window } from "../port";
+import { keyEvent } from "./keys";
 import type { MenuEntry, Shortcut } from "./page/channel";
 import { type DrivenPage, pageOfRequest } from "./pages";
 import type { DrivenWindow } from "./windows";
@@ -121,7 +122,12 @@ export function createMenus(parts: MenuParts): DrivenMenus {
     if (role === "quit") parts.quit();
     else if (role === "togglefullscreen") window.toggleFullscreen();
     else if (keyCode) {
-      for (const type of ["keyDown", "keyUp"] as const) window.page.press({ type, keyCode, modifiers: ["control"] });
+      for (const type of ["keyDown", "keyUp"] as const) {
+        const event = keyEvent({ type, keyCode, modifiers: [mac ? "meta" : "control"] });
+        // Without a native code the browser itself wouldn't hear of the key.
+        const native = { ...event, nativeVirtualKeyCode: event.windowsVirtualKeyCode ?? 0 };
+        window.page.whenOpen((session) => session.tell("Input.dispatchKeyEvent", native));
+      }
     } else parts.focusedIn(window).edit(role);
   }
 

@@ -21,7 +21,13 @@ export interface PageOptions {
   messages: MessageRouter;
   window(): Window | null;
   /** What makes a page a guest: it has a zoom, and a clipboard that isn't its browser's */
-  guest?: { setZoom(factor: number): Promise<void>; edit(command: string): void; acted(): void };
+  guest?: {
+    setZoom(factor: number): Promise<void>;
+    edit(command: string): void;
+    acted(): void;
+    /** So many pixels of the view, in which the browser takes input, are one of the page */
+    viewScale(): number;
+  };
   /** What a page's own world tells about anything but messages and navigation */
   heard(report: FromPage): void;
   /** A new document can be told something now */
@@ -184,7 +190,9 @@ export function createPage(options: PageOptions): DrivenPage {
     const { selection, editable, link, undoable, redoable, selectable } = report;
     let { x, y }: Point = report;
     if (context !== ownContext || target !== mainSession) {
-      const place = await runInOwnWorld(`shellPlace(${JSON.stringify(report.screen)})`).catch(() => null);
+      const place = await runInOwnWorld(
+        `shellPlace(${JSON.stringify(report.screen)}, ${guest?.viewScale() ?? zoom})`,
+      ).catch(() => null);
       if (isPoint(place)) ({ x, y } = place);
     }
     const request: MenuRequest = {
@@ -270,8 +278,11 @@ export function createPage(options: PageOptions): DrivenPage {
       await guest.setZoom(factor);
     },
     async command(method, params = {}) {
-      if (method.startsWith("Input.")) guest?.acted();
-      return (await session).command(method, params);
+      if (!guest || !method.startsWith("Input.")) return (await session).command(method, params);
+      guest.acted();
+      const scale = guest.viewScale();
+      const place = isPoint(params) && { x: params.x * scale, y: params.y * scale };
+      return (await session).command(method, { ...params, ...place });
     },
     session,
     whenOpen,

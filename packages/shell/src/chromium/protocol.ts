@@ -25,11 +25,19 @@ export interface Commands {
   "DOM.getFrameOwner": [{ frameId: string }, { backendNodeId: number }];
   "DOM.setFileInputFiles": [{ files: string[]; backendNodeId: number }, unknown];
   "Emulation.setDeviceMetricsOverride": [
-    { width: number; height: number; deviceScaleFactor: number; mobile: boolean },
+    {
+      width: number;
+      height: number;
+      deviceScaleFactor: number;
+      mobile: boolean;
+      scale: number;
+      dontSetVisibleSize: boolean;
+    },
     unknown,
   ];
   "Emulation.setEmulatedMedia": [{ features: { name: string; value: string }[] }, unknown];
   "Emulation.setFocusEmulationEnabled": [{ enabled: boolean }, unknown];
+  "Emulation.setVisibleSize": [{ width: number; height: number }, unknown];
   "Fetch.enable": [{ patterns: { urlPattern?: string; resourceType?: string; requestStage?: string }[] }, unknown];
   "Fetch.continueRequest": [{ requestId: string; url?: string }, unknown];
   "Fetch.failRequest": [{ requestId: string; errorReason: string }, unknown];
@@ -183,6 +191,7 @@ export interface KeyEvent {
   key?: string;
   code?: string;
   text?: string;
+  nativeVirtualKeyCode?: number;
   windowsVirtualKeyCode?: number;
   modifiers?: number;
   commands?: string[];

@@ -112,7 +112,7 @@ function once<T>() {
     resolve = yes;
     reject = no;
   });
-  // Whoever waits for it hears of a failure; nobody has to.
+  // Without anybody who awaits it, a failure would be an unhandled rejection.
   promise.catch(() => {});
   return { promise, resolve, reject };
 }

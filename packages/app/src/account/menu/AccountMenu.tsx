@@ -101,7 +101,7 @@ export function AccountMenu({ sessionID, onOpenSettings, onOpenLogin, openUpdate
         className="account-chip desktop-no-drag"
         data-testid="account-menu"
         data-rail-tooltip={translate("acct.menu")}
-        aria-label={`${title} ${subtitle}`}
+        aria-label={title}
         title={title}
         aria-haspopup="dialog"
         aria-expanded={isOpen}

@@ -51,7 +51,7 @@ export function ActivityHistoryViewport(props: ActivityHistoryViewportProps) {
   const stopFollowing = () => {
     follows.current = false;
   };
-  /** Who opens a row wants to read it: from then on all of it stands in the conversation. */
+  /** Once a row has been opened, the history is shown at its full height. */
   const growForOpenedRow = ({ target }: MouseEvent) => {
     const opens = target instanceof Element && target.closest("[aria-expanded]") !== null;
     if (opens && region.current) region.current.dataset["grown"] = "true";

@@ -91,7 +91,7 @@ export interface RowHeaderProps extends ActivityRowTrailingProps {
   readonly "aria-label"?: string | undefined;
 }
 
-/** Who speaks to the computer names a row by what they see: the label is put around the title, not in its place. */
+/** Voice control finds a row by its visible title, so the label has to contain the title. */
 function splitLabel(label: string, title: string): readonly [before: string, after: string] {
   const at = title === "" ? -1 : label.indexOf(title);
   return at === -1 ? [`${label}, `, ""] : [label.slice(0, at), label.slice(at + title.length)];

@@ -3,7 +3,7 @@ import type { DisclosurePolicy } from "../model/items";
 import { DisclosureBeforeToggleContext } from "./contexts";
 
 export interface DisclosurePolicyProps {
-  /** Whoever gives one must also store the changes. */
+  /** Given together with `onDisclosurePolicyChange`, which has to store the changes. */
   readonly disclosurePolicy?: DisclosurePolicy | undefined;
   readonly onDisclosurePolicyChange?: ((policy: DisclosurePolicy) => void) | undefined;
 }

@@ -5,7 +5,7 @@ import type { WorkflowChildTarget } from "../../state/paneRequests";
 import { redactKeyValueSecrets } from "../../thread/models/redaction";
 import { type ActivityStatus, activityStatusLabel } from "../model/items";
 
-/** Who works, and how it stands. */
+/** Names and states of subagents, as their cards say them. */
 
 export interface SubagentIdentity {
   /** "@explore" */

@@ -268,7 +268,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
       update({ applying: true, syncFailed: false, error: undefined });
       const isStricter = runLevel() === "trust" ? level !== "trust" : level === "manual" && persistGlobal;
       if (isStricter) {
-        // Who takes freedom back mustn't see it used because a request failed: the wish counts from now on.
+        // A stricter level counts at once, even if the request to the engine fails.
         core.setPrefs({ ...core.getSnapshot().prefs, workflowPermission: level });
         if (persistGlobal) storeDefaultLevel(level);
       }

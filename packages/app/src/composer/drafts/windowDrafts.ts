@@ -91,7 +91,7 @@ export function createWindowDrafts(
     // A reloaded window can't tell at once: others may be reloading too.
     const release = (!knownName && (await claims?.claim(window))) || (await claims?.inherit(window));
     shared.remove(shownKey);
-    // Who has emptied the field since wants it to be empty.
+    // Not if the user has just emptied the field.
     if (field && isEmpty(drafts.read(field.place)) && field.writtenAt < Date.now() - RELOAD_MS) field.onWindowEnd();
     release?.();
     if (release) awaited.delete(window);
@@ -118,7 +118,7 @@ export function createWindowDrafts(
       if (!newest) return mine;
       drafts.write(place, newest);
       shared.remove(newest.key);
-      // A full storage has room for it only now.
+      // Again: if the storage was full, there is room only since the old copy was removed.
       drafts.write(place, newest);
       return newest;
     },

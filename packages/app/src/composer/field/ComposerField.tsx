@@ -21,7 +21,7 @@ export interface ComposerEditorProps {
   /** A value that is older than what the field has seen is ignored. */
   readonly revision: number;
   readonly placeholder: string;
-  /** Who has begun to write writes on. */
+  /** Has no effect while the field holds text. */
   readonly disabled: boolean;
   /** The completions that are on show, and the marked one. */
   readonly list?: { readonly id: string; readonly activeID: string } | undefined;

@@ -99,7 +99,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
       return { text: content.text, selection, composing: isComposing, isOnFirstLine };
     });
 
-  /** Whoever gives the focus back, one goes on where one was. A click places the caret itself, after this. */
+  /** The caret goes back to where it was when the field lost the focus. A click places it itself, after this. */
   const onFocus = () => {
     const { start, end, direction } = getSnapshot().selection;
     update(() => $placeSelection(start, end, direction), HISTORY_MERGE_TAG);

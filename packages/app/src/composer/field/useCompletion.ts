@@ -91,18 +91,27 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
   const close = () => core.update({ completion: undefined });
   /** The word for which a key was quicker than the list. */
   const taking = useRef<CompletionTrigger>(undefined);
-  const insert = (entry: CompletionEntry, at = trigger, hasTypedOn = false) => {
+  const put = (entry: CompletionEntry, at = trigger, hasTypedOn = false) => {
     if (at?.start === taking.current?.start) taking.current = undefined;
-    const { text, mentions } = core.getSnapshot();
+    const { text } = core.getSnapshot();
     const end = hasTypedOn && at ? at.end : text.length;
     const completed = at && insertCompletion(text.slice(0, end), at, entry.insert);
     close();
     if (!completed) return;
-    if (at.kind === "file") core.update({ mentions: [...new Set([...mentions, entry.id])] });
+    if (at.kind === "file") core.chosenFiles.add(entry.id);
     const typed = (core.editor()?.getSnapshot().selection.end ?? at.end) - at.end;
     const caret = completed.caret + typed;
     core.setText(completed.text + text.slice(end), { caret });
     core.focusField(caret);
+  };
+
+  const insert = (entry: CompletionEntry, at = trigger, hasTypedOn = false) => {
+    const { text } = core.getSnapshot();
+    core.whenComposed(() => {
+      // A click on the list ends what an input method was composing for the word.
+      if (at && !hasTypedOn && core.getSnapshot().text !== text) core.setText(text, { caret: at.end });
+      put(entry, at, hasTypedOn);
+    });
   };
 
   /** The key means the first file for the word as it stood then. */
@@ -110,10 +119,10 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
     if (taking.current) return;
     taking.current = wanted;
     const { text: before } = core.getSnapshot();
-    const [path] = await withTimeout(() => core.runtime.api.findFiles(directory, wanted.query, MAX_FILES), {
+    const found = await withTimeout(() => core.runtime.api.findFiles(directory, wanted.query, MAX_FILES), {
       timeoutMs: TAKE_LIMIT_MS,
       timers: core.timers,
-    }).catch(() => []);
+    }).catch(() => undefined);
     // The list has come meanwhile, and a file was chosen there.
     if (taking.current !== wanted) return;
     taking.current = undefined;
@@ -121,8 +130,10 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
     const hasTypedOn = text !== before;
     // Closed by the user.
     if (!hasTypedOn && !completion) return;
+    const path = found?.[0];
     if (path !== undefined) insert(fileEntry(path), wanted, hasTypedOn);
-    else if (!hasTypedOn) otherwise();
+    // Without an answer the word may still name a file: the next key decides, with the list.
+    else if (found && !hasTypedOn) otherwise();
   };
 
   return {

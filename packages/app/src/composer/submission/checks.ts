@@ -82,7 +82,7 @@ export function readComposerFacts(
   const { directory, sessionID, runtime } = core;
   const state = core.getSnapshot();
   const ultra = runtime.ultra.getSnapshot(directory, sessionID);
-  // Who has gone elsewhere reads it no further.
+  // Ultra mode is read only for a composer on show.
   const isUltraLoading = core.isShown() && (ultra.status === "idle" || ultra.status === "loading");
   const { text, prefs, goalDraft } = sent ?? state;
   const { isSendBlocked, isBlocked, syncFailed } = permission.view(props);
@@ -165,9 +165,9 @@ export function whenSendable(parts: SubmissionParts, submission: Submission): Pr
 export function takeSubmission({ core, permission }: SubmissionParts): Submission {
   const { directory, sessionID } = core;
   const { props, ultra } = core.inputs();
-  const { text, attachments, mentions, refinement, prefs, goalDraft } = core.getSnapshot();
+  const { text, attachments, refinement, prefs, goalDraft } = core.getSnapshot();
   const trimmed = text.trim();
-  const kept = mentionedPaths(trimmed, mentions);
+  const kept = mentionedPaths(trimmed, [...core.chosenFiles]);
   const isNew = sessionID === "";
   if (goalDraft) core.setGoalDraft(false);
   const levelOf = prefs.executionIntent === "plan" ? permission.levelUnderPlan : permission.runLevel;
@@ -192,7 +192,7 @@ export function takeSubmission({ core, permission }: SubmissionParts): Submissio
   };
   core.setText("", { attachments: [] });
   core.showError(undefined);
-  core.update({ completion: undefined, mentions: [], workspaceFailure: undefined });
+  core.update({ completion: undefined, workspaceFailure: undefined });
   permission.clearError();
   return submission;
 }

@@ -64,11 +64,11 @@ function submit(parts: SubmissionParts): void {
 export async function submitToCloud(core: ComposerCore, text: string, chosenRepo?: string): Promise<void> {
   const { runtime, directory, sessionID } = core;
   const { cloud } = core.inputs().props;
-  const { prefs, mentions, text: draft } = core.getSnapshot();
+  const { prefs, text: draft } = core.getSnapshot();
   // Two quick presses are both cleared; and words that the user has changed since aren't theirs to send any more.
   if (!cloud || core.isSubmitting() || draft.trim() !== text) return;
   const giveBack = (error: ComposerNotice) =>
-    returnDraft({ directory, sessionID, draft: text, attachments: [], filePaths: mentions, error });
+    returnDraft({ directory, sessionID, draft: text, attachments: [], filePaths: [], error });
   core.update({ isSubmitting: true });
   const forget = unsentPrompts.keep(directory, sessionID, text);
   core.setText("");

@@ -56,7 +56,7 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
   const latestClose = useLatest(onClose);
   const { directory } = useRuntimeBoot();
 
-  // Who was writing goes on there, else the button that has led here has the focus again.
+  // Afterwards the focus goes back to what had it before: a field, or the button that opened this.
   useLayoutEffect(() => {
     const opener = focusedElement();
     const shown = layer.current;

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef } from "react";
 import { feedScrollContainer, holdFeedWindow } from "./DiffFeed";
 
 const KEEP_ALIGNED_MS = 5000;
-/** Whoever presses one of these wants to be somewhere else. */
+/** Keys by which the user scrolls away: the alignment ends. */
 const REVIEW_ALIGNMENT_STOP_KEYS: ReadonlySet<string> = new Set([
   "ArrowUp",
   "ArrowDown",

@@ -5,6 +5,8 @@ import { writeWorkspaceFileDragData } from "../../composer/files/workspaceFiles"
 import { translate } from "../../i18n/translate";
 import { useLocale } from "../../i18n/useLocale";
 import { useRuntime } from "../../runtime/provider/hooks";
+import { currentRuntimeEvent } from "../../runtime/revision/revisionTracker";
+import { eventTouches } from "../../runtime/store/eventEffects";
 import { Button } from "../../ui/Button";
 import { DocumentFileIcon } from "../../ui/DocumentFileIcon";
 import { SearchField } from "../../ui/Field";
@@ -16,6 +18,9 @@ import { compareInLanguage } from "../../util/text";
 import { showFileMenuWithAddToChat, workspaceFileRecord } from "./fileMenu";
 import { ROW_PX, useRowWindow } from "./useRowWindow";
 import "./FilesPanel.css";
+
+/** Builds and installations change files all the time. */
+const REREAD_DELAY_MS = 1000;
 
 export interface FilesPanelProps {
   readonly directory: string;
@@ -43,9 +48,11 @@ function parentOf(path: string): string {
 /** The workspace, folder by folder. */
 export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps) {
   useLocale();
-  const { api } = useRuntime();
+  const runtime = useRuntime();
+  const { api } = runtime;
   const [location, setLocation] = useState({ directory, path: "" });
   const [revision, setRevision] = useState(0);
+  const [changes, setChanges] = useState(0);
   const [listing, setListing] = useState<Listing>();
   const [query, setQuery] = useState("");
   const list = useRef<HTMLDivElement>(null);
@@ -55,7 +62,25 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
     setQuery("");
   }
 
+  // The agent makes files, and so do other programs. The list on show stays until the new one is there.
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = runtime.store.subscribe(() => {
+      const event = currentRuntimeEvent(runtime);
+      if (timer !== undefined || event?.directory !== directory || !eventTouches(event, "files")) return;
+      timer = setTimeout(() => {
+        timer = undefined;
+        setChanges((count) => count + 1);
+      }, REREAD_DELAY_MS);
+    });
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
+  }, [runtime, directory]);
+
   const key = [directory, path, revision].join("\0");
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read again after changes
   useEffect(() => {
     let isWanted = true;
     api.listFiles(directory, path).then(
@@ -65,7 +90,7 @@ export function FilesPanel({ directory, sessionID, onPreview }: FilesPanelProps)
     return () => {
       isWanted = false;
     };
-  }, [api, directory, path, key]);
+  }, [api, directory, path, key, changes]);
 
   const shown = listing?.key === key ? listing : undefined;
   const folderName = pathBaseName(directory);

@@ -4,6 +4,7 @@ import {
   type KeyboardEvent,
   memo,
   type PointerEvent,
+  type MouseEvent as ReactMouseEvent,
   startTransition,
   useCallback,
   useEffect,
@@ -216,11 +217,16 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
   const { rows, columnWidths, rowHeights, frozenRows, showGridLines } = sheet;
   const { body, seen } = useSeenRows(sheet);
   const drawn = drawnPlace(rows, selected);
-  /** Without marked words the selected cell is meant. */
-  const copySelected = (event: ClipboardEvent) => {
-    const cell = rows[drawn.row]?.[drawn.column];
-    if (!cell || !getSelection()?.isCollapsed) return;
-    event.clipboardData.setData("text/plain", cell.text);
+  /** Without marks the selected cell is meant; those that reach into another cell mean all between, whole. */
+  const copyCells = (event: ClipboardEvent) => {
+    const marks = getSelection();
+    const from = cellAround(marks?.anchorNode);
+    const to = cellAround(marks?.focusNode);
+    const text = marks?.isCollapsed
+      ? textBetween(rows, drawn, drawn)
+      : from && to && from !== to && textBetween(rows, placeOf(from), placeOf(to));
+    if (typeof text !== "string") return;
+    event.clipboardData.setData("text/plain", text);
     event.preventDefault();
   };
   const selectByKey = (event: KeyboardEvent) => {
@@ -243,8 +249,12 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
       data-grid-lines={showGridLines}
       style={{ width, "--xlsx-frozen-bottom": `${frozenBottom}px` }}
       onPointerDown={unmarkByPress}
+      onPointerOver={markByDrag}
+      onMouseDown={endDragAtNearest}
+      // What has just been marked would be dragged away.
+      onDragStart={(event) => event.preventDefault()}
       onKeyDown={selectByKey}
-      onCopy={copySelected}
+      onCopy={copyCells}
     >
       <colgroup>
         <col style={{ width: ROW_NUMBER_PX }} />
@@ -286,12 +296,68 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
   );
 }
 
+const cellAround = (node: unknown) =>
+  node instanceof Node ? (node instanceof Element ? node : node.parentElement)?.closest("td") : undefined;
+
+const placeOf = (cell: HTMLTableCellElement): GridPlace => ({
+  row: cell.closest("tr")?.sectionRowIndex ?? 0,
+  column: Number(cell.dataset["column"]),
+});
+
+/** A drag from one cell to another selects both whole, wherever in them it begins and ends. */
+function markByDrag({ buttons, currentTarget, target }: PointerEvent): void {
+  const from = buttons === 1 ? currentTarget.querySelector("td:active") : null;
+  const to = cellAround(target);
+  if (!from || !to) return;
+  mark(from, to);
+  if (from === to) unmark();
+}
+
+function mark(from: Element, to: Element): void {
+  const isBackwards = (from.compareDocumentPosition(to) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
+  // Each holds one button.
+  getSelection()?.setBaseAndExtent(from, isBackwards ? 1 : 0, to, isBackwards ? 0 : 1);
+}
+
+/** For a pointer beside the cells the browser marks any of them. Who lets go there means the nearest one on show. */
+function endDragAtNearest({ button, currentTarget: table, target }: ReactMouseEvent): void {
+  const from = cellAround(target);
+  if (button !== 0 || !from) return;
+  const end = ({ clientX, clientY, target }: MouseEvent) => {
+    const view = table.parentElement;
+    const corner = table.querySelector("th")?.getBoundingClientRect();
+    if (!view || !corner || (cellAround(target) && table.contains(target as Node))) return;
+    const { left, top } = view.getBoundingClientRect();
+    const { right, bottom } = table.getBoundingClientRect();
+    const x = Math.max(corner.right + 1, Math.min(clientX, right - 2, left + view.clientWidth - 2));
+    const y = Math.max(corner.bottom + 1, Math.min(clientY, bottom - 2, top + view.clientHeight - 2));
+    const to = cellAround(document.elementFromPoint(x, y));
+    if (to) mark(from, to);
+  };
+  window.addEventListener("mouseup", end, { once: true });
+}
+
+/** As spreadsheet programs read it: a line for each row, a tab between two cells. */
+function textBetween(rows: SheetGrid["rows"], a: GridPlace, b: GridPlace): string {
+  const between = <T,>(list: readonly T[], one: number, other: number) =>
+    list.slice(Math.min(one, other), Math.max(one, other) + 1);
+  const lines = between(rows, a.row, b.row).map((cells) =>
+    between(cells, a.column, b.column).map(({ text, covered }) => (covered ? "" : text)),
+  );
+  if (lines.length === 1 && lines[0]?.length === 1) return lines[0][0] ?? "";
+  const written = (text: string) => (/^"|[\t\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
+  return lines.map((texts) => texts.map(written).join("\t")).join("\n");
+}
+
 /** Neither an arrow nor a press beside a text ends by itself what was marked before. */
 const unmark = () => getSelection()?.empty();
 
-function unmarkByPress({ button, ctrlKey, shiftKey }: PointerEvent): void {
+function unmarkByPress({ button, ctrlKey, shiftKey, target }: PointerEvent): void {
   const opensMenu = button > 0 || (ctrlKey && isApplePlatform());
-  if (!opensMenu && !shiftKey) unmark();
+  const cell = cellAround(target);
+  // The menu copies only what is marked.
+  if (opensMenu && cell && !getSelection()?.containsNode(cell, true)) mark(cell, cell);
+  else if (!opensMenu && !shiftKey) unmark();
 }
 
 const NO_CELLS: readonly GridCell[] = [];
@@ -324,7 +390,7 @@ const SheetRow = memo(function SheetRow(props: SheetRowProps) {
         const text = whole.slice(0, MAX_SHOWN_CHARS);
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: a cell is its place
-          <td key={column} rowSpan={rowSpan} colSpan={colSpan} style={style}>
+          <td key={column} data-column={column} rowSpan={rowSpan} colSpan={colSpan} style={style}>
             <button
               type="button"
               data-testid="preview-xlsx-cell"

@@ -9,7 +9,7 @@ interface DeckOptions {
   readonly onSlideChange: (index: number) => void;
 }
 
-/** Whoever made it doesn't learn that somebody reads it. */
+/** Loads nothing from outside the file: its author mustn't learn that somebody reads it. */
 export async function openDeck(
   bytes: Uint8Array<ArrayBuffer>,
   container: HTMLElement,

@@ -1,5 +1,6 @@
 import { LimitedMap } from "@ostrel/protocol/collections";
 import { format, getFormatInfo } from "numfmt";
+import { getLocale } from "../../i18n/translate";
 import { type NumeralReading, type Numerals, toNumerals } from "./numerals";
 
 /** Number and date formats of spreadsheets. */
@@ -22,8 +23,10 @@ export function dateOfSerial(serial: number): Date | undefined {
   return isInCalendar(serial) ? new Date(Math.round(SERIAL_EPOCH_MS + serial * DAY_MS)) : undefined;
 }
 
-/** Quoted and escaped text, space and filling, brackets, the two halves of a day, and exponents. */
-const NOTABLE_PIECES = /"[^"]*"?|\\.|!(.)|[_*].?|\[([^\]]*)\]?|上午\/下午|a\/p|e(?=[+-][0#?])/gi;
+/** Quoted and escaped text, space and filling, brackets, the two halves of a day, Chinese weekdays, and exponents. */
+const NOTABLE_PIECES = /"[^"]*"?|\\.|!(.)|[_*].?|\[([^\]]*)\]?|上午\/下午|a\/p|aaaa?|e(?=[+-][0#?])/gi;
+/** The system's long date, which is stored in English everywhere. */
+const LONG_DATE = /^\[\$-F800\]/i;
 const KNOWN_BRACKET = /^(?:[<>=]|(?:h+|m+|s+)$)/i;
 
 interface Code {
@@ -36,6 +39,7 @@ const codes = new LimitedMap<string, Code>(500);
 
 /** The code as the formatter reads it. Colours, widths and the separators of other countries mean nothing here. */
 function readCode(code: string): Code {
+  if (LONG_DATE.test(code) && getLocale() === "zh-CN") return readCode('yyyy"年"m"月"d"日"');
   const known = codes.get(code);
   if (known) return known;
   let language = "";
@@ -52,11 +56,12 @@ function readCode(code: string): Code {
       return KNOWN_BRACKET.test(bracket) ? piece : "";
     }
     if (/^(?:a\/p|e)$/i.test(piece)) return piece.toUpperCase();
+    if (/^aaaa?$/i.test(piece)) language ||= "[$-804]";
     if (piece !== "上午/下午") return /^[_*]/.test(piece) ? "" : piece;
     language = "[$-804]";
     return "AM/PM";
   };
-  const plain = code.replace(NOTABLE_PIECES, read).trim();
+  const plain = code.replace(NOTABLE_PIECES, read);
   const { type } = getFormatInfo(plain);
   // A country gives dates the names of its months and days.
   const result = { text: isDateType(type) ? language + plain : plain, type, numerals };

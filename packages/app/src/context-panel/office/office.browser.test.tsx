@@ -342,9 +342,11 @@ test("arrow keys lead from cell to cell, straight through merged ones, and never
   expect(await press("Up")).toEqual(["B148fx148", true]);
 });
 
-test("a press anywhere in a cell selects it, and it is what one copies unless some of its words are marked", async () => {
+test("a press anywhere in a cell selects it, and it is what one copies unless its words, or other cells, are marked", async () => {
   const row = '<row r="1" ht="60"><c r="A1" t="str"><v>ebb and flood</v></c><c r="B1"/></row>';
-  show("tides.xlsx", workbook(`<sheetData>${row}</sheetData>`));
+  const merged = '<row r="2"><c r="A2"><v>249.63</v></c><c r="C2"><v>6</v></c></row>';
+  const sheet = `<sheetData>${row}${merged}</sheetData><mergeCells><mergeCell ref="A2:B2"/></mergeCells>`;
+  show("tides.xlsx", workbook(sheet));
   await expect.poll(() => find("td")).not.toBeNull();
   const [words, empty] = [...place.querySelectorAll("td")].map((cell) => page.elementLocator(cell));
   const above = { x: 40, y: 6 };
@@ -370,6 +372,10 @@ test("a press anywhere in a cell selects it, and it is what one copies unless so
   await words?.dblClick({ position: below });
   await userEvent.keyboard("{ArrowRight}");
   expect(await copy()).toEqual(["B1", ""]);
+  const last = [...place.querySelectorAll<HTMLElement>("td")].at(-1);
+  if (words && last)
+    await userEvent.dragAndDrop(words, last, { sourcePosition: below, targetPosition: { x: 3, y: 3 } });
+  expect(await copy()).toEqual(["B1", "ebb and flood\t\t\n249.63\t\t6"]);
 });
 
 test("what is typed or pasted after a look into a document goes on in the begun words", async () => {

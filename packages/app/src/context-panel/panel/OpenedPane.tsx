@@ -3,7 +3,7 @@ import { translate } from "../../i18n/translate";
 import { focusRightPanelTab } from "../../state/paneRequests";
 import { subagentPanelElementId, subagentTabElementId } from "../../state/subagentTabs";
 import { FeatureErrorBoundary } from "../../ui/FeatureErrorBoundary";
-import { isWritten } from "../../ui/writers";
+import { isTextField } from "../../ui/writers";
 import type { ChildWorkspacePreview } from "../conversations/ChildThread";
 import { ChildPanelErrorBoundary } from "./ChildPanelErrorBoundary";
 import { PaneLoading } from "./PaneLoading";
@@ -146,7 +146,7 @@ export function OpenedPane(props: PaneLayersProps) {
 /** Where the user came from has the focus again, unless they are writing. */
 function leadBack(focus: () => void): void {
   requestAnimationFrame(() => {
-    if (!isWritten(document.activeElement)) focus();
+    if (!isTextField(document.activeElement)) focus();
   });
 }
 

@@ -17,7 +17,7 @@ import {
 } from "../../state/viewMemory";
 import { resolveWorkspaceReference } from "../../thread/models/referenceResolver";
 import { resolveSubagentTarget } from "../../thread/models/tasks/subagents";
-import { findWriter, isByMouse, isWritten } from "../../ui/writers";
+import { isByMouse, isTextField } from "../../ui/writers";
 import { workspaceRelativePath } from "../../util/paths";
 import { createStore, type Store } from "../../util/store";
 import { absoluteWorkspacePath } from "../files/relatedFiles";
@@ -149,7 +149,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     const isReviewAsked = before.tabs.activeTab !== "diff" || next.review !== before.tabs.review;
     if (next.activeTab === "diff" && isReviewAsked) refreshChanges();
   };
-  /** Whoever opens something has made a choice in the menu. */
+  /** Opening anything closes the menu of the "+" button. */
   const open: PanelController["update"] = (change) => {
     setMenuOpen(false);
     update(change);
@@ -165,9 +165,9 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     openedFocus.begin();
     openedFocus.aim(() => tabs().activeTab === tab && focus());
   };
-  /** Who writes goes on writing. */
+  /** Unless the user is writing in a field. */
   const leadToTab = (tab: string, focus: () => boolean) => {
-    if (!isWritten(document.activeElement)) focusWhenDrawn(tab, focus);
+    if (!isTextField(document.activeElement)) focusWhenDrawn(tab, focus);
   };
   const showTerminal = (record: model.TerminalRecord) => {
     update((now) => model.showTerminal(now, record));
@@ -348,9 +348,9 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     update,
     activate(id) {
       update((now) => model.activateTab(now, id));
-      // A click leads into a terminal, unless words are begun elsewhere. The arrows go on from tab to tab.
+      // A click leads into a terminal: what is typed next is a command. The arrows go on from tab to tab.
       const terminal = model.shownTerminals(tabs()).find((tab) => tab.id === id);
-      if (!terminal || !isByMouse() || findWriter()) return;
+      if (!terminal || !isByMouse()) return;
       focusWhenDrawn(terminal.id, () => focusTerminal(terminal.ptyID));
       openedFocus.settle(); // it may have been on show already
     },
@@ -473,7 +473,7 @@ function focusField(selector: string): boolean {
 /** To the next tab, or back to where the closed one was opened. */
 function moveFocusAfterClose(next: string | null, subagentPartID: string | undefined): void {
   requestAnimationFrame(() => {
-    if (isWritten(document.activeElement)) return;
+    if (isTextField(document.activeElement)) return;
     if (next !== null && focusRightPanelTab(next)) return;
     if (next === null && subagentPartID === undefined) return;
     if (next === null && subagentPartID !== undefined && focusSubagentEntry(subagentPartID)) return;

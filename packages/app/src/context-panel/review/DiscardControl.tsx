@@ -1,8 +1,8 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { useDismissibleLayer } from "../../ui/layers";
-import { leadFocus } from "../../ui/writers";
+import { isTextField, leadFocus } from "../../ui/writers";
 
 export interface DiscardControlProps {
   readonly fileCount: number;
@@ -20,6 +20,10 @@ export function DiscardControl({ fileCount, busy, onDiscard }: DiscardControlPro
     setAsking(false);
     requestAnimationFrame(() => leadFocus(trigger.current));
   };
+  useEffect(() => {
+    // In the field that somebody has left for this, Enter would send or commit.
+    if (isAsking && isTextField(document.activeElement)) question.current?.focus({ preventScroll: true });
+  }, [isAsking]);
   useDismissibleLayer({ open: isAsking, layerRef: question, ignoresPresses: true, onDismiss: cancel });
   if (!isAsking) {
     return (
@@ -38,7 +42,13 @@ export function DiscardControl({ fileCount, busy, onDiscard }: DiscardControlPro
     );
   }
   return (
-    <div ref={question} className="discard-question" role="group" aria-label={translate("diff.confirmDiscard")}>
+    <div
+      ref={question}
+      className="discard-question"
+      role="group"
+      tabIndex={-1}
+      aria-label={translate("diff.confirmDiscard")}
+    >
       <span className="grow">
         {translate("wb.review.discardQuestion")}{" "}
         <span className="muted">{translate("wb.review.fileCount", { count: fileCount })}</span>

@@ -3,6 +3,7 @@ import { WebLinksAddon } from "@xterm/addon-web-links";
 import { Terminal } from "@xterm/xterm";
 import { inLanguage, subscribeLocale } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
+import { signOf } from "../../ui/shortcuts";
 import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount, setPerformanceAuditValue } from "../../util/audit";
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
@@ -86,8 +87,8 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   terminal.open(host);
   // Ctrl+C belongs to the program, so Shift comes along.
   terminal.attachCustomKeyEventHandler((event) => {
-    const { type, key, ctrlKey, shiftKey } = event;
-    if (type !== "keydown" || !ctrlKey || !shiftKey || key.toLowerCase() !== "c") return true;
+    const { type, ctrlKey, shiftKey } = event;
+    if (type !== "keydown" || !ctrlKey || !shiftKey || signOf(event).toLowerCase() !== "c") return true;
     event.preventDefault();
     // A page with the focus may always write there.
     if (terminal.hasSelection()) navigator.clipboard.writeText(terminal.getSelection()).catch(() => {});

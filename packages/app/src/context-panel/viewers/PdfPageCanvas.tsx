@@ -1,6 +1,7 @@
 import type { PDFDocumentProxy } from "pdfjs-dist";
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { type RefObject, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { translate } from "../../i18n/translate";
+import { watchDisplay } from "../../util/display";
 
 export interface LoadedPdf {
   readonly document: PDFDocumentProxy;
@@ -27,6 +28,7 @@ export function PdfPageCanvas({ loaded, pageNumber, width, viewport }: PdfPageCa
   const canvas = useRef<HTMLCanvasElement>(null);
   const [isNear, setNear] = useState(false);
   const [state, setState] = useState<PaintState>("waiting");
+  const ratio = useSyncExternalStore(watchDisplay, () => Math.min(MAX_PIXEL_RATIO, devicePixelRatio));
 
   useEffect(() => {
     const element = slot.current;
@@ -48,7 +50,6 @@ export function PdfPageCanvas({ loaded, pageNumber, width, viewport }: PdfPageCa
     const paint = async () => {
       const page = await loaded.document.getPage(pageNumber);
       if (!isWanted) return;
-      const ratio = Math.min(MAX_PIXEL_RATIO, devicePixelRatio);
       const scale = (width / page.getViewport({ scale: 1 }).width) * ratio;
       const view = page.getViewport({ scale });
       target.width = Math.floor(view.width);
@@ -71,7 +72,7 @@ export function PdfPageCanvas({ loaded, pageNumber, width, viewport }: PdfPageCa
       target.width = 0;
       target.height = 0;
     };
-  }, [isNear, loaded, pageNumber, width]);
+  }, [isNear, loaded, pageNumber, width, ratio]);
 
   const label = translate("wb.preview.page", { page: pageNumber });
   return (

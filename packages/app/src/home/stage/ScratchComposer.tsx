@@ -70,7 +70,7 @@ export type Scratch = ReturnType<typeof useScratch>;
 export function ScratchComposer({ scratch }: { readonly scratch: Scratch }) {
   const { text, setText, isSending, error, send, close } = scratch;
   const inputRef = useRef<HTMLTextAreaElement>(null);
-  // Who closes it goes on where they were.
+  // When it closes, the focus goes back to where it was.
   useEffect(() => {
     const opener = document.activeElement;
     return () => {

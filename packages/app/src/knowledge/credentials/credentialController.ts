@@ -314,7 +314,7 @@ export function createKnowledgeCredentialController(parts: KnowledgeCredentialCo
   const run = async (operation: KnowledgeCredentialOperation): Promise<void> => {
     if (isReady()) await perform(operation);
   };
-  /** Who asks while a read is on its way gets the same one. */
+  /** Calls during a read share it. */
   const refresh = async (): Promise<void> => {
     if (!isReady()) return;
     const read = statusRead ?? perform("status", fixedTarget !== undefined || get().endpoint === "");

@@ -45,7 +45,7 @@ export function MemoryControls({ transport, directory, onRefresh }: MemoryContro
       setState(({ shown }) => ({ shown, checking: true }));
       const support = getDesktopBridge()?.memorySupport;
       const fallback = support && (() => support({ directory }));
-      // Who closes the board at once after using the switch has used it all the same.
+      // A write isn't aborted when the board is closed.
       const request = { transport, directory, signal: enabled === undefined ? signal : undefined };
       const write = async (isOn: boolean) => {
         const written = writeMemorySwitch(request, isOn, fallback);
@@ -53,7 +53,7 @@ export function MemoryControls({ transport, directory, onRefresh }: MemoryContro
         return written.finally(() => writes.get(directory) === written && writes.delete(directory));
       };
       const read = async () => {
-        // Whoever began to write tells of its failure.
+        // Its failure is shown by the call that began it.
         await writes.get(directory)?.catch(() => {});
         return readMemorySwitch(request, fallback);
       };

@@ -83,10 +83,11 @@ export function hasMarkdownSection(text: string, title: string): boolean {
 }
 
 const FENCE = /^\s*(?:```|~~~)/;
-/** A heading, a list item, a quotation, a row of a table, a rule or HTML begins a line of its own. */
-const BEGINNING = /^\s*(?:#{1,6}\s|[-*+]\s|\d+[.)]\s|[>|<]|(?:[-*_]\s*){3,}$|$)/;
-/** Behind these nothing goes on: a heading, a row of a table, a break that is meant. */
-const END = /^\s*(?:#{1,6}\s.*)?$|(?:\||\\| {2})$/;
+/** A heading, a list item, an address for links, a quotation, a row of a table, a rule or HTML begins a line of its own. */
+const BEGINNING =
+  /^\s*(?:#{1,6}\s|[-*+]\s|\d+[.)]\s|[（(]?[\d一二三四五六七八九十]+[、）)]|\[[^\]]+\]:|[>|<]|=+$|(?:[-*_]\s*){3,}$|$)/;
+/** Behind these nothing goes on: a heading, a rule, a row of a table, a break that is meant. */
+const END = /^\s*(?:#{1,6}\s.*|=+|(?:[-*_]\s*){3,})?$|(?:\||\\| {2})$/;
 const CHINESE = String.raw`[\p{scx=Han}\u3001-\u303f\uff01-\uffef]`;
 const BETWEEN_CHINESE = new RegExp(`(?<=${CHINESE})\0(?=${CHINESE})`, "gu");
 

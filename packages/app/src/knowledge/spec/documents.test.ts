@@ -93,6 +93,11 @@ test.each<[string, string, string]>([
     "- one\n  goes on\n- two\n    deep down\n1. three",
     "- one goes on\n- two deep down\n1. three",
   ],
+  [
+    "so do Chinese ones, and what is underlined",
+    "一、背景\n二、目标\n\nTitle\n===\ntext",
+    "一、背景\n二、目标\n\nTitle\n===\ntext",
+  ],
   ["Chinese needs no blank", "第一行，\n第二行\nand words", "第一行，第二行 and words"],
   ["code stays", "see\n```\na\nb\n```\nend\nhere\n\n    c\n    d", "see\n```\na\nb\n```\nend here\n\n    c\n    d"],
   ["a table stays", "| a |\n| - |\n| b |\n\n## Title\ntext", "| a |\n| - |\n| b |\n\n## Title\ntext"],

@@ -1,6 +1,7 @@
 import { systemTimers, type Timers, waitWithAbort } from "@ostrel/protocol/async";
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineClient } from "../../runtime/wire/engineClient";
+import { isGone } from "../../util/engineHttp";
 
 export type SpecFiles = Pick<EngineClient, "listFiles" | "fileContent">;
 
@@ -70,6 +71,12 @@ export interface SpecReader {
 
 export const byPath = (a: { readonly path: string }, b: { readonly path: string }): number =>
   a.path < b.path ? -1 : a.path > b.path ? 1 : 0;
+
+/** Not every engine lists a folder that isn't there as an empty one. */
+function emptyIfGone(error: unknown): [] {
+  if (isGone(error)) return [];
+  throw error;
+}
 
 /** Reads files of a workspace for one operation, within its limits and its time. */
 export function createSpecReader(
@@ -142,7 +149,7 @@ export function createSpecReader(
     async folder(path) {
       check();
       count("directories", 1, "Too many Spec directories", path);
-      const listing: unknown = await wait(() => files.listFiles(directory, path), path);
+      const listing: unknown = await wait(() => files.listFiles(directory, path).catch(emptyIfGone), path);
       if (!Array.isArray(listing)) throw new SpecReadError("invalid-response", "Invalid Spec directory listing", path);
       count("entries", listing.length, "Too many Spec directory entries", path);
       return readFolder(listing, path);

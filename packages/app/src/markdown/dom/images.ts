@@ -107,7 +107,7 @@ export function loadWorkspaceImages(root: Element, context: ImageLoadingContext)
     try {
       const url = imageDataUrl(await request(resolved.absolutePath));
       if (!isWanted()) return;
-      // Stored anew it counts as the newest.
+      // Deleted first, so that it becomes the newest entry of the map.
       markdownImageCache.delete(key);
       markdownImageCache.set(key, url);
       show(image, url);

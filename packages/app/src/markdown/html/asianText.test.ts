@@ -10,7 +10,7 @@ it.each([
   ["运行**`npm test`**即可，~~旧的（作废）~~新的", "运行<b><code>npm test</code></b>即可，<del>旧的（作废）</del>新的"],
   ["**粗*“斜”*体**和***全部。***然后", "<b>粗<i>“斜”</i>体</b>和<i><b>全部。</b></i>然后"],
   ["**마크다운(Markdown)**은 **「強調」**です", "<b>마크다운(Markdown)</b>은 <b>「強調」</b>です"],
-  ["不是 ** 标记 **，也不是 2 * 3 * 4", "不是 ** 标记 **，也不是 2 * 3 * 4"],
+  ["不是 ** 标记 **，也不是 2 * 3 * 4，收件人张*、李**。", "不是 ** 标记 **，也不是 2 * 3 * 4，收件人张*、李**。"],
   ["**Note:**text stays as the standard has it", "**Note:**text stays as the standard has it"],
 ])("%s", (markdown, html) => {
   const shown = String(parseInline(markdown))

@@ -6,7 +6,7 @@ export function createConcurrencyLimiter(limit: number): ConcurrencyLimiter {
   const waiting: (() => void)[] = [];
   let running = 0;
   return async (task) => {
-    // Who is woken takes over the slot of the one that has ended.
+    // A waiting task takes over the slot of the one that wakes it, so `running` stays as it is.
     if (running >= slots) await new Promise<void>((resolve) => waiting.push(resolve));
     else running += 1;
     try {

@@ -6,7 +6,7 @@ interface LastUsedProps {
   readonly age: string;
 }
 
-/** Whoever points at it is told the exact time. It is written only then: the first one takes as long as many rows. */
+/** Its tooltip has the exact time, written only on hover: the first call of `toLocaleString` is slow. */
 export function LastUsed({ time, age }: LastUsedProps) {
   return (
     <time

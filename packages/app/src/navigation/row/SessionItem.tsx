@@ -103,7 +103,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         title={describe(title, directory, status)}
         aria-label={describe(title, projectName, directory, status, news)}
         onClick={({ detail }) => {
-          // Who walks through the list by keys stays there, and leaves it from the conversation on show.
+          // After Enter (`detail` is 0) the focus stays in the list, unless this conversation is already on show.
           if (detail > 0 || props.active) leadToComposer(props.active === true);
           actions.select(session);
         }}

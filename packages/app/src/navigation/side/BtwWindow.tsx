@@ -7,7 +7,7 @@ import { useWorkObstacle } from "../../runtime/workspace/workObstacle";
 import { Button } from "../../ui/Button";
 import { TextArea } from "../../ui/Field";
 import { isComposingKey } from "../../ui/layers";
-import { useCover } from "../../ui/writers";
+import { isText, useCover } from "../../ui/writers";
 import "./BtwWindow.css";
 import { useFloatingWindow } from "./floatingWindow";
 import { MAX_QUESTION_CHARS, type SideCommand, useQuestionField } from "./questionField";
@@ -52,7 +52,9 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
     <section
       ref={windowRef}
       role="dialog"
-      tabIndex={frame.isMaximized ? -1 : undefined}
+      // After a click into an answer the next words are a question, too, and no prompt.
+      tabIndex={-1}
+      onKeyDown={({ target, nativeEvent }) => target === windowRef.current && isText(nativeEvent) && focusField()}
       aria-labelledby={titleId}
       className="btw-window"
       data-testid="btw-window"

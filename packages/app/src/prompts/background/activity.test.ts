@@ -64,6 +64,14 @@ function build(input: Partial<BackgroundActivityInput>) {
   });
 }
 
+test("a run that nobody knows any more is over when its report has come", () => {
+  expect(build({}).states).toEqual(["unknown"]);
+  const messages = [...MESSAGES, userMessage("msg_r", 3, { turn: "continuation" }), answerMessage("msg_b", 4)];
+  const { states, turnOutcomes } = build(facts(messages, { ...PARTS, msg_r: [REPORT] }));
+  expect(states).toEqual([]);
+  expect(turnOutcomes.size).toBe(0);
+});
+
 test("two sources that contradict each other make a run unknown", () => {
   const running = run("run_1", { status: "running" });
   const merge = (summary: WorkflowRunSummary) =>

@@ -19,6 +19,8 @@ export interface BackgroundTurnContext extends TaskResultSettlement {
   readonly workflowContinuation: boolean;
   /** Those workflows, where the message names them. */
   readonly workflowContinuations: ReadonlySet<string>;
+  /** Runs and tasks whose results stand in the conversation: they are over, whoever still knows of them. */
+  readonly returnedWork: ReadonlySet<string>;
   /** The turn that goes on with the results. */
   readonly continuationTurnID?: string | undefined;
   /** What the user has asked for last. */
@@ -83,6 +85,17 @@ export function resolveBackgroundTurnContext(
   const delivered = isContinuation ? newestParts.flatMap((part) => backgroundTaskIdFromReminder(part) ?? []) : [];
   const taskContinuations = new Set(delivered.filter((taskID) => knownTaskIDs.has(taskID)));
 
+  const returnedWork = new Set<string>();
+  if (ownership.workflowOwnerByRunID.size + ownership.backgroundOwnerByTaskID.size > 0) {
+    for (const message of messages.filter(isFromUser)) {
+      for (const part of partsOf(parts, message.id)) {
+        if (part.type !== "text" || !part.synthetic) continue;
+        const workID = parseWorkflowReport(part.text)?.runID ?? backgroundTaskIdFromReminder(part);
+        if (workID !== undefined) returnedWork.add(workID);
+      }
+    }
+  }
+
   const intent = messages.findLast((message) => isFromUser(message) && isIntent(message, partsOf(parts, message.id)));
   const intentCreatedAt = intent?.time.created;
   return {
@@ -90,6 +103,7 @@ export function resolveBackgroundTurnContext(
     ...(isContinuation && { taskContinuations, continuationTurnID: ownership.turnIDByUserID.get(newest.id) }),
     workflowContinuations,
     workflowContinuation: workflowContinuations.size > 0 || texts.some((text) => text.startsWith(INBOX_NOTE)),
+    returnedWork,
     intentID: intent?.id,
     ...(Number.isFinite(intentCreatedAt) && { intentCreatedAt }),
   };

@@ -57,6 +57,7 @@ export function PermissionCard(props: PermissionCardProps) {
   const { pending, editing } = state;
   const offersAlways = offersAlwaysAllow(request);
   const always = offersAlways && mode !== "doc" ? alwaysAllowedText(request) : undefined;
+  const subject = mode === "doc" ? undefined : permissionSubject(request, parts);
 
   const answers = {
     enter: () => void reply("once"),
@@ -80,12 +81,12 @@ export function PermissionCard(props: PermissionCardProps) {
       title={mode === "doc" ? undefined : permissionTitle(request.permission)}
       trailing={mode === "doc" ? undefined : <PromptSourceLabel source={props.source} />}
       headID={headID}
-      aria-description={mode === "doc" ? undefined : permissionSubject(request, parts)}
+      aria-description={subject}
       aria-busy={pending || undefined}
     >
       {mode === "doc" ? <p>{translate("conversation.docPermission")}</p> : <PermissionSubject {...props} />}
       <div className="actions" data-permission-native-control="true">
-        <Button tone="primary" disabled={pending} onClick={() => void reply("once")}>
+        <Button tone="primary" disabled={pending} aria-description={subject} onClick={() => void reply("once")}>
           <KeySign of="enter">{translate("approval.allowOnce")}</KeySign>
         </Button>
         {offersAlways && (

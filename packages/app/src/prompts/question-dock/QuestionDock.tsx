@@ -21,7 +21,7 @@ import { sendQueue } from "../../state/sendQueue";
 import { hasAnswerDeadline, isBlockingQuestion, questionResolutionState } from "../../thread/models/questions";
 import { Select } from "../../ui/Choice";
 import { StateMark } from "../../ui/StateMark";
-import { useQuiet } from "../../ui/writers";
+import { useQuiet } from "../../ui/typing";
 import { renewCards, watchKeys } from "../cardKeys";
 import { findDockPanel, focusComposer, useTurnEnd } from "../focus";
 import { useSentQuestions, withSentQuestions } from "../sentQuestions";

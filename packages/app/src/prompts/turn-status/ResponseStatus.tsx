@@ -27,7 +27,7 @@ export function ResponseStatus(props: ResponseStatusProps) {
   const isActive = !isBackground && ACTIVE_RESPONSE_PHASES.has(phase);
   const phaseText = translateDynamic(`conversation.response.${phase}`);
   const tellsPhase = phase === "tools" || (phase === "thinking" && processVisible);
-  const label = tellsPhase ? phaseText : detail || phaseText;
+  const label = tellsPhase ? phaseText : (detail ?? phaseText);
   return (
     <div
       className="response-status"

@@ -99,18 +99,20 @@ function phaseOfPart(part: MessagePart): ResponsePhase | undefined {
 
 export interface ResponseStatus {
   readonly phase: ResponsePhase;
-  /** While the agent thinks, its latest thought. */
+  /** While the agent thinks, its latest thought; "" where there is nothing to tell. */
   readonly detail?: string | undefined;
 }
 
 export function resolveResponseStatus(input: ResponsePhaseInput): ResponseStatus {
   const phase = resolveResponsePhase(input);
+  // The prompt has arrived before its turn runs: nothing has ended.
+  if (phase === "ended" && repliesOfTurn(input).length === 0) return { phase, detail: "" };
   if (phase !== "thinking") return { phase };
   for (const part of openParts(repliesOfTurn(input), input.parts)) {
     const isOpen = (part.type === "reasoning" || part.type === "text") && part.time?.end === undefined;
     if (!isOpen) continue;
     const thought = part.type === "reasoning" ? part.text : (splitReasoningText(part.text)?.reasoning ?? "");
-    if (thought.trim() !== "") return { phase, detail: lastMeaningfulLine(thought) };
+    if (thought.trim() !== "") return { phase, detail: lastMeaningfulLine(thought) || undefined };
   }
   return { phase };
 }

@@ -34,6 +34,8 @@ test("the status names what happens now", () => {
   expect(status({}, { busy: false, messages: [userMessage("msg_u", 1), answerMessage("msg_a", 2)] }).phase).toBe(
     "completed",
   );
+  // The prompt is there, but its turn doesn't run yet.
+  expect(status({}, { busy: false, messages: [userMessage("msg_u", 1)] })).toEqual({ phase: "ended", detail: "" });
 });
 
 test("a provider that sends nothing for a minute is named, a retry counts down", () => {

@@ -1,6 +1,6 @@
 import type { MessageEntry, MessagePart } from "@ostrel/protocol/engine";
 import type { EngineState, EngineStore } from "../store/engineStore";
-import { idOf } from "../store/records";
+import { idOf, settleFinish } from "../store/records";
 import { compareIds, sortedArray } from "../store/sortedArray";
 import type { HistoryRecordValue } from "./historyRecords";
 import {
@@ -60,6 +60,7 @@ export function createHeldHistory(
       store.update(() => {
         const held = instance.messages[sessionID] ?? [];
         for (const { info, parts } of entries) {
+          settleFinish(info);
           instance.parts[info.id] = [...parts].sort((a, b) => compareIds(a.id, b.id));
         }
         const merged = mergeHistoryPage(held, entries, options);

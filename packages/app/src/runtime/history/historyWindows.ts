@@ -1,8 +1,8 @@
 import { createEmitter, type Emitter } from "@ostrel/protocol/collections";
 import type { DeferredHistoryRecord, MessageEntry, MessageInfo } from "@ostrel/protocol/engine";
 import { useCallback, useSyncExternalStore } from "react";
+import { compareMessages } from "../../thread/models/records";
 import { directorySessionKey } from "../../util/ids";
-import { compareMessages } from "../store/records";
 
 /** Messages of one page. */
 export const HISTORY_PAGE_SIZE = 100;

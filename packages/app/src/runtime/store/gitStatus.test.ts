@@ -41,6 +41,19 @@ test("readers of one worktree share a request, and failures make it wait longer"
   expect(instance.fileStatus).toEqual([file]);
 });
 
+test("nobody is told that nothing has changed when git can't say so", async () => {
+  const { runtime } = testRuntime([
+    { get: "/file/status", reply: [], times: 1 },
+    { get: "/file/status", status: 500 },
+  ]);
+  const instance = runtime.actions.ensureInstance(DIRECTORY);
+  instance.project = { ...project, sandboxes: [DIRECTORY] };
+  await refreshWorkspaceFileStatus(runtime, DIRECTORY);
+  expect(instance.fileStatus).toEqual([]);
+  await refreshWorkspaceFileStatus(runtime, DIRECTORY);
+  expect(instance.fileStatus).toBeUndefined();
+});
+
 test("a clock that is set back doesn't end the looking for changed files", async () => {
   const { runtime, page } = testRuntime();
   runtime.actions.ensureInstance(DIRECTORY).project = { ...project, sandboxes: [DIRECTORY] };

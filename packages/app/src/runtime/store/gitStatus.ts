@@ -14,6 +14,8 @@ import { conversationUnchanged } from "./records";
 const REQUEST_TIMEOUT_MS = 15_000;
 const REFRESH_INTERVAL_MS = 3000;
 const MAX_BACKOFF_MS = 30_000;
+/** Git reads a large repository for seconds, on all cores: the pause after it is so many times as long. */
+const PAUSE_PER_READ = 5;
 const MAX_FAILURES = 4;
 const MAX_SCOPES = 32;
 
@@ -126,14 +128,16 @@ export async function refreshWorkspaceFileStatus(
   const waitMs = schedule.nextAt - now();
   // A longer wait than there is comes from a clock that was set back.
   if (passive && waitMs > 0 && waitMs <= MAX_BACKOFF_MS) return false;
-  schedule.nextAt = now() + REFRESH_INTERVAL_MS;
+  const started = now();
+  schedule.nextAt = started + REFRESH_INTERVAL_MS;
   let files: FileStatusEntry[];
   try {
     files = await runtime.api.fileStatus(directory);
   } catch (error) {
     store.update(() => {
-      // What git has listed before is no longer known to be true. Time-outs and the like say nothing about it.
-      if (!mayHaveHappened(error)) delete instance.fileStatus;
+      // What git has listed before is no longer known to be true. Time-outs and the like say nothing about it, but
+      // "no changes" would be a claim.
+      if (!mayHaveHappened(error) || instance.fileStatus?.length === 0) delete instance.fileStatus;
       instance.fileStatusError = error;
     }, conversationUnchanged(directory));
     schedule.failures = Math.min(schedule.failures + 1, MAX_FAILURES);
@@ -141,7 +145,8 @@ export async function refreshWorkspaceFileStatus(
     return false;
   }
   schedule.failures = 0;
-  schedule.nextAt = now() + REFRESH_INTERVAL_MS;
+  const pauseMs = Math.max(REFRESH_INTERVAL_MS, PAUSE_PER_READ * (now() - started));
+  schedule.nextAt = now() + Math.min(MAX_BACKOFF_MS, pauseMs);
   const isOutdated =
     store.get().instances[directory] !== instance ||
     !current() ||

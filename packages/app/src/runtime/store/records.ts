@@ -1,7 +1,7 @@
 import type { AutoModeState, MessageInfo, SessionInfo, ShellRecord } from "@ostrel/protocol/engine";
 import { isPlainRecord } from "@ostrel/protocol/records";
+import { compareMessages } from "../../thread/models/records";
 import { isEquivalentPath } from "../../util/paths";
-import { compareText } from "../../util/text";
 import { createEngineInstance, createEngineState, type EngineInstance, type EngineState } from "./engineStore";
 import { createObservableState, type ObservableState, type UpdateHint } from "./observableState";
 import { createQuestionTable, type QuestionTable } from "./questionTable";
@@ -200,20 +200,14 @@ export const conversationUnchanged = (directory: string): UpdateHint => ({
   conversation: "unchanged",
 });
 
-/** The order in which messages are shown: by time, then by id. */
-export function compareMessages(a: MessageInfo, b: MessageInfo): number {
-  const [timeA, timeB] = [creationTime(a), creationTime(b)];
-  if (timeA !== timeB) return timeA < timeB ? -1 : 1;
-  return compareText(a.id, b.id);
-}
-
-function creationTime(message: MessageInfo): number {
-  const created = message.time?.created;
-  return Number.isFinite(created) ? created : Number.NEGATIVE_INFINITY;
+/** Why a reply ended has many names ("end_turn", "length", …). All that counts is whether the turn goes on with tools. */
+export function settleFinish(message: MessageInfo): void {
+  if (message.finish) message.finish = message.finish.startsWith("tool") ? "tool-calls" : "stop";
 }
 
 /** Replaces the message where it stands, or puts a new one in its place. True for a new one. */
 export function putMessage(messages: MessageInfo[], message: MessageInfo): boolean {
+  settleFinish(message);
   const known = messages.findLastIndex((each) => each.id === message.id);
   if (known >= 0) {
     messages[known] = message;

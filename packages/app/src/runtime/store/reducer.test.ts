@@ -2,6 +2,7 @@ import type {
   EngineEvent,
   EngineEventProperties,
   EngineEventType,
+  MessageInfo,
   MessagePart,
   QuestionRecord,
 } from "@ostrel/protocol/engine";
@@ -44,6 +45,24 @@ test.each([
   const instance = apply([...message("msg_b", 2), ...message("msg_c", 1), ...message("msg_a", 2)], isSelected);
   expect(instance.messages[sessionID]?.map(({ id }) => id)).toEqual(ids);
   expect(Object.keys(instance.parts).sort()).toEqual(ids.toSorted());
+});
+
+test("a reply of the same moment stands below its prompt, however the engine makes its ids", () => {
+  const [prompt, reply] = [testMessage(sessionID, "msg_b", 1).info, testMessage(sessionID, "msg_a", 1).info];
+  const { messages } = apply([
+    event("message.updated", { info: { ...prompt, role: "user" } }),
+    event("message.updated", { info: { ...reply, role: "assistant", parentID: "msg_b" } }),
+  ]);
+  expect(messages[sessionID]?.map(({ id }) => id)).toEqual(["msg_b", "msg_a"]);
+});
+
+test.each([
+  ["end_turn", "stop"],
+  ["length", "stop"],
+  ["tool_use", "tool-calls"],
+])("a reply that ended with %s", (finish, expected) => {
+  const info = { ...testMessage(sessionID, "msg_a", 1).info, finish } as MessageInfo;
+  expect(apply([event("message.updated", { info })]).messages[sessionID]).toMatchObject([{ finish: expected }]);
 });
 
 test.each([

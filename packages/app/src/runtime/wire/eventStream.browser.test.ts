@@ -55,3 +55,19 @@ test("the pieces of a long text that have piled up are handed on together, not o
   await expect.poll(() => taken).toBe(EVENTS);
   expect(handedOn).toBeLessThan(EVENTS / 4);
 });
+
+test("an answer in many small pieces doesn't fall behind", async () => {
+  const stream = testStream();
+  let taken = 0;
+  const opened = openGlobalEventStream(testEngine([{ get: "/global/event", stream }], testClock()), {
+    onEvent() {
+      taken += 1;
+    },
+  });
+  onTestFinished(opened.close);
+  await expect.poll(() => stream.connections).toBe(1);
+  const sent = performance.now();
+  for (let count = 0; count < EVENTS; count += 1) stream.send({ payload: { type: "message.part.updated" } });
+  await expect.poll(() => taken).toBe(EVENTS);
+  expect(performance.now() - sent).toBeLessThan(2500); // 5 s if each piece had a rest of its own
+});

@@ -56,15 +56,15 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
     const decoder = new TextDecoder();
     const reader = response.body.getReader();
     const { isStretchOver, pause } = createStretches();
-    while (true) {
-      const { done, value } = await reader.read();
-      if (done || signal.aborted) return;
+    for await (const readings of readTogether(reader)) {
+      if (signal.aborted) return;
       onData();
-      for (let at = 0; at < value.length; at += SLICE_BYTES) {
-        if (isStretchOver()) await pause();
-        splitter.push(decodePieces(decoder, value.subarray(at, at + SLICE_BYTES)), handleFrame);
+      for (const value of readings) {
+        for (let at = 0; at < value.length; at += SLICE_BYTES) {
+          if (isStretchOver()) await pause();
+          splitter.push(decodePieces(decoder, value.subarray(at, at + SLICE_BYTES)), handleFrame);
+        }
       }
-      if (value.length < SMALL_READING_BYTES) await gather();
     }
   }
 
@@ -129,11 +129,37 @@ function createStretches(): { isStretchOver(): boolean; pause(): Promise<void> }
 }
 
 /**
- * An answer comes in hundreds of small pieces a second, and each reading wakes the window. What comes between two frames
- * that are drawn is read together.
+ * Collects the small pieces of an answer, hundreds a second, for `READING_REST_MS`: each one handled by itself would
+ * wake the window. They are read during the rest, not after it: the browser keeps each piece by itself, and with one
+ * read for each rest the window would fall behind ever more.
  */
-async function gather(): Promise<void> {
-  if (hasDisplayFrames()) await new Promise((resolve) => setTimeout(resolve, READING_REST_MS));
+async function* readTogether(reader: ReadableStreamDefaultReader<Uint8Array>): AsyncGenerator<Uint8Array[]> {
+  const read = () => {
+    const reading = reader.read();
+    reading.catch(() => {}); // a failure is handled where it is awaited
+    return reading;
+  };
+  let readings: Uint8Array[] = [];
+  let next = read();
+  while (true) {
+    if (readings.length === 0) {
+      const { done, value } = await next;
+      if (done) return;
+      readings = [value];
+      next = read();
+    }
+    yield readings;
+    const isSmall = readings.every((value) => value.length < SMALL_READING_BYTES);
+    readings = [];
+    if (!isSmall || !hasDisplayFrames()) continue;
+    const rest = new Promise<undefined>((resolve) => setTimeout(resolve, READING_REST_MS));
+    while (true) {
+      const more = await Promise.race([next.catch(() => undefined), rest]);
+      if (!more || more.done) break;
+      readings.push(more.value);
+      next = read();
+    }
+  }
 }
 
 function isEngineEvent(value: unknown): value is EngineEvent {

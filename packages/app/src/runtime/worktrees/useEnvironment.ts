@@ -75,7 +75,7 @@ export function useEnvironment(
     setError(undefined);
     try {
       const created = await createWorktree(transport, from);
-      // Whoever has gone to another workspace meanwhile stays there.
+      // Not if the user has gone to another workspace meanwhile.
       if (isWindowAt(directory)) choose(created.directory);
     } catch (failure) {
       setError(translatePhrase(requestFailureText(failure, "无法新建隔离工作树，请重试。")));

@@ -215,7 +215,8 @@ export function executionReadiness(record: ExecutionRecord): ExecutionReadiness 
   const isAnswered =
     result !== undefined &&
     !result.failed &&
-    result.finish === "stop" &&
+    result.finish !== undefined &&
+    !result.finish.startsWith("tool") &&
     result.parentID === inputID &&
     record.completionID === `cmp_${record.executionID}_${result.messageID}`;
   if (!isAnswered) return "pending-evidence";

@@ -56,6 +56,7 @@ const work = (status: "waiting" | "failed") =>
 
 test.each([
   ["ready", finished],
+  ["ready", { ...finished, result: { ...finished.result, finish: "length" } }],
   ["silent", { ...finished, outcome: "cancelled" }],
   ["pending-evidence", { ...finished, completionID: "cmp_other" }],
   ["waiting-work", { ...finished, work: [...work("waiting")] }],

@@ -79,8 +79,8 @@ function sharpen({ state, context, derived, reply }: CollectedCompletion): Compl
   const hasAnswer = partsOf(instance.parts, reply?.id ?? "").some((part) =>
     part.type === "file" ? part.url !== "" : isVisibleTextPart(part) && part.text.trim() !== "",
   );
-  const failed =
-    derived.foregroundFailureID !== undefined && !running && !hasOpenWork && instance.hydration === "ready";
+  const hasFailed = derived.foregroundFailureID !== undefined || workflow === "failed";
+  const failed = hasFailed && !running && !hasOpenWork && instance.hydration === "ready";
   const completionConfirmed = failed || (derived.completionConfirmed && hasAnswer && !isWaiting && !isBusy);
   return { ...state, running, failed, completionConfirmed, blocked: !completionConfirmed };
 }

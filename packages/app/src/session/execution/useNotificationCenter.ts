@@ -115,7 +115,7 @@ export function createNotificationCentre(runtime: EngineRuntime, now: () => numb
     set(notifications.map((record) => (record.read || !readIDs.has(record.id) ? record : { ...record, read: true })));
   }
 
-  /** Who has seen the end of a turn knows what its entry says. */
+  /** An entry about a turn's end counts as read once the user has seen that end in the conversation. */
   function takeReadOutcomes(): void {
     const seen = notifications.filter(
       ({ read, outcomeID, directory, sessionID }) =>

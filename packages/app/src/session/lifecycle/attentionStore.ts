@@ -229,7 +229,7 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
     const receipt = receipts.get(key)?.get(outcomeID);
     const isKnownUnread = outcomeReceiptKeys(outcomeID).some((each) => session.keys.get(each) === false);
     const isFirstLook = receipt === undefined && !isWatched && !isKnownUnread;
-    // Who has stopped a turn needn't be told of its end.
+    // A turn that the user has stopped counts as read.
     const isRead = receipt || isFirstLook || outcomeKind(outcomeID) === "cancelled" || areKeysRead(key, outcomeID);
     session.wasRunning = false;
     if (isRead === receipt && !(isNews && lastOutcome(key) !== outcomeID)) return hasChange;

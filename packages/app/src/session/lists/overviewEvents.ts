@@ -83,7 +83,7 @@ function without<T extends { readonly id: string }>(requests: readonly T[], id: 
   return requests.some((request) => request.id === id) ? requests.filter((request) => request.id !== id) : requests;
 }
 
-// Who wants to hear of events
+// Listeners
 
 type Listener = (event: EngineEvent) => void;
 const listeners = new WeakMap<EngineRuntime, Set<Listener>>();

@@ -110,7 +110,7 @@ export function createSharedSessionLists(transport: EngineTransport, now: () => 
         },
       ),
     };
-    // Who waits hears of the failure; when nobody does, it doesn't matter.
+    // Those who await `result` get the failure; without them it would be an unhandled rejection.
     load.result.catch(() => {});
     loads.add(load);
     return load;

@@ -7,7 +7,7 @@ import { isRetryableExchangeError, loginPollDelay } from "./loginPolicy";
 import type { LoginFailure, LoginSnapshot, LoginStage } from "./loginState";
 
 export const LOGIN_DEADLINE_MS = 300_000;
-/** Who goes on right after a check doesn't read the status again. */
+/** A status that was read less than this ago isn't read again. */
 const CHECK_LASTS_MS = 1_000;
 
 export interface LoginBinding {

@@ -42,7 +42,7 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
       if (!session) {
         stopCheck();
         if (context.expectedSessionID === sessionID) context.expectedSessionID = undefined;
-        // Who was writing there writes on, but not in a conversation that they haven't chosen.
+        // The draft is kept for a new conversation, not put into another one that the user hasn't chosen.
         rescueDraft(directory, sessionID);
         navigation.selectSession(null);
         return;
@@ -76,7 +76,7 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
     const next =
       findListedSession(context, remembered) ??
       sessions.findLast((session) => !session.parentID && !session.time.archived);
-    // Who has begun a new conversation goes on there.
+    // Not away from a new conversation for which a draft exists.
     if (next && !hasComposerDraft(directory, "")) navigation.selectSession(next.id);
     // A conversation that begins later, here or in another window, mustn't take the place of what is written now.
     else page.memory.markSwitch(directory, mode);

@@ -22,7 +22,7 @@ test("keys of the window, in the work view and at home", () => {
   const shifted = { metaKey: true, shiftKey: true };
   const cases = [
     [{ key: "O", ...mod }, undefined, { kind: "open-folder" }],
-    [{ key: "0", ...mod }, "graph", { kind: "nothing" }],
+    [{ key: "0", ...mod }, "graph", undefined],
     [{ key: "0", ...mod }, undefined, { kind: "show-work" }],
     [{ key: "h", ...shifted }, undefined, { kind: "go-home" }],
     [{ key: "g" }, "grid", { kind: "toggle-project-view" }],

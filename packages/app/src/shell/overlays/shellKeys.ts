@@ -6,9 +6,7 @@ export type ShellCommand =
   | { readonly kind: "shortcut"; readonly id: ShortcutId }
   | { readonly kind: "pane"; readonly pane: WorkbenchPane }
   | { readonly kind: "theme"; readonly theme: ThemeName }
-  | { readonly kind: "open-folder" | "show-work" | "go-home" | "toggle-project-view" }
-  /** The key is taken, but there is nothing to do here. */
-  | { readonly kind: "nothing" };
+  | { readonly kind: "open-folder" | "show-work" | "go-home" | "toggle-project-view" };
 
 /** Keys that aren't in the shortcut help. `homePage` is the page of the home view, if that is on show. */
 function fixedCommand(press: ShortcutKeyPress, homePage: string | undefined): ShellCommand | undefined {
@@ -18,7 +16,7 @@ function fixedCommand(press: ShortcutKeyPress, homePage: string | undefined): Sh
   const isHome = homePage !== undefined;
   if (isMod && !shiftKey) {
     if (key === "o") return { kind: "open-folder" };
-    if (key === "0") return { kind: isHome ? "nothing" : "show-work" };
+    if (key === "0" && !isHome) return { kind: "show-work" };
   }
   if (isMod && shiftKey) {
     if (key === "h") return { kind: "go-home" };

@@ -5,7 +5,7 @@ import { getAuthSnapshot, subscribeAuthSnapshots } from "../../runtime/account/a
 import { updateSettings } from "../../state/settings";
 import { recordManualThemeChoice } from "../../state/theme";
 import { useLatest } from "../../ui/layers";
-import { isShortcutOverlayOpen, type ShortcutId, shortcutDecision } from "../../ui/shortcuts";
+import { isShortcutOverlayOpen, type ShortcutId, shortcutDecision, signOf } from "../../ui/shortcuts";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
 import type { Shell } from "../createShell";
 import { shownConversation } from "../navigation/shellContext";
@@ -75,7 +75,6 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
           return shortcutDecision(command.id, shownConversation(context) !== undefined).run
             ? latestShortcuts.current[command.id]?.()
             : undefined;
-        case "nothing":
       }
     };
 
@@ -83,10 +82,10 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
       const { target } = event;
       const element = target instanceof HTMLElement ? target : undefined;
       const { view, homeNav } = state.getSnapshot();
-      const { key, metaKey, ctrlKey, altKey, shiftKey, isComposing, defaultPrevented, repeat } = event;
+      const { metaKey, ctrlKey, altKey, shiftKey, isComposing, defaultPrevented, repeat } = event;
       const command = shellCommandOf(
         {
-          key,
+          key: signOf(event),
           metaKey,
           ctrlKey,
           altKey,
@@ -101,7 +100,8 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
         view === "home" ? homeNav : undefined,
       );
       if (!command) return;
-      event.preventDefault();
+      // Ctrl+0 also gives a zoomed page its actual size.
+      if (command.kind !== "show-work") event.preventDefault();
       run(command);
     };
 

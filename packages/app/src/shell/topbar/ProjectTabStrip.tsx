@@ -27,7 +27,7 @@ export function ProjectTabStrip(props: ProjectTabStripProps) {
   const listButton = useRef<HTMLButtonElement>(null);
   const [isListOpen, setListOpen] = useState(false);
   const stateOf = (dir: string) => (Object.hasOwn(tabStates, dir) ? tabStates[dir] : undefined) ?? "none";
-  // A mark of the chosen tab moves its ×.
+  // With the state of the chosen tab, too: its mark moves the tab's × button.
   const tabs = JSON.stringify([directory, openProjects, stateOf(directory)]);
   const { overflowing, atStart, atEnd } = useTabOverflow({ strip, scroller, track }, tabs);
   const scrollLeft = useHoldScroll(scroller, -1);

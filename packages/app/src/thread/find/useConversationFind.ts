@@ -75,7 +75,7 @@ export function useConversationFind(input: ConversationFindInput): ConversationF
     [matches, revealMessage],
   );
 
-  // Who has found something keeps it, though the agent writes on.
+  // New text of the agent doesn't move the user away from the match that they are at.
   useEffect(() => {
     if (indexOfMatch(matches, target.current) < 0) void goTo(0);
   }, [matches, goTo]);

@@ -90,13 +90,13 @@ test("small words about attachments", () => {
 });
 
 test.each([
-  ["see @a.ts and @b.ts, not x@c.ts", ["a.ts", "b.ts", "c.ts", "a.ts"], ["a.ts"]],
+  ["see @a.ts and @b.ts, not x@c.ts", ["a.ts", "b.ts", "c.ts", "a.ts"], ["a.ts", "b.ts"]],
   ["请看@报告.pdf，再看“@表.csv”里的", ["报告.pdf", "表.csv"], ["报告.pdf", "表.csv"]],
   ["@报告二.pdf说了什么？", ["报告", "报告二.pdf"], ["报告二.pdf"]],
   ["@报告二.pdf和@报告说了什么？", ["报告", "报告二.pdf"], ["报告", "报告二.pdf"]],
   ["@My notes.md\n", ["My notes.md", "My"], ["My notes.md"]],
   ["看看👍@𠮷野家.md𠮷", ["𠮷野家.md"], ["𠮷野家.md"]],
-  ["@a.tsx rené@b.ts", ["a.ts", "b.ts"], []],
+  ["@a.tsx @a.ts.bak rené@b.ts", ["a.ts", "b.ts"], []],
 ])("%j mentions of %j these: %j", (text, remembered, mentioned) => {
   expect(mentionedPaths(text, remembered)).toEqual(mentioned);
 });

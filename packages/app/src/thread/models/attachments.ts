@@ -115,7 +115,8 @@ export function createGoalInitialPart(objective: string): PromptPart {
 /** Chinese letters and marks, and emoji, for the brackets of a pattern: no blanks part them from a mention. */
 export const UNSPACED = String.raw`\u2010-\u{10FFFF}`;
 const MENTION_SIGN = new RegExp(`(?<=^|[\\s${UNSPACED}])@`, "gu");
-const MENTION_END = new RegExp(`^(?:$|[\\s${UNSPACED}])`, "u");
+/** "@a.ts, then" means the file, "@a.tsx", "@a.ts.bak" and "@a.ts/b" others. */
+const MENTION_END = /^(?![\w/\u00aa-\u200f-]|\.\w)/;
 
 /** The remembered paths that the text still mentions as "@path". */
 export function mentionedPaths(text: string, rememberedPaths: readonly string[]): string[] {

@@ -1,17 +1,8 @@
-import type {
-  FilePart,
-  MessageInfo,
-  MessagePart,
-  PatchPart,
-  ReasoningPart,
-  TextPart,
-  ToolPart,
-} from "@ostrel/protocol/engine";
+import type { FilePart, MessagePart, PatchPart, ReasoningPart, TextPart, ToolPart } from "@ostrel/protocol/engine";
 import { translate } from "../../i18n/translate";
 import { uniqueItemId } from "../../util/ids";
-import { compareText } from "../../util/text";
 import { splitReasoningText } from "./reasoningText";
-import { toolFields } from "./records";
+import { compareMessages, type OrderedMessage, toolFields } from "./records";
 import { describeToolInterruption, effectiveToolStatus, type ShownToolStatus } from "./toolStatus";
 import { buildToolView, isExploreToolPart, type ToolView } from "./toolView";
 
@@ -254,8 +245,6 @@ function splitTextItem(item: TextItem): ThreadPartItem[] {
 
 // Messages
 
-type OrderedMessage = Pick<MessageInfo, "id"> & { readonly time?: { readonly created?: number } };
-
 /** What each list held when it was last found in order. Lists are changed in place, their messages are replaced. */
 const lastInOrder = new WeakMap<readonly OrderedMessage[], readonly OrderedMessage[]>();
 
@@ -275,8 +264,4 @@ export function orderMessagesByCreated<T extends OrderedMessage>(messages: reado
   if (!isOrdered) return [...messages].sort(compareMessages);
   lastInOrder.set(messages, [...messages]);
   return messages;
-}
-
-function compareMessages(a: OrderedMessage, b: OrderedMessage): number {
-  return (a.time?.created ?? 0) - (b.time?.created ?? 0) || compareText(a.id, b.id);
 }

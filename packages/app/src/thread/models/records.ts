@@ -85,9 +85,23 @@ export function latestUserMessageID(messages: readonly MessageInfo[]): string | 
   return latest?.id;
 }
 
-function creationTime(message: MessageInfo): number {
-  const { created } = message.time;
+export interface OrderedMessage {
+  readonly id: string;
+  readonly role?: MessageInfo["role"];
+  readonly time?: { readonly created?: number };
+}
+
+function creationTime({ time }: Pick<OrderedMessage, "time">): number {
+  const { created = Number.NaN } = time ?? {};
   return Number.isFinite(created) ? created : Number.NEGATIVE_INFINITY;
+}
+
+/** The order in which messages are shown: by time, a prompt before a reply of the same moment, then by id. */
+export function compareMessages(a: OrderedMessage, b: OrderedMessage): number {
+  const [timeA, timeB] = [creationTime(a), creationTime(b)];
+  if (timeA !== timeB) return timeA < timeB ? -1 : 1;
+  if (a.role !== b.role) return a.role === "user" ? -1 : 1;
+  return compareText(a.id, b.id);
 }
 
 // Errors

@@ -16,10 +16,23 @@ const MAX_SEARCHED_CHARS = 5_000_000;
 /** Others, as in `2 * 3`, look for no partner. */
 const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 
-/** Asterisks that multiply: 20*30, 3*（1+2）, and two that stand before numbers, as in "5元*3，4元*2". */
-const TIMES = /\*(?:(?<=[\d)）]\*)(?=[\d(（])|(?<=[^\s*]\*)(?=\d)(?:(?=[^*]*[^\s*]\*\d)|(?<=[^\s*]\*\d[^*]*\*)))/g;
-/** These begin no emphasis, nor do those of 2**10. */
-const OPENS_NOTHING = /×|(?<=\d\*?)\*+(?=\d)/y;
+/** Where asterisks multiply */
+const TIMES = [
+  // 5元*3，4元*2
+  /(?:[^\s*]\*(?=\d)[^*]*){2,}/g,
+  // 20*30, （1+2）*3
+  /(?<=[\d)）])\*(?=\d)/g,
+  // 3*（1+2）, but not *表2*（见下）
+  /(?<=[\d)）])\*(?=[(（])(?<!(?:^|[^\w*)）])\*[^*]*\*)/g,
+  // 金额=单价*数量*税率
+  /= ?(?:[^\s*=，。、；：]*[\p{L}\p{N})）]\*(?=[\p{L}\p{N}(（]))+/gu,
+];
+/** These begin no emphasis, nor do those of 2**10, nor those that hide something: 138****8000, 张*，李**。 */
+const OPENS_NOTHING = /×|(?<=\d\*{0,20})\*+(?=\d)|\*+(?=[，。、；：！？）])/y;
+
+/** Nobody slants that from the middle of a word to the middle of another: 李*明、王*芳, 单价*数量=金额；金额*税率. */
+const SPANS_CLAUSES = /[，。、；：]|[=+]\p{sc=Han}/u;
+const LETTER = /^[\p{L}\p{N}]/u;
 
 /** What is known of a paragraph while it is read. */
 interface Reading {
@@ -34,7 +47,8 @@ interface Reading {
 
 /** What reads Markdown anywhere in the pages begins with this. */
 export function createMarkdownReader(tokenizer: Tokenizer = new StuckTextTokenizer()): Marked {
-  const emStrongMask = (text: string) => text.replace(TIMES, "×");
+  const emStrongMask = (text: string) =>
+    TIMES.reduce((masked, times) => masked.replace(times, (found) => found.replaceAll("*", "×")), text);
   return new Marked({ hooks: { emStrongMask } }).setOptions({ tokenizer });
 }
 
@@ -66,7 +80,9 @@ export class StuckTextTokenizer extends Tokenizer {
     if (isInWord || !OPENING_MARK.test(source)) return super.emStrong(source, masked, before);
     OPENS_NOTHING.lastIndex = masked.length - source.length;
     if (OPENS_NOTHING.test(masked)) return undefined;
-    return this.#readMarks(source, masked, () => super.emStrong(source, masked, before));
+    const token = this.#readMarks(source, masked, () => super.emStrong(source, masked, before));
+    const isInWords = token?.type === "em" && LETTER.test(before) && LETTER.test(source.slice(token.raw.length));
+    return isInWords && SPANS_CLAUSES.test(token.text) ? undefined : token;
   }
 
   override del(source: string, masked: string, before = ""): Tokens.Del | undefined {

@@ -11,7 +11,7 @@ import { LaterChangesQuestion } from "../../thread/changes/LaterChangesQuestion"
 import { findLaterChanges } from "../../thread/changes/laterChanges";
 import { joinTextParts } from "../../thread/models/displayItems";
 import { Button } from "../../ui/Button";
-import { isComposingKey } from "../../ui/layers";
+import { isComposingKey, isLayerOpen } from "../../ui/layers";
 import "./LastMessageEditor.css";
 import type { EditSnapshot } from "./resend";
 import { resendPrompt } from "./resendPrompt";
@@ -113,7 +113,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
   const handleKey = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent) || isSubmitting) return;
     const isSend = event.key === "Enter" && (event.ctrlKey || event.metaKey);
-    if (event.key !== "Escape" && !isSend) return;
+    if (!isSend && (event.key !== "Escape" || isLayerOpen())) return;
     event.preventDefault();
     event.stopPropagation();
     if (isSend) void submit();

@@ -3,7 +3,7 @@ import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../.
 import type { HistoricalDraft, HistoricalDraftStore } from "../../composer/drafts/draftStore";
 import { HistoricalDraftError, PromptRetractError } from "../../composer/drafts/historicalDraftError";
 import { EngineError } from "../../util/engineHttp";
-import { buildEditedRequest, lastMessageEditMode, saveDraftAndMutate } from "./resend";
+import { buildEditedRequest, isSameMessage, lastMessageEditMode, saveDraftAndMutate, withMeantFiles } from "./resend";
 
 const last = userMessage("msg_u", 2, { agent: "build", model: { providerID: "lyra", modelID: "lyra-2" } });
 const draft: HistoricalDraft = {
@@ -48,6 +48,21 @@ test("the edited prompt goes out as the first one did", () => {
   });
   expect(() => buildEditedRequest(last, { ...draft, text: " " })).toThrow("消息不能为空");
   expect(() => buildEditedRequest(last, { ...draft, messageID: "msg_0" })).toThrow("消息归属已变化");
+});
+
+test("a file that the edited prompt no longer names stays behind, attached ones go along", () => {
+  const attachments = ["pay.xlsx", "a.ts", "b.pdf"].map((name) => ({ id: name, name, mime: "", url: "" }));
+  const parts = [textPart("See @pay.xlsx and @a.ts")];
+  const edited = withMeantFiles({ parts }, { ...draft, text: "See @a.ts, please", attachments });
+  expect(edited.attachments.map(({ name }) => name)).toEqual(["a.ts", "b.pdf"]);
+});
+
+test("the end of a turn leaves its message the same", () => {
+  const snapshot = { message: last, parts: [textPart("Count")] };
+  const isSame = (message: object, text = "Count") =>
+    isSameMessage(snapshot, [{ ...last, ...message }], { [last.id]: [textPart(text)] });
+  expect(isSame({ summary: { diffs: [] } })).toBe(true);
+  expect([isSame({ agent: "plan" }), isSame({}, "Count on")]).toEqual([false, false]);
 });
 
 let stored: HistoricalDraft | undefined;

@@ -7,8 +7,8 @@ import {
 } from "../../composer/drafts/draftStore";
 import { findRetractableUserMessage } from "../../composer/drafts/historicalDraft";
 import { HistoricalDraftError, isSurelyRefused } from "../../composer/drafts/historicalDraftError";
-import { createAttachmentPart } from "../../thread/models/attachments";
-import { orderMessagesByCreated } from "../../thread/models/displayItems";
+import { createAttachmentPart, mentionedPaths } from "../../thread/models/attachments";
+import { joinTextParts, orderMessagesByCreated } from "../../thread/models/displayItems";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
 import { sendPageEvent } from "../../util/pageEvents";
 
@@ -38,6 +38,15 @@ export function lastMessageEditMode(facts: LastMessageFacts): LastMessageEditMod
   if (!isPlain || !find([last])) return undefined;
   if (status === "idle") return "revert";
   return find(messages) ? "retract" : undefined;
+}
+
+/** A file that the words have named goes when they no longer name it. */
+export function withMeantFiles({ parts }: Pick<EditSnapshot, "parts">, draft: HistoricalDraft): HistoricalDraft {
+  const names = draft.attachments.map(({ name }) => name);
+  const named = mentionedPaths(joinTextParts(parts), names);
+  const stillNamed = mentionedPaths(draft.text, names);
+  const attachments = draft.attachments.filter(({ name }) => !named.includes(name) || stillNamed.includes(name));
+  return { ...draft, attachments };
 }
 
 /** The prompt as it was sent, with the new text. */
@@ -118,7 +127,8 @@ export function isSameMessage(
   messages: readonly MessageInfo[],
   parts: PartsByMessage,
 ): boolean {
-  const { message } = snapshot;
-  const current = { message: messages.find(({ id }) => id === message.id), parts: partsOf(parts, message.id) };
-  return JSON.stringify(current) === JSON.stringify(snapshot);
+  const { id, summary } = snapshot.message;
+  // Once a turn is over, the engine adds to its message what has changed.
+  const message = { ...messages.find((message) => message.id === id), summary };
+  return JSON.stringify({ message, parts: partsOf(parts, id) }) === JSON.stringify(snapshot);
 }

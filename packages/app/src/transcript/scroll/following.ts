@@ -31,7 +31,7 @@ const REVEAL_MAX_FRAMES = 8;
 const REVEAL_MARGIN_MIN_PX = 16;
 const REVEAL_MARGIN_MAX_PX = 80;
 const TOGGLE_SETTLE_FRAMES = 3;
-/** So long a picture may load. */
+/** How long the view waits for a picture to load. */
 const PICTURE_MAX_FRAMES = 600;
 const RESTORE_FALLBACK_OFFSET_PX = 16;
 const WINDOW_EDGE_PX = 120;
@@ -115,7 +115,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   let step: Step | undefined = { kind: "placing", restore: options.restore };
   let anchor: ScrollAnchor | undefined;
   let hasUserScrolled = false;
-  /** He goes where he wants, whatever the rows on the way turn out to measure. */
+  /** The scroll bar is being dragged: its end is the end, even if rows measured on the way move the view up. */
   let holdsScrollBar = false;
   /** Where the view has last been put, or was found: elsewhere the reader has scrolled since. */
   let lastTop = 0;
@@ -127,14 +127,14 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   let jump: { readonly stop: () => void } | undefined;
 
   const isPinned = (): boolean => view.getSnapshot().pinned;
-  /** Who changes a prompt looks at that, not at the end. */
+  /** The user edits a sent prompt in place: the view mustn't scroll away from it. */
   const isWriting = (): boolean => {
     const { activeElement } = document;
     return (
       activeElement instanceof HTMLTextAreaElement && container?.contains(activeElement.closest(ROW_SELECTOR)) === true
     );
   };
-  /** Words that move on can't be selected. */
+  /** Text of the conversation is selected, or about to be: the view mustn't scroll it away. */
   const isSelecting = (): boolean => {
     if (selecting === "leaving") return false;
     if (selecting === "pressing") return true;
@@ -309,14 +309,14 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       // The rest of a long conversation has only an estimated height: the browser would stop before its end.
       jumpToLatest();
     } else if ((direction === "down" || holdsScrollBar) && drawing.reachesEnd && distanceToEnd(container) <= 1) {
-      // Nothing will scroll, so nothing else would tell.
+      // It is at the end already: no `scroll` event will follow.
       setPinned(true);
     }
   }
 
   function leaveEnd(): void {
     if (container?.scrollTop === 0) loadOlder();
-    // Nothing will scroll.
+    // It is at the top already: no `scroll` event will follow.
     if (lastTop === 0) return;
     setPinned(false);
     if (!anchor) captureReader();
@@ -437,7 +437,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   function settleToggle(): void {
     step = undefined;
     if (!container || !facts) return;
-    // Who opens something in the middle of a turn wants to read it: the next word must not take it away.
+    // The user wants to read what they have opened: the next words of the turn must not scroll it away.
     if (facts.running && distanceToEnd(container) >= FOLLOW_THRESHOLD_PX) setPinned(false);
     if (isPinned()) contentAtToggle = facts.lastRowContent();
     else captureReader();
@@ -669,14 +669,14 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   };
 }
 
-/** Others of its text load with it, and push it down. */
+/** Other pictures of the same row load with it, and may push it down. */
 function isLoading(element: HTMLElement): boolean {
   const pictures = element instanceof HTMLImageElement ? element.closest(ROW_SELECTOR)?.querySelectorAll("img") : [];
   return [...(pictures ?? [])].some(({ complete }) => !complete);
 }
 
 const ROW_SELECTOR = ".thread-message";
-/** The latter when the selected words themselves are dragged. */
+/** `pointercancel` comes when selected text is dragged. */
 const PRESS_ENDS = ["pointerup", "pointercancel"] as const;
 const LIVE_ROW_SELECTOR = '[data-live-activity-row="true"]';
 /** What follows the rows: requests that wait, errors, the state of the turn. */

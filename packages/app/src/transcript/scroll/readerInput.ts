@@ -28,7 +28,7 @@ export function createScrollIntentReader() {
     if (event instanceof KeyboardEvent) {
       return UPWARD_KEYS.has(event.key) || (event.key === " " && event.shiftKey) ? "up" : "down";
     }
-    // What a finger pulls down comes from above.
+    // A finger that moves down scrolls up.
     const way = event instanceof WheelEvent ? event.deltaY : -moved;
     return way === 0 ? "unknown" : way < 0 ? "up" : "down";
   };

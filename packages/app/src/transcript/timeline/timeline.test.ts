@@ -61,6 +61,25 @@ test("an answer holds no thoughts and none of the system's words", () => {
   expect(outline(rows).at(-1)).toBe("answer(Because.)");
 });
 
+test.each(["length", "end_turn", "unknown"] as const)("an answer that ended with %s is on show, too", (finish) => {
+  const { rows } = timelineOf([prompt, [answerMessage("msg_a", 2, { finish }), textPart("Because.")]]);
+  expect(outline(rows)).toEqual(["prompt(Why?)", "answer(Because.)"]);
+});
+
+test("an answer stays when a result of earlier background work arrives after it", () => {
+  const report = "<!-- orvane-background-task-reminder: -->\nbackground task tool_1 (Research) completed.";
+  const { rows } = timelineOf([
+    prompt,
+    [answerMessage("msg_a", 2), textPart("Because.")],
+    [userMessage("msg_v", 3, { turn: "continuation" }), textPart(report, { synthetic: true })],
+    [answerMessage("msg_b", 4, { parentID: "msg_v" }), textPart("The research says so, too.")],
+  ]);
+  expect(outline(rows).filter((row) => row.startsWith("answer"))).toEqual([
+    "answer(Because.)",
+    "answer(The research says so, too.)",
+  ]);
+});
+
 test("a turn that has only begun is just its prompt", () => {
   const { finish: _, ...openAnswer } = answerMessage("msg_a", 2, { time: { created: 2 } });
   const { rows } = timelineOf([prompt, [openAnswer]], "msg_u");

@@ -79,7 +79,8 @@ export function collectConversationFacts(input: TimelineInput): ConversationFact
     const isFinal =
       isAnswer &&
       !message.error &&
-      message.finish === "stop" &&
+      message.finish !== undefined && // "stop", but also "length", "end_turn", "other", …
+      message.finish !== "tool-calls" &&
       (completed || isFinalAnswerMessage(message, own)) &&
       own.every((part) => isOwnPart(part, message));
     const hasNews =

@@ -197,11 +197,11 @@ function spanOfReplies(
   return { start, end, durationMs };
 }
 
-const WORKFLOW_REPORT_PATTERN = /^<!-- orvane-workflow-report:([^:\s<>]+):\d+ -->/;
+const WORKFLOW_REPORT_PATTERN = /^<!-- orvane-workflow-report:[^:\s<>]+:\d+ -->/;
 
-/** Answers that were complete when a report on the turn's background work made the agent go on. */
+/** Answers that were complete when a report on background work, of this turn or an earlier one, made the agent go on. */
 function continuationAnswers(
-  { owner, replies, candidates }: TurnGroup,
+  { replies, candidates }: TurnGroup,
   { parts, ownership }: TimelineInput,
 ): { readonly answer: Answer; readonly position: number }[] {
   if (ownership.continuationUserIDs.size === 0) return [];
@@ -212,7 +212,7 @@ function continuationAnswers(
     const { parentID = "" } = reply;
     const isFirstReply = !seenParents.has(parentID);
     seenParents.add(parentID);
-    if (waiting && isFirstReply && ownership.continuationUserIDs.has(parentID) && reportsOwnWork(parentID)) {
+    if (waiting && isFirstReply && ownership.continuationUserIDs.has(parentID) && reportsWork(parentID)) {
       frozen.push({ answer: waiting, position });
       waiting = undefined;
     }
@@ -221,14 +221,14 @@ function continuationAnswers(
   }
   return frozen;
 
-  function reportsOwnWork(messageID: string): boolean {
-    return partsOf(parts, messageID).some((part) => {
-      if (part.type !== "text" || !part.synthetic || part.ignored) return false;
-      const runID = WORKFLOW_REPORT_PATTERN.exec(part.text)?.[1];
-      if (runID !== undefined) return ownership.workflowOwnerByRunID.get(runID) === owner;
-      const taskID = backgroundTaskIdFromReminder(part);
-      return taskID !== undefined && ownership.backgroundOwnerByTaskID.get(taskID) === owner;
-    });
+  function reportsWork(messageID: string): boolean {
+    return partsOf(parts, messageID).some(
+      (part) =>
+        part.type === "text" &&
+        part.synthetic &&
+        !part.ignored &&
+        (WORKFLOW_REPORT_PATTERN.test(part.text) || backgroundTaskIdFromReminder(part) !== undefined),
+    );
   }
 }
 

@@ -25,7 +25,7 @@ export function RevertBanner({ directory, sessionID, onNotice }: RevertBannerPro
       const notice = await undoRevert({ runtime, directory, sessionID });
       if (notice) onNotice(translate(notice));
     } catch (error) {
-      setFailure(requestFailureText(error, translate("revert.undoFailed")));
+      setFailure([translate("revert.undoFailed"), requestFailureText(error, "")].filter(Boolean).join(" · "));
     }
   };
   return (

@@ -20,7 +20,7 @@ import { useHistoryLoading } from "../history/useHistoryLoading";
 import { SessionOwnershipNotice } from "../ownership/SessionOwnershipNotice";
 import { useSessionOwnership } from "../ownership/useSessionOwnership";
 import { BackgroundStrip } from "./BackgroundStrip";
-import { ComposerNotices } from "./ComposerNotices";
+import { ComposerErrors } from "./ComposerErrors";
 import { ComposerStack } from "./ComposerStack";
 import { RevertBanner } from "./RevertBanner";
 import { useStatusLine } from "./statusLine";
@@ -256,7 +256,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
         )}
         {workbench && (
           <div className="composer-stack">
-            {isNew && <ComposerNotices model={model} mode={mode} />}
+            {isNew && <ComposerErrors model={model} mode={mode} />}
             {revertMessageID !== undefined && !isReplaced && (
               <RevertBanner directory={directory} sessionID={sessionID} onNotice={showNotice} />
             )}

@@ -24,7 +24,7 @@ import { type HistoryLoading, useVisibleHistory } from "../history/useHistoryLoa
 import { HistoryPartialNotice } from "../rows/base/HistoryPartialNotice";
 import type { RowSurroundings } from "../rows/base/surroundings";
 import type { TranscriptScroll } from "../scroll/useTranscriptScroll";
-import { ComposerNotices } from "./ComposerNotices";
+import { ComposerErrors } from "./ComposerErrors";
 import { pendingKey, RowList } from "./RowList";
 import type { StatusLine } from "./statusLine";
 import type { MessageMarks } from "./useCopyAndFork";
@@ -162,7 +162,7 @@ export function Transcript(props: TranscriptProps) {
                 <PendingPromptList sessionID={sessionID} mode={mode} directory={directory} dockQuestions={workbench} />
               </>
             )}
-            <ComposerNotices model={model} mode={mode} />
+            <ComposerErrors model={model} mode={mode} />
             {!workbench && hydrated && rows.length === 0 && !gaps.hasDeferred && (
               <p className="muted" data-testid="thread-compact-empty">
                 {translate("subagent.empty")}

@@ -82,7 +82,7 @@ function createSheet(pixels: number, room: number, pictures: RingPictures): Shee
   const drawAtRest = (): void => {
     requestIdleCallback((rest) => {
       while (drawn < FRAMES && rest.timeRemaining() > FRAME_DRAWING_MS) drawNext();
-      // Who reads a canvas has it drawn at once: else all of it would wait for the moment when the film begins.
+      // Reading the canvas makes the browser draw it now, not all frames at once when the film begins.
       scene.drawImage(canvas, 0, 0, 1, 1, 0, 0, 1, 1);
       if (drawn < FRAMES) drawAtRest();
     });

@@ -49,7 +49,7 @@ export function createWorkflowCommands(parts: WorkflowCommandsParts): WorkflowCo
       settle("succeeded");
       return run;
     } catch (error) {
-      // Whoever stopped the run has marked the command.
+      // The code that aborted the command has already set its outcome.
       if (signal.aborted) throw error;
       const detail = toWorkflowErrorDetail(error);
       if (detail.kind === "incompatible") runs.recordError(entry, error);

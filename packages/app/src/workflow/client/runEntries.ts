@@ -133,7 +133,7 @@ export function createRunEntries({ http, maxCachedRuns, onPublish }: RunEntriesP
       publish(entry, { status: "ready", error: undefined });
       return;
     }
-    // Who compares by identity sees that nothing has changed.
+    // An equal run keeps its old object, so that a comparison by identity sees no change.
     const taken = snapshot && isSameRun(run, snapshot) ? snapshot : run;
     for (const buffered of entry.buffer.keys()) if (buffered <= run.revision) entry.buffer.delete(buffered);
     entry.needsSnapshot = false;

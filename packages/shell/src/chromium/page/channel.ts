@@ -58,7 +58,7 @@ export interface Shortcut {
 }
 /** What happens to a guest's element in the page. */
 export type GuestReport =
-  | ["open", partition: string, src: string, scale: number]
+  | ["open", partition: string, src: string]
   | ["close"]
   | ["load", url: string]
   | ["back" | "forward" | "reload" | "stop"]

@@ -23,7 +23,7 @@ export function defineGuestElement(node: EventTarget, link: Link, states: Map<nu
         for (const [type, members] of events) this.dispatchEvent(Object.assign(new Event(type), members));
       });
       node.dispatchEvent(new FocusEvent("main:element", { relatedTarget: this, detail: this.#id }));
-      this.#tell("open", this.getAttribute("partition") ?? "", this.src, devicePixelRatio);
+      this.#tell("open", this.getAttribute("partition") ?? "", this.src);
     }
     disconnectedCallback(): void {
       this.#tell("close");

@@ -87,9 +87,23 @@ function createView(
   names.observe(element, { attributeFilter: ["aria-label"] });
   root.replaceChildren(canvas, field);
   const context = canvas.getContext("2d");
+  let come = 0;
+  let drawn = 0;
 
-  const sizes = new ResizeObserver(() => tell("size", element.clientWidth, element.clientHeight, devicePixelRatio));
+  const tellSize = () => tell("size", element.clientWidth, element.clientHeight, devicePixelRatio);
+  const sizes = new ResizeObserver(tellSize);
   sizes.observe(element);
+  const stopped = new AbortController();
+  /** On another display the same size has other pixels. */
+  function watchDisplay(): void {
+    const next = () => {
+      tellSize();
+      watchDisplay();
+    };
+    const options = { once: true, signal: stopped.signal };
+    matchMedia(`(resolution: ${devicePixelRatio}dppx)`).addEventListener("change", next, options);
+  }
+  watchDisplay();
 
   const modifiers = (event: MouseEvent | KeyboardEvent) =>
     Number(event.altKey) | (Number(event.ctrlKey) << 1) | (Number(event.metaKey) << 2) | (Number(event.shiftKey) << 3);
@@ -171,15 +185,26 @@ function createView(
     element,
     stop() {
       sizes.disconnect();
+      stopped.abort();
       names.disconnect();
     },
     async draw(picture) {
+      come += 1;
+      const number = come;
       const bytes = Uint8Array.from(atob(picture), (sign) => sign.charCodeAt(0));
       const image = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));
+      // A simple picture is read sooner than the one that came before it.
+      if (number < drawn) return image.close();
+      drawn = number;
       if (canvas.width !== image.width || canvas.height !== image.height) {
         canvas.width = image.width;
         canvas.height = image.height;
       }
+      // Sizes have fractions on a display of 125 %: stretched by less than a pixel, the picture would be blurred.
+      const length = (pixels: number, wanted: number) =>
+        Math.abs(pixels / devicePixelRatio - wanted) < 1 ? `${pixels / devicePixelRatio}px` : "";
+      canvas.style.width = length(image.width, element.clientWidth);
+      canvas.style.height = length(image.height, element.clientHeight);
       context?.drawImage(image, 0, 0);
       image.close();
     },

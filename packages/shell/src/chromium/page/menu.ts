@@ -23,8 +23,8 @@ const MARGIN = 4;
 export interface PageMenus {
   open(id: number, entries: readonly MenuEntry[], at: Point | null): void;
   close(id: number): void;
-  /** A place on the screen in the pixels of this page */
-  place(screen: Point): Point;
+  /** A place on the screen in the pixels of this page, each of which is as large there as `scale` tells */
+  place(screen: Point, scale: number): Point;
 }
 interface OpenMenu {
   readonly id: number;
@@ -48,7 +48,8 @@ interface Level {
  */
 export function createPageMenus(say: (...message: FromPage) => void): PageMenus {
   let pointer: Point = { x: MARGIN, y: MARGIN };
-  let origin: Point = { x: screenX, y: screenY + outerHeight - innerHeight };
+  /** A place in the page, and the same on the screen */
+  let known = { x: 0, y: 0, screenX, screenY: screenY + outerHeight - innerHeight };
   let open: OpenMenu | null = null;
 
   function finish(item: number | null): void {
@@ -185,9 +186,11 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
       true,
     );
   }
-  const follow = ({ clientX: x, clientY: y, screenX, screenY }: PointerEvent) => {
+  const follow = ({ isTrusted, clientX: x, clientY: y, screenX, screenY }: PointerEvent) => {
+    // The page passes presses in its frames on, with their places there.
+    if (!isTrusted) return;
     pointer = { x, y };
-    origin = { x: screenX - x, y: screenY - y };
+    known = { x, y, screenX, screenY };
   };
   for (const type of ["pointermove", "pointerdown"] as const)
     addEventListener(type, follow, { capture: true, passive: true });
@@ -197,7 +200,8 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
       (event) => {
         if (!open || !event.isTrusted || event.target === open.host) return;
         event.stopImmediatePropagation();
-        if (event.cancelable) event.preventDefault();
+        // A refused `pointerdown` would bring no `mousedown`, and the menu would stay.
+        if (event.cancelable && type !== "pointerdown") event.preventDefault();
         // The rest of the same click belongs to the menu too.
         if (type === "mousedown" || type === "wheel") finish(null);
       },
@@ -228,12 +232,17 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
       root.addEventListener("pointerdown", () => {
         menu.isPressed = true;
       });
+      // The press would take the focus from the field that the chosen command is for.
+      root.addEventListener("mousedown", (event) => event.preventDefault());
       open = menu;
       drawLevel(entries, at ?? pointer);
     },
     close(id) {
       if (open?.id === id) finish(null);
     },
-    place: ({ x, y }) => ({ x: x - origin.x, y: y - origin.y }),
+    place: ({ x, y }, scale) => ({
+      x: known.x + (x - known.screenX) / scale,
+      y: known.y + (y - known.screenY) / scale,
+    }),
   };
 }

@@ -14,7 +14,7 @@ declare global {
   var shellSend: (message: string) => void;
   var shellTake: (piece: string, isLast: boolean) => Promise<void> | undefined;
   var shellSettings: PageSettings;
-  var shellPlace: (screen: Point) => Point;
+  var shellPlace: (screen: Point, scale: number) => Point;
   var shellSelection: () => string;
   var shellFiles: Map<number, File>;
   var shellBridgeHost: BridgeHost | undefined;

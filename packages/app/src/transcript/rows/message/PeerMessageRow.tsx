@@ -83,7 +83,7 @@ export function PeerMessageRow({ value, directory, messageID, timestamp }: PeerM
         const wasDragged = press.current?.wasDragged === true;
         press.current = undefined;
         const isControl = event.target instanceof Element && event.target.closest("button, a") !== null;
-        // Who marks text in the letter doesn't want it to fold.
+        // A click that ends a selection of text doesn't fold the letter.
         const hasSelection = String(window.getSelection() ?? "") !== "";
         if (isCollapsible && !isControl && !wasDragged && !hasSelection) toggle();
       }}

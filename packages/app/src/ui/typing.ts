@@ -1,0 +1,67 @@
+import { useLayoutEffect, useState } from "react";
+
+/** When and where the user types: views that open by themselves wait for a pause. */
+
+const PAUSE_MS = 1_000;
+const LOOK_MS = 100;
+
+let typed: { readonly into: Element; readonly at: number; readonly isComposing: boolean } | undefined;
+
+/**
+ * What got the letters of the last second, or gets a word that an input method is composing. `document.body` for letters
+ * that went nowhere.
+ */
+export function typedInto(): Element | undefined {
+  if (!typed) return undefined;
+  const { into, at, isComposing } = typed;
+  // A field that has gone never tells the word's end.
+  return performance.now() - at < PAUSE_MS || (isComposing && into.isConnected) ? into : undefined;
+}
+
+/** The last words went there, however long ago, and neither Enter, Escape nor a click has ended them. */
+export const isBegun = (field: Element): boolean => typed?.into === field;
+
+export function noteTyping(into: Element, isComposing = false): void {
+  typed = { into, at: performance.now(), isComposing };
+}
+
+/** The user has done something else. */
+export function endTyping(): void {
+  typed = undefined;
+}
+
+/** For views that open by themselves: true once nobody has typed for a second, then as long as they are wanted. */
+export function useQuiet(isWanted: boolean): boolean {
+  const [isShown, setShown] = useState(false);
+  useLayoutEffect(() => {
+    const look = () => setShown((isShown) => isWanted && (isShown || !typedInto()));
+    look();
+    const timer = isWanted ? setInterval(look, LOOK_MS) : undefined;
+    return () => clearInterval(timer);
+  }, [isWanted]);
+  return isWanted && isShown;
+}
+
+interface Input {
+  readonly target: EventTarget | null;
+  readonly isComposing?: boolean;
+  readonly inputType?: string;
+}
+
+/** Not by keys: an input method or a dictation presses no letters. */
+function onInput({ target, isComposing = false, inputType }: Input): void {
+  const isAnswered = target instanceof HTMLInputElement && inputType === "insertLineBreak";
+  if (target instanceof Element && !isAnswered) noteTyping(target, isComposing);
+}
+
+/** If Enter has made a line break, the `beforeinput` that follows notes the typing again. */
+function onKey({ key, isComposing }: KeyboardEvent): void {
+  if (!isComposing && (key === "Enter" || key === "Escape")) endTyping();
+}
+
+export function watchTyping(signal: AbortSignal): void {
+  const options = { capture: true, signal };
+  for (const type of ["pointerdown", "mousedown"]) window.addEventListener(type, endTyping, options);
+  for (const type of ["beforeinput", "compositionend"]) window.addEventListener(type, onInput, options);
+  window.addEventListener("keydown", onKey, options);
+}
