@@ -30,7 +30,7 @@ export async function openStaticPage(folder: string) {
       const sandbox = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
       const display = process.env["DISPLAY"] ? [`--app=${url}`] : ["--headless=new", url];
       const started = performance.now();
-      // The pipe only serves to end it.
+      // The pipe is only there to end the browser, which quits when it closes.
       const browser = spawn(
         findBrowser() ?? "chromium",
         [

@@ -87,7 +87,7 @@ export async function run(): Promise<BenchRow[]> {
   const parts = turn(COLD_ROUNDS);
   buildTurn(parts);
   const warm = Array.from({ length: WARM_ROUNDS }, (_, round) => {
-    // An edit: the dearest kind of call.
+    // An edit: the kind of call that takes longest.
     parts[0] = callPart(0, round);
     return measure(() => buildTurn(parts));
   });

@@ -9,7 +9,7 @@ const files = readdirSync(import.meta.dirname)
   .filter((name) => wanted.length === 0 || wanted.some((word) => name.startsWith(word)));
 
 let missed = 0;
-// One after the other: side by side they would measure each other.
+// One after the other: side by side they would slow each other down.
 for (const file of files) {
   console.log(`\n${file.replace(".bench.ts", "")}`);
   const { run } = (await import(pathToFileURL(join(import.meta.dirname, file)).href)) as { run(): Promise<BenchRow[]> };

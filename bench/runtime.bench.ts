@@ -1,4 +1,4 @@
-/** The road of an event into the store, a long conversation, a flood of events, and a bad connection. In a browser. */
+/** How fast events get into the store, a long conversation, a flood of events, and a bad connection. In a browser. */
 import { mkdtemp, rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";

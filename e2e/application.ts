@@ -10,7 +10,7 @@ import { TestRunner } from "vitest";
 const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "packages", "desktop", "main.mjs");
 export const ENGINE = join(ROOT, "packages", "engine", "dist", "orvane-engine.mjs");
-/** As the limits of the tests, these only end what hangs. */
+/** Like the tests' own limits, these only end what hangs. */
 const WINDOW_WAIT_MS = 120_000;
 export const ACTION_WAIT_MS = 120_000;
 
@@ -50,7 +50,8 @@ export function newUser(): User {
     ORVANE_TEST_HOME: path("home"),
     OSTREL_ENGINE_BINARY: ENGINE,
     ORVANE_STANDIN_TEST: "{}",
-    // Of whoever runs the tests. Node.js would read them at each start, which takes it longer than all else.
+    // The certificates of the user who runs the tests: Node.js would read them at each start, which takes longer than
+    // all else.
     NODE_EXTRA_CA_CERTS: undefined,
   };
   return {
@@ -162,13 +163,13 @@ export async function sendPrompt(page: Page, text: string): Promise<void> {
   await draft.waitFor({ state: "detached" });
 }
 
-/** From the home view. */
+/** Opens a project from the home view. */
 export async function openProject(page: Page, name: string): Promise<void> {
   await page.getByTestId("graph-project-open").filter({ hasText: name }).click();
   await page.getByTestId("composer-input").waitFor();
 }
 
-/** From the empty home view into a new conversation of this folder. */
+/** Adds this folder on the empty home view, and opens a new conversation in it. */
 export async function openFirstProject(app: Application, directory: string): Promise<Page> {
   const page = await app.window();
   await app.run.shell.answer([directory]);

@@ -16,7 +16,7 @@ const server = createServer(({ url }, response) => {
   response.writeHead(200, { "content-type": "text/html" }).end(PAGES[url ?? ""] ?? "");
 });
 
-/** It wants a window at once, and says so when the user has clicked its link. */
+/** A document that opens a window at once, and shows "Clicked" when the user clicks its link. */
 const report = (address: string) => `<a href="mailto:report@example.com">Write</a>
   <a download href="${address}report">Save</a>
   <a id="link" target="_blank" href="https://example.invalid/?report">More</a>
@@ -41,7 +41,7 @@ async function listen(server: Server): Promise<string> {
 beforeAll(async () => {
   site = await listen(server);
   user = newUser();
-  chmodSync(user.folder, 0o755); // root's guests run as somebody else
+  chmodSync(user.folder, 0o755); // as root, the guests' browser runs as another user
   desktop = fakeDesktop(user.folder);
   const project = user.project("tidewatch", { "README.md": "# Tidewatch\n", "report.html": report(site) });
   app = await user.start(desktop.env);
@@ -75,7 +75,7 @@ async function toolAnswers(): Promise<(string | undefined)[]> {
   return messages.flatMap(({ parts }) => parts.flatMap(({ state }) => (state ? [state.output ?? state.error] : [])));
 }
 
-/** On the tab, for as long as the page or the terminal gets all keys. */
+/** The hint on the tab: it is there while the page or the terminal gets all keys. */
 const leavingKey = () => page.locator("kbd:visible", { hasText: "Ctrl+F6" });
 const focusedTab = () => page.evaluate(() => document.activeElement?.getAttribute("data-right-tab-id"));
 
@@ -149,7 +149,7 @@ test("a previewed document opens nothing outside, neither by itself nor by a cli
   expect(requested).not.toContain("/report");
 });
 
-test("a paste in the terminal is one whatever it holds, keys copy from it, a marked link opens, and a key leads out", async () => {
+test("a paste in the terminal stays one paste, keys copy from it, a link opens, and a key leads out", async () => {
   const lines = () => page.locator(".xterm-rows > div").allTextContents();
   await page.getByTestId("composer-input").click(); // the preview had the focus
   await page.getByTestId("composer-input").blur();
@@ -181,7 +181,8 @@ test("a paste in the terminal is one whatever it holds, keys copy from it, a mar
   expect(await focusedTab()).toMatch(/^terminal:/);
   expect(await leavingKey().count()).toBe(0);
 
-  // A click on the tab leads in again, also from begun words: what is typed next is a command. Arrows don't.
+  // A click on its tab focuses the terminal, even while the user writes in the composer: what is typed next is a
+  // command. With the arrow keys the focus stays on the tabs.
   const tab = page.locator('[data-right-tab-id^="terminal:"]');
   const terminal = page.locator("[data-testid=terminal-panel] textarea:focus");
   await page.keyboard.press("ArrowLeft");

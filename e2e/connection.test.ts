@@ -117,7 +117,7 @@ test("a conversation whose page an event contradicts says so, and shows after a 
   await page.getByTestId("session-item").filter({ hasText: "Seeded session" }).last().click();
   const request = await asked;
 
-  // The new title comes behind the contradiction, and tells that the window has both.
+  // The new title is sent after the contradiction: once it shows, the window has got both.
   const other = (await app.engine("POST", "/session", { directory, body: {} })) as SessionInfo;
   const steps = [
     { emit: "message.part.updated", properties: { part: { ...answer?.parts[0], text: "Else" }, delta: "Else" } },

@@ -70,7 +70,7 @@ describe("what can be done with a conversation of two turns", { sequential: true
     await page.keyboard.press("Escape");
     await page.locator("[data-testid=last-message-edit-input]:focus").waitFor();
     expect(readFileSync(flood, "utf8")).toContain("mine");
-    // As the agent has left it, there is nothing to ask.
+    // The file is as the agent has left it, so there is nothing to ask.
     writeFileSync(flood, "tide\n");
     await app.engine("POST", "/test/steps", { directory, body: { steps: writing("flood.md", "Full again.") } });
     await page.keyboard.press("ControlOrMeta+Enter");

@@ -105,7 +105,7 @@ test("a project's tab opens it wherever one presses its name, and lists and keys
   await page.keyboard.press("Escape");
   await openProject(page, "tidewatch");
 
-  // However many are newer, the list says which conversation is open.
+  // The list shows the open conversation, however many newer ones there are.
   const directory = (await currentTab(page)) ?? "";
   for (const title of ["Ebb", "Flood", "Gauge", "Harbour", "Island"]) {
     await app.engine("POST", "/session", { directory, body: { title } });
@@ -117,7 +117,8 @@ test("a project's tab opens it wherever one presses its name, and lists and keys
   const row = page.locator("[data-testid=session-item][aria-current]");
   await row.filter({ hasText: "Ebb" }).waitFor();
 
-  // Whoever has chosen a conversation writes there, and walks through the list by keys without leaving it.
+  // After a click on a conversation the composer has the focus. After Enter it stays in the list, until Enter is
+  // pressed on the open conversation.
   const composer = page.locator("[data-testid=composer-input]:focus");
   await composer.waitFor();
   await page.getByTestId("session-item").filter({ hasText: "Gauge" }).first().click();
@@ -150,7 +151,7 @@ test("a conversation on show is there again after a reload, though the lists can
   await ask(page, "read README.md", "That is");
   await app.engine("POST", "/test/rules", { body: [{ route: "GET /session", status: 500 }] });
   await page.reload();
-  // Until then nobody is asked to write a new one.
+  // Until then there is no composer, which would be that of a new conversation.
   await page.locator(".thread-loading").waitFor();
   expect(await page.getByTestId("composer-input").count()).toBe(0);
   await app.engine("POST", "/test/rules", { body: [] });
@@ -167,7 +168,7 @@ test("a first prompt that can't be sent comes back with the reason", async () =>
   expect(await page.getByTestId("composer-input").textContent()).toBe("/spec a tide table");
 });
 
-test("who isn't signed in is asked first, and signing in leads on", async () => {
+test("without an account the sign-in comes first, and leads on to the home view", async () => {
   const first = await start();
   await first.page.getByTestId("workspace-empty-add").waitFor();
   await first.app.engine("POST", "/auth/logout");

@@ -31,7 +31,7 @@ async function hold(key: string): Promise<void> {
   await page.keyboard.up(key);
 }
 
-/** What is pressed right after a button has gone was meant for that button. */
+/** A key right after a button has gone was meant for that button, and is ignored. */
 const settle = () => page.waitForTimeout(500);
 
 /** Waits until the focus is there, where it can be seen. */
@@ -177,7 +177,7 @@ test("a key that is held presses one button, and what is typed next isn't lost",
   expect(await page.locator(`${FIELD}:focus`).textContent()).toBe("3 more");
 });
 
-test("who writes goes on writing, whatever is pressed with the mouse meanwhile", async () => {
+test("the composer keeps the focus, whatever is pressed with the mouse while the user writes", async () => {
   await openProject();
   writeFileSync(join(directory, "a.txt"), "flood\n");
   await send("Wait", [{ wait: 600_000 }]);
@@ -203,7 +203,7 @@ test("who writes goes on writing, whatever is pressed with the mouse meanwhile",
   }
   expect(await page.locator(`${FIELD}:focus`).textContent()).toBe(`Half${" on".repeat(presses.length)}`);
   expect([await remove.count(), readFileSync(join(directory, "a.txt"), "utf8")]).toEqual([1, "flood\n"]);
-  // What is open closes before the work is stopped.
+  // Escape stops the work only when nothing is open that it can close.
   await press("Escape");
   await press("Escape");
   await page.getByTestId("discard-all").waitFor();

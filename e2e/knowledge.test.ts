@@ -23,7 +23,7 @@ afterAll(async () => {
 const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 const see = (text: string | RegExp) => page.getByText(text).first().waitFor();
 
-/** In place of whatever stands in the field, such as a quotation. */
+/** Sends a text, in place of what the field holds, such as a quotation. */
 async function send(text: string): Promise<void> {
   await page.getByTestId("composer-input").fill(text);
   await page.getByTestId("composer-send").click();
@@ -52,7 +52,7 @@ async function clickOnceMore(button: Locator): Promise<void> {
   expect(await button.getAttribute("aria-busy")).toBeNull();
 }
 
-// One conversation goes through them all.
+// All these tests use one conversation.
 
 test("with a token, knowledge is read, quoted and linked, and the turn shows what it published", async () => {
   const receipt = {

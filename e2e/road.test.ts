@@ -96,7 +96,7 @@ function descendants(parent: number): number[] {
   }
 }
 
-// One user's day, in order: each step stands on the one before.
+// One user's day, in order: each test builds on the one before.
 describe("from a fresh start to a reviewed change", { sequential: true }, () => {
   test("an empty application offers to add a project, and opens it", async () => {
     await app.run.shell.answer([tidewatch]);
@@ -219,7 +219,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await expect.poll(() => git(tidewatch, "status", "--porcelain")).toBe("");
   });
 
-  test("stop ends a turn at once, and what was queued waits for a word", async () => {
+  test("stop ends a turn at once, and queued messages wait for the user", async () => {
     await send("wait 60");
     await page.getByTestId("composer-stop").waitFor();
     await send("read README.md");
@@ -257,7 +257,7 @@ describe("from a fresh start to a reviewed change", { sequential: true }, () => 
     await expect.poll(position).toBe(read);
   });
 
-  test("a new conversation takes along who writes on there, and leaves alone who has gone elsewhere", async () => {
+  test("a new conversation opens with what was typed meanwhile, unless the user has opened another one", async () => {
     const field = page.getByTestId("composer-input");
     const prompts = page.getByTestId("msg-user");
     const first = new URL(page.url()).hash;

@@ -22,7 +22,7 @@ test("the weather is drawn behind the home view for those who turn it on", async
   const page = await app.window();
   await page.getByTestId("home-clock").waitFor();
   await page.setViewportSize({ width: 900, height: 600 });
-  // One frame is enough here, and without a GPU each is dear.
+  // One frame is enough here, and without a GPU each takes long.
   await page.emulateMedia({ reducedMotion: "reduce" });
   await page.route(/^https:/, (route) => route.fulfill({ json: FORECAST }));
   // Before the next page's first script: this page still stores the failure of its own look-up.

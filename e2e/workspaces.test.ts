@@ -189,7 +189,7 @@ test("a project that is opened while its models can't be read takes work as soon
   await page.keyboard.press("Enter");
   await page.getByText("That is").first().waitFor();
 
-  // Nobody is sent back to the sign-in because it can't be looked at for a moment.
+  // A sign-in status that can't be read for a moment doesn't lead back to the sign-in.
   await rules({ route: "GET /auth/status", status: 503 });
   const asked = page.waitForResponse((response) => response.url().endsWith("/auth/status"));
   await page.getByTestId("account-menu").click();

@@ -12,7 +12,7 @@ const BUILDER = "electron-builder@26.18.1";
 const WINDOWS = process.platform === "win32";
 const readJson = (...path) => JSON.parse(readFileSync(join(ROOT, ...path), "utf8"));
 
-/** An https address without a name, a query or a fragment. */
+/** An https address without user name, query and fragment. */
 function webAddress(option, text) {
   const url = URL.canParse(text ?? "") ? new URL(text) : undefined;
   if (url?.protocol === "https:" && !url.username && !url.search && !url.hash) return url.href;
@@ -83,7 +83,7 @@ export async function stage({ engine, site, feed, diagnostics, folder = join(ROO
     author: "Orvane",
     type: "module",
     main: "main.mjs",
-    // The name of the file by which a desktop knows whose window it shows.
+    // Linux: the name of the desktop entry, by which a desktop knows whose windows these are.
     desktopName: "ostrel.desktop",
     homepage,
     ...(revision && { ostrelRevision: revision }),
@@ -113,7 +113,7 @@ function builderSettings({ folder, publish }) {
     directories: { app: folder, output: join(dirname(folder), "installers") },
     files: ["**/*", "!resources", "!**/*.chromium.js", "!**/*.map"],
     extraResources: [{ from: join(folder, "resources"), to: ".", filter: ["**/*", "!app-update.yml"] }],
-    // The start reads each page twice, and a native module has to be a file.
+    // Kept out of the archive: the start reads each file of the pages twice, and a native module has to be a file.
     asarUnpack: ["renderer/**", "native/**"],
     publish: publish ?? null,
     electronVersion: readJson("package.json").devDependencies.electron,

@@ -1,4 +1,4 @@
-// What the two commands need before anything is installed: only Node.js itself.
+// What the scripts need before any package is installed: it uses Node.js alone.
 import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
@@ -23,7 +23,7 @@ export function run(command, args, options = {}) {
   });
 }
 
-/** The same for a script that stays: it hears of every wish to end, and this process waits until it has. */
+/** The same for a script that runs until it is told to end: it gets each signal, and this process waits for its end. */
 export function runUntilEnded(args) {
   const child = spawn(process.execPath, args, { cwd: ROOT, stdio: "inherit" });
   process.on("SIGINT", () => {}); // a terminal sends its Ctrl+C to both
@@ -47,7 +47,8 @@ export async function ensureInstalled() {
     shell: process.platform === "win32",
   });
   if (status !== 0) throw new Error("The packages could not be installed.");
-  // A new version comes without its program, and a browser doesn't find what the user has in Electron.
+  // A new version of the package comes without Electron's program. In a browser the projects that the user has in
+  // Electron would seem gone.
   if (hadElectron) await ensureElectron();
   mkdirSync(CACHE, { recursive: true });
   writeFileSync(stamp, wanted);

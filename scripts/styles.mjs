@@ -1,4 +1,5 @@
-// Styles keep to the order of the folders too: what a view names stands in its own folder's sheets or in lower ones.
+// Checks that styles keep to the order of the folders, too: the classes that a view names get their look in its own
+// folder or in a lower one.
 import { readdirSync, readFileSync } from "node:fs";
 import { join, sep } from "node:path";
 import { PAGES } from "./folders.cjs";
@@ -13,7 +14,10 @@ const read = (ending) =>
     .map((name) => ({ file: name.split(sep).join("/"), text: readFileSync(join(SOURCES, name), "utf8") }));
 const levelOf = (file) => PAGES.findLastIndex((folder) => file.startsWith(`${folder}/`));
 
-/** The lowest folder that gives a class its look by itself; `.list > .row` only places what somebody else draws. */
+/**
+ * For each class the lowest folder that styles it by itself. `.list > .row` doesn't count: it only places a row that
+ * another folder may have drawn.
+ */
 const levels = new Map();
 for (const { file, text } of read(".css")) {
   const around = [];

@@ -79,7 +79,7 @@ function follow(): void {
 
 /** A piece of a text that is written while the clock runs. */
 export interface Stretch {
-  /** What stands already. */
+  /** How much of the text is shown already. */
   readonly from: number;
   readonly ends: readonly number[];
 }

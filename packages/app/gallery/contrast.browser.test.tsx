@@ -39,7 +39,7 @@ const ACCEPTED: readonly (readonly [rule: string, selector: string])[] = [
   ["label-content-name-mismatch", '[data-testid="session-item"]'],
   // The letter in the account's picture belongs to no name.
   ["label-content-name-mismatch", '[data-testid="account-menu"]'],
-  // These two are called what they do.
+  // These two are named after what they do, not after their text.
   ["label-content-name-mismatch", ".hub, .galaxy-cluster-name"],
   // Once the weather is drawn these take their colour from the picture, which axe doesn't see.
   ["color-contrast", ".gallery-weather > .samples > *"],
@@ -67,7 +67,7 @@ async function seriousFindings(isFirstTheme: boolean): Promise<string[]> {
 
 const QUIET_FRAMES = 15;
 
-/** Some views come only when their data or code has. */
+/** Waits until no more elements come: some views appear only with their data or code. */
 async function untilComplete(): Promise<void> {
   let most = 0;
   for (let quiet = 0; quiet < QUIET_FRAMES; quiet += 1) {

@@ -18,7 +18,10 @@ beforeAll(async () => {
 afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
 afterAll(() => browser.close());
 
-/** On a dark system. The page's clock stands still: a busy machine must not use up the watchdog's ten seconds. */
+/**
+ * Opens the document on a dark system. The page's clock stands still: a busy machine must not use up the watchdog's ten
+ * seconds.
+ */
 async function open(options: {
   storage?: Record<string, string>;
   /** The entry module's code; without it the module is missing. */

@@ -58,7 +58,7 @@ export async function openEngineLine(engineUrl: string): Promise<EngineLine> {
       page.write(bytes.subarray(0, Math.floor(bytes.length * cutShare)));
       engine.destroy();
     });
-    // Either end tells its own reader what went wrong.
+    // Ignored here: the page and the engine notice a failure at their own ends.
     for (const socket of [page, engine]) socket.on("error", () => {});
     engine.on("close", () => page.destroySoon());
     page.on("close", () => {

@@ -122,7 +122,7 @@ async function connected(line: EngineLine): Promise<void> {
   }
 }
 
-/** In the middle of a frame, if one comes soon. */
+/** Cuts the stream in the middle of a frame, if one comes soon. */
 async function cutWithin(line: EngineLine, share: number): Promise<void> {
   line.cut(share);
   for (let waits = 0; waits < 10 && line.streams > 0; waits += 1) await sleep(2);

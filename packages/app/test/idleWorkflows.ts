@@ -13,7 +13,7 @@ export const UNSUPPORTED_WORKSPACE_ACTIVITY: WorkspaceWorkflowActivity = Object.
   truncated: false,
 });
 
-/** It asks nothing. "idle" in place of "unsupported" would read as not known yet. */
+/** A controller that sends no requests. Its status is "unsupported": with "idle" nothing would be known yet. */
 export function createIdleWorkflowController(): WorkflowController {
   const unsupported = () => Promise.reject(new Error("Workflows are not supported"));
   return {

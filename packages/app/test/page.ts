@@ -30,8 +30,8 @@ export interface TestPage {
 }
 
 /**
- * A page without a browser: clock, storage, bridge and engine as the test wants them. Until the test ends they also
- * stand where page code finds them by itself (`window`, `document`, `localStorage`, `ostrel`).
+ * A page without a browser: clock, storage, bridge and engine as the test wants them. Until the test ends they are also
+ * the globals that page code uses (`window`, `document`, `localStorage`, `ostrel`).
  */
 export function testPage(options: TestPageOptions = {}): TestPage {
   const clock = testClock(options.now);

@@ -54,7 +54,8 @@ export function testWindow(options: TestWindowOptions = {}) {
     return instance;
   };
 
-  // As a browser has it: a new entry cuts off the way forward, and a step tells of itself in two tasks.
+  // As in a browser: a new entry removes those ahead of it, and a step is reported by two events, each in a task of its
+  // own.
   const location = { hash, search, pathname: "/index.html" };
   const moveTo = (url: string | URL | null | undefined) => {
     const next = new URL(url ?? "", `file://${location.pathname}${location.search}`);

@@ -89,10 +89,10 @@ export function createThreadWorld(options: ThreadWorldOptions): ThreadWorld {
     baseUrl: engine.baseUrl,
   });
   runtime.actions.hydrateInstance(DIRECTORY).catch(() => {}); // the test may end before it has
-  // The engine has no workflows; as long as nobody asks for them, no session counts as finished.
+  // Until the window has asked for workflows, of which this engine has none, no session counts as finished.
   runtime.workflows.acquireWorkspace(DIRECTORY);
 
-  /** Who reads again is told the same. */
+  /** Keeps what an event says, so that later requests are answered alike. */
   const keep = ({ sessionID, status, info }: Readonly<Record<string, unknown>>) => {
     if (typeof sessionID === "string" && status) statuses[sessionID] = status;
     const known = Object.values(sessions).flatMap((entries) => entries.map((entry) => entry.info));

@@ -37,7 +37,7 @@ let install: HostInstall;
 let site: Site;
 
 beforeAll(async () => {
-  chmodSync(folder.path, 0o755); // root's guests run as somebody else
+  chmodSync(folder.path, 0o755); // as root, the guests' browser runs as another user
   install = await installHost(folder.path, { engine: await buildEngine(path.join(folder.path, "engine.mjs")) });
   writeFileSync(path.join(folder.path, "packages", "app", "dist", "index.html"), PANE);
   site = await serveSite(async (route) => {
@@ -107,7 +107,7 @@ it("drives a real page for the agent, and keeps that page away from everything e
   );
   expect(await ask(`browse ${site.url}`)).toContain("Hello agent");
 
-  // The user's own way to the same tab.
+  // The same tab, driven by the page.
   const browserID = (await page.locator("shell-guest[id]").getAttribute("id")) ?? "";
   const use = (action: object) =>
     page.evaluate((input) => ostrel?.browserUse?.(input as never), { browserID, ...action }) as Promise<PageSnapshot>;

@@ -94,7 +94,7 @@ describe("a window", () => {
     const pids = processesOf(checkout.env.OSTREL_ENGINE_BINARY ?? "-");
     expect(pids).toHaveLength(1);
     process.kill(Number(pids[0]), "SIGKILL");
-    // By time: a page behind another window draws no frames.
+    // Polls by time: a page behind another window draws no frames.
     const isBack = () => (globalThis as unknown as { events: unknown[] }).events.length === 2;
     await page.waitForFunction(isBack, undefined, { polling: 50 });
     const reason = "疑似内存耗尽（退出码 未知，信号 SIGKILL）";
@@ -103,7 +103,7 @@ describe("a window", () => {
       { status: "restarted", attempt: 1 },
     ]);
 
-    // A page's reports reach the queue; the engine's end is the host's own to tell.
+    // A page's reports are queued, but only the host may report the engine's end.
     const report = await page.evaluate(async () => {
       const event = { occurredAt: Date.now(), result: "error", code: "TIMEOUT", owner: null };
       const send = (operation: string) => ostrel?.reportDiagnostic?.({ ...event, operation, id: crypto.randomUUID() });
@@ -140,7 +140,7 @@ describe("a window", () => {
     const answers = await asked.evaluate(async ({ left }) => [await left, (await ostrel?.getServer?.())?.directory]);
     expect(answers).toEqual(["Startup owner is no longer current", "/tmp"]);
 
-    // A terminal sends it to both.
+    // A terminal sends Ctrl+C to the host and to the engine.
     await host.browser.close();
     for (const pid of [Number(host.process.pid), ...processesOf(slow)]) process.kill(pid, "SIGINT");
     expect(await host.ended).toBe(0);
@@ -179,7 +179,7 @@ it("runs once: a second launch of the installed application brings the first one
   expect(await launch(packaged.entry, packaged.env)).toMatchObject({ status: 0 });
   await expect.poll(isInFront).toBe(true);
   expect(host.browser.contexts().flatMap((context) => context.pages())).toHaveLength(1);
-  // Its own engine, whatever the settings of a developer say.
+  // The installed application starts its own engine, whatever the settings of a developer say.
   await host.page.evaluate(() => ostrel?.getServer?.());
   expect(host.output()).toContain("starting bundled orvane engine");
 

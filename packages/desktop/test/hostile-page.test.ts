@@ -33,7 +33,7 @@ let filesAtFirst: unknown;
 const filesOutside = () => readdirSync(at("outside"), { recursive: true });
 
 beforeAll(async () => {
-  chmodSync(folder.path, 0o755); // root's guests run as somebody else
+  chmodSync(folder.path, 0o755); // as root, the guests' browser runs as another user
   rig = await pageRig(folder.path, {
     session: "ses_shown",
     dialogs: { open: async () => [], save: async () => null, ask: async () => false },
@@ -324,7 +324,7 @@ describe("well-formed requests for what the window was never given", () => {
 describe("senders that aren't the page of the window", () => {
   const untrusted = "IPC requested by an untrusted renderer";
   const noMainFrame = "IPC requires the owning Ostrel main frame";
-  /** Channels that judge their sender by themselves. */
+  /** Channels whose handlers check the sender themselves. */
   const ownWords: Readonly<Record<string, unknown>> = {
     [CHANNELS.recoveryReload]: "Invalid renderer recovery request",
     [CHANNELS.getLoginMaterial]: "Untrusted login material owner",
@@ -475,7 +475,7 @@ it("has read, opened, written and granted nothing", async () => {
   for (const name of readdirSync(at("outside"))) {
     expect(await fromPage("readDocFile", { path: at("outside", name) })).toBe(refused("not-granted"));
   }
-  // What may be opened shows in the same record.
+  // The record does work: a file that may be opened shows up in it.
   expect(await fromPage("openLocalFile", { path: at("workspace", "notes.txt") })).toEqual({ opened: true });
   await expect.poll(desktop.opened).toEqual([at("workspace", "notes.txt")]);
 });

@@ -74,7 +74,7 @@ export async function runHost(install: HostInstall, env: Record<string, string> 
   const browser = await chromium.connectOverCDP(await run.address());
   const page = await applicationPage(browser);
   const stop = async () => {
-    await browser.close(); // only this connection: a browser with a visitor takes its time to end
+    await browser.close(); // closes only the connection: with one open, the browser takes its time to end
     await run.stop();
   };
   return { ...run, browser, page, stop };

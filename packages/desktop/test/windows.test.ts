@@ -129,7 +129,7 @@ describe("a run", () => {
     const recovered = address.replace("#", "?recovered#");
     await host.page.goto(`${address}/t/ses_1`);
     await host.browser.close();
-    /** A page that has crashed stays dead for its visitor: a new one comes until somebody is at home. */
+    /** Connects anew until a page answers: a connection doesn't see the page that replaces a crashed one. */
     const visit = async (): Promise<{ browser: Browser; page: Page }> => {
       const browser = await chromium.connectOverCDP(await host.address(), { timeout: 1_000 }).catch(() => null);
       const page = browser && pagesOf(browser)[0];
@@ -203,7 +203,9 @@ describe("an open window", () => {
   });
   afterAll(() => host?.stop());
 
-  /** Lets something go at a height of the page, as the desktop does; `from`: it was still there when it last moved. */
+  /**
+   * Drops files or a text at the height `y` of the page, as the desktop does. The drag last moved at the height `from`.
+   */
   async function drop(
     { files = [], text = "" }: { files?: string[]; text?: string },
     y: number,
@@ -221,7 +223,7 @@ describe("an open window", () => {
     const { page, browser } = host;
     const [dropped, link] = [path.join(folder.path, "dropped.html"), "http://127.0.0.1:9/"];
     writeFileSync(dropped, "<script>localStorage.opened = 'yes'</script>");
-    // This one keeps the drag from everybody else, and doesn't take it either.
+    // This frame's page stops the drag's events before other listeners get them, and doesn't accept the drop.
     const silent = `<script>for (const type of ["dragenter", "dragover"])
       addEventListener(type, (event) => event.stopImmediatePropagation(), true);</script>`;
     await page.evaluate((html) => {

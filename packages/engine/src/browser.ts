@@ -13,14 +13,14 @@ interface BrowserServer {
   token: string;
 }
 
-/** The host's browser server, which is told to this run only. */
+/** The host's browser server: only this run of the engine gets its address and token. */
 export function readBrowserServer(text: string | undefined): BrowserServer | undefined {
   if (!text) return undefined;
   try {
     const { name, url, token } = asPlainRecord(JSON.parse(text)) ?? {};
     if (typeof name === "string" && typeof url === "string" && typeof token === "string") return { name, url, token };
   } catch {
-    // Told below, without the text: it holds the token.
+    // Reported below, without the text, which holds the token.
   }
   console.error("The registration of the browser server can't be read");
   return undefined;

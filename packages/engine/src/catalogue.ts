@@ -29,7 +29,9 @@ const AGENTS: Agent[] = [
   },
 ];
 
-/** Each command plays the line of its name. */
+/**
+ * A command plays like a typed line of its name and arguments (see `talk.ts`), "spec" like one of its arguments alone.
+ */
 export const COMMANDS: EngineCommand[] = [
   { name: "help", description: "Shows what the stand-in can do", template: "help" },
   { name: "sample", description: "Shows a table, a formula, code and links", template: "sample" },
@@ -47,7 +49,7 @@ description: ${PLUGIN.description}
 Answer each greeting with a greeting.
 `;
 
-/** More of them are no skills, but the files of something else. */
+/** Only so many entries are read: a folder with more doesn't hold skills. */
 const MAX_SKILLS = 500;
 
 async function readSkills(folder: string, read: (path: string) => Promise<string | undefined>): Promise<Skill[]> {

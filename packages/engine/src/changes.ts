@@ -34,7 +34,7 @@ async function baseOf(directory: string): Promise<string> {
   return head.trim() || (await git(directory, ["hash-object", "-t", "tree", "--stdin"], { input: "" })).trim();
 }
 
-/** Reading more new files, only to count their lines, would keep everybody waiting. */
+/** The lines of further new files aren't counted: reading them all would hold up the answer. */
 const MAX_COUNTED_FILES = 1_000;
 
 /** The text's lines; null for a file that is no text or too large to count. */
@@ -48,7 +48,7 @@ async function countLines(path: string): Promise<number | null> {
   return text === "" ? 0 : text.split("\n").length - (text.endsWith("\n") ? 1 : 0);
 }
 
-/** Of all files, or of those that are named. */
+/** The changes of all files, or of those that `paths` names. */
 async function listChanges(directory: string, base: string, paths: string[] = []): Promise<FileStatusEntry[]> {
   const compare = [...PLAIN_DIFF, "--ignore-submodules=all", "-z"];
   const [names, numbers, others] = await Promise.all([
@@ -157,7 +157,7 @@ async function readPaths(directory: string, paths: unknown): Promise<string[]> {
   );
 }
 
-/** A command line has an end, and git looks for each name among all files. */
+/** With more names the command line would grow too long, and git too slow: then all changes are listed. */
 const MAX_NAMED_FILES = 500;
 
 /** The changes of exactly these files: a name also matches what lies in a folder called so. */
@@ -167,7 +167,7 @@ async function changesOf(directory: string, base: string, paths: string[]): Prom
   return changes.filter(({ path }) => wanted.has(path));
 }
 
-/** As git reads them, however many there are. */
+/** The paths as git reads them from its standard input, where they may be any number. */
 const pathList = (changes: FileStatusEntry[]) => changes.map(({ path }) => `${path}\0`).join("");
 
 /** Merges and cherry-picks: what git keeps of one that hasn't ended, and the command that forgets it. */
@@ -180,7 +180,7 @@ async function unfinishedOperation(directory: string): Promise<string | undefine
   return undefined;
 }
 
-/** A copy that git takes for the index: it looks into files that aren't older than that. */
+/** Copies the index with its times: git compares the texts of files that aren't older than their index. */
 async function copyIndex(from: string, to: string): Promise<void> {
   const { atimeMs, mtimeMs } = await stat(from);
   await copyFile(from, to);
@@ -188,8 +188,8 @@ async function copyIndex(from: string, to: string): Promise<void> {
 }
 
 /**
- * Writes the project's index as git does: a copy beside it keeps all others away, and takes its place at the end. When
- * the change fails, nothing has happened.
+ * Writes the project's index as git does: a copy called `index.lock` keeps other programs from writing it, and takes
+ * its place at the end. A change that fails leaves the index as it was.
  */
 async function changeIndex(directory: string, change: (copy: string) => Promise<void>): Promise<void> {
   const asked = ["rev-parse", "--path-format=absolute", "--git-path", "index"];
@@ -231,10 +231,10 @@ async function commit(directory: string, message: string, paths: string[] | unde
       await git(directory, ["update-index", "-z", "--force-remove", "--stdin"], { input: gone, ...options });
       await git(directory, ["update-index", "-z", "--add", "--replace", "--stdin"], { input: there, ...options });
       await git(directory, ["commit", "--quiet", "-m", message], options).catch(async (error) => {
-        // Ended while a hook ran after the commit, it has happened all the same.
+        // If git was ended while a hook ran after the commit, the commit has been made all the same.
         if ((await baseOf(directory)) === base) throw error;
       });
-      // Never from the disk: a hook or a build may have changed files since.
+      // The index takes these files from the commit, not from the disk: a hook or a build may have changed them since.
       const root = (await repositoryRoot(directory)) ?? directory;
       const committed = await git(root, ["diff-tree", "-r", "-z", "--name-only", base, "HEAD"]);
       const reset = ["reset", "--quiet", "--pathspec-from-file=-", "--pathspec-file-nul", "HEAD"];
@@ -250,7 +250,7 @@ async function commit(directory: string, message: string, paths: string[] | unde
 async function committable(directory: string, base: string, paths?: string[]): Promise<FileStatusEntry[]> {
   const operation = await unfinishedOperation(directory);
   if (operation) throw new HttpError(409, `A ${operation} is in progress: end it with git first`);
-  // As in a rebase or after a stash: their texts hold both sides, with git's marks between them.
+  // Files in conflict, as in a rebase or after a stash, hold the texts of both sides with git's marks between them.
   const [unmerged] = (await git(directory, ["diff", "--name-only", "--diff-filter=U", "-z"])).split("\0");
   if (unmerged) throw new HttpError(409, `${unmerged} is in conflict: resolve it with git first`);
   const changes = await (paths ? changesOf(directory, base, paths) : listChanges(directory, base));

@@ -14,7 +14,7 @@ const MAX_PEERS = 100;
 const GOAL_TURNS = 10;
 
 export interface Conversation {
-  /** Judges a goal and tells who waits for this session. */
+  /** Judges the session's goal, and tells the sessions that wait for this one. */
   onTurnEnd(session: Session, user: MessageInfo, failed: boolean): void;
   routes: Routes;
 }
@@ -28,7 +28,7 @@ export interface ConversationParts {
 
 /** What can be asked of a conversation beside its turns: goals, summaries, side questions, letters, commands. */
 export function createConversation({ store, hub, turns, setSignedIn }: ConversationParts): Conversation {
-  /** By session, who wants to know when it is idle. */
+  /** For each session the ids of those that want to know when it is idle. */
   const subscribers = new Map<string, Set<string>>();
 
   function publishGoal(session: Session, kind: "updated" | "judging" | "judged" | "paused"): void {

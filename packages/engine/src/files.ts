@@ -86,7 +86,9 @@ function findFiles(files: string[], query: string, limit: number): string[] {
     .map((entry) => entry.file);
 }
 
-/** Each typed letter asks anew, and listing a large repository takes longer than typing one. */
+/**
+ * How long a listing is kept: each typed letter asks for one, and listing a large repository takes longer than typing.
+ */
 const LISTING_KEPT_MS = 2_000;
 
 export function fileRoutes(): Routes {

@@ -119,7 +119,7 @@ export function historyRoutes(store: Store, hub: EventHub, turns: Turns): Routes
   async function unrevert(session: Session): Promise<void> {
     for (const { path, before, after } of session.reverted) {
       const now = await readText(await pathInside(session.info.directory, path));
-      // Written after the revert, it would be nowhere else.
+      // A text that was written after the revert exists nowhere else: it isn't overwritten.
       const isOwnWork = now !== null && now !== after && now !== before;
       if (isOwnWork) throw new HttpError(422, `${basename(path)} has changed since: move it away first`);
     }
@@ -137,7 +137,7 @@ export function historyRoutes(store: Store, hub: EventHub, turns: Turns): Routes
     for (const change of session.changes) {
       if (later.has(change.messageID) && !files.has(change.path)) files.set(change.path, change.before);
     }
-    // What stands there now may hold the user's own work, so taking the revert back brings exactly that.
+    // The files may now hold the user's own work: taking the revert back restores exactly these texts.
     session.reverted = await Promise.all(
       [...files].map(async ([path, after]) => ({
         messageID,

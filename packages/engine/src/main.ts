@@ -20,7 +20,7 @@ const USAGE = `orvane, a stand-in for the engine
   knowledge                               answers one JSON request from standard input
   --version                               prints the version`;
 
-/** Tests may ask for another start than the proper one. */
+/** Prints the listening line, or does what a test wants in its place. */
 async function announce(url: string, { delayMs = 0, line, exit, text }: TestOptions): Promise<void> {
   await wait(delayMs);
   const leave = () => {

@@ -12,7 +12,7 @@ async function realTarget(path: string): Promise<string> {
   try {
     return await realpath(path);
   } catch {
-    // A link to something missing would be followed by whoever writes to it, to a place that nobody checked.
+    // Writing to a link whose target is missing would create that target, at a place that wasn't checked.
     const isLink = await lstat(path).then(
       (found) => found.isSymbolicLink(),
       () => false,

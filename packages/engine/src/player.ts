@@ -107,7 +107,7 @@ export function createPlayer(parts: PlayerParts): Player {
     };
   }
 
-  /** Shows a call from its first word to its end. What `prepare` gives does the work. */
+  /** Shows a tool call from its beginning to its end. `prepare` gives the function that does its work. */
   async function callTool(
     turn: Turn,
     { tool, input, ask }: Pick<ToolStep, "tool" | "input" | "ask">,
@@ -148,7 +148,7 @@ export function createPlayer(parts: PlayerParts): Player {
         fail(note ? `The user rejected this call with a note: ${note}` : "The user rejected this call");
         return { tool, title, result: "rejected", ...(note === undefined ? {} : { detail: note }) };
       }
-      // What a crash interrupts must be known afterwards.
+      // Saved before it runs, so that after a crash the call is known and reads as cut off.
       await store.save(session);
       signal.throwIfAborted();
       const result = await prepared.run();

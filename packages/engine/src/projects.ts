@@ -39,8 +39,8 @@ export async function describeProject(directory: string): Promise<ProjectInfo> {
   const { root, shared, isLinked } = repository;
   const id = createHash("sha256").update(shared).digest("hex").slice(0, 40);
   const [worktree = root, ...others] = await listWorktrees(directory);
-  // Anything can be registered there, but not a working tree that was moved by hand. One around it would pass for the
-  // place of its changes.
+  // Git's list may name any folder, and lacks a working tree that was moved by hand, hence `root`. A folder around
+  // `root` is left out: the changes in `root` would seem to be its own.
   const sandboxes = [...(isLinked ? [root] : []), ...others.filter((path) => !isInside(path, root))];
   return { id, worktree, vcs: "git", sandboxes, workspaceScope };
 }

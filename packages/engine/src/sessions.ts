@@ -6,7 +6,7 @@ import type { Shells } from "./shells";
 import { type Session, type Store, sessionBound } from "./store";
 import type { Turns } from "./turns";
 
-/** Once the user has agreed to a mode, the agreement stays. */
+/** `optIn` and `trustOptIn`: the user has agreed to the mode once. They stay true when it is switched off. */
 const NO_MODE: AutoModeState = { active: false, optIn: false, trust: false, trustOptIn: false };
 
 function isPromptPart(value: unknown): value is PromptPart {

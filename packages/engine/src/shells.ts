@@ -41,7 +41,7 @@ export interface Shells {
 export function createShells(store: Store, hub: EventHub): Shells {
   const shells = new Map<string, Shell>();
 
-  /** Everything that runs now, in front or behind. */
+  /** All commands that run now, in a turn or in the background. */
   const running = new Set<ChildProcess>();
   let closing = false;
 

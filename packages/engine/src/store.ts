@@ -59,7 +59,7 @@ export interface StoredRun {
 export interface Session {
   info: SessionInfo;
   messages: MessageEntry[];
-  /** Prompts that are being written. Nobody has heard of them yet. */
+  /** Prompts that are being saved. They aren't part of the conversation yet, and no event has told of them. */
   arriving: MessageEntry[];
   todos: TodoItem[];
   /** "tool pattern" pairs that the user always allows. */
@@ -141,7 +141,7 @@ export function createStore(folder: string, hub: EventHub): Store {
     const entry = writes.get(id) ?? { running: Promise.resolve(), next: undefined };
     writes.set(id, entry);
     entry.next ??= entry.running
-      .catch(() => {}) // whoever asked for that write was told
+      .catch(() => {}) // the caller of that write has got its failure
       .then(() => {
         entry.next = undefined;
         entry.running = write(session);

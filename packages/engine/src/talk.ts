@@ -232,7 +232,7 @@ function playLine(line: string): Step[] {
   return [];
 }
 
-/** The lines of a text that mean something here, with what they play. */
+/** The lines of a text that this engine understands, with the steps that they play. */
 export function readLines(text: string): { line: string; steps: Step[] }[] {
   return text
     .split("\n")

@@ -34,7 +34,7 @@ export function lastResult(session: Session): { text: string; error?: string } {
 }
 
 export function createTasks({ store, hub, turns, requests }: TaskParts): Tasks {
-  /** Lets a running call in front go on in the background. */
+  /** For each running task that its turn waits for: lets it go on in the background. */
   const promotions = new Map<string, () => void>();
 
   function publish(session: Session, task: BackgroundTask, kind: "started" | "completed" | "failed" | "killed"): void {

@@ -9,7 +9,7 @@ import { type Guard, HttpError, parseAddress, type Routes } from "./http";
 import type { EventHub } from "./hub";
 import { createID } from "./ids";
 
-/** What a window sees of the time before it connected. */
+/** How much of the earlier output a window gets when it connects. */
 const KEPT_OUTPUT_BYTES = 64 * 1024;
 const MAX_WAITING_BYTES = 1024 * 1024;
 const MAX_INPUT_BYTES = 4 * 1024 * 1024;
@@ -98,7 +98,7 @@ export function createTerminals(hub: EventHub, guard: Guard): Terminals {
     child.stdin?.on("error", () => {});
     child.once("error", (error) => show(terminal, Buffer.from(`No terminal: ${error.message}\r\n`)));
     child.once("close", () => {
-      // It never became a terminal: this says why.
+      // The shell never got a terminal: what was printed so far says why.
       if (terminal.device === undefined) show(terminal, Buffer.from(head, "latin1"));
       record.status = "exited";
       for (const socket of terminal.sockets) socket.close(1000);

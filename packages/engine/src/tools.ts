@@ -252,8 +252,8 @@ export function createTools(store: Store, hub: EventHub, shells: Shells, watch: 
 }
 
 /**
- * The same command of git or npm with other arguments. Whatever else it is, or where the shell or npm may start any
- * program, only this very text.
+ * What "always" allows: the same command of git or npm with other arguments. Of any other command, and where the shell
+ * or npm may start any program, only this very text.
  */
 export function alwaysPattern(command: string): string {
   const known = /^(git [a-z][\w-]*|npm (?!run|exec|x\b)[a-z][\w-]*|npm run [\w:.-]+)(?: [^;&|<>`$()\n]*)?$/.exec(

@@ -187,7 +187,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
     const controller = new AbortController();
     const done = run(session, next, controller.signal).then((failure) => {
       line.running = undefined;
-      // A deleted session has nobody left to tell.
+      // Nothing is sent for a session that was deleted meanwhile.
       if (store.sessions.get(session.info.id) !== session) return;
       setStatus(session, { type: "idle" });
       hub.publish(session.info.directory, "session.idle", { sessionID: session.info.id });
@@ -243,7 +243,7 @@ export function createTurns({ store, hub, play, withdrawRequests, onEnd }: TurnP
     } finally {
       session.arriving.splice(session.arriving.indexOf(entry), 1);
     }
-    // It may have been deleted meanwhile.
+    // The session may have been deleted meanwhile.
     store.get(sessionID);
     arrive(session, entry);
     lineOf(session).waiting.push({ user, reply, steps });

@@ -5,7 +5,7 @@ import type { EventHub } from "./hub";
 import { relativeTo } from "./paths";
 import { git, listWorkspaceFiles, repositoryRoot } from "./workspace";
 
-/** More files at a time are a build or another branch: nobody has them all open. */
+/** Only so many new files at a time are reported: more come from a build or another branch. */
 const MAX_NEW_FILES = 200;
 /** A file's time may come from a clock that is a little behind. */
 const CLOCK_STEP_MS = 20;
@@ -15,8 +15,8 @@ const READS_AT_ONCE = 500;
 type Marks = Map<string, string>;
 
 /**
- * Nothing tells the engine what other programs do to a folder. So it looks when there is an occasion, and tells its
- * readers of each file and branch that is no longer as it was.
+ * Nothing tells the engine what other programs do to a folder. So it looks at certain requests and after each command,
+ * and tells its readers which files and branches have changed.
  */
 export interface FolderWatch {
   /** Compares the changed files of a repository with those of the last time. */
@@ -31,7 +31,7 @@ export interface FolderWatch {
 }
 
 export function createFolderWatch(hub: EventHub): FolderWatch {
-  /** What was told of each folder's changed files. */
+  /** The changed files of each folder, as they were at the last look. */
   const told = new Map<string, Marks>();
   const folders = new Map<string, { root: string; branch: string | undefined }>();
 
@@ -88,14 +88,14 @@ export function createFolderWatch(hub: EventHub): FolderWatch {
 async function readMarks(paths: readonly string[], since = 0): Promise<Marks> {
   const marks: Marks = new Map();
   for (const [index, path] of paths.entries()) {
-    // One by one is several times as fast as side by side, but others want to be served, too.
+    // Synchronous reads are several times as fast, but other requests must get their turn in between.
     if (index % READS_AT_ONCE === READS_AT_ONCE - 1) await nextTurnOfLoop();
     try {
       const { size, ctimeMs } = lstatSync(path);
-      // The time of writing can be set, as by whoever unpacks an archive; this one can't.
+      // `mtime` can be set, as when an archive is unpacked; `ctime` can't.
       if (ctimeMs >= since) marks.set(path, `${size} ${ctimeMs}`);
     } catch {
-      // It has gone meanwhile.
+      // The file has gone meanwhile.
     }
   }
   return marks;

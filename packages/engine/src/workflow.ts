@@ -65,7 +65,7 @@ interface Owned {
 
 export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows {
   const readers = new Map<ServerResponse, string>();
-  /** Number of the next snapshots that no stream brings. */
+  /** How many of the next snapshots are kept from the streams, for tests. */
   let lost = 0;
 
   function send(response: ServerResponse, event: WorkflowStreamEvent): void {
@@ -74,7 +74,7 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
 
   function sendActivity(response: ServerResponse, runID: string, nodeID: string, activity: WorkflowNodeActivity): void {
     const { attemptID, version } = activity;
-    // Without a version it stands in the snapshot already.
+    // An activity without a version is in the snapshot already.
     if (attemptID === undefined || version === undefined) return;
     send(response, { protocolVersion: 1, type: "workflow.activity", runID, nodeID, ...activity, attemptID, version });
   }
@@ -132,7 +132,7 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     update(owned, kind, { nodes }, nodeID);
   }
 
-  /** A step's activity is news, not history: it has no revision. */
+  /** A step's activity is sent, but doesn't give the run a new revision. */
   function updateActivity({ session, stored }: Owned, nodeID: string, phase: WorkflowActivityPhase): void {
     const { run } = stored;
     const node = run.nodes.find((each) => each.id === nodeID);
@@ -173,7 +173,7 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     if (!isRunning()) finish(owned);
   }
 
-  /** Makes the steps for what another one has found. They play what the expansion was given. */
+  /** Makes a step for each entry of another one's result. They play what the expansion was given. */
   function expand(owned: Owned, node: WorkflowNode): void {
     const { run, artifacts, steps } = owned.stored;
     const children = childrenOf(run, artifacts, node);
@@ -221,7 +221,7 @@ export function createWorkflows({ store, hub, turns }: WorkflowParts): Workflows
     await turns.accept(child, {
       parts: [{ type: "text", text: prompt }],
       info: { turn: "intent" },
-      // A retry is there to show how a failed step goes on.
+      // A retry leaves the failing steps out, so that it succeeds.
       steps: number === 1 ? steps : steps.filter((step) => !("fail" in step)),
     });
     await turns.settled(child);

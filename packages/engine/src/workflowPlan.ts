@@ -72,7 +72,7 @@ export function interrupted(node: WorkflowNode): WorkflowNode {
   return { ...node, status: "interrupted", attempts };
 }
 
-/** What hasn't begun, and what waits for it, never will. */
+/** The run's nodes, with those cancelled that haven't begun. */
 export function withoutPending(run: WorkflowRun): WorkflowNode[] {
   return run.nodes.map((node) =>
     node.status === "pending" || node.status === "waiting" ? { ...node, status: "cancelled" } : node,

@@ -18,9 +18,12 @@ const SKIPPED_FOLDERS = new Set([".git", "node_modules"]);
  * its files like any folder. Looking at it runs none of them but the filters, without which large files read as changed.
  */
 const TRUSTED_SETTINGS = ["safe.bareRepository=explicit", "core.fsmonitor=false"];
-/** Comparing may write the index, which calls a hook, and compares a repository inside with that one's own programs. */
+/**
+ * For commands that compare: git may write the index then, which runs a hook, and would compare a repository inside of
+ * this one with the programs that it names.
+ */
 const READING_SETTINGS = [...TRUSTED_SETTINGS, "core.hooksPath=/dev/null", "diff.submodule=short"];
-/** What only the user's word starts: it runs the project's hooks and fetches what a partial clone lacks. */
+/** Run only when the user asks for it: these run the project's hooks and fetch what a partial clone lacks. */
 const WRITING_COMMANDS = ["commit", "restore", "update-index", "worktree add"];
 
 const execute = promisify(execFile);
@@ -81,7 +84,7 @@ async function run(
       maxBuffer: MAX_GIT_OUTPUT_BYTES,
       ...(signal && { signal }),
     });
-    // It may fail before it has read its input; its exit code tells why.
+    // Git may fail before it has read its input; its exit code tells why.
     running.child.stdin?.on("error", () => {}).end(input);
     return (await running).stdout;
   } catch (error) {
@@ -93,7 +96,8 @@ async function run(
     }
     // A hook that refuses tells its reason in its own way, mostly at the end, or none.
     if (code === 1) throw new HttpError(400, said.slice(-MAX_REFUSAL_CHARACTERS));
-    // The commands by which git gets to know its user stand before its reason.
+    // When git knows no name for the user, it first prints the commands that set one, and then its reason: all of that
+    // is told.
     const introduction = said.indexOf("*** Please tell me who you are.");
     if (introduction >= 0) throw new HttpError(400, said.slice(introduction).replace(/\n\s+/g, "\n"));
     // Else what follows the reason is advice.
@@ -139,7 +143,7 @@ interface Repository {
  * one. Only a repository that keeps its files here counts.
  */
 export async function findRepository(directory: string): Promise<Repository> {
-  // What stands between the three paths is git's answer to whether the folder is among the repository's files.
+  // Between the three paths git prints "true" if the folder is inside the working tree.
   const inside = "--is-inside-work-tree";
   const asked = ["--show-toplevel", inside, "--absolute-git-dir", inside, "--git-common-dir"];
   const output = await run(directory, ["rev-parse", "--path-format=absolute", ...asked]);
@@ -150,13 +154,13 @@ export async function findRepository(directory: string): Promise<Repository> {
 
 /** Whether the repository and the working tree name each other, so that neither belongs to somebody else. */
 async function isKeptFor(root: string, own: string, shared: string): Promise<boolean> {
-  // It's a folder, or a file that names one.
+  // `.git` is a folder, or a file that names one.
   const named = (await readNote(join(root, ".git")))?.replace(/^gitdir: /, "").trim() ?? ".git";
   const found = await realpath(resolve(root, named)).catch(() => undefined);
   if (found !== (await realpath(own))) return false;
   if (own === shared) {
     if (dirname(own) === root || basename(own) !== ".git") return true;
-    // Put elsewhere on purpose, it has no files around it.
+    // A repository that was put elsewhere on purpose has no other files beside it.
     return (await readdir(dirname(own))).length === 1;
   }
   if (dirname(dirname(own)) !== shared) return false;

@@ -112,7 +112,7 @@ test("while another program holds the index nothing is committed, and discarding
   expect(runGit(directory, "status", "--porcelain")).toBe("");
 });
 
-test("who has no name yet learns how to get one, and a hook that says nothing isn't taken for git's absence", async () => {
+test("a commit without a user name says how to set one, and a silent hook isn't taken for git's absence", async () => {
   const directory = makeRepository({ "a.txt": "1\n" });
   writeFileSync(join(directory, "a.txt"), "2\n");
   runGit(directory, "config", "user.name", "");

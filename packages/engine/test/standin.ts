@@ -106,7 +106,7 @@ export async function startEngine(options: StartOptions = {}): Promise<StandIn> 
         ...process.env,
         ORVANE_TEST_HOME: home,
         ORVANE_SERVER_PASSWORD: password,
-        // It ends by itself when the tests are killed.
+        // The engine ends by itself when the tests are killed.
         ORVANE_OWNER_PID: String(process.pid),
         ORVANE_STANDIN_TEST: JSON.stringify(options.testOptions ?? {}),
         ...options.env,

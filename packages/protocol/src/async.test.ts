@@ -38,7 +38,7 @@ test("a wait ends with its time, or at once with the signal's reason", async () 
   expect(waiting.size).toBe(0);
 });
 
-test("an abort wins over an operation that goes on, whose late failure bothers nobody", async () => {
+test("an abort wins over an operation that goes on, whose late failure is ignored", async () => {
   const controller = new AbortController();
   const operation = deferred();
   const result = waitWithAbort(operation.promise, controller.signal);

@@ -61,7 +61,7 @@ export interface TimeoutOptions {
   /** The caller's own abort. */
   readonly signal?: AbortSignal | undefined;
   readonly timers?: Timers;
-  /** What the operation is rejected with; by default a `DOMException` named "TimeoutError". */
+  /** What the call rejects with; by default a `DOMException` named "TimeoutError". */
   readonly reason?: () => unknown;
 }
 
@@ -89,7 +89,7 @@ export async function withTimeout<T>(
   }
 }
 
-/** One running call per key: who asks while it runs joins it. Once it has ended, the next call starts anew. */
+/** One running call per key: until it has ended, further calls get its promise. */
 export function singleFlight<K, T>(): (key: K, run: () => Promise<T>) => Promise<T> {
   const running = new Map<K, Promise<T>>();
   return (key, run) => {

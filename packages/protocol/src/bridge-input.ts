@@ -109,7 +109,7 @@ export function attachmentSourceInput(input: PlainRecord): AttachmentPartSource 
   return refuse("invalid local attachment source");
 }
 
-/** A request about one file. The host judges the path itself. */
+/** A request about one file. The host checks the path itself. */
 export function localPathInput(value: unknown, refusal: string): LocalPathInput {
   if (!isObject(value)) return refuse(refusal);
   const { path, sessionID } = value;
@@ -415,7 +415,7 @@ export function browserZoomInput(value: unknown): BrowserZoomInput {
 
 // --- Notices ------------------------------------------------------------------------------------
 
-/** The types only; the host judges ids, directory and texts. */
+/** Checks the types only; the host checks ids, directory and texts. */
 export function taskCompletionInput(value: unknown): TaskCompletionInput {
   const refusal = "invalid task completion input";
   if (!isObject(value)) return refuse(refusal);

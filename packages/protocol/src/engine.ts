@@ -1,6 +1,6 @@
 /**
- * The engine's records and events, as they arrive. Fields that aren't named here are kept and passed on. A record
- * from the engine is checked by whoever depends on a field; these types only say what to expect.
+ * The engine's records and events, as they arrive. Fields that aren't named here are kept and passed on. These types
+ * only say what to expect: code that depends on a field checks it itself.
  */
 import type { DelegationMetadata, DelegationPreferences } from "./delegation";
 
@@ -301,7 +301,7 @@ export interface QuestionRecord {
   kind: "ordinary" | "control";
   tool?: ToolCallRef;
   status?: "waiting" | "answered" | "cancelled" | "timed-out";
-  /** Orders the updates of one question. Once sent, always sent. */
+  /** Orders the updates of one question. An engine that has sent it once sends it always. */
   revision?: number;
   deadline?: Ms;
   /** "never": the agent waits for the answer. */

@@ -1,6 +1,6 @@
 export type Lines = readonly string[];
 
-/** Lines of one text that give way to those of another one. The ends aren't part of them. */
+/** Lines of the old text and those of the new one that take their place. The ends aren't part of them. */
 export interface LineChange {
   readonly oldFrom: number;
   readonly oldTo: number;
@@ -9,8 +9,8 @@ export interface LineChange {
 }
 
 /**
- * The places where two texts differ, in their order. Lines that surely belong together part them, so that a search within
- * each place is quick, however long the texts are.
+ * The places where two texts differ, in their order. Lines that occur once in both texts separate them, so that a
+ * search within each place is quick, however long the texts are.
  */
 export function findChangedPlaces(a: Lines, b: Lines): LineChange[] {
   const all = withoutEqualEnds(a, b, { oldFrom: 0, oldTo: a.length, newFrom: 0, newTo: b.length });
@@ -59,7 +59,7 @@ function pairUniqueLines(a: Lines, b: Lines, { oldFrom, oldTo, newFrom, newTo }:
 
 const REPEATED = -1;
 
-/** Where each line stands. Of those that the other side doesn't have nobody needs to know. */
+/** The index of each line, or `REPEATED`. Lines that `others` lacks are left out. */
 function findUniqueLines(lines: Lines, from: number, to: number, others?: ReadonlyMap<string, number>) {
   const places = new Map<string, number>();
   for (let place = from; place < to; place += 1) {

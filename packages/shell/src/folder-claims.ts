@@ -10,8 +10,8 @@ const ANSWER_WAIT_MS = 3000;
 const LEAVING_RETRY_MS = 50;
 
 /**
- * Claims a folder for this process, until the server closes. Null: another one has it, and has been told. Who is about
- * to leave it is waited for.
+ * Claims a folder for this process, until the server closes. Null: another process has it, and has been told. One that
+ * is about to leave the folder is waited for.
  */
 export async function claimFolder(
   folder: string,
@@ -47,7 +47,7 @@ function madeAt(path: string): bigint | undefined {
   return process.platform === "win32" ? undefined : lstatSync(path, { bigint: true, throwIfNoEntry: false })?.ctimeNs;
 }
 
-/** Null: nobody has it */
+/** Tells the process that has claimed the folder, and gives its answer; null: there is none */
 export function tellOwner(folder: string): Promise<string | null> {
   return new Promise((resolve) => {
     const socket = connect(socketPath(folder));

@@ -31,9 +31,9 @@ interface Machine {
   readonly hasBrowser: boolean;
   readonly hasDisplay: boolean;
   readonly isRoot: boolean;
-  /** The system lets Electron lock its pages in. */
+  /** The system lets Electron run its pages in a sandbox. */
   readonly hasSandbox: boolean;
-  /** Only its profile holds projects, settings and drafts: in another shell they would seem gone. */
+  /** The shell whose profile holds the projects, settings and drafts: in the other one they would seem gone. */
   readonly home: "electron" | "browser" | null;
 }
 

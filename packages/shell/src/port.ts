@@ -126,7 +126,7 @@ export interface WindowEvents {
   closed: void;
   /** After any change of it */
   state: WindowState;
-  /** Never comes where a shell can't refuse */
+  /** Never comes from a shell that can't keep a window open */
   close: Cancellable;
   /** A guest has been attached */
   guest: Guest;
@@ -217,7 +217,7 @@ export interface MenuRequest extends Point {
   readonly selection: string;
   readonly editable: boolean;
   readonly can: Readonly<Record<"undo" | "redo" | "cut" | "copy" | "paste" | "selectAll", boolean>>;
-  /** Its frame still stands */
+  /** The frame still exists */
   readonly current: boolean;
 }
 
@@ -239,7 +239,7 @@ export interface Sender {
   /** Of the sending frame */
   readonly url: string;
   readonly mainFrame: boolean;
-  /** That very document still stands in its page */
+  /** The page still has the document that sent it */
   readonly current: boolean;
 }
 export type Json = null | boolean | number | string | readonly Json[] | { readonly [key: string]: Json };
@@ -373,7 +373,7 @@ export interface System {
   image(file: string, size?: number): string;
 }
 
-/** The self-updater's own surface, plus the last three */
+/** What the host uses of `electron-updater`, and three members more at the end */
 export interface Updater {
   autoDownload: boolean;
   autoInstallOnAppQuit: boolean;

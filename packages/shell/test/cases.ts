@@ -91,7 +91,7 @@ export const lonelyCases: Cases = {
       const { page } = await openPage(tools);
       const hung = next(page, "hung");
       const responsive = next(page, "responsive");
-      // It waits without working, and exactly as long as it takes.
+      // The page hangs in a synchronous request until `site.release()`, without any load for the machine.
       const stuck = page.run(`const r = new XMLHttpRequest(); r.open("GET", "${site.url}/held", false); r.send(); 1`);
       // Electron notices by input that isn't taken.
       page.press({ type: "keyDown", keyCode: "a", modifiers: [] });
@@ -166,7 +166,7 @@ export const cases: Cases = {
       await wanted("location = 'about:blank'");
       await wanted("location = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))");
       asked.pop();
-      // It goes by the name that its page gave it, whatever it calls itself.
+      // The frame is known by the name that its page gave it, even if it renames itself.
       const frame = `const f = document.createElement("iframe"); f.name = "preview"; document.body.append(f); f.contentWindow.name = "other";`;
       await wanted(`${frame} f.src = ${JSON.stringify(`${site.url}/redirect?to=/framed`)}`);
       await until(() => asked.length === 4);
@@ -543,7 +543,7 @@ export const cases: Cases = {
       assert.equal(await window.page.run("guest.getWebContentsId()"), guest.id);
       assert.equal(guest.url, `${site.url}/login`);
 
-      // Its cookies are its own; it has no permission, no bridge and no files.
+      // The guest has cookies of its own, and no permission, bridge or files.
       await guest.load(`${site.url}/two`);
       assert.equal(site.requests.find(({ path }) => path === "/two")?.cookie, "login=yes");
       await window.page.run(`fetch("${site.url}/outside", { credentials: "include", mode: "no-cors" }).then(() => 1)`);

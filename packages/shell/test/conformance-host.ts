@@ -7,7 +7,7 @@ import { cases, lonelyCases } from "./cases";
 const shell = await openShell();
 const folder = dirname(process.argv[1] ?? "");
 shell.app.setDataFolder(process.env["CASE_DATA"] ?? join(folder, "data"));
-// Windows come and go in the cases.
+// Otherwise the application would quit when a case closes its last window.
 shell.app.on("all-closed", () => {});
 process.on("SIGTERM", shell.app.quit);
 await shell.app.ready();

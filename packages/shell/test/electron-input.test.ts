@@ -50,7 +50,7 @@ function openWindow() {
     else if (Number(session) === way.length) texts.innerSite += text;
   };
   let isListed = false;
-  // An element is called by its place on the way, a frame by that of what has the focus inside of it.
+  // An element's id is its index in `way`, a frame's id that of the element with the focus inside of it.
   const commands: Record<string, (params: Record<string, string>, session?: string) => unknown> = {
     "Input.insertText": writeBySession,
     "Input.dispatchKeyEvent": writeBySession,
@@ -61,7 +61,7 @@ function openWindow() {
     },
     "Emulation.setFocusEmulationEnabled"() {
       site.believesInFocus ||= !site.isLeaving;
-      // What the page itself must answer waits for the next one.
+      // While the page is being replaced it answers nothing.
       return site.isLeaving ? new Promise(() => {}) : {};
     },
     "Runtime.evaluate"({ expression }, session = "0") {
@@ -86,7 +86,7 @@ function openWindow() {
     setWindowOpenHandler() {},
     setIgnoreMenuShortcuts: (ignore: boolean) => (menu.hearsKeys = !ignore),
     hostWebContents: {
-      // A promise is waited for. Only what can be copied comes back: no element.
+      // As in Electron: a promise is awaited, and only values that can be copied come back, no elements.
       executeJavaScriptInIsolatedWorld: async (_world: number, [script]: { code: string }[]) =>
         structuredClone(await runInContext(script?.code ?? "", page)),
     },
@@ -188,7 +188,7 @@ test("a click of the agent waits until the user has chosen the word that is bein
     endComposing();
     vi.advanceTimersByTime(1);
     await Promise.all(clicks);
-    // Nothing is composed any more, whether it has been said or not.
+    // The composing counts as over, also when no `compositionend` has come.
     site.hasMenuOpen = false;
     await agentClicks();
     expect(site.hasMenuOpen).toBe(true);

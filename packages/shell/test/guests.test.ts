@@ -78,7 +78,7 @@ test("a user clicks, types Chinese, scrolls and stays logged in, also on another
     await guest.evaluate("scrollTo(0, 0); localStorage.note = 'kept'");
     expect(await page.evaluate("document.querySelector('shell-guest').shadowRoot")).toBe(null);
 
-    // Its process dies, and the page asks for it again.
+    // The guest's process dies, and the page loads the guest again.
     await page.evaluate("guest.addEventListener('render-process-gone', () => { document.title = 'gone'; })");
     void (await guest.context().newCDPSession(guest)).send("Page.crash").catch(() => {});
     await expect.poll(() => page.title()).toBe("gone");
@@ -88,7 +88,7 @@ test("a user clicks, types Chinese, scrolls and stays logged in, also on another
     await run.stop();
   }
 
-  // There sizes have fractions.
+  // On a display of 125 %, where sizes have fractions.
   const scaled = join(built.folder, "scaled");
   writeFileSync(scaled, `#!/bin/sh\nexec "${findBrowser()}" --force-device-scale-factor=1.25 "$@"\n`, { mode: 0o755 });
   const next = { ...env, CASE_OPEN: `${built.site.url}/after`, OSTREL_BROWSER: scaled };

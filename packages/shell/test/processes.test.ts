@@ -64,7 +64,10 @@ function listeningSockets(pids: readonly number[]): string[] {
     );
 }
 
-/** The application as a user starts it, with a guest shown. The variable of test runs alone opens nothing. */
+/**
+ * The application as a user starts it, with a guest shown. `OSTREL_SHELL_TEST` alone, without Node's channel, makes no
+ * test run: no port is opened.
+ */
 async function startApplication(name: string, dataOf = name) {
   const { folder, main, site } = shared;
   const data = join(folder, dataOf);

@@ -40,7 +40,7 @@ const TODOS = [
   { id: "3", content: "Run the benchmark", status: "pending", priority: "low" },
 ] as const;
 
-/** The conversation of the design's picture. */
+/** Two turns: a rich answer, and one with an edit, a task list and a running command. */
 function gaugeConversation(): MessageEntry[] {
   const question = prompt(
     "Readings from the harbour gauge drift whenever samples are missing. Find out why and fix it.",
@@ -157,7 +157,7 @@ function writtenConversation(): MessageEntry[] {
   return [question, reply(question, [`${words(60)}.\n\n1. ${words(12, 3)}\n2. ${words(9, 5)}`], { finish: "" })];
 }
 
-/** Another process drives this one. */
+/** Another process runs this conversation. */
 const FOREIGN = { sessionID: "ses_stopped", owned: false, available: false, epoch: 3, pid: 4127, mode: "run" };
 
 function createWorld(): ThreadWorld {

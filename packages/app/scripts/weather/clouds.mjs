@@ -1,9 +1,9 @@
 import { createNoise, layeredNoise, mix, smoothstep } from "./noise.mjs";
 
 /**
- * Draws a deck of clouds as somebody sees it who stands below and turns round once: the picture closes at its sides.
- * `span` is the part of the round that it shows. Clouds shrink and flatten towards the lower edge, where the deck is far.
- * Returns straight RGBA.
+ * Draws a deck of clouds as a panorama, seen from below: the left and the right edge of the picture fit together.
+ * `span` is the part of the full circle that it shows. Clouds shrink and flatten towards the lower edge, where the deck
+ * is far. Returns straight RGBA.
  */
 export function drawClouds(width, height, style) {
   const { seed, span = 1, near = 2.2, flatten = 1.7, size = 1, coverage, softness, puffy = 0.5, warp = 0.5 } = style;

@@ -8,11 +8,11 @@ const section = (width) => ({ width, height: (width * 3) / 8, span: 0.5 });
 const heaped = { coverage: 0.47, softness: 0.2, size: 0.8, puffy: 0.45, warp: 0.3, depth: 0.8, flatten: 2 };
 const distant = { ...heaped, coverage: 0.42, softness: 0.26, size: 1.5, warp: 0.4, depth: 0.6, opacity: 0.72 };
 const deck = { coverage: 0.66, softness: 0.42, size: 0.9, puffy: 0.4, warp: 0.4, flatten: 1.9, fade: [0.5, 1] };
-// Lightning shines through.
+// Thin enough for lightning to shine through.
 const thinDeck = { ...deck, opacity: 0.68 };
 const distantDeck = { ...deck, coverage: 0.72, softness: 0.5, size: 1.4, puffy: 0.25, opacity: 0.75, depth: 0.8 };
 const lonely = { ...distant, isLonely: true };
-// Near the sky in brightness, so that one ink suits a whole line of text.
+// Nearly as bright as the sky, so that a line of text can be read across both.
 const evening = { ...lonely, softness: 0.45, octaves: 5, opacity: 0.5 };
 const veil = { ...deck, coverage: 0.74, softness: 0.6, puffy: 0.1, warp: 0.6, size: 0.7, opacity: 0.8, depth: 0.7 };
 

@@ -170,7 +170,7 @@ test("over a list that has no need to scroll, the wheel moves the conversation",
   await expect.poll(turnWheel).toBeGreaterThan(0);
 });
 
-test("who asks to see a task finds its card, though the group was closed", async () => {
+test("a closed group opens when one of its tasks is to be shown", async () => {
   const { show } = mount();
   const launch = toolPart("task", { input: { background: true }, metadata: { taskId: "task_1" } });
   show(

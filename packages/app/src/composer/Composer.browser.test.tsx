@@ -44,7 +44,7 @@ const ANSWERS: readonly EngineAnswer[] = [
 ];
 
 beforeEach(() => {
-  // The composer of the last test has written once more as it left.
+  // The composer of the last test has stored its draft once more when it was taken away.
   localStorage.clear();
   setLocale("en");
 });
@@ -80,7 +80,7 @@ async function open(props: Partial<ComposerProps> = {}, answers: readonly Engine
   });
   await runtime.actions.hydrateInstance(DIRECTORY);
   await runtime.actions.hydrateSession(DIRECTORY, SESSION);
-  // As the window does for the project on show.
+  // In the application the window does this for the project on show.
   await getModelInventoryCoordinator(runtime).refreshProviders(DIRECTORY, { auth: true });
   const show = (changed: Partial<ComposerProps> = {}) =>
     root.render(world.wrap(<Composer sessionID={SESSION} {...props} {...changed} />));
@@ -135,7 +135,7 @@ test("the list of files outlives a moment without the focus, and no longer one",
   await expect.poll(() => find("composer-menu")).toBeNull();
 });
 
-test("who writes when the conversation is locked writes on, and sends nothing", async () => {
+test("a conversation that is locked while the user writes still takes the text, but sends nothing", async () => {
   const { show } = await open();
   await userEvent.keyboard("And th");
   show({ readOnly: true });
@@ -151,14 +151,14 @@ test("who writes when the conversation is locked writes on, and sends nothing", 
   await expect.poll(() => field()?.isContentEditable).toBe(false);
   show({ readOnly: false });
   await expect.poll(() => field()?.isContentEditable).toBe(true);
-  // The first letters of a word are on their way.
+  // An input method has begun to compose a word.
   await cdp().send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });
   show({ readOnly: true });
   await cdp().send("Input.insertText", { text: "你" });
   await expect.poll(text).toBe("你");
 });
 
-/** "Look at @" with its list. The searches for more letters wait here to be answered. */
+/** "Look at @" with its open list. The search for each further letter waits until the test answers it. */
 async function openSearch() {
   const { runtime } = await open();
   const answers: ((files: string[]) => void)[] = [];
@@ -175,7 +175,7 @@ test.each([
   ["gau{Enter}now", "Look at @src/gauge.ts now", []],
   ["src{Enter}{Enter}", "Look at @src/gauge.ts ", []],
   ["bob{Enter}", "", [[SESSION, "Look at @bob"]]],
-])("Enter in %s is about the file that is meant, not about an older list", async (keys, left, sent) => {
+])("Enter in %s takes a file that fits the whole word, not one from an older list", async (keys, left, sent) => {
   const answers = await openSearch();
   await userEvent.keyboard(keys);
   for (const answer of answers) answer(keys.startsWith("bob") ? [] : ["src/gauge.ts"]);
@@ -214,7 +214,7 @@ test("an input method's Enter never sends", async () => {
   await expect.poll(queued).toEqual([[SESSION, "你好"]]);
 });
 
-test("what comes back while an input method composes goes before the composed words", async () => {
+test("a prompt that comes back while an input method composes goes before the composed words", async () => {
   await open();
   await userEvent.keyboard("and ");
   const session = cdp();
@@ -445,7 +445,7 @@ test("one press is enough while models, files or the connection are on their way
   await userEvent.keyboard("look{Enter}");
   expect([queued(), text()]).toEqual([[], ""]);
   expect(find("composer-submitting")).not.toBeNull();
-  // It goes on when the user doesn't wait for it.
+  // The prompt is sent all the same when the user goes to another project.
   setCurrentWorkspace("/elsewhere", false);
   show({ sessionID: "ses_other" });
   await expect.poll(queued).toEqual([[SESSION, "look"]]);
@@ -494,7 +494,7 @@ test.each([
   for (const words of told) expect(find("composer")?.textContent).toContain(words);
 });
 
-test("what waits gets no freedom that is being taken back; why that failed stays on show", async () => {
+test("queued prompts wait until a stricter level is confirmed; why that failed stays on show", async () => {
   updateSettings(undefined, { composerPermissionLevel: "auto" });
   const { engine } = await open({}, [
     { get: "/session/*/auto-mode", reply: { ...MANUAL, active: true } },
@@ -584,7 +584,7 @@ test("a goal is set before its first prompt is queued; without it nothing is", a
   await expect.poll(() => find("composer-workflow-chip")).toBeNull();
 });
 
-test("why Enter was refused is told for as long as it is so", async () => {
+test("the reason for which Enter was refused is shown for as long as it holds", async () => {
   writeGoalDraftFlag(DIRECTORY, SESSION, true);
   const { show } = await open({ busy: true, onSetGoal: async () => {} });
   await userEvent.keyboard("Ship it{Enter}");
@@ -619,7 +619,7 @@ test("the mode of a conversation follows a choice made in another window", async
   await expect.poll(() => find("composer-run-mode-trigger")?.textContent).toBe("Plan");
 });
 
-test("what a closed window has left doesn't come among the letters of an input method", async () => {
+test("the draft of a closed window doesn't get among the letters of an input method", async () => {
   await open();
   const session = cdp();
   await session.send("Input.imeSetComposition", { text: "ni", selectionStart: 2, selectionEnd: 2 });

@@ -20,7 +20,7 @@ import { useComposer } from "./useComposer";
 
 export type { ComposerProps } from "./composerProps";
 
-/** Where the user writes to the agent. Each conversation has a draft of its own, which waits there for its return. */
+/** The place to write to the agent. Each conversation has a draft of its own. */
 export function Composer(props: ComposerProps) {
   const { directory } = useRuntimeBoot();
   return <OwnedComposer key={directorySessionKey(directory, props.sessionID)} {...props} />;
@@ -40,8 +40,8 @@ function OwnedComposer(props: ComposerProps) {
     sendPageEvent("ostrel:composer-starter-draft", { directory, sessionID, text: core.getSnapshot().text });
   }, [core, directory, sessionID]);
 
-  // The user can write at once, unless the focus has a reason to be elsewhere: who walks through a list of conversations
-  // keeps their place there. Before the next key comes: somebody may be typing while their new conversation takes over.
+  // The field gets the focus, unless the user has put it elsewhere, such as into the list of conversations. This is
+  // done in a layout effect, before the next key: the user may be typing while a new conversation takes this place.
   useLayoutEffect(() => {
     const editor = isFocusFree() ? core.editor() : undefined;
     const end = core.getSnapshot().text.length;
@@ -51,7 +51,7 @@ function OwnedComposer(props: ComposerProps) {
 
   useEffect(() => {
     if (!busy) return;
-    // Runs when the work ends; not when another conversation takes its place.
+    // Runs when the work ends. It also runs when another conversation is shown: then `isShown` is false.
     return () => {
       if (core.isShown()) requestKnowledgePublicationRefresh({ directory, sessionID });
     };

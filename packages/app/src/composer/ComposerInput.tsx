@@ -72,7 +72,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
         submit();
         return true;
       case "stop":
-        // The key closes what is open first.
+        // Escape closes an open menu first, and stops the work only with the next press.
         if (isLayerOpen()) return false;
         if (!isStopping && !facts.readOnly) void stop();
         return true;
@@ -113,7 +113,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
   };
 
   const sendByButton = () => {
-    // What an input method composes becomes a word when the field is left.
+    // Leaving the field makes the input method finish its word, which is then part of the text.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     submit();
     core.focusField();
@@ -153,7 +153,7 @@ export function ComposerInput({ binding, hint }: ComposerInputProps) {
 
   const onBlur = ({ relatedTarget: target }: FocusEvent) => {
     if (target instanceof Element && target.closest(".completion-menu")) return;
-    // In Electron each click of the agent in its browser takes the focus along, for a moment.
+    // In Electron each click of the agent in its browser takes the focus for a moment: the list stays open then.
     core.timers.after(LOST_FOCUS_MS, () => {
       if (!core.editor()?.isFocused()) completion.close();
     });

@@ -9,7 +9,7 @@ import { WorkspaceSendErrorNotice } from "./controls/WorkspaceSendErrorNotice";
 import { translateTrustError } from "./rules/trustErrors";
 import type { ComposerBinding } from "./useComposer";
 
-/** Texts of the catalogue follow a change of language; others were made in Chinese. */
+/** A notice from the catalogue follows a change of language. Others are finished Chinese texts, translated here. */
 function noticeText(notice: ComposerNotice): string {
   return typeof notice === "string" ? translateTrustError(notice) : resolveMessage(notice);
 }
@@ -31,7 +31,7 @@ function SetupNotice({ binding }: { binding: ComposerBinding }) {
   if (facts.workObstacle === "no-models" || facts.workObstacle === "models-timeout") {
     const { runtime, directory } = core;
     const retry = () => {
-      // The notice stays until there are models.
+      // A failure needs no message: this notice stays until there are models.
       getModelInventoryCoordinator(runtime)
         .refreshProviders(directory, { auth: true })
         .catch(() => {});

@@ -76,7 +76,7 @@ export interface ComposerState {
   readonly isSubmitting: boolean;
   /** Counts files and folders that are being read. */
   readonly pendingIntake: number;
-  /** Waits for the cloud control to take it. */
+  /** A prompt for the cloud that the cloud control hasn't handled yet. */
   readonly cloudRequest?: CloudRequest | undefined;
 }
 
@@ -90,7 +90,7 @@ export interface FileIntake {
 interface SetTextOptions {
   readonly caret?: number;
   readonly refinement?: SpecAction | undefined;
-  /** Take the place of those that are there. */
+  /** Replace those that the draft has. */
   readonly attachments?: readonly ComposerAttachment[];
 }
 
@@ -110,13 +110,17 @@ export interface ComposerCore extends Store<ComposerState> {
   /** Empty for a new conversation. */
   readonly sessionID: string;
   readonly owner: string;
-  /** Names the line in which its prompts leave. Each start of a new conversation has its own. */
+  /**
+   * Key of its line in `outbox.ts`, through which its prompts are sent. Each start of a new conversation has its own.
+   */
   readonly outboxKey: string;
   readonly timers: Timers;
-  /** From the completion menu, for any draft of this window and project. Those that a text names when it is sent go along. */
+  /**
+   * Chosen in the completion menu, for any draft of this window and project. A prompt takes those along that it names.
+   */
   readonly chosenFiles: Set<string>;
   readonly history: ComposerHistory;
-  /** For events. While a view is drawn, they are still those of the drawing before. */
+  /** For event handlers. During a render they are still those of the render before. */
   inputs(): ComposerInputs;
   setInputs(inputs: ComposerInputs): void;
   setEditor(editor: ComposerEditorHandle | null): void;
@@ -127,26 +131,26 @@ export interface ComposerCore extends Store<ComposerState> {
 
   /** The user has typed; answers with the revision that this text has. */
   typeText(text: string, caret: number): number;
-  /** Words that an input method is composing stay. */
+  /** If an input method is composing a word, this waits until the word is complete, and keeps it. */
   setText(text: string, options?: SetTextOptions): void;
-  /** At once, or when the input method has composed its words. */
+  /** Calls `act` at once, or when the input method has finished its word. */
   whenComposed(act: () => void): void;
   setAttachments(attachments: readonly ComposerAttachment[]): void;
   /** The files join the draft when they are read, unless they were sent before. */
   addIntake(intake: Promise<FileIntake>, options?: { readonly isQuiet?: boolean }): void;
   /** Files that are still being read go along with what is sent. */
   takeIntake(): readonly Promise<FileIntake>[];
-  /** The conversation exists now and takes this draft's place on show. */
+  /** The conversation has been created: what stands in the field becomes its draft. */
   moveDraft(sessionID: string): void;
   setPrefs(prefs: ComposerPrefs): void;
   setGoalDraft(enabled: boolean): void;
-  /** Tells whether the goal draft was switched since. */
+  /** How often the goal draft was switched: a sent prompt sees by it whether the user has switched it since. */
   goalToggles(): number;
   showError(error: ComposerNotice | undefined, options?: { readonly briefly?: boolean }): void;
   showLocalNotice(notice: ComposerNotice | undefined): void;
   focusField(caret?: number): void;
   historyNavigation: HistoryNavigation;
-  /** The recalled prompt is the user's text now, or gives way to another. What stood there before can be recalled too. */
+  /** The recalled prompt becomes the user's text, or is replaced. The draft from before can be recalled, too. */
   endRecall(): void;
 
   instance(): EngineInstance | undefined;
@@ -200,9 +204,9 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
   let editor: ComposerEditorHandle | undefined;
   let isMounted = false;
   let goalToggles = 0;
-  /** True for those that the user doesn't know of. */
+  /** The value is true for a quiet read: `pendingIntake` doesn't count it. */
   const intakes = new Map<Promise<FileIntake>, boolean>();
-  /** The conversation that has the draft. */
+  /** The conversation to which the draft belongs. `moveDraft` changes it. */
   let draftSessionID = sessionID;
   let cancelError = () => {};
   let cancelNotice = () => {};
@@ -385,7 +389,7 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
           { isQuiet: true },
         );
       };
-      // What came back between the first drawing and now stands in storage.
+      // A draft that came back after the first render is only in the storage so far.
       const stopWatching = windowDrafts.show(draftPlace, () => core.whenComposed(showStored));
       showStored();
       const { error, workspaceFailure } = takeReturnReason(directory, sessionID) ?? {};

@@ -53,7 +53,7 @@ describe("what stands in the field", () => {
 });
 
 describe("what is in the way of sending", () => {
-  test("is nothing for a prompt, nor the agent for what needs none", () => {
+  test("is nothing for a prompt, or for a command that needs neither agent nor model", () => {
     const away = { workObstacle: "checking", isConnected: false, hasModel: false, permission: "pending" } as const;
     expect(sendObstacle(createFacts("go"))).toBeUndefined();
     expect(sendObstacle(createFacts("/spec", away))).toBeUndefined();

@@ -90,7 +90,7 @@ export interface ComposerFacts {
   readonly isPlanPending: boolean;
   readonly workObstacle: WorkObstacle | undefined;
   readonly isConnected: boolean;
-  /** Also while the models aren't known yet. */
+  /** Also true while the models aren't known yet. */
   readonly hasModel: boolean;
   readonly permission: "ready" | "pending" | "failed";
   readonly isUltraPending: boolean;
@@ -98,7 +98,7 @@ export interface ComposerFacts {
   readonly isCloud?: boolean;
 }
 
-/** Commands run here, whatever the run target is. */
+/** A command runs on this computer, even if prompts go to the cloud. */
 export const isPlainPrompt = ({ local, engineCommand }: DraftKind) => !local && !engineCommand;
 
 /** Whether the goal has to wait: one can't be set while the agent works. */
@@ -177,7 +177,7 @@ function joinsQueue({ busy, hasQueuedWork, isSubmitting, kind, goalDraft }: Comp
   return (busy || hasQueuedWork || isSubmitting) && !kind.isCommandLike && !goalDraft;
 }
 
-/** The button tells of what was sent, until there is something new to send. */
+/** The button says that a prompt is being submitted, until there is something new to send. */
 export function isBusySubmitting({ isSubmitting, text, attachmentCount }: ComposerFacts): boolean {
   return isSubmitting && !hasComposerContent(text, attachmentCount);
 }

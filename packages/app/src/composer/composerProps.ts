@@ -26,7 +26,7 @@ export interface CloudControlProps {
   readonly onTargetChange: (target: ComposerRunTarget) => void;
   readonly request?: CloudRequest | undefined;
   readonly onRequestHandled: (id: number) => void;
-  /** `directory`: the chosen repository, empty for none; absent when nobody had to choose. */
+  /** `directory`: the chosen repository, empty for none; absent when there was nothing to choose. */
   readonly onReady: (text: string, directory?: string) => void;
 }
 
@@ -52,7 +52,7 @@ export interface ComposerCloud {
   readonly submit: (intent: CloudIntent) => Promise<void>;
 }
 
-/** The place in which a first prompt was sent, as it was then. */
+/** Where a first prompt was sent: the new conversation is shown there, even if the user has gone elsewhere since. */
 export interface ConversationStart {
   create(): Promise<string>;
   /** The user has opened nothing else there since, but may have gone to another project. */

@@ -47,7 +47,7 @@ function answerSnapshot(core: ComposerCore, detail: Detail): void {
   detail["snapshot"] = snapshot;
 }
 
-/** A picture of the marked element, if it is what it says and still fits. */
+/** A picture of the marked element, if it is valid and the draft has room for it. */
 function readAnnotationPicture(core: ComposerCore, value: unknown): ComposerAttachment | undefined {
   if (!isPlainRecord(value)) return undefined;
   const { id, name, url, mime, size } = value;
@@ -89,7 +89,7 @@ function takeKnowledgeReference(core: ComposerCore, detail: Detail): void {
   detail["accepted"] = true;
 }
 
-/** Something that was sent from here, or from a composer before this one, comes back. */
+/** Takes back what this composer has sent, or one before it. */
 function takeReturnedDraft(core: ComposerCore, returned: Detail): void {
   if (!isReturnedDraft(returned)) return;
   returned.isTaken = true;

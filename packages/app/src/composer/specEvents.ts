@@ -16,7 +16,7 @@ import { type SpecRefineResult, type SpecSubmitResult, specActionBlockReason } f
 import { createSpecActionPart, createSpecInitialPart, mergeRefineIntoDraft, specActionPrompt } from "./spec/specTexts";
 import { isStreamConnected, parentModelOf, type SubmissionParts } from "./submission/checks";
 
-/** An action of the spec panel for this conversation that nobody has answered yet. */
+/** An action of the spec panel for this conversation that has no answer yet. */
 function readAction(core: ComposerCore, detail: Record<string, unknown>): SpecAction | undefined {
   const action = parseSpecAction(detail);
   const isOwn = action?.directory === core.directory && action.sessionID === core.sessionID;
@@ -53,7 +53,7 @@ function prepare({ core, intents }: SubmissionParts, action: SpecAction): SpecRe
   return { status: "prepared" };
 }
 
-/** Puts a text for the user to finish and send. */
+/** Puts a text into the draft for the user to finish and send. */
 export function answerSpecPrepare(parts: SubmissionParts, detail: unknown): void {
   if (!isPlainRecord(detail)) return;
   const action = readAction(parts.core, detail);

@@ -35,7 +35,7 @@ export interface ComposerBinding {
   readonly intents: ComposerIntents;
   readonly facts: ComposerFacts;
   readonly submit: () => void;
-  /** Rejects nothing: a failure shows as a notice. */
+  /** Never rejects: a failure shows as a notice. */
   readonly stop: () => Promise<void>;
 }
 
@@ -79,7 +79,7 @@ export function useComposer(props: ComposerProps): ComposerBinding {
     void unsentPrompts.recover(core.directory, core.sessionID);
     return () => {
       for (const stop of stops) stop();
-      // What was sent before still waits for the level that the user saw.
+      // Prompts that were sent before still wait until the engine has confirmed the level that the user saw.
       outbox.whenIdle(core.outboxKey, stopPermission);
     };
   }, [parts, core, permission]);
@@ -94,7 +94,7 @@ export function useComposer(props: ComposerProps): ComposerBinding {
   }, [core, entriesOf, sessionID, structure]);
 
   const state = useStoreValue(core);
-  // The facts are read anew with each drawing; these tell when.
+  // `facts` are computed in each render. These hooks cause one when something in them may have changed.
   useStoreValue(permission);
   useSyncExternalStore(outbox.subscribe, core.isSubmitting);
   useRuntimeSelector(useCallback(() => storeFingerprint(core), [core]));
@@ -107,7 +107,7 @@ export function useComposer(props: ComposerProps): ComposerBinding {
 
   const obstacle = sendObstacle(facts);
   const reason = obstacle?.kind === "action" && typeof obstacle.notice === "object" ? obstacle.notice.key : undefined;
-  // What Enter has been refused for goes together with its notice.
+  // A notice that says why Enter was refused goes when the reason has gone.
   useEffect(
     () => () => {
       const { error } = core.getSnapshot();

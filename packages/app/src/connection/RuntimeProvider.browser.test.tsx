@@ -101,7 +101,7 @@ afterEach(() => {
 
 const later = <T,>(value: T, ms: number) => new Promise<T>((resolve) => setTimeout(() => resolve(value), ms));
 
-test("an engine that takes 40 s: after 30 s one may reconnect, then the application shows all the same", async () => {
+test("an engine that takes 40 s: after 30 s the user may reconnect, and then the application shows", async () => {
   await show({ getServer: () => later(server, 40_000) });
   expect(find("startup")?.textContent).toBe("connecting");
   await advance(30_000);

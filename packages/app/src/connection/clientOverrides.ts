@@ -28,7 +28,7 @@ export function createTrackedSends(
         undo();
         throw error;
       } finally {
-        // Each workspace shows its own failure.
+        // A failed load of the models shows in its own workspace.
         if (mutation !== undefined) inventory.finishMutation(mutation).catch(() => {});
       }
     },

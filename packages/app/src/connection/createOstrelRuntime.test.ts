@@ -201,7 +201,7 @@ test("an engine without pages gives its newest messages, more of them each time"
   expect(getHistoryWindowState(DIRECTORY, SESSION)).toMatchObject({ loadedCount: 150, hasOlder: false });
 });
 
-test("of a conversation whose page would be too large a smaller one is read", async () => {
+test("when a page of a conversation would be too large, a smaller one is read", async () => {
   const messages = Array.from({ length: 100 }, (_each, index) => testMessage(SESSION, `msg_${index}`, index));
   messages[0] = testMessage(SESSION, "msg_0", 0, "x".repeat(9_000_000));
   const { runtime, page } = testRuntime([
@@ -298,7 +298,7 @@ test("an answer that comes after the end of the runtime isn't written", async ()
   expect(runtime.store.version).toBe(version);
 });
 
-test("what waits in a conversation is lost when somebody else deletes it, and given up when it is deleted here", async () => {
+test("queued messages are lost if another client deletes their conversation, dropped if this one does", async () => {
   const { runtime, page, send } = testRuntime([{ delete: "/session/*", delayMs: 500 }]);
   const lost: string[] = [];
   onTestFinished(sendQueue.onLoss((entries) => lost.push(...entries.map(({ text }) => text))));

@@ -53,7 +53,7 @@ import { createStatusRead } from "./statusReads";
 export interface RuntimeParts {
   readonly baseUrl: string;
   readonly password?: string | undefined;
-  /** The engine is the host's own. */
+  /** The engine was started by the host. */
   readonly localEngine: boolean;
   /** While false, only changes of the account are taken in. */
   readonly workspaceEnabled: () => boolean;
@@ -256,7 +256,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
     });
     if (state !== "connected" || !resync.isCatchingUp() || !parts.workspaceEnabled()) return;
     executions.reconnect();
-    // Only the end of the runtime ends it early.
+    // It rejects only when the runtime is disposed.
     resync.afterReconnect().catch(() => {});
   }
 

@@ -45,14 +45,14 @@ export interface EventRouterParts {
 }
 
 export interface EventRouter {
-  /** The road of an event that came from the engine. */
+  /** Takes an event that came from the engine. */
   dispatch(event: EngineEvent): void;
-  /** The same past the gate, for events that are known to be true. */
+  /** The same without the gate of the execution tracker, for events that are known to be true. */
   route(event: EngineEvent): void;
   noteMessageOwner(event: EngineEvent): void;
 }
 
-/** Leads each event to all who must know of it, in the order on which they rely, and into the store. */
+/** Passes each event to the trackers and into the store, in the order on which they rely. */
 export function createEventRouter(parts: EventRouterParts): EventRouter {
   const { engineStore, history, revisions, owners, executions, questions, notices } = parts;
   const { store } = engineStore;
@@ -146,7 +146,7 @@ export function createEventRouter(parts: EventRouterParts): EventRouter {
 
     if (payload.type === "provider.updated") {
       parts.onEvent(event);
-      // Each workspace shows its own failure.
+      // A failed load of the models shows in its own workspace.
       parts.inventory.onProviderEvent().catch(() => {});
       return;
     }

@@ -146,7 +146,7 @@ test("questions raise no notice until the reads after the last of two drops are 
   expect(getQuestionNoticeStore(runtime)?.getSnapshot()).toMatchObject([{ requestID: "que_2" }]);
 });
 
-test("the messages of a workspace that nobody looked at are read when somebody does", async () => {
+test("the messages of a workspace that wasn't on show are read when it is shown", async () => {
   let isActive = false;
   const { runtime, page, instance, reconnect } = await setUp({ isWorkspaceActive: () => isActive });
   await reconnect({ get: PAGE, reply: historyPage("msg_1", "msg_2") });

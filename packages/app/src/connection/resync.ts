@@ -71,7 +71,7 @@ export function createResync(parts: ResyncParts): Resync {
   /** False when some of the lists couldn't be read. */
   async function refreshDirectoryState(directory: string, isWanted: () => boolean): Promise<boolean> {
     if (isDisposed() || instanceOf(directory)?.hydration !== "ready") return true;
-    // Of the workspace on show it is repeated until it works.
+    // `keepWorkspaceReady` repeats it for the workspace on show.
     parts.inventory.refreshProviders(directory, { anew: true, auth: true }).catch(() => {});
     return engineStore.refreshLists(directory, { isWanted, requestRevisions: () => requestRevisions(directory) });
   }
@@ -103,7 +103,7 @@ export function createResync(parts: ResyncParts): Resync {
 
   async function catchUp(directory: string): Promise<ResyncOutcome> {
     const instance = instanceOf(directory);
-    // Its lists may have been read before the connection broke.
+    // The workspace's lists may have been read before the connection broke.
     if (instance?.hydration === "loading") await engineStore.hydrateInstance(directory).catch(() => {});
     const outcome = await resyncDirectory(directory, true);
     if (outcome === "done") interrupted.delete(directory);
@@ -184,7 +184,7 @@ export function registerResync(runtime: EngineRuntime, resync: Resync): void {
   resyncs(runtime).resync = resync;
 }
 
-/** Call it when a workspace becomes active: what was missed while nobody looked at it is read now. */
+/** Call it when a workspace becomes active: what was missed while it wasn't on show is read now. */
 export async function resumeInterruptedResync(runtime: EngineRuntime): Promise<void> {
   await resyncs(runtime).resync?.resume();
 }

@@ -74,7 +74,7 @@ export async function startRuntime(options: StartOptions): Promise<StartedRuntim
   const { bridge, storage, signal } = options;
   // The code loads while the engine starts.
   const loading = options.loadFactory();
-  loading.catch(() => {}); // told below, unless the start fails earlier
+  loading.catch(() => {}); // its failure is handled below, unless the start fails earlier
   const server = await resolveEngineServer({
     bridge,
     fallback: DEV_ENGINE_CONNECTION,
@@ -83,7 +83,7 @@ export async function startRuntime(options: StartOptions): Promise<StartedRuntim
   });
   signal.throwIfAborted();
   const [versions] = await Promise.all([
-    // Without it the engine only counts as somebody else's.
+    // Without the versions the engine counts as one that the host hasn't started.
     bridge?.getVersion?.().catch(() => undefined),
     settleWorkspace(server, bridge, storage, signal),
   ]);
@@ -138,7 +138,7 @@ export async function startRuntime(options: StartOptions): Promise<StartedRuntim
     registerWorkspaceSwitchController(runtime, options.controller);
     return started;
   } catch (error) {
-    // Its event stream is open already, and the next attempt opens another.
+    // The runtime's event stream is open already, and the next attempt opens another.
     dispose();
     throw error;
   }
@@ -176,7 +176,7 @@ async function settleWorkspace(
     // A full storage leaves one entry too many in the list; the window opens all the same.
   }
   setVisualCompanionScripts(server.visualCompanionScripts);
-  // The home view would move there by itself, and be built twice.
+  // Otherwise the home view would move the window there, and be built twice.
   const directory = isUnclaimed && storage ? chooseActiveWorkspace(storage, start, readWorkspaceList(storage)) : named;
   if (!bridge?.setDirectory || directory === start) return;
   const isBound = await bridge.setDirectory(directory).catch(() => false);

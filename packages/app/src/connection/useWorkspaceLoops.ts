@@ -22,7 +22,7 @@ export function useWorkspaceLoops({ started, bootId, directory, isEnabled }: Wor
     if (!running) return;
     const { runtime, tasks } = running;
     tasks.activate(directory);
-    // What was missed while nobody looked at the workspace is read now; its failures show in the views.
+    // What was missed while the workspace wasn't on show is read now; its failures show in the views.
     const resume = () => void resumeInterruptedResync(runtime).catch(() => {});
     const stops = [
       // The sign-in gate reads what the first workspace needs.

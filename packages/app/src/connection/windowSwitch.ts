@@ -33,7 +33,7 @@ export function createWindowSwitch(parts: WindowSwitchParts): WorkspaceSwitchCon
   });
 }
 
-/** Both workspaces stay in the list; the start directory that nobody claimed doesn't get in. */
+/** Both workspaces stay in the list, but the start directory only if the user has made it a workspace. */
 function rememberMove(from: string, to: string): void {
   const storage = localPageStorage();
   if (!storage) return;

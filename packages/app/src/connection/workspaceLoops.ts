@@ -97,7 +97,7 @@ function createStatusRevision(): (statuses: Readonly<Record<string, SessionStatu
   };
 }
 
-/** Keeps the list of changed files of a git workspace fresh while somebody looks at it. */
+/** Keeps the list of changed files of a git workspace fresh while the window can be seen. */
 export function startFileStatusRefresh(parts: LoopParts & { readonly isCurrent: () => boolean }): () => void {
   const { started, directory, page, timers = systemTimers } = parts;
   const { runtime } = started;

@@ -12,7 +12,7 @@ export function isPaneLeavingKey(event: {
 
 export const LEAVING_KEY_LABEL = formatShortcutLabel({ key: "F6", modifiers: ["mod"] });
 
-/** What such a place is called, with the way out of it. */
+/** The name of such a place, with the key that leads out of it. */
 export function withLeavingKey(name: string): string {
   return translate("conversation.panel.leave", { name, key: LEAVING_KEY_LABEL });
 }

@@ -25,7 +25,7 @@ export function projectSessionState(summary: WorkspaceSummary): GalaxyProject["s
   return summary.hydration === "loading" ? "loading" : "unloaded";
 }
 
-/** The object given last, as long as its content is the same: what hangs on it needn't be laid out again. */
+/** The object given last, as long as its content is the same: what depends on it isn't computed again. */
 export function useSameWhileEqual<T>(value: T, content: unknown = value): T {
   const text = JSON.stringify(content);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the value

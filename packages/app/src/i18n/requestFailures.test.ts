@@ -52,7 +52,7 @@ it.each([
   [undefined, "Commit failed"],
   [refused(500, "disk full"), "disk full"],
   [new EngineError("timeout", ""), "Request timed out. Please retry."],
-])("%s is told in the words of who asked, unless somebody knows more", (error, text) => {
+])("%s is shown as the caller's text, unless the error says more", (error, text) => {
   testPage();
   setLocale("en");
   expect(requestFailureText(error, "Commit failed")).toBe(text);

@@ -406,7 +406,7 @@ test("the numbers of a list have room, also when it grows beyond 99", () => {
     list.append(sign);
     const room = Number.parseFloat(getComputedStyle(list).paddingLeft) - sign.getBoundingClientRect().width;
     sign.remove();
-    // A little of it stands between the number and the words.
+    // Some room is left between the number and the words.
     expect(room, number).toBeGreaterThan(0);
     expect(room, number).toBeLessThan(16);
   }
@@ -437,7 +437,7 @@ test("only a file that exists becomes a link, and it stays clickable while a new
   flushSync(() => setLocale("en"));
   expect(link().getAttribute("aria-label")).toBe("Open /work/src/a.ts");
 
-  // When what the answer rests on has changed, it holds no longer.
+  // An answer no longer counts when what it was based on has changed.
   showVerified(verifierOf(FILES, "other"), onPreview);
   expect(host.querySelector(".workspace-path-link")).toBeNull();
   await expect.poll(() => host.querySelectorAll(".workspace-path-link").length).toBe(1);

@@ -22,7 +22,7 @@ export interface ProgressiveMarkdownProps extends MarkdownProps {
   readonly streaming: boolean;
   readonly inert: boolean;
   readonly preserveStructure: boolean;
-  /** Tells the text from all others. */
+  /** Identifies the text. */
   readonly textKey: string;
 }
 
@@ -133,7 +133,7 @@ const Sections = memo(function Sections(props: SectionsProps) {
   const isHidden = isPreparing && !preserveStructure && rich.size === 0;
   const containerClass = ["markdown-progressive", !preserveStructure && "markdown-history", className];
   return (
-    // Sections turn rich in here, out of sight of the boundary around the whole text.
+    // Sections turn rich by renders in here, which the boundary around the whole text doesn't notice.
     <SelectionPreservingBoundary identity="sections">
       <div
         ref={container}

@@ -25,7 +25,7 @@ export interface RichMarkdownSectionProps extends MarkdownProps {
   readonly streaming: boolean;
   readonly inert: boolean;
   readonly preserveStructure: boolean;
-  /** Tells the text from all others. */
+  /** Identifies the text. */
   readonly textKey: string;
   /** Definitions from other sections that this one refers to. */
   readonly referenceDefinitions?: string | undefined;
@@ -205,7 +205,7 @@ interface FurnishOptions {
   readonly hasLocaleChanged: boolean;
 }
 
-/** Gives new elements what the section puts around them. */
+/** Adds frames, toolbars, labels and marks to new elements. */
 function furnish(element: Element, options: FurnishOptions): void {
   const { textKey, inert, streaming, codeStates, hasLocaleChanged } = options;
   preserveSelectionDuring(element, () => {
@@ -244,7 +244,8 @@ function markTasks(root: Element): void {
   const boxes = root.querySelectorAll('li input[type="checkbox"]');
   for (const [index, box] of boxes.entries()) {
     const item = box.closest("li");
-    // A patch takes the class off an item whose text has changed; the last one may have grown without.
+    // A patch takes the class off an item whose text has changed. The last one may have grown and kept it, so it is
+    // named anew each time.
     const isMarked = item?.classList.contains("task-item") && box.hasAttribute("aria-label");
     if (!item || (isMarked && index < boxes.length - 1)) continue;
     item.classList.add("task-item");

@@ -11,7 +11,7 @@ import { RichMarkdownSection } from "./RichSection";
 import { markdownReferenceDefinitions } from "./sections/references";
 import { splitMarkdownRenderSections } from "./sections/split";
 
-/** Real texts judge the renderer. */
+/** Tests the renderer with real texts, and with the examples of the standard. */
 
 const README_FILES = import.meta.glob<string>(
   "../../../../node_modules/{marked,react,vite,vitest,dompurify,katex,playwright,lucide-react,esbuild,diff,tinybench,magic-string,picomatch,postcss,rolldown,semver,streamdown,unified,zod}/{README,readme,Readme}.md",

@@ -14,7 +14,7 @@ export interface ShownImage {
 }
 
 export interface SectionActions {
-  /** Tells the text from all others. */
+  /** Identifies the text. */
   readonly textKey: string;
   readonly directory: string | undefined;
   /** Set for the text of a file. Its relative links mean files beside it, and are handed on as absolute paths. */
@@ -65,7 +65,7 @@ export function routeSectionClick(event: Event, actions: SectionActions): void {
   else openHref(href, actions);
 }
 
-/** A path is read as a reference again, in which these signs would mean something. */
+/** The path will be read as a reference again: there these signs would have a meaning. */
 function encodeName(path: string): string {
   return path.replace(/[%?#]/g, encodeURIComponent);
 }

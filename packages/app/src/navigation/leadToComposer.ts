@@ -1,8 +1,8 @@
 import { focusComposer } from "../prompts/focus";
 
 /**
- * For who has chosen a conversation to go on with it. The composer of another one takes the focus as it comes, since
- * nobody has it; that of the conversation on show has it at once.
+ * The user has chosen a conversation to go on with it: its composer gets the focus. That of another conversation takes
+ * it when it appears, since nothing else has it then. That of the conversation on show gets it at once.
  */
 export function leadToComposer(isOnShow: boolean): void {
   const { activeElement } = document;

@@ -25,7 +25,7 @@ export function ChoiceSign({ isChosen, ...props }: Omit<KeySignProps, "of"> & { 
   return isChosen ? <KeySign of="enter">{props.children}</KeySign> : <KeySign of="digit" {...props} />;
 }
 
-/** Where no button rejects, Escape does. */
+/** On a card that has no button to reject with: Escape does it. */
 export function RejectSign() {
   return (
     <span className="key-sign" data-key="escape">

@@ -32,9 +32,9 @@ const TAKEN: Readonly<Record<CardKey, readonly Keys[]>> = {
 };
 
 export interface CardOptions {
-  /** A panel takes keys only from inside. After a permission the focus is free for the next card. */
+  /** "panel" takes only keys that are pressed inside it. After a "permission" the focus is free for the next card. */
   readonly kind: "permission" | "question" | "panel";
-  /** The newest of its conversation gets the keys that nobody else wants. */
+  /** The newest card of its conversation: it also gets keys that are pressed outside the cards. */
   readonly isNewest: boolean;
   /** What each key does. The card doesn't take the others. */
   readonly keys: Readonly<Record<CardKey, ((digit: number) => void) | undefined>>;
@@ -49,7 +49,7 @@ const LOOK_MS = 100;
 const EDGE_PX = 6;
 
 const cards = new Set<Card>();
-/** When a card has come, gone or moved: since then each may stand in the place of another one. */
+/** When a card last came, went or moved. A key or click right after that may be meant for what was there before. */
 let changedAt = 0;
 /** When the user came back to the page, from another window or from a layer over it. */
 let returnedAt = 0;
@@ -80,7 +80,7 @@ function isEarly(frame: HTMLElement): boolean {
   return written ? !frame.contains(written) : performance.now() - Math.max(changedAt, returnedAt) < SETTLE_MS;
 }
 
-/** The workbench may show a conversation of its own. */
+/** The side panel may show another conversation, which has cards of its own. */
 const paneOf = (element: Element) => element.closest("[data-testid='context-aside']");
 const findCard = (place: EventTarget | null) =>
   place instanceof Node ? [...cards].find(({ frame }) => frame.contains(place)) : undefined;
@@ -109,7 +109,10 @@ function showKeys(): void {
 
 let looking: ReturnType<typeof setInterval> | undefined;
 
-/** Cards have come, gone or moved. Time, scrolling and dialogs change the signs too: too much to wait for each. */
+/**
+ * Called when cards have come, gone or moved. Time, scrolling and dialogs change the signs too: an interval looks for
+ * that.
+ */
 export function renewCards(): void {
   changedAt = performance.now();
   clearInterval(looking);
@@ -137,7 +140,7 @@ function onKeyDown(event: KeyboardEvent): void {
     return;
   }
   if (event.defaultPrevented || isComposingKey(event) || event.ctrlKey || event.metaKey) return;
-  // On a Mac one writes with it: "@" on many keyboards.
+  // On a Mac the Alt key writes characters, such as "@".
   if (event.altKey && !isApplePlatform()) return;
   const name = event.altKey ? undefined : cardKeyOf(event);
   const able = [...cards].filter((each) => name && each.options.current.keys[name]);
@@ -150,7 +153,7 @@ function onKeyDown(event: KeyboardEvent): void {
   else if (isField(target)) return;
   else if (able.length === 0) takeCharacter(event, own?.frame);
   else if (name === "digit" && (own || isFocusLost())) {
-    // More of a number may follow, and the window has keys of its own.
+    // More digits of a number may follow: the window's shortcuts must not get them.
     noteTyping(document.body);
     swallow(event);
   }
@@ -182,7 +185,7 @@ function onClick(event: MouseEvent): void {
   if (!button || !down || !card || event.detail === 0) return;
   const isStill = Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) < EDGE_PX;
   if (isStill && event.target instanceof Node && !button.contains(event.target)) {
-    // The text above has grown: the card went on while the button was pressed.
+    // The text above the card has grown, and moved the button away from the pointer while it was pressed.
     swallow(event);
     button.click();
   }

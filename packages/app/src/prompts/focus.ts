@@ -13,7 +13,7 @@ const CONTROL = "a[href],button,summary,iframe,[role]:not([role='region']),[data
 const OWN_FIELD = ":is(input,textarea):read-write:not(.question-block:not([data-current]) *)";
 /** Of a question without choices. It gets the focus itself: an input method can begin a word only in a field. */
 const ONLY_FIELD = "input[type='password'],[data-current]:not(:has(.choices)) input";
-/** They have the keys while they are open. */
+/** Dialogs and the conversation's find bar: while one is open, no card takes keys. */
 const LAYER = "[data-shortcut-overlay='true'],[data-testid='conversation-find']";
 
 /**
@@ -26,21 +26,21 @@ export const isField = (place: EventTarget | null): place is HTMLElement =>
   place instanceof HTMLElement && isTextEntryElement(place.tagName, place.isContentEditable);
 export const isControl = (element: Element): boolean => element.matches(CONTROL);
 export const areKeysTaken = (): boolean => document.querySelector(LAYER) !== null;
-/** The focus is on the page or in the text of the conversation: a key is meant for whoever wants it. */
+/** The focus is on the page or in the text of the conversation: a key may be for a card or for the composer. */
 export const isNowhere = (focus: Element): boolean =>
   focus === document.body || (focus.closest(CONVERSATION) !== null && !isControl(focus));
-/** Until the next click nobody knows what a key is meant for. */
+/** What had the focus is gone, so nobody can tell what a key is meant for. Lasts until the next click or focus. */
 export const isFocusLost = (): boolean => holder === "lost" || (holder instanceof Element && isGone(holder));
 
 const findComposer = () => document.querySelector<HTMLElement>(COMPOSER);
 export const findDockPanel = () => document.querySelector<HTMLElement>(".question-dock .question-panel");
 
-/** Writing goes on in the composer, or in the question that covers it, unless something else has the focus. */
+/** Focuses the composer, or the question that covers it, unless something else has the focus. */
 export function focusComposer(): void {
   const composer = findComposer();
   if (!composer || !(isFocusFree() || document.activeElement?.closest("[inert]"))) return;
   const written = typedInto();
-  // Its field has gone: the rest of a password must not land here.
+  // The field that the user is typing into has gone: the rest of a password must not land in the composer.
   if (written && !written.isConnected) return;
   const panel = findDockPanel();
   if (!composer.closest("[inert]")) moveFocus(composer);
@@ -49,14 +49,16 @@ export function focusComposer(): void {
   else (panel?.querySelector<HTMLElement>(ONLY_FIELD) ?? panel)?.focus();
 }
 
-/** A field that has just come takes the focus only when nobody has it, or a button of its card. */
+/** Focuses a new field if nothing has the focus, or only a button of the same card. */
 export function offerFocus(place: HTMLElement | null): void {
   const { activeElement } = document;
   const isFree = activeElement?.contains(place) || place?.closest(".prompt")?.contains(activeElement);
   if (place && isFree && !isTextField(activeElement) && !typedInto()) moveFocus(place);
 }
 
-/** A card goes. After a permission the next one may have the focus, after a question the composer has it. */
+/**
+ * Called when a card goes. After a permission the next card may have the focus, after a question the composer has it.
+ */
 export function leaveCard(card: HTMLElement, isPermission: boolean): void {
   const { activeElement, body } = document;
   const isInside = card.contains(activeElement);
@@ -64,7 +66,7 @@ export function leaveCard(card: HTMLElement, isPermission: boolean): void {
   else if (isPermission && (isInside || activeElement === body) && !isFocusLost()) holder = "next card";
 }
 
-/** When the turn has ended no card comes any more, but those of tasks in the background may still wait. */
+/** At the end of a turn the composer gets the focus that was kept for the next card, unless a card still waits. */
 export function useTurnEnd(isRunning: boolean): void {
   useEffect(() => {
     if (!isRunning) return;
@@ -79,7 +81,7 @@ export function useTurnEnd(isRunning: boolean): void {
 /** A character that no card takes. It begins a word in the field of the card that has the focus, else in the composer. */
 export function takeCharacter(event: KeyboardEvent, card: HTMLElement | undefined): void {
   if (!/^\S$/u.test(event.key)) return;
-  // The window has keys of its own, which people try one by one, but not in mid-sentence.
+  // Digits and "?" are also shortcuts of the window. They only go into a composer that holds text already.
   const isOfWindow = /[\d?]/.test(event.key);
   const isInWords = typedInto() !== undefined;
   const composer = findComposer();
@@ -98,7 +100,7 @@ function isComposerCovered(): boolean {
   return hasWords(composer) && composer?.closest("[inert]") !== null;
 }
 
-/** The letter goes where the focus is by the time it is written. */
+/** Focuses the field while the key goes down, so that the browser writes the letter there. */
 function beginWord(field: HTMLElement | null, card: HTMLElement | undefined): boolean {
   if (areKeysTaken() || !(card || isNowhere(document.activeElement ?? document.body))) return false;
   if (!field || !isTextField(field) || isGone(field)) return false;

@@ -58,7 +58,7 @@ const NO_PROMPTS: readonly PendingPrompt[] = Object.freeze([]);
 /** Permissions first. A subagent's own view shows only its own. */
 export function collectPendingPrompts(input: PendingPromptsInput): readonly PendingPrompt[] {
   const { rootSessionID, sessions, permissions, questions, parts } = input;
-  // Nearly always: this runs with every piece of streamed text.
+  // This runs with every piece of streamed text, and nearly always nothing waits.
   const isQuiet = ![...Object.values(permissions), ...questions.values()].some((list) => list && list.length > 0);
   if (isQuiet) return NO_PROMPTS;
   const isRoot = sessionRootOrSelf(sessions, rootSessionID) === rootSessionID;

@@ -43,9 +43,9 @@ const button = (name: string) => page.getByRole("button", { name });
 
 /** The conversation's requests above a field to write in and a button that means something else. */
 async function open(answers: readonly EngineAnswer[]) {
-  // Keys that come with the focus of the window were meant for another one.
+  // Cards take no keys right after the window has got the focus. Here it gets it early enough.
   window.focus();
-  // What the last test has left behind is over with the next click.
+  // The last test may have left a lost focus behind: a press of the mouse ends that.
   document.body.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
   const asked = prompt("Clean up");
   const world = createThreadWorld({ entries: [asked, reply(asked, ["Yes."])], busy: true, answers });
@@ -150,7 +150,7 @@ test("a press counts though the text above moves the card away under it", async 
   const press = (type: string, target: Element | undefined, clientX: number) =>
     target?.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail: 1, clientX }));
   const allow = button("Allow once").element();
-  // Whoever draws the pointer away from the button takes the press back.
+  // A press doesn't count if the pointer has left the button before the mouse is released.
   press("mousedown", allow, 50);
   press("click", card, 90);
   press("mousedown", allow, 50);
@@ -191,7 +191,7 @@ test("the Enter for a card that was answered elsewhere answers no other one", as
   expect([keyOwner(), sent("/permission")]).toEqual([[], []]);
 });
 
-test("a press on a card that has just come is aimed at something else, and leaves the focus with who writes", async () => {
+test("a press on a card that has just come does nothing, and leaves the focus in the field", async () => {
   const isIgnored = new Promise((resolve) => {
     const observer = new MutationObserver(() => {
       const card = document.querySelector("[data-new]");
@@ -234,7 +234,7 @@ const leaveWords = async () => {
   await userEvent.click(composer() ?? document.body);
   await userEvent.keyboard("Half a");
   await userEvent.click(document.documentElement, { position: { x: 2, y: 400 }, force: true });
-  // As if the click had selected words.
+  // A click that selects text leaves the field without the focus.
   composer()?.blur();
 };
 
@@ -353,7 +353,7 @@ test("a digit answers a question, and the Enter that many press after it allows 
   expect([keyOwner(), sent("/permission")]).toEqual([[], []]);
 });
 
-test("who has begun to write answers neither the question that covers the words nor another card", async () => {
+test("a key that is meant for begun text answers neither the question that covers it nor another card", async () => {
   const { send, sent } = await open([{ get: "/permission", reply: [permission("per_1")] }]);
   await expect.poll(keyOwner).toEqual(["per_1"]);
   await userEvent.click(composer() ?? document.body);
@@ -361,7 +361,7 @@ test("who has begun to write answers neither the question that covers the words 
   send("question.asked", question("que_1"));
   await expect.poll(() => composer()?.closest("[inert]")).toBeTruthy();
   await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
-  // The window's own keys choose a theme.
+  // The window has shortcuts on single digits.
   const forWindow = vi.fn(({ key, defaultPrevented }: KeyboardEvent) => defaultPrevented || key);
   window.addEventListener("keydown", forWindow);
   onTestFinished(() => window.removeEventListener("keydown", forWindow));
@@ -386,7 +386,7 @@ test("a letter begins a word: in the card's own field, else in the composer; the
   await page.getByText(name.question).first().click();
   await userEvent.keyboard("Tide");
   await expect.element(page.getByRole("textbox", { name: name.question })).toHaveValue("Tide");
-  // All within a second.
+  // The clock stands still, so that all this happens within a second.
   vi.spyOn(performance, "now").mockReturnValue(performance.now());
   onTestFinished(() => void vi.restoreAllMocks());
   await userEvent.keyboard("s");
@@ -427,7 +427,7 @@ const SIZES = ["Small", "Large", "Huge"].map((label) => ({ label }));
 const pages = (count: number) =>
   Array.from({ length: count }, (_, index) => ({ header: "Size", question: `Size ${index + 1}?`, options: SIZES }));
 
-test("the pages of a question turn as fast as one presses, and answers count on each", async () => {
+test("the pages of a question turn as fast as the user presses, and answers count on each", async () => {
   const { sent } = await open([
     { get: "/question", reply: [question("que_1", { questions: pages(5) })] },
     { post: "/question/*/reply", reply: true },

@@ -57,7 +57,7 @@ test("a turn from its prompt to an unread answer", async () => {
   await expect.poll(() => summaries.getSnapshot([directory]).directories[0]?.tabState).toBe("none");
 });
 
-test("who has seen the end of a turn finds its entry read, and the next one new", async () => {
+test("once the user has seen the end of a turn, its entry is read, and the next one is new", async () => {
   testPage();
   const window = openTestWindow(engine);
   const { runtime } = window;

@@ -7,7 +7,10 @@ import { EngineUnavailableDialog } from "./lazyViews";
 import { carryTypedFields } from "./login/typedFields";
 import type { ShellPage } from "./navigation/shellPage";
 
-/** The next engine listens elsewhere, and only a page that loads hears where. The host starts one if there is none. */
+/**
+ * The next engine has another address, and a page learns it only while it loads. The host starts an engine if there is
+ * none.
+ */
 function reconnect(): void {
   carryTypedFields();
   location.reload();
@@ -24,7 +27,7 @@ export function EngineNotice({ page }: { readonly page: ShellPage }) {
     let latest: EngineStateEvent | undefined;
     return bridge?.onEngineState?.(async (next) => {
       latest = next;
-      // A page that loads while the engine is away has brought it back by itself, before the others hear of it.
+      // A page that was loaded while the engine was down may already have the new one.
       const isConnected = next.status === "restarted" && (await hasGivenEngine(bridge));
       if (latest === next) setState(isConnected ? undefined : next);
     });

@@ -58,7 +58,7 @@ export function HomeLayout(props: LayoutProps & { readonly scratchRequest: numbe
     },
     [navigation, tabs, entries, workspaceAvailable, resumeDirectory, resumeID],
   );
-  /** The projects come back as the user prefers to see them. */
+  /** The entry for the projects opens the view of them that the user prefers. */
   const showSection = useCallback(
     (page: string) => showPage(page === "graph" ? homeProjectViewOf(loadSettings(context.storage)) : page),
     [context, showPage],

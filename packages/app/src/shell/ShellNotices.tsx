@@ -10,11 +10,11 @@ export interface ShellNoticesProps {
   readonly shell: Shell;
   readonly notifications: ShellNotifications;
   readonly hasWorkspace: boolean;
-  /** The conversation on show asks by itself. */
+  /** The conversation on show: it shows its own questions. */
   readonly shownSessionID?: string | undefined;
 }
 
-/** What has to be said above whatever is on show. */
+/** The notices that stand above every view. */
 export function ShellNotices({ shell, notifications, hasWorkspace, shownSessionID }: ShellNoticesProps) {
   const { questions, dismissQuestion, entries } = notifications;
   const { directory, runtime } = shell.context;

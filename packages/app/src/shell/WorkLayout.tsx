@@ -36,7 +36,7 @@ export function WorkLayout(props: LayoutProps) {
     useCallback(() => findShownSession(context)?.id, [context, selectedSessionID]),
   );
   const isAwaited = useRuntimeSelector(
-    // biome-ignore lint/correctness/useExhaustiveDependencies: it is asked anew after each choice of the user
+    // biome-ignore lint/correctness/useExhaustiveDependencies: asked again when the user goes elsewhere
     useCallback(() => isSessionAwaited(context), [context, ownerEpoch]),
   );
   const workflows = useSessionWorkflowActivity(directory, sessionID ?? null);
@@ -48,7 +48,7 @@ export function WorkLayout(props: LayoutProps) {
     (report) => setCompactionRows(report.messages),
     [],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: these belong to one conversation
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the overlays close when another conversation is shown
   useEffect(
     () => () =>
       overlays.patch({
@@ -63,7 +63,7 @@ export function WorkLayout(props: LayoutProps) {
   // The notification centre goes with this layout.
   useEffect(() => () => overlays.patch({ notifications: undefined }), [overlays]);
   useEffect(() => {
-    // What can't be loaded can't be found; the conversation itself offers to load it again.
+    // After a failure only what is loaded can be found. The conversation itself offers to load the rest again.
     if (isFinding && sessionID) runtime.actions.loadAllSessionMessages(directory, sessionID).catch(() => {});
   }, [runtime, directory, isFinding, sessionID]);
   const outputFits = layout.available >= SUMMARY_BESIDE_PX;

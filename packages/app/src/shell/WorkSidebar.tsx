@@ -20,7 +20,7 @@ function createSidebarActions(
     overlays.patch({ rename: { directory: target, session, returnFocus } });
   const openWindow =
     bridge && ((target: string, session: SessionInfo) => void navigation.openSessionWindow(target, session.id));
-  // The shell has told the user what went wrong.
+  // `forkSession` has already shown what went wrong.
   const fork = (target: string, session: SessionInfo) => void forkSession(target, session.id).catch(() => {});
   return {
     onSelectSession: (sessionID: string) => void navigation.navigateToSession(directory, sessionID),

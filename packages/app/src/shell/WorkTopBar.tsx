@@ -17,7 +17,10 @@ export interface WorkTopBarProps extends Pick<LayoutProps, "shell" | "onWorkspac
   readonly thread: RefObject<ThreadViewHandle | null>;
 }
 
-/** The top bar of the project on show. It follows all open projects by itself, so that nothing else has to. */
+/**
+ * The top bar of the project on show. It reads the states of all open projects itself, so that nothing else renders
+ * when they change.
+ */
 export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onWorkspaceMenu }: WorkTopBarProps) {
   const { context, navigation, tabs, sessions, workbench, overlays, forkSession } = shell;
   const { directory } = context;
@@ -55,7 +58,7 @@ export function WorkTopBar({ shell, sessionID, canExport, workflows, thread, onW
       onContact={(returnFocus) => sessionID && overlays.patch({ peer: { sessionID, returnFocus } })}
       onRename={rename}
       onTimeline={() => overlays.patch({ timeline: sessionID })}
-      // The shell has told the user what went wrong.
+      // `forkSession` has already shown what went wrong.
       onFork={() => void forkSession(directory, sessionID ?? "").catch(() => {})}
       onDelete={async () => {
         if (!sessionID) return;

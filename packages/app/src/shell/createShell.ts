@@ -14,7 +14,7 @@ import { startPaneEvents } from "./workbench/paneEvents";
 import { createWorkbench, type Workbench } from "./workbench/workbench";
 import { startWorkflowAutoOpen } from "./workbench/workflowAutoOpen";
 
-/** One workspace on show. Its parts are made once and handed down; each act has its place in one of them. */
+/** One workspace on show, with all that its views can do. The parts are made once and handed down. */
 export interface Shell extends ShellRoads {
   readonly workbench: Workbench;
   readonly previews: FilePreviews;

@@ -6,7 +6,7 @@ import { DEV_ENGINE_CONNECTION, resolveEngineServer } from "../runtime/workspace
 import { EngineNotice } from "./EngineNotice";
 import { createShellPage } from "./navigation/shellPage";
 
-test("who works hears of a stopped engine, and that another one is there, but not of the one that the page has", async () => {
+test("a window with open work tells of a stopped engine and of a new one, but not of the one that the page has", async () => {
   let engineUrl = "http://127.0.0.1:1";
   let listen = (_tell: (state: EngineStateEvent) => void) => {};
   const listening = new Promise<(state: EngineStateEvent) => void>((resolve) => {

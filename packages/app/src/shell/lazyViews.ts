@@ -52,7 +52,7 @@ const preloadAll = (...views: readonly Pick<LazyView<never>, "preload">[]) =>
 
 const preloadConversationViews = () => preloadAll(ThreadView, ProjectRail, Composer, OutputPopover);
 
-/** What is opened by a key: whoever types on at once must not lose the first letters. */
+/** Loads the dialogs that open by key: the first letters that the user types into them would be lost otherwise. */
 export function preloadKeyedDialogs(): void {
   void preloadAll(
     Palette,

@@ -51,7 +51,7 @@ export function useFrameLayout(page: ShellPage, isHome: boolean) {
 
   const toggleLeft = useCallback(() => {
     const { activeElement } = document;
-    // The focus must not go down with the column that closes.
+    // The focus would be lost with the column that closes.
     if (isHome ? !isTextField(activeElement) : activeElement?.closest('#ostrel-sidebar,[data-testid="session-new"]')) {
       document
         .querySelector<HTMLElement>('[data-testid="session-navigation-collapse"]')

@@ -2,17 +2,19 @@ import { abortableWait } from "@ostrel/protocol/async";
 
 /** A page that reloads lets go of its names a moment after its successor has started. */
 export const RELOAD_MS = 5_000;
-/** Heirs hold a name only while they take over what belongs to it. */
+/** How long an heir waits for another one, which holds the name only while it takes over what belongs to it. */
 const HEIRS_MS = 500;
 
 /**
  * Names that one page at a time can hold. However a page ends, a crash included, the browser frees its names: so
- * another page can tell records of the dead from those of the living.
+ * another page can tell which records are left from pages that have ended.
  */
 export interface PageClaims {
   /** A function that gives the name back; nothing when another page holds it, even after waiting for so long. */
   claim(name: string, waitMs?: number): Promise<(() => void) | undefined>;
-  /** The same once its page has ended for good: a reloaded one takes it again. Nothing where locks are refused. */
+  /**
+   * Like `claim`, but waits until the holder has ended for good, not just reloaded. Nothing where locks are refused.
+   */
   inherit(name: string): Promise<(() => void) | undefined>;
 }
 

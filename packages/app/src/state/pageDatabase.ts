@@ -37,7 +37,7 @@ export function openTable(name: string, table: string): DatabaseTable {
     }
     const transaction = (await opened).transaction(table, mode);
     const request = ask(transaction.objectStore(table));
-    // It holds even if the window is closed next.
+    // Else the change might be lost if the window is closed next.
     transaction.commit();
     return new Promise<T>((resolve, reject) => {
       transaction.oncomplete = () => resolve(request.result);

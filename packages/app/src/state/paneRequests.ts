@@ -4,7 +4,7 @@ import { onPageEvent, type PageEventName, sendPageEvent } from "../util/pageEven
 
 /**
  * Requests to open or focus something, from views that don't know who does it. Sender, type and validator of each stand
- * together. Whoever listens gets an unknown detail, runs the validator and ignores what it refuses.
+ * together. A listener gets an unknown detail, runs the validator and ignores what it refuses.
  */
 
 const SAFE_ID_PATTERN = /^[A-Za-z0-9_-]{1,128}$/;
@@ -306,8 +306,8 @@ export function openTasksPane(): void {
 }
 
 /**
- * One slot for what the user asked to see. It outlives the event, so that a view that mounts later still finds it. Who
- * shows the thing empties the slot.
+ * One slot for what the user asked to see. It outlives the event, so that a view that mounts later still finds it. The
+ * view that shows it empties the slot.
  */
 function createFocusSlot(event: PageEventName, field: string) {
   let focused: string | undefined;

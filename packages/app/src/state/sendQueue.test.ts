@@ -338,7 +338,7 @@ describe("a paused session", () => {
     expect(queue.isSessionPaused(DIRECTORY, SESSION)).toBe(false);
   });
 
-  it.each(["still paused", "resumed meanwhile"])("isn't released by who paused it earlier: %s", (state) => {
+  it.each(["still paused", "resumed meanwhile"])("isn't released by the end of an earlier pause: %s", (state) => {
     const queue = createSendQueueStore();
     enqueue(queue);
     const release = queue.pauseForOperation(DIRECTORY, SESSION);

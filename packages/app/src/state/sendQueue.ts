@@ -43,7 +43,7 @@ export interface SendQueueStore {
   /** All sessions' entries, oldest first; a new list after every change. */
   getSnapshot(): readonly SendQueueEntry[];
   entriesOf(directory: string, sessionID: string): readonly SendQueueEntry[];
-  /** Tells whoever keeps the sessions' order that something is about to be queued. */
+  /** Called before an entry is queued: its session moves up in the lists. */
   onEnqueue(listener: (directory: string, sessionID: string) => void): () => void;
   /** A pause outlives the page: what the user has stopped doesn't start by itself. */
   isSessionPaused(directory: string, sessionID: string): boolean;
@@ -62,7 +62,7 @@ export interface SendQueueStore {
   markRecoveryChecked(id: string): void;
   complete(id: string): void;
   remove(id: string): void;
-  /** The session is gone. `isForeign`: somebody else has deleted it, who didn't know what waits here. */
+  /** The session was deleted. `isForeign`: not by this window's user, so `onLoss` tells what waited here. */
   removeSession(directory: string, sessionID: string, options?: { readonly isForeign?: boolean }): void;
   /** Told of what waited in a session that somebody else has deleted. */
   onLoss(listener: (entries: readonly SendQueueEntry[]) => void): () => void;
@@ -122,7 +122,7 @@ export function createSendQueueStore({
   const changes = createEmitter();
   const enqueued = createEmitter<readonly [directory: string, sessionID: string]>();
   const losses = createEmitter<readonly SendQueueEntry[]>();
-  /** Of each paused session who has asked for it. */
+  /** For each paused session the pauses that haven't ended. */
   const pauses = new Map<string, Set<symbol>>();
   let entries: readonly SendQueueEntry[] = [];
   let version = 0;
@@ -203,7 +203,7 @@ export function createSendQueueStore({
     adopt(key, { entries: complete, paused });
   }
 
-  /** A page may end between the end of an entry and that of its request. */
+  /** Removes stored requests that no entry needs: a page may have ended after it had removed only the entry. */
   async function removeForgottenRequests(): Promise<void> {
     const ids = (await heavyRequests?.keys()) ?? [];
     const documents = DOCUMENT_KEYS.map((key) => storage?.getItem(key) ?? "").join("\n");
@@ -260,7 +260,7 @@ export function createSendQueueStore({
     };
   }
 
-  /** What ends the pauses that other windows have asked for. */
+  /** Functions that end the pauses which other windows have asked for, by the ids of these. */
   const followed = new Map<unknown, () => void>();
 
   function followPause(): void {

@@ -105,7 +105,7 @@ function heaviestEntry(entries: readonly SendQueueEntry[]): SendQueueEntry | und
   return entries[weights.indexOf(Math.max(...weights))];
 }
 
-/** Without the table nothing is heavy: then the document holds all. */
+/** What the document holds of an entry: of a heavy one only the beginning of its text. */
 function toStored(entry: SendQueueEntry): SendQueueEntry {
   if (!entry.isHeavy) return entry;
   const text = entry.text.slice(0, LIGHT_TEXT_CHARS);

@@ -122,7 +122,7 @@ function repairSettings(settings: SettingsDocument): SettingsDocument {
 
 let isAnnounced = false;
 
-/** Once for all that is saved in one go: other views see the whole change, or nothing of one that is taken back. */
+/** One event for all that is saved in one go: views see the whole change, or nothing of one that is taken back. */
 function announceChange(): void {
   if (isAnnounced) return;
   isAnnounced = true;

@@ -11,7 +11,7 @@ import type { SubagentTab } from "./subagentTabs";
 export interface SessionPanelLayout {
   readonly rightOpen: boolean;
   readonly previewExpanded: boolean;
-  /** Nothing: the user hasn't chosen. */
+  /** `undefined`: the user hasn't chosen. */
   readonly outputOpen?: boolean | undefined;
 }
 
@@ -98,7 +98,7 @@ export function rememberWorkspaceSession(directory: string, sessionID: string | 
   if (!CLOSED_WORKSPACES.has(directory)) LAST_SESSION_BY_WORKSPACE.set(directory, sessionID);
 }
 
-/** Before the session is shown: what stands beside the new conversation goes over to it. */
+/** Called before the session is shown: it takes over the panels that are open beside the new conversation. */
 export function markConversationStarted(directory: string, sessionID: string): void {
   startedSession = directorySessionKey(directory, sessionID);
 }
@@ -108,12 +108,12 @@ export function forgetStartedConversation(): void {
   startedSession = undefined;
 }
 
-/** Until the user goes anywhere else. */
+/** True until the user goes anywhere else. */
 export function hasJustStarted(directory: string, sessionID: string): boolean {
   return startedSession === directorySessionKey(directory, sessionID);
 }
 
-/** Nothing: not remembered. `null`: the workspace showed no session. */
+/** `undefined`: not remembered. `null`: the workspace showed no session. */
 export function lastWorkspaceSession(directory: string): string | null | undefined {
   return LAST_SESSION_BY_WORKSPACE.get(directory);
 }

@@ -104,7 +104,7 @@ export function saveWeatherPrefs(prefs: WeatherPrefs, storage = localPageStorage
     // The user has chosen a city: the located place isn't kept.
     storage?.removeItem(PLACE_KEY);
   } catch {
-    // Then it grows old there.
+    // The stored place is used until it is too old.
   }
 }
 
@@ -144,7 +144,7 @@ export function cachedSunTimes(storage = localPageStorage()): SunTimes {
 
 // Places
 
-/** One row for each city. Whoever offers them to choose from sorts them in the page's language. */
+/** One row for each city. A view that offers them sorts them in the page's language. */
 export const WEATHER_CITY_LIST: readonly WeatherCity[] = [
   ...new Map([...TIMEZONE_CITIES.values()].reverse().map((place) => [place.city, place])).values(),
 ];

@@ -3,7 +3,7 @@ import "./Badge.css";
 
 export interface BadgeProps extends Omit<ComponentPropsWithRef<"span">, "children"> {
   count: number;
-  /** A mere count, nothing that waits to be seen. */
+  /** Muted: only a count, not something new to look at. */
   plain?: boolean | undefined;
 }
 

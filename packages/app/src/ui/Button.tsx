@@ -32,7 +32,7 @@ export function Button(props: ButtonProps) {
     children,
     ...rest
   } = props;
-  // A disabled element can't have the focus: who has pressed this one keeps their place until they leave it.
+  // A disabled element loses the focus: a button that has it is only marked as `aria-disabled`.
   const [hasFocus, setHasFocus] = useState(false);
   const blocked = busy === true || disabled === true || Boolean(disabledReason);
   const classes = ["btn", tone !== "plain" && tone, size !== "m" && size, icon && "icon", className];
@@ -56,7 +56,7 @@ export function Button(props: ButtonProps) {
         rest.onBlur?.(event);
       }}
       onKeyDown={(event) => {
-        // The key that led here is still held: it answers no question that has just come up.
+        // A held Enter is still the press from before: it must not press a button that has just got the focus.
         if (event.repeat && event.key === "Enter") event.preventDefault();
         rest.onKeyDown?.(event);
       }}

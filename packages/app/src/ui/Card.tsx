@@ -10,7 +10,7 @@ export interface CardProps extends Omit<ComponentPropsWithRef<"section">, "title
   actions?: ReactNode;
 }
 
-/** Results: changed files, workflow runs. A hairline and no ground. */
+/** For results, such as changed files and workflow runs: a thin border and no background. */
 export function Card({ icon, title, note, actions, className, children, ...rest }: CardProps) {
   return (
     <section {...rest} className={["card", className].filter(Boolean).join(" ")}>
@@ -39,7 +39,7 @@ export interface AskCardProps extends Omit<ComponentPropsWithRef<"section">, "ti
   headID?: string | undefined;
 }
 
-/** What waits for the user: the only warm card. */
+/** Asks the user for a permission or an answer: the only card in a warm colour. */
 export function AskCard(props: AskCardProps) {
   const { state = "waiting", kind, title, trailing, actions, headID, className, children, ...rest } = props;
   return (

@@ -2,7 +2,7 @@ import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test } from "vitest";
 import { Select } from "./Choice";
 
-test("the chosen row shows its text in the language of the moment", async () => {
+test("after a change of language the chosen row shows its new text", async () => {
   const host = document.body.appendChild(document.createElement("div"));
   const root = createRoot(host);
   onTestFinished(() => {

@@ -33,7 +33,7 @@ export interface SelectProps extends Omit<ComponentPropsWithRef<"select">, "onCh
     label: string;
     disabled?: boolean | undefined;
     icon?: ReactNode;
-    /** Of a label in another language than the page. */
+    /** Language of the label, where it isn't that of the page. */
     lang?: string | undefined;
   }[];
 }
@@ -111,7 +111,7 @@ export function Range({
 export function Select({ value, onChange, label, options, className, ...rest }: SelectProps) {
   const chosen = options.find((option) => option.value === value);
   const [copied, setCopied] = useState(chosen?.label);
-  // Once the row has its new text: the list stands behind the copy.
+  // Changes only after the options are drawn: they stand behind the button, which would copy the old label.
   useLayoutEffect(() => setCopied(chosen?.label), [chosen?.label]);
   return (
     <select
@@ -122,13 +122,13 @@ export function Select({ value, onChange, label, options, className, ...rest }: 
       aria-label={label}
       onKeyDown={(event) => {
         rest.onKeyDown?.(event);
-        // The page draws the list, and Escape closes it: what stands around the field must not close too.
+        // Escape closes the list. It must not reach the dialog around the field, which would close too.
         if (event.key === "Escape" && event.currentTarget.matches(":open")) event.stopPropagation();
       }}
       onChange={(event) => onChange(event.currentTarget.value)}
     >
       {chosen && (
-        // The browser copies the chosen row into it once; another text needs a new copy.
+        // `<selectedcontent>` copies the chosen option only once: another key makes a new copy.
         <button key={copied} type="button">
           <selectedcontent />
         </button>

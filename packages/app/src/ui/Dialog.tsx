@@ -8,7 +8,7 @@ import { type ElementRef, useFocusTrap } from "./layers";
 
 export interface DialogFrameProps extends ComponentPropsWithRef<"div"> {
   onClose: () => void;
-  /** Escape and a press beside the dialog may be slips: here they can do something else than "Close". */
+  /** Called instead of `onClose` on Escape and on a press beside the dialog, which may be slips. */
   onSlip?: (() => void) | undefined;
   /** Work is going on that closing would leave half done: nothing closes the dialog. */
   busy?: boolean | undefined;
@@ -16,7 +16,7 @@ export interface DialogFrameProps extends ComponentPropsWithRef<"div"> {
   paused?: boolean | undefined;
   initialFocusRef?: ElementRef | undefined;
   returnFocusRef?: ElementRef | undefined;
-  /** Nobody has asked for it: who was writing presses nothing in it with their next key. */
+  /** Opens by itself: if the user is writing then, no button in it gets the focus, which the next key would press. */
   unasked?: boolean | undefined;
   /** Attributes of the ground behind the dialog, such as its test id. */
   backdrop?: (ComponentPropsWithRef<"div"> & { [mark: `data-${string}`]: string | undefined }) | undefined;
@@ -74,9 +74,9 @@ export function DialogFrame(props: DialogFrameProps) {
         pressedGround.current = event.target === event.currentTarget;
       }}
       onClick={(event) => {
-        // The dialog may have been opened by a row that is a button itself.
+        // React passes a click on to the component that has opened the dialog, which may be a button itself.
         event.stopPropagation();
-        // Nor does the second half of the double click that has opened it.
+        // `detail`: the second click of the double click that has opened the dialog doesn't close it.
         if (pressedGround.current && event.target === event.currentTarget && event.detail <= 1) close();
       }}
     >

@@ -37,7 +37,7 @@ function useField(text: FieldText & { id?: string | undefined }, render: (marks:
     "aria-describedby": text.error || text.hint ? `${id}-note` : undefined,
   });
   const isBare = !text.showLabel && !text.error && !text.hint;
-  // The frame is there before a note is: an input that moves into it is made anew, and loses the focus in mid-word.
+  // A field that may get a note has its frame from the start: put into one later, the input would lose the focus.
   if (isBare && !mayGetNote) return control;
   return (
     <div className={isBare ? "field-bare" : "field-group"}>

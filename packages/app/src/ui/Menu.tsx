@@ -121,7 +121,7 @@ export function Menu(props: MenuProps) {
       onClose();
     } else if (
       moveMenuFocus(event.currentTarget, event.key) ||
-      // In the middle of a sentence no letter is meant for the menu.
+      // If a text was being written when the menu opened, a letter belongs to the text, not to a row with that key.
       (!hasWords(opener.current) && pressShownKey(event))
     ) {
       event.preventDefault();
@@ -185,7 +185,7 @@ export function MenuItem(props: MenuItemProps) {
         if (blocked) return;
         if (confirm === undefined) choose(onSelect);
         else if (!isAsked) setAsking(true);
-        // The second half of a double click answers no question.
+        // The second click of a double click doesn't confirm the question that the first one has brought up.
         else if (detail <= 1) choose(onSelect);
       }}
     >

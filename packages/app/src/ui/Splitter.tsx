@@ -86,7 +86,7 @@ export function Splitter(props: SplitterProps) {
     try {
       grip.setPointerCapture(pointerId);
     } catch {
-      // The window hears of the pointer anyway, for as long as it is inside.
+      // Without the capture the drag still works, as long as the pointer stays inside the window.
     }
   };
 

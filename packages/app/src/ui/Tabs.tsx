@@ -83,12 +83,12 @@ export function Tab({ value, icon, controls, onClose, closeLabel, className, tab
       data-tab={value}
       aria-selected={selected}
       aria-controls={controls}
-      // Given by a list of which no tab is selected: one of them must be reachable.
+      // A list without a selected tab gives one of them this `tabIndex`: else Tab would reach none.
       tabIndex={tabIndex ?? (list.kind === "project" || selected ? 0 : -1)}
       className={[list.kind === "dock" ? "dock-tab" : "ptab", className].filter(Boolean).join(" ")}
       onClick={(event) => {
         rest.onClick?.(event);
-        // The second half of a double click may be meant for a tab that was closed from under the pointer.
+        // The second click of a double click may hit a tab that has moved there because the one before it has closed.
         if (!event.defaultPrevented && event.detail <= 1) list.choose(value);
       }}
       onKeyDown={(event) => {

@@ -26,7 +26,7 @@ const NEW_VIEW_MS = 10_000;
 
 let moved: { readonly to: HTMLElement; readonly at: number } | undefined;
 
-/** Gives the focus to an element that nobody has chosen: a key that is still held, or pressed again at once, doesn't count. */
+/** Focuses an element that the user hasn't chosen: it ignores a key that is still held or pressed again at once. */
 export function moveFocus(to: HTMLElement): void {
   to.focus({ preventScroll: true });
   moved = { to, at: performance.now() };
@@ -55,7 +55,7 @@ const isVisible = (element: Element) => element.checkVisibility({ visibilityProp
 /** Can't be seen or used (any more), and so can't have the focus. */
 export const isGone = (element: Element): boolean => !isVisible(element) || element.matches(HELD);
 
-/** Rows that the conversation takes out of the page stand far outside the window: their reader has gone on. */
+/** Rows that were scrolled far outside the window are removed. The user has left them: nothing gets their focus. */
 function isInWindow(element: HTMLElement): boolean {
   const { top, bottom } = element.getBoundingClientRect();
   return bottom >= 0 && top <= innerHeight;
@@ -79,12 +79,12 @@ interface GoneControl {
   readonly place: DOMRect;
 }
 
-/** What has led into the dialog. When both have gone, the focus goes on from there. */
+/** The control from which a dialog was opened. If both have gone, the control nearest to its place gets the focus. */
 let opener: GoneControl | undefined;
 const DIALOG = "[role='dialog']";
 
 function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
-  // The browser tells it before the element is out of the page, when its neighbours can still be found.
+  // `focusout` comes while the element is still in the page, when its neighbours can be found.
   if (!document.hasFocus() || !(left instanceof HTMLElement)) return;
   const isInDialog = left.closest(DIALOG) !== null;
   const isOpening = !isInDialog && relatedTarget instanceof Element && relatedTarget.closest(DIALOG) !== null;
@@ -105,7 +105,7 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
     opener = gone;
     return;
   }
-  // Asked now: by the next frame it may be usable again.
+  // Read now: by the next frame the control may be usable again.
   const wasHeld = left.matches(HELD);
   const leadsToNext = !isByMouse() && !isBegun(left);
   const settle = () => {
@@ -130,7 +130,7 @@ function onFocusOut({ target: left, relatedTarget }: FocusEvent): void {
   requestAnimationFrame(settle);
 }
 
-/** Another view comes, maybe after a while. */
+/** The whole view has gone: as soon as another one is there, its nearest control gets the focus. */
 function takeOver(gone: GoneControl, since = performance.now()): void {
   if (document.activeElement !== document.body) return;
   const view = document.querySelector("main");
@@ -139,7 +139,9 @@ function takeOver(gone: GoneControl, since = performance.now()): void {
   else if (performance.now() - since < NEW_VIEW_MS) setTimeout(takeOver, HELD_STEP_MS, gone, since);
 }
 
-/** The same control if it was drawn anew, else the next one that is left, the one before, or the nearest of those that have come. */
+/**
+ * Finds the same control if it was drawn anew, else the next one that is left, the one before, or the nearest new one.
+ */
 function findNext({ control: gone, controls, place }: GoneControl, part: HTMLElement): HTMLElement | undefined {
   if (part.matches(".composer")) return part.querySelector<HTMLElement>(FIELD) ?? undefined;
   const isNext = (control: HTMLElement) => part.contains(control) && !control.closest(CARD) && isTabStop(control);

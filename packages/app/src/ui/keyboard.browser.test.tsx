@@ -337,7 +337,7 @@ test("a tooltip comes for the pointer, but not when the mouse has closed a dialo
   expect(get("rename").getAttribute("aria-describedby")).toBeNull();
 });
 
-test("a sign that changes under a resting pointer brings no tooltip, which would cover what the press has brought", async () => {
+test("a button that changes under a resting pointer shows no tooltip: it would cover what has opened", async () => {
   await show(
     <>
       <button type="button" data-tip="Send" data-testid="send">
@@ -485,18 +485,18 @@ test("a button that goes away leaves the focus to the next one, where the key th
   expect(find("c")).not.toBeNull();
   await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
   await press("{Enter}");
-  // One that is only disabled keeps it.
+  // A button that is only disabled keeps the focus.
   await expect.poll(focused).toBe("save");
   await press("{Tab}{Shift>}{Tab}{/Shift}{Enter}");
   await expect.poll(() => get("save").ariaDisabled).toBe("true");
   expect(focused()).toBe("save");
   get("a").focus();
   await press(" ");
-  // Neither a card that asks nor a disabled button takes it.
+  // Neither a card that asks nor a disabled button gets the focus.
   await expect.poll(focused).toBe("undo");
   await press(" ");
   expect(undo).not.toHaveBeenCalled();
-  // A press on the ground beside it means it.
+  // After a press on the empty page nothing has the focus: the user has taken it away.
   await userEvent.click(document.documentElement, { position: { x: 2, y: 400 }, force: true });
   await new Promise((resolve) => requestAnimationFrame(resolve));
   expect(document.activeElement).toBe(document.body);
@@ -520,7 +520,7 @@ test.each([
   expect(document.activeElement?.getAttribute("data-testid")).toBe(next);
 });
 
-test("a click takes nobody away from writing, and hands the focus of a button that goes to no other one", async () => {
+test("a click never takes the focus from a begun sentence, nor does a removed button pass it on", async () => {
   await show(
     <>
       <textarea data-testid="words" />
@@ -544,7 +544,7 @@ test("a click takes nobody away from writing, and hands the focus of a button th
   expect([find("c"), document.activeElement]).toEqual([get("c"), document.body]);
 });
 
-test("what can be dragged gives the focus back to who was writing, but a click on a tab leads there", async () => {
+test("a press on something draggable gives the field its focus back, a click on a tab doesn't", async () => {
   await show(
     <>
       <textarea data-testid="words" />
@@ -575,7 +575,7 @@ test("what can be dragged gives the focus back to who was writing, but a click o
     await act();
     expect(focused()).toBe(owner);
   }
-  // Who has gone on by key stays there.
+  // The user has gone on by keys: the focus stays where they have led it.
   await press("{Shift>}{Tab}{Tab}{/Shift}{Enter}");
   expect(focused()).toBe("path");
 });
@@ -692,7 +692,7 @@ function Writer({ onChoose }: { onChoose: () => void }) {
   );
 }
 
-test("what a click opens beside a begun sentence takes no key of it, and gives the focus back to the field", async () => {
+test("a menu or dialog that interrupts a sentence takes none of its keys, and returns the focus", async () => {
   const choose = vi.fn();
   await show(<Writer onChoose={choose} />);
   const words = () => (get("words") as HTMLTextAreaElement).value;
@@ -708,7 +708,7 @@ test("what a click opens beside a begun sentence takes no key of it, and gives t
   await userEvent.click(get("menu"));
   await press("s{Backspace}");
   expect([words(), choose.mock.calls]).toEqual(["Half a sen", []]);
-  // Nor does a blank open it again when nobody was writing.
+  // Nor does the space bar open the menu again when nobody was writing.
   get("words").blur();
   for (let click = 0; click < 2; click += 1) await userEvent.click(get("menu"));
   await press(" s");
@@ -731,7 +731,7 @@ test("what a click opens beside a begun sentence takes no key of it, and gives t
   await expect.poll(focused).toBe("dialog");
   await press(" x{Enter}{Escape}.");
   expect([words(), choose.mock.calls.length]).toEqual(["Half a sentence.", 1]);
-  // The same after a look around.
+  // The same after a click on the empty page.
   await userEvent.click(document.documentElement, { position: { x: 2, y: 400 }, force: true });
   await userEvent.click(get("ask"));
   await expect.poll(focused).toBe("dialog");
@@ -754,7 +754,7 @@ test.each([
   ["closed", "preview", "words"],
   ["small again", "preview", "words"],
   ["small again", "address", "address"],
-])("what covers a begun sentence has its keys until it is %s: the %s leads to the %s", async (end, from, to) => {
+])("a view over a begun sentence has the keys until it is %s; focus goes from %s to %s", async (end, from, to) => {
   const view = (step: string) => (
     <>
       <textarea data-testid="words" defaultValue="Half" />
@@ -806,7 +806,7 @@ function Start() {
 test("when a dialog and what has opened it go together, what stands in its place has the focus", async () => {
   await show(<Start />);
   get("first").focus();
-  // The test before may have lost its focus to this button, which then takes no answer at once.
+  // The test before may have moved the focus to this button, which then ignores Enter for a moment. Shift ends that.
   await press("{Shift}");
   await press("{Enter}");
   await expect.poll(focused).toBe("Open");

@@ -13,7 +13,7 @@ export interface FocusTrapOptions {
   containerRef: ElementRef;
   initialFocusRef?: ElementRef | undefined;
   returnFocusRef?: ElementRef | undefined;
-  /** Nobody has asked for it. */
+  /** The dialog opens by itself: see `firstFocus`. */
   unasked?: boolean | undefined;
   onClose: () => void;
 }
@@ -85,20 +85,20 @@ export function useLatest<T>(value: T): RefObject<T> {
 
 export const focusedElement = () => (document.activeElement instanceof HTMLElement ? document.activeElement : null);
 
-/** Where somebody writes, else what has the focus: what a layer gives it back to. */
+/** What gets the focus back when a layer closes: the field in which the user was writing, else what had the focus. */
 const findOpener = () => findWriter() ?? focusedElement();
 
 /**
- * Where a layer that has just come takes its keys. A click or nobody at all has brought it to somebody who writes: then
- * their next key must press nothing in it.
+ * What gets the focus in a new layer: `place`, such as its first button. But the layer itself, if the user was writing
+ * and hasn't opened it by a key: the next key would press the button.
  */
 function firstFocus(place: HTMLElement, layer: HTMLElement, opener: Element | null, unasked = false): HTMLElement {
   return (unasked || isByMouse()) && isTextField(opener) && !isTextField(place) ? layer : place;
 }
 
 /**
- * A menu or popover has the focus while it is open. Then it goes back to where it was, unless somebody has taken it.
- * Call it after `useDismissibleLayer`, which looks who was writing.
+ * Gives a menu or popover the focus while it is open, then puts it back, unless something else has got it. Call this
+ * after `useDismissibleLayer`, which first has to find the field in which the user was writing.
  */
 export function useLayerFocus(
   layerRef: ElementRef,
@@ -115,7 +115,7 @@ export function useLayerFocus(
     if (place) firstFocus(place, layer, previous).focus({ preventScroll: true });
     return () => {
       const isLost = document.activeElement === document.body || layer.contains(document.activeElement);
-      // After a click no button gets it: the next blank would open the layer again.
+      // After a click no button gets the focus back: the space bar would open the layer again.
       const isPressed = isByMouse() && previous?.matches("button") === true;
       if (isLost && !isPressed && previous?.isConnected) previous.focus({ preventScroll: true });
     };
@@ -182,11 +182,11 @@ export function useFocusTrap(options: FocusTrapOptions): void {
 // Open menus and popovers in opening order; only the last one reacts to Escape and outside presses.
 const dismissLayers: ElementRef[] = [];
 
-/** The newest that is on show: a pane that isn't keeps what it has opened. */
+/** The newest layer that can be seen: a hidden pane keeps its open menus, but they take no keys. */
 const findTopLayer = () =>
   dismissLayers.findLast(({ current }) => current?.checkVisibility({ visibilityProperty: true }));
 
-/** Escape closes it, wherever the focus is. */
+/** Some layer is open: Escape closes it, wherever the focus is. */
 export const isLayerOpen = (): boolean => findTopLayer() !== undefined;
 
 /** Closes a menu, popover or panel on Escape or a press outside of it and its trigger. */
@@ -209,13 +209,16 @@ export function useDismissibleLayer(options: DismissibleLayerOptions): void {
       if (path.includes(layer) || (trigger && path.includes(trigger))) return;
       latest.current.onDismiss();
     };
-    /** No press leads to the button that has opened this, nor from who writes to one in here: it would get the next key. */
+    /**
+     * After a click on the layer's trigger, or on a button in a layer that has interrupted the user's writing, the
+     * layer has the focus, not the button: the next key would press it.
+     */
     const onPress = (event: MouseEvent): void => {
       const layer = latest.current.layerRef.current;
       const button = event.target instanceof Element ? event.target.closest("button") : null;
       if (!button || !isByMouse() || !isTop() || !layer?.contains(focusedElement())) return;
       if (!(writer && layer.contains(button)) && !latest.current.triggerRef?.current?.contains(button)) return;
-      // One that has a label gets the focus by the click.
+      // A button also gets the focus by a click on its label. That isn't prevented, since it has to press the button.
       if (event.type === "mousedown") event.preventDefault();
       layer.focus({ preventScroll: true });
     };

@@ -66,7 +66,7 @@ export function isTextEntryElement(tagName: string, contentEditable: boolean): b
   return contentEditable || ["INPUT", "TEXTAREA", "SELECT"].includes(tagName.toUpperCase());
 }
 
-/** True when no shortcut may act: somebody else has the keys, or the user types. */
+/** True when no shortcut may act: another listener has taken the key, a menu or dialog is open, or the user types. */
 export function isShortcutSuppressed(press: ShortcutKeyPress): boolean {
   return (
     press.defaultPrevented ||
@@ -89,7 +89,7 @@ export function matchShortcut(press: ShortcutKeyPress): KeyboardShortcut | undef
   });
 }
 
-/** What the shell does with a match; a page's own find must not open even without a conversation. */
+/** What the shell does with a match. The browser never gets the key: its own search would open. */
 export function shortcutDecision(id: ShortcutId, sessionOpen: boolean): { preventDefault: true; run: boolean } {
   return { preventDefault: true, run: id !== "conversation-find" || sessionOpen };
 }

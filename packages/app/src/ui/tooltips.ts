@@ -30,9 +30,9 @@ export function installTooltips(root: HTMLElement, { attribute, tooltipId, publi
   let shown = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let buttonHeld = false;
-  // After a touch, the focus that it causes shows nothing.
+  // The last press was a touch: the focus that it causes shows no tooltip.
   let afterTouch = false;
-  // Until the pointer moves, what comes below it has come by itself, and covers nothing with its tooltip.
+  // Where the last press was. Until the pointer moves, what appears there isn't covered by its own tooltip.
   let pressedAt: { x: number; y: number } | undefined;
   let titles: { element: Element; title: string }[] = [];
   let describedBy: { before: string | null; written: string } | undefined;

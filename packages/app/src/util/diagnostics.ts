@@ -48,7 +48,7 @@ export function reportClientError(operation: ClientOperation, code = "JS_ERROR")
   reportClientDiagnostic({ id: crypto.randomUUID(), occurredAt: Date.now(), operation, code, result: "error" });
 }
 
-/** Reports what nobody caught, and keeps the owner up to date. Returns the function that ends both. */
+/** Reports uncaught errors, and keeps the owner up to date. Returns the function that ends both. */
 export function installRendererDiagnostics(timers: Timers = systemTimers): () => void {
   if (!getDesktopBridge()?.reportDiagnostic) return () => {};
   let stopTimer = () => {};

@@ -1,4 +1,4 @@
-/** Tells when the window has come to a display with other pixels, or was zoomed. */
+/** Calls `tell` when the pixels of the display change: on another one, or after zooming. */
 export function watchDisplay(tell: () => void): () => void {
   const stopped = new AbortController();
   const { signal } = stopped;

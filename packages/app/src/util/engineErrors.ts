@@ -85,8 +85,8 @@ const MODEL_ERROR_REASONS = [
 ] as const satisfies readonly ModelErrorReason[];
 
 /**
- * The known fields of an error's public metadata. An action that nobody knows, or one for an unknown reason, becomes
- * "stop"; "continuing" stays only when nothing speaks against a recovery.
+ * The known fields of an error's public metadata. An unknown action, or one for an unknown reason, becomes "stop";
+ * "continuing" stays only when nothing speaks against a recovery.
  */
 export function normalizeModelErrorMetadata(metadata: unknown): PublicErrorMetadata | undefined {
   const given = fieldsOf(metadata);

@@ -43,7 +43,7 @@ export function engineRequest(
 
 const ERROR_BODY_MAX_CHARS = 400;
 
-/** The engine said no; it wasn't reached; it took too long; or it answered what nobody can read. */
+/** The engine said no; it wasn't reached; it took too long; or its answer can't be read. */
 export type EngineErrorReason = "refused" | "unreachable" | "timeout" | "unreadable";
 
 interface EngineErrorFacts {
@@ -109,8 +109,8 @@ export interface EngineCallOptions extends EngineRequestOptions {
 }
 
 /**
- * One request and the JSON that comes back, undefined for 204. Whatever fails is an `EngineError`; only an abort keeps its
- * own reason. The type is what the caller expects: whoever depends on a field checks it.
+ * One request and the JSON that comes back, undefined for 204. Whatever fails is an `EngineError`; only an abort keeps
+ * its own reason. The type is only what the caller expects: check each field that matters.
  */
 export async function callEngine<T = unknown>(
   transport: RequestTransport,
@@ -120,7 +120,7 @@ export async function callEngine<T = unknown>(
   return (await callEngineWithHeaders<T>(transport, path, options)).body;
 }
 
-/** The same, for answers that say something in their headers. */
+/** Like `callEngine`, for answers that say something in their headers. */
 export async function callEngineWithHeaders<T = unknown>(
   transport: RequestTransport,
   path: string,
@@ -149,7 +149,7 @@ async function readJson<T>(response: Response): Promise<T> {
   return body;
 }
 
-/** For streams, which `callEngine` can't read. */
+/** Throws for an answer outside 200 to 299: for streams, which `callEngine` can't read. */
 export async function throwIfRefused(response: Response, plainMessage = false): Promise<void> {
   if (response.ok) return;
   const { status, headers } = response;
@@ -244,7 +244,7 @@ async function readBoundedText(
     }
     pieces.push(decoder.decode());
   } catch (error) {
-    // Nobody wants the rest. That a broken stream can't be cancelled doesn't matter.
+    // The rest isn't needed. A broken stream can't be cancelled, which doesn't matter.
     reader.cancel(error).catch(() => {});
     throw error;
   }

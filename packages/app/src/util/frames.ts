@@ -72,7 +72,7 @@ export function createFrameCoalescer(
 
 /** Two frames of a usual display. */
 const BEAT_MS = 33;
-/** Longer than one frame, shorter than two: who asks for a frame then gets the second one. */
+/** Longer than one frame, shorter than two: a frame that is requested after it is the second one. */
 const BEAT_REST_MS = 18;
 let beatAt = Number.NEGATIVE_INFINITY;
 /** The time that animations have in the beat's frame: it stands still until the next one. */
@@ -123,7 +123,7 @@ export const beatScheduler: FrameScheduler = {
   cancel: (handle) => handle.cancel(),
 };
 
-/** The same for a drawing that moves: it has to come evenly, so the frame itself sets its time. */
+/** Like `beatScheduler`, for a drawing that moves: it has to come evenly, so the frame itself sets its time. */
 export const animationScheduler: FrameScheduler = {
   request(callback) {
     const animation = {};
@@ -149,8 +149,8 @@ export function subscribeAfterBeat(listener: () => void): () => void {
 }
 
 /**
- * Changes what may change at any moment: now if that is painted with the beat, else with the next one. A beat that is due
- * begins here. Returns a function that withdraws it.
+ * Runs a change that may come at any moment: now if it is painted with the beat, else with the next one. A beat that is
+ * due begins here. Returns a function that withdraws it.
  */
 export function runWithBeat(callback: () => void): () => void {
   const isBeat = !hasDisplayFrames() || document.timeline.currentTime === beatFrame;

@@ -1,7 +1,7 @@
 const LEAVING_MS = 100;
 
 /**
- * A page that is being left sees its requests break, and must take that for no failure: its successor would inherit the
- * consequences. Waits until only a page that stays goes on.
+ * Await this before a failed request has consequences. The requests of a page that is being left break, too, but the
+ * page ends before this resolves: so it stores no failure that would mislead the next page.
  */
 export const whenPageStays = (): Promise<void> => new Promise((resolve) => setTimeout(resolve, LEAVING_MS));

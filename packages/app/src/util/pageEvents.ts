@@ -1,6 +1,6 @@
 /**
- * Requests and notices between views that don't know each other. Who owns an event keeps its detail's type, its sending
- * function and its validator together in one file; this file only lists the names.
+ * Requests and notices between views that don't know each other. The owner of an event keeps its detail's type, its
+ * sending function and its validator together in one file; this file only lists the names.
  */
 export const PAGE_EVENTS = [
   "ostrel:background-task-presentation-changed",

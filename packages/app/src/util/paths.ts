@@ -161,8 +161,8 @@ export function workspaceRelativePath(directory: string, path: string): string |
 }
 
 /**
- * The same for an absolute path in a text, where it may be percent-encoded, as links are. The workspace's own path is
- * compared as it is: it may hold any sign.
+ * Like `workspaceRelativePath`, for an absolute path in a text, where it may be percent-encoded, as links are. The
+ * workspace's own path is compared as it is: it may hold any sign.
  */
 export function relativePathInsideWorkspace(directory: string, path: string): string | undefined {
   const written = path.trim();
@@ -226,7 +226,7 @@ export function resolveRelativeLink(folder: string, link: string): string | unde
   return segments.join("/");
 }
 
-/** The same for a document by its absolute path. */
+/** Like `resolveRelativeLink`, for a link in the document with this absolute path. */
 export function resolveDocumentLink(directory: string, documentPath: string, link: string): string | undefined {
   const document = workspaceRelativePath(directory, documentPath);
   if (document === undefined) return undefined;

@@ -9,7 +9,7 @@ export interface RetryTimer {
   plan(attempt: () => void): void;
   /** The cause may be over: what is planned happens now, and the pauses begin anew. */
   hurry(): void;
-  /** It has worked, or nobody wants it any more. */
+  /** Call it when the read has worked or isn't needed any more. */
   reset(): void;
 }
 

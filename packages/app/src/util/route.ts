@@ -38,7 +38,7 @@ export function readRouteDirectory(hash: string): string | undefined {
   return parseHashRoute(hash).dir;
 }
 
-/** The same for this window, and only if it can be a workspace. */
+/** The directory that this window's route names, if it can be a workspace. */
 export function readHashWorkspaceDirectory(hash: string = globalThis.location?.hash ?? ""): string | undefined {
   const directory = readRouteDirectory(hash);
   return isAbsoluteWorkspacePath(directory) ? directory : undefined;

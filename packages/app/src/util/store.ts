@@ -9,7 +9,7 @@ export interface Store<T> {
 export interface WritableStore<T> extends Store<T> {
   /** Replaces the snapshot and tells the listeners, unless it is the same one. */
   set(next: T): void;
-  /** The same with a function of the current snapshot; returning that snapshot changes nothing. */
+  /** Like `set`, with a function of the current snapshot; returning that snapshot changes nothing. */
   update(change: (current: T) => T): void;
 }
 

@@ -83,7 +83,7 @@ describe("requests", () => {
     expect(["pickDirectory" in members, "getServer" in members]).toEqual([false, true]);
   });
 
-  it("asks for the recovery reload with one proper word", async () => {
+  it("asks for the recovery reload with one valid nonce, and nothing else", async () => {
     const { reload } = createRecoveryBridge(host);
     await expect(reload("A".repeat(32))).rejects.toThrow("Invalid renderer recovery request");
     await expect(reload("a".repeat(32), 1)).rejects.toThrow("Invalid renderer recovery request");

@@ -48,7 +48,7 @@ export function createOstrelBridge(
   return Object.fromEntries(Object.entries(members).filter(([name]) => !environment.absent.includes(name)));
 }
 
-/** The recovery page's one right: to ask for its reload, with the word that the host wrote into it. */
+/** All that the recovery page may do: ask for its reload, with the nonce that the host wrote into it. */
 export function createRecoveryBridge(host: BridgeHost) {
   return {
     async reload(...values: unknown[]): Promise<unknown> {
@@ -69,7 +69,7 @@ function bridgeEnvironment(data: unknown): BridgeEnvironment {
   };
 }
 
-/** Styles and views go by this attribute, so it stands before the page's own (deferred) scripts run. */
+/** Styles and views depend on this attribute, so it is set before the page's own (deferred) scripts run. */
 function markPlatform(platform: string): void {
   const mark = () => document.documentElement.setAttribute("data-ostrel-platform", platform);
   if (document.readyState === "loading") document.addEventListener("readystatechange", mark, { once: true });
@@ -79,7 +79,7 @@ function markPlatform(platform: string): void {
 function createOperations(host: BridgeHost) {
   /** Sends nothing but the request, whatever the page passes. */
   const bare = (channel: string) => async () => host.invoke(channel);
-  /** The check's result is what is sent. A refusal rejects: it never throws at the call. */
+  /** Sends what `check` returns. What it throws becomes a rejection: the call itself never throws. */
   const checked = (channel: string, check: (input: unknown) => unknown) => async (input: unknown) =>
     host.invoke(channel, check(input));
   const unchanged = (channel: string) => checked(channel, (input) => input);

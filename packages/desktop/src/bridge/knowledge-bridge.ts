@@ -2,7 +2,7 @@ import { CHANNELS, type KnowledgeOperations, type Unsubscribe } from "@ostrel/pr
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { BridgeHost } from "@ostrel/shell/bridge-host";
 
-/** The knowledge members check nothing: the host's knowledge services judge every request themselves. */
+/** The knowledge members check nothing: the host's knowledge services check every request themselves. */
 export function createKnowledgeBridge(host: BridgeHost) {
   const pass = (channel: string) => (input: unknown) => host.invoke(channel, input);
   return {

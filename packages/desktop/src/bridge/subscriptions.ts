@@ -18,7 +18,7 @@ import {
 import { isPlainRecord } from "@ostrel/protocol/records";
 import type { BridgeHost } from "@ostrel/shell/bridge-host";
 
-/** What the page hands over; nothing says that it is what it should be. */
+/** A function of the page. What it takes and returns is unknown. */
 type PageCallback = (...values: unknown[]) => unknown;
 type Deliver = (...values: unknown[]) => void;
 
@@ -31,7 +31,7 @@ export function createSubscriptions(host: BridgeHost, now: () => number = Date.n
     (channel: string, admit: (payload: unknown, deliver: Deliver) => void) =>
     (callback: unknown): Unsubscribe => {
       if (!isCallback(callback)) return () => {};
-      // Let go of at the end: the page keeps whatever it has handed over as long as anything here holds it.
+      // Dropped on unsubscribing: the page can't free its callback while anything here refers to it.
       let heard: PageCallback | undefined = callback;
       const stop = host.on(channel, (payload) => admit(payload, (...values) => heard?.(...values)));
       return () => {

@@ -156,12 +156,12 @@ export function createBrowserGuests(parts: {
   };
 }
 
-/** Sites fill their own frames from memory too: editors, sandboxes, previews. */
+/** Frames of a site may also load `srcdoc`, `data:` and `blob:` documents: editors and previews need them. */
 function mayGuestNavigate({ url, mainFrame, redirect }: Navigation): boolean {
   return isGuestAddress(url) || (!mainFrame && !redirect && /^(?:about:srcdoc$|data:|blob:)/.test(url));
 }
 
-/** Sites see the plain browser engine: some turn away whatever else the name holds. */
+/** Takes the application's name out of the user agent: some sites turn away browsers that they don't know. */
 async function hideShellFromSites(guest: Guest): Promise<void> {
   try {
     const answer = await guest.command("Runtime.evaluate", { expression: "navigator.userAgent", returnByValue: true });
@@ -170,6 +170,6 @@ async function hideShellFromSites(guest: Guest): Promise<void> {
     const plain = userAgent.replace(/ (?:Electron|Orvane|Ostrel)[^/ ]*\/\S+/g, "");
     if (plain !== userAgent) await guest.command("Network.setUserAgentOverride", { userAgent: plain });
   } catch {
-    // The guest went away, or says nothing; it works under its full name too.
+    // The guest has gone or doesn't answer: it keeps its full user agent.
   }
 }

@@ -2,7 +2,7 @@ import type { PlainRecord } from "@ostrel/protocol/records";
 import type { BrowserToolRequest } from "./browser-mcp";
 import type { PageElement, PageSnapshot } from "./guest-page";
 
-/** As much as one action types, without cutting a character of two units in half. */
+/** Text is typed in pieces of at most this length. The `u` flag keeps characters of two units whole. */
 const TYPED_PIECE = /.{1,4096}/gsu;
 const PICTURE_SIZE = { maxWidth: 1280, maxHeight: 1280 };
 

@@ -46,7 +46,9 @@ export function createBrowserMcpIntegration(parts: {
 }) {
   const { shell, events, trust, bindings, guests, platform = process.platform, timers = systemTimers } = parts;
   const browserSessionCheckWaiters = new Map<string, SessionCheckWaiter>();
-  /** The tab that the agent of each session used last. It goes on there after the user has looked at something else. */
+  /**
+   * The tab that the agent of each session used last. It goes on there when none of the session's tabs is on screen.
+   */
   const agentTabs = windowRecords(events, () => new Map<string, string>());
   let running: { readonly server: BrowserMcpServer; readonly registration: BrowserMcpServerRegistration } | null = null;
 
@@ -61,7 +63,7 @@ export function createBrowserMcpIntegration(parts: {
     }
   });
 
-  /** The engine doesn't say which window it means, so there must be no choice. */
+  /** The engine doesn't say which window it means, so only one may be open. */
   function browserMcpWindow(target: number): Window {
     if (target !== BROWSER_MCP_PRIMARY_TARGET) throw new Error("invalid Ostrel browser MCP target");
     const [window, other] = shell.windows.all().filter(trust.isTrustedOstrelWindow);
@@ -106,7 +108,7 @@ export function createBrowserMcpIntegration(parts: {
     const last = lastTabs.get(sessionID);
     const browserID =
       guests.activeBrowserID(ownerID, sessionID) ??
-      // It may have been closed or have crashed since.
+      // The agent's last tab may have been closed or have crashed since.
       (last && guests.sessionOf(ownerID, last) === sessionID ? last : agentBrowserID(ownerID));
     lastTabs.set(sessionID, browserID);
     trust.sendTo(window, CHANNELS.onBrowserUseOpenRequested, { browserID, sessionID });

@@ -43,7 +43,7 @@ export function createBrowserMcpReadiness(parts: {
 }): BrowserMcpReadiness {
   const { onState, timers = systemTimers } = parts;
   let snapshot: BrowserMcpReadinessSnapshot = { status: "preparing" };
-  /** A newer check, or a new state from outside, makes the older ones silent. */
+  /** Raised by each check and by each state that is set from outside: results of older checks are ignored. */
   let generation = 0;
 
   function publish(status: BrowserMcpReadinessSnapshot["status"]): void {
@@ -92,7 +92,7 @@ async function reconnect({ engine, directory, name }: BrowserMcpCheck): Promise<
     const response = await engineFetch(engine, route, { method: "POST", directory, timeoutMs: CHECK_TIMEOUT_MS });
     await response.body?.cancel();
   } catch {
-    // The check that follows tells how it stands.
+    // The check that follows shows whether the engine is connected.
   }
 }
 

@@ -30,7 +30,7 @@ let server: Registration;
 let used: unknown[];
 let opened: FakeWindow[];
 let tabs: Set<string>;
-/** The browser's answer waits for it. */
+/** The browser answers only when this has resolved. */
 let held: Promise<void> | undefined;
 
 const open = () => {
@@ -108,10 +108,10 @@ async function callTool(name: string, input: object = {}, meta: object = source)
   return { isError: body.result.isError ?? false, text: body.result.content[0].text };
 }
 
-it("answers only who knows this run's key", async () => {
+it("answers only requests with this run's token", async () => {
   const list = { jsonrpc: "2.0", id: 7, method: "tools/list" };
   expect((await post(list, { authorization: "Bearer guess" })).status).toBe(401);
-  // A site may point its own name at this machine.
+  // A site may point its own domain at this machine: its pages' requests then have its name as their host.
   const headers = { authorization: `Bearer ${server.token}`, host: "example.com" };
   const status = new Promise((resolve) =>
     request(server.url, { method: "POST", headers }, (response) => resolve(response.resume().statusCode)).end(),
@@ -174,7 +174,7 @@ it.each<[string, (stop: AbortController) => unknown]>([
   const calls = [call("type", { ref: "e1", text: "rm", submit: true }), call("click", { ref: "e1" })];
   await expect.poll(() => used).toHaveLength(1);
   await giveUp(stop);
-  await post({ id: 6, method: "ping" }); // by then the host has heard
+  await post({ id: 6, method: "ping" }); // answered only after the host has noticed the stop
   release();
   await Promise.all(calls);
   await callTool("screenshot");

@@ -49,7 +49,7 @@ export function createBrowserMcpServer(parts: {
   const token = randomBytes(32).toString("base64url");
   let origin: string | null = null;
   const server = createLoopbackServer(answer);
-  /** The calls under way, each with its number. */
+  /** The running calls, each with the id of its JSON-RPC request. */
   const callers = new Map<AbortController, unknown>();
   // An agent may send several calls at once. They share one tab, which the first of them may have to open.
   const inTurn = serialChain();

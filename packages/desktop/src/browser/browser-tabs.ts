@@ -8,7 +8,7 @@ import type { TrustedSenders } from "../ipc/trusted-senders";
 import type { WindowBindings } from "../ipc/window-binding";
 import { createBrowserUseController } from "./browser-use";
 
-/** The first tab may have to wait until a browser of its own has started, on a busy machine. */
+/** Long, since the first tab waits until the guests' browser has started, on a busy machine perhaps. */
 const BROWSER_GUEST_WAIT_MS = 30_000;
 const BROWSER_ACTIVE_WAIT_MS = 2_000;
 const BROWSER_ACTIVE_POLL_MS = 25;

@@ -75,7 +75,7 @@ const refOf = async (name: string) => {
 };
 const result = () => page.locator("#out").textContent();
 
-it("reads a page that has changed its own tools, without passwords", async () => {
+it("reads a page that has replaced built-in functions, and leaves out passwords", async () => {
   const [snapshot] = await tool("snapshot");
   const text = snapshot?.type === "text" ? snapshot.text : "";
   expect(text).toContain("Page: Form");

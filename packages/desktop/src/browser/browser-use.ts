@@ -37,7 +37,7 @@ interface GuestRecord {
   readonly stop: Stop;
 }
 
-/** Drives guests with the debugging protocol of their pages. Who may drive which one is decided above. */
+/** Drives guests with the debugging protocol of their pages. Its callers decide who may drive which one. */
 export function createBrowserUseController(parts: {
   readonly onActivity: (ownerID: number, activity: BrowserUseActivity) => void;
   readonly onDetach: (ownerID: number, guestID: number, browserIDs: readonly string[]) => void;

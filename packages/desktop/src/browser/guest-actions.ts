@@ -10,12 +10,14 @@ import { runInGuest, takePicture } from "./guest-view";
 const NAVIGATION_LIMIT_MS = 20_000;
 const STEP_LIMIT_MS = 25_000;
 const REST_LIMIT_MS = 3_000;
-/** A click may lead to a page that sends its visitor on at once. */
+/** A click may lead to a page that redirects at once. */
 const MAX_FOLLOWED_DOCUMENTS = 3;
 
 type Step = <T>(work: () => Promise<T>) => Promise<T>;
 
-/** The tab must be the one on screen before each step and after it. A page that is stuck holds nobody up for good. */
+/**
+ * Checks before and after each step that the tab is the one on screen. A step on a page that hangs fails after a while.
+ */
 export function currentSteps(guest: Guest, isCurrent: () => boolean, timers: Timers): Step {
   const check = () => {
     if (!guest.alive || !isCurrent()) throw new Error("browser target is no longer active");
@@ -29,7 +31,7 @@ export function currentSteps(guest: Guest, isCurrent: () => boolean, timers: Tim
   };
 }
 
-/** One action on a guest. It ends when the page shows what came of it. */
+/** Performs one action on a guest, and waits until its effect can be seen. */
 export async function performAction(
   guest: Guest,
   input: BrowserActionInput,
@@ -67,7 +69,7 @@ export function isGuestAddress(url: string): boolean {
   return url === "about:blank" || isAllowedExternalURL(url);
 }
 
-/** A page that loads for long, or turns into a download, counts as opened as far as it got. */
+/** Doesn't fail when the page loads for too long or turns out to be a download. */
 async function loadPage(guest: Guest, url: string, timers: Timers): Promise<void> {
   const late = new Error("still loading");
   try {
@@ -86,7 +88,7 @@ async function followInput(guest: Guest, input: () => Promise<void>): Promise<vo
   try {
     await input();
     for (let documents = 0; documents < MAX_FOLLOWED_DOCUMENTS; documents += 1) {
-      // The browser holds this back while a document is on its way, and fails it when the present one goes.
+      // While a new document is coming the browser delays this call, and it fails when the old document goes.
       const hasRested = await runInGuest(guest, untilAtRest, REST_LIMIT_MS).then(
         () => true,
         () => false,

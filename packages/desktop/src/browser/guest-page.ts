@@ -51,7 +51,7 @@ export async function untilAtRest(limitMs: number): Promise<void> {
   do {
     hasScrolled = false;
     await new Promise((resolve) => setTimeout(resolve, QUIET_MS));
-    // A turn of the wheel shows only with the next picture, and a page that nobody sees draws none.
+    // A turn of the wheel scrolls only with the next frame. A hidden page draws none, hence the time limit.
     await new Promise((resolve) => {
       requestAnimationFrame(resolve);
       setTimeout(resolve, 5 * QUIET_MS);
@@ -185,7 +185,7 @@ export function describeElementAt(x: number, y: number): ElementDescription | nu
     return steps.join(" > ");
   };
 
-  // Whatever somebody types stays with them.
+  // What the user has typed into fields is left out.
   const typing =
     'input:not([type="button"],[type="submit"],[type="reset"],[type="checkbox"],[type="radio"],[type="image"],[type="hidden"]),' +
     'textarea,[contenteditable=""],[contenteditable="true"],[contenteditable="plaintext-only"]';

@@ -58,7 +58,7 @@ export async function takePicture(
   const answer = await guest.command("Page.captureScreenshot", {
     format: "jpeg",
     quality: JPEG_QUALITY,
-    // A region is measured from the top of the document.
+    // `clip` is measured from the top of the document, `region` from that of the view.
     clip: { ...region, x: region.x + number("pageX"), y: region.y + number("pageY"), scale },
   });
   const data = stringOrEmpty(asPlainRecord(answer)?.["data"]);

@@ -62,7 +62,7 @@ export function createCloudHandlers(parts: {
       },
     },
 
-    /** Judges the sender itself: a page that has lost its trust is answered with silence. */
+    /** Has no gate and checks the sender itself: an untrusted one is ignored, without an error. */
     cancelCloudTaskStream(sender: Sender, subscription: unknown): void {
       try {
         trust.getTrustedMainRendererWindow(sender);

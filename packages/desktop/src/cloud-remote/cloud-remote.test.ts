@@ -195,7 +195,7 @@ describe("an operation", () => {
     await expect(perform("open-web")).rejects.toEqual(code("unavailable"));
   });
 
-  it("never sends the token over an open line", async () => {
+  it("never sends the token unencrypted", async () => {
     const open = { ...credentials, url: "http://cloud.test" };
     await expect(requestRemote(open, remoteOperation(input("task")).request)).rejects.toEqual(code("pairing"));
   });
@@ -298,14 +298,14 @@ describe("a task's stream", () => {
     expect(frames).toEqual([{ event: "connection", connected: false, ...last }]);
   });
 
-  it("ends a frame without end", async () => {
+  it("ends a stream when one of its frames grows too large", async () => {
     const { frames, write, wait } = follow();
     await write(`data: ${"x".repeat(8 * 1024 * 1024)}`);
     await wait(2);
     expect(frames[1]).toMatchObject({ connected: false, retry: "stop" });
   });
 
-  it("refuses a strange subscription", () => {
+  it("refuses a malformed subscription id", () => {
     expect(() =>
       service.start(
         1,

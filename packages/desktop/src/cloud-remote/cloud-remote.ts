@@ -37,7 +37,7 @@ interface Stream {
 interface Pairing {
   readonly credentials: CloudCredentials;
   readonly engine: EngineAddress;
-  /** The same window state and the same engine as at the proof. */
+  /** True while window, workspace and engine are those for which the pairing was proven. */
   readonly valid: () => boolean;
 }
 
@@ -83,7 +83,7 @@ export function createCloudRemoteService(parts: CloudRemoteParts) {
     return { credentials, engine: { url, password }, valid };
   }
 
-  /** A task runs on the enterprise's own models: the service gets them with it. */
+  /** Adds the enterprise's models to the request: a task runs on them. */
   async function withModels(operation: CloudRestRequest, { identity }: CloudCredentials): Promise<CloudRestRequest> {
     const config = await readJson(parts.maasFile());
     const { providerId, providerName, baseUrl, apiKey, models } = isPlainRecord(config) ? config : {};
@@ -140,7 +140,7 @@ export function createCloudRemoteService(parts: CloudRemoteParts) {
     }
   }
 
-  /** The credential file as it is now: who it belongs to, and marks by which a change shows. */
+  /** The account of the credential file, and a stamp that changes with the file. */
   async function snapshot(): Promise<{ stamp: string; identity: string }> {
     const stamp = await credentialStamp();
     const credentials = await readJson(parts.credentialFile());

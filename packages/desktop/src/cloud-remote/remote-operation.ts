@@ -32,7 +32,7 @@ export interface RemoteOperation extends Pick<CloudOperationInput, "directory" |
   readonly request: CloudRestRequest;
 }
 
-/** The request of a page's operation. Only what stands in this file ever reaches the service. */
+/** The request of a page's operation. No other one ever reaches the service. */
 export function remoteOperation(input: unknown): RemoteOperation {
   const isInput =
     isPlainRecord(input) && hasExactKeys(input, ["directory", "action", "taskID"], ["after", "entry", "body"]);

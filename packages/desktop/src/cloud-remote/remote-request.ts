@@ -38,8 +38,8 @@ export function isServiceAddress({ protocol, hostname, username, password, hash 
 }
 
 /**
- * Opens a request with the service's certificate pinned. Nothing follows a redirect. It tells "timeout" when the socket was
- * silent for so long, also while it connects: set later, that limit would only hold from then on.
+ * Opens a request with the service's certificate pinned. It follows no redirect. `timeout` is the longest silence
+ * before its "timeout" event: given as an option, it also limits connecting.
  */
 export function openRemoteRequest(
   credentials: CloudCredentials,

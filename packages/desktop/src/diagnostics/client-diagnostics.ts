@@ -33,7 +33,7 @@ interface ClientDiagnosticContext {
   readonly owner: string | null;
   readonly engineVersion?: unknown;
   readonly engineRevision?: unknown;
-  /** The engine has no such route: this host's own rule holds. */
+  /** The engine has no route for this question: the host's own setting decides. */
   readonly unsupported?: true;
 }
 
@@ -51,7 +51,7 @@ export interface BuildFacts {
   readonly engineSource: string;
 }
 
-/** Records that something failed, was slow or recovered: metadata only. No failure in here reaches anybody. */
+/** Records that something failed, was slow or recovered: metadata only. Its own failures are never thrown. */
 export interface ClientDiagnostics {
   start(): Promise<void>;
   context(): Promise<DiagnosticContext>;
@@ -331,7 +331,7 @@ export function createClientDiagnostics(options: {
   };
 }
 
-/** What a page may report. Crashes and the engine's end are the host's to tell. */
+/** Records what a page reports. Crashes and the engine's end are reported by the host alone. */
 export function reportFromPage(diagnostics: ClientDiagnostics, input: unknown): boolean {
   const event = asPlainRecord(input);
   if (!event) return false;

@@ -1,4 +1,4 @@
-/** Client of the anonymous collector. It sends no credentials, follows no redirect, and never fails aloud. */
+/** Client of the anonymous collector. It sends no credentials, follows no redirect, and never throws. */
 import { randomUUID } from "node:crypto";
 import { lstat, mkdir, open, readFile } from "node:fs/promises";
 import path from "node:path";
@@ -33,7 +33,7 @@ export function anonymousEndpoint(base: string): string | null {
   return secure ? `${url.origin}${COLLECTOR_PATH}` : null;
 }
 
-/** Some events are newer than what the services take: they stay at home. */
+/** The collector and the engine don't know some newer events: these are never sent. */
 export function isUploadable(event: ClientDiagnosticEvent): boolean {
   return event.operation !== "session.delete" && event.operation !== "session.abort" && event.code !== "CORRUPT_RECORD";
 }

@@ -12,7 +12,9 @@ const VISUAL_COMPANION_RELATIVE_PATH = path.join(
   "start-server.sh",
 );
 
-/** The engine's own brainstorming companion: pages recognise it by these paths when the agent starts it. */
+/**
+ * Paths of the script that starts the engine's companion for brainstorming: pages recognise the agent's call by them.
+ */
 export function resolveVisualCompanionScripts(launch: EngineLaunch): string[] {
   const found = new Set<string>();
   for (const root of companionRoots(launch)) {

@@ -91,7 +91,7 @@ function requireText(value: string, name: string): string {
   return value;
 }
 
-/** On Windows the spawner takes the first of several spellings, in text order. */
+/** The search path's name: of several spellings on Windows, `spawn` takes the first in alphabetical order. */
 function searchPathKey(env: EngineEnvironment, platform: NodeJS.Platform): string {
   if (platform !== "win32") return "PATH";
   const spellings = Object.keys(env).filter((key) => key.toUpperCase() === "PATH");
@@ -161,7 +161,7 @@ function batchLauncher(elements: readonly string[], fromSource: boolean): string
     return `"${element.replaceAll("%", "%%")}"`;
   });
   const line = [...quoted, ...(fromSource ? ['"%CD%"'] : []), "%*"].join(" ");
-  // The shell reads this file in the system's old code page, where a Chinese user's own folder has another name.
+  // Windows reads batch files in the system's old code page, which garbles paths with Chinese letters.
   const encoding = /[^\0-\x7f]/.test(line) ? ["chcp 65001 >nul"] : [];
   return ["@echo off", "setlocal DisableDelayedExpansion", ...encoding, line, "exit /b %errorlevel%", ""].join("\r\n");
 }

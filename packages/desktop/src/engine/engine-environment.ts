@@ -34,7 +34,7 @@ const MAC_HOME_FOLDERS = [
 
 const RUNTIME_VARIABLES = ["MIMALLOC_PURGE_DELAY", "BUN_JSC_useJIT", "ORVANE_RUNTIME_DEFAULTS"];
 
-/** Joins search paths of Unix systems; the first place of an entry stands. */
+/** Joins search paths of Unix systems. An entry that comes twice keeps its first place. */
 export function mergeExecutablePath(...texts: readonly unknown[]): string {
   const entries = texts
     .filter((text): text is string => typeof text === "string")

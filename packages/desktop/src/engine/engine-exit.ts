@@ -53,7 +53,7 @@ export function classifyEngineExit(facts: {
   const signal = facts.signal || null;
   const logTail = (facts.logTail ?? "").slice(-ENGINE_LOG_TAIL_BYTES);
   const summary = facts.error?.message || `退出码 ${code ?? "未知"}${signal ? `，信号 ${signal}` : ""}`;
-  // Nobody but the system's out-of-memory killer ends an engine this way: the host's own kills never come here.
+  // SIGKILL is taken for the system's out-of-memory killer: an engine that the host has killed isn't classified here.
   const oom = OUT_OF_MEMORY.test(logTail) || (signal === "SIGKILL" && code === null);
   return { code, signal, oom, reason: oom ? `疑似内存耗尽（${summary}）` : summary, logTail };
 }

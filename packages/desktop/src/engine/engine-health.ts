@@ -89,8 +89,8 @@ function readVersion(body: Buffer): string | undefined {
 }
 
 /**
- * Waits until the engine answers. Once its process is gone nobody is asked any more: another program could take its
- * port and be told the password.
+ * Waits until the engine answers. Once its process has ended no more requests are sent: another program could take its
+ * port and get the password.
  */
 export async function waitHealthy(engine: EngineAddress, isAlive: () => boolean): Promise<void> {
   const deadline = Date.now() + HEALTH_WAIT_MS;

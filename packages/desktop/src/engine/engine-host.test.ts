@@ -55,7 +55,7 @@ function engineHost(binary: string, options: { timers?: Timers; adoptionURL?: st
   return { host, events, records };
 }
 
-/** Waits are noted and over at once. */
+/** Timers that note each delay and end at once. */
 function quickTimers(delays: number[], clock = { now: 1 }): Timers {
   return {
     now: () => clock.now,
@@ -194,7 +194,7 @@ describe("an engine that ends by itself", () => {
     expect(host.state).toMatchObject({ engineUrl: null, engineVersion: null, engineOwned: false });
   });
 
-  it("is missed by a page that has asked for it before its restart is due", async () => {
+  it("is reported again when a page has started one before the restart was due, and it ends too", async () => {
     using folder = freshFolder();
     const { host, events } = engineHost(fakeEngine(folder.path), { timers: { now: () => 1, after: () => () => {} } });
     for (const _time of [1, 2]) {

@@ -84,7 +84,7 @@ export function createEngineHost(parts: {
     },
   });
 
-  /** The mark makes the exit that a stop causes invisible to the crash recovery. */
+  /** While a child is in `stopRequested`, its exit isn't reported as a crash. */
   const stopOwnedEngine = (child: ChildProcess | null = state.engine): Promise<void> => {
     if (!child || !ownership.isOwned(child)) return Promise.resolve();
     stopRequested.add(child);
@@ -107,7 +107,7 @@ export function createEngineHost(parts: {
       child.stdout?.on("data", log.append);
       child.stderr?.on("data", log.append);
       const report = (facts: { code?: number | null; signal?: string | null; error?: Error }) => {
-        // Before its listening line an engine's end is the start's business. An error and an exit may both come.
+        // Until the engine listens, `createEngineStart` handles its end. An "error" and an "exit" may both come.
         if (!isStarted() || !ownership.isOwned(child) || stopRequested.has(child)) return;
         recovery.reportUnexpectedEngineExit(child, { ...facts, logTail: log.tail() });
       };

@@ -25,7 +25,7 @@ export interface EngineLaunch {
 const SERVE_ARGS = ["serve", "--port", "0", "--hostname", "127.0.0.1"];
 const SOURCE_ARGS = ["run", "--conditions=browser", "./src/index.ts", ...SERVE_ARGS];
 
-/** What stands before the command, which may be another one than "serve". */
+/** The arguments before "serve": other commands of this engine begin with the same ones. */
 export const programArguments = ({ args }: EngineLaunch) => args.slice(0, Math.max(args.indexOf("serve"), 0));
 
 const PLATFORM_NAMES: Readonly<Record<string, string>> = { darwin: "darwin", linux: "linux", win32: "windows" };

@@ -55,7 +55,8 @@ export function createEngineRecovery(parts: {
       maxAttempts: ENGINE_RESTART_MAX_ATTEMPTS,
     } as const;
     if (cancelRestart) {
-      // A page that couldn't wait had an engine before its time, and has lost that too.
+      // A page has started an engine before this restart was due, and that one has ended, too. The restart stays
+      // planned.
       onState({ ...restarting, attempt: attempts });
       return;
     }
@@ -114,7 +115,8 @@ export function createEngineRecovery(parts: {
       lastExit = classifyEngineExit(facts);
       console.error("owned orvane engine stopped unexpectedly:", lastExit.reason);
       schedule(lastExit);
-      // Only now: the budget looks at how long this engine had run, and failed restarts must not renew it.
+      // Reset only now: `schedule` looks at how long this engine had run. Restarts that fail must not count as such a
+      // run.
       state.engineReadyAt = 0;
     },
     async restartEngine() {

@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { isAlive } from "../util/process";
 import { createEmergencyEngineStop, createOwnedEngineShutdown } from "./engine-shutdown";
 
-/** A real process that says when it stands; `code` runs first. */
+/** Starts a real process that first runs `code`, and waits until it has done so. */
 async function startChild(code: string): Promise<ChildProcess> {
   const child = spawn(process.execPath, ["-e", `${code}; console.log("up"); setInterval(() => {}, 1000)`]);
   await new Promise((resolve) => child.stdout.once("data", resolve));

@@ -34,7 +34,7 @@ export function createOwnedEngineShutdown(
   const { process = PROCESS } = parts;
   const stopping = new WeakMap<ChildProcess, Promise<void>>();
 
-  /** Everything up to the first wait runs inside the call: the last step of a quit can't wait for more. */
+  /** Sends SIGTERM before its first `await`: the last step of quitting awaits nothing. */
   const stop = async (child: ChildProcess): Promise<void> => {
     if (process.isAlive(child)) {
       const ended = process.waitForExit(child, graceMs);

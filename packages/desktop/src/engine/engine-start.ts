@@ -36,14 +36,14 @@ export interface EngineStartParts {
   readonly keepCli: (child: ChildProcess, cli: EngineCliEnvironment) => void;
 }
 
-/** Makes an engine ready, once for everybody who asks. */
+/** Makes an engine ready. Calls that come meanwhile wait for the same attempt. */
 export function createEngineStart(parts: EngineStartParts): { ensureEngineReady(): Promise<void> } {
   const { state, run, isQuitting, browser, diagnostics, stopOwnedEngine } = parts;
 
   const stopBrowserSupport = () =>
     browser.stop().catch((error: unknown) => console.error("browser MCP stop failed:", error));
 
-  /** The clean-up belongs to the attempt: nobody gets a new engine while the old one may still live. */
+  /** Part of the attempt: no new engine starts while the old one may still run. */
   const cleanUp = async () => {
     const owned = state.engineOwned ? state.engine : null;
     state.engineCleanupPending = true;

@@ -43,7 +43,7 @@ export function createEngineState(): EngineState {
   };
 }
 
-/** Nothing is left of the engine: no address, no version, nobody's. */
+/** Forgets the engine: its process, address, version, password and owner. */
 export function clearEngine(state: EngineState): void {
   state.engineReady = false;
   state.engine = null;
@@ -68,11 +68,11 @@ export interface EngineDiagnostics {
     code: "ENGINE_START_FAILED" | "ENGINE_EXIT" | "NONE",
     extra?: { readonly result: "recovered"; readonly recoveryOf: string },
   ): string | null;
-  /** The engine is there: its part of the records' identity may be read. */
+  /** An engine is ready, and can be asked whether diagnostics are allowed. */
   engineReady(): void;
 }
 
-/** The built-in browser's say in an engine's life. */
+/** What the built-in browser does when an engine starts and stops. */
 export interface EngineBrowserSupport {
   /** Starts its server and gives the environment that announces it to this engine only. May reject. */
   prepare(env: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv>;

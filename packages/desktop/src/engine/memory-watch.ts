@@ -72,7 +72,7 @@ export function createMemoryPressureWatch(parts: {
     try {
       next = memoryPressure(await sample(), budgets);
     } catch {
-      // what was sent last stands
+      // without a sample the state that was sent last holds
     }
     sampling = false;
     if (disposed) return;

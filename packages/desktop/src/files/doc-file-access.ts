@@ -21,7 +21,7 @@ export interface FileAccessRequest {
   readonly workspaceDirectory: string;
 }
 
-/** One very file: a path alone could be linked or moved to another one. */
+/** Identifies a file: its path alone may lead to another one by now. */
 export interface FileIdentity {
   /** The real path. */
   readonly path: string;
@@ -66,7 +66,7 @@ export async function resolveOpenFileAccess(request: FileAccessRequest): Promise
   const normalized = path.normalize(requestedPath);
   const [real, workspace] = await Promise.all([realPathOf(normalized), realPathOf(workspaceDirectory)]);
   const isGranted = grantedPaths.has(normalized);
-  // Whether a path outside exists is nobody's business without a grant.
+  // Without a grant the answer mustn't tell whether a path outside the workspace exists.
   if (!real.ok) {
     const mayKnow = isGranted || isPathInside(workspaceDirectory, normalized);
     return { ok: false, reason: mayKnow ? real.reason : "not-granted" };
@@ -92,7 +92,7 @@ export async function resolveFolderToOpen(folder: string): Promise<string | null
   return facts?.isDirectory() && !(await startsWhenOpened(real.path)) ? real.path : null;
 }
 
-/** Opening this would run it, and a page can ask for that without the user's hand. */
+/** True for a program: opening would run it, and a page can ask for that without a click of the user. */
 export async function startsWhenOpened(file: string): Promise<boolean> {
   if (!opensAsProgram(file)) return false;
   // Only a Mac has folders that are programs: elsewhere a project may well be called "example.com".

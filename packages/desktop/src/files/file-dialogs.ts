@@ -39,7 +39,8 @@ export function createFileDialogs(parts: {
     const folder = await askForFolder(request, { title: FILE_TEXTS.pickWorkspace, create: true });
     if (folder === null) return null;
     const directory = parseDirectory(folder);
-    // An engine may tell of a linked folder by its real path. On Windows that would name a drive by its share.
+    // The real path, since an engine may report a linked folder by it. On Windows a network drive would become its
+    // share.
     return process.platform === "win32" ? directory : realpath(directory).catch(() => directory);
   }
 
@@ -115,7 +116,9 @@ export function createFileDialogs(parts: {
   };
 }
 
-/** The user was asked about a name. What stands behind it must be no script or key that only calls itself a document. */
+/**
+ * The user has agreed to a name. If it is a link, the file behind it must be a document as well, not a script or a key.
+ */
 async function inspectLinkedFile(linked: string): Promise<FileLinkGrant> {
   try {
     const file = await inspectLocalFileAttachment(linked);

@@ -10,7 +10,9 @@ import { DIRECTORY_ATTACHMENT_MIME, extensionOf, externalPreviewMime, UNKNOWN_MI
 import { inspectDocAttachment, inspectLocalFileAttachment } from "./local-inspection";
 import type { SessionAttachmentIndex, SessionAttachments } from "./session-attachments";
 
-/** Whoever a check is made for; the first real path seen for a name stays the only one while it is current. */
+/**
+ * For whom a file is checked. `canonicalPaths` keeps the first real path of each name: no other one is accepted later.
+ */
 interface InspectionOwner {
   isCurrent(): boolean;
   readonly canonicalPaths: Map<string, string>;
@@ -20,7 +22,7 @@ interface InspectionOptions {
   readonly owner?: InspectionOwner;
   /** False: nothing of this check stays as a grant. */
   readonly persist?: boolean;
-  /** Called with the very file that was inspected, when nothing is kept of it. */
+  /** Called with the inspected file if `persist` is false. */
   readonly identified?: (identity: FileIdentity) => void;
 }
 

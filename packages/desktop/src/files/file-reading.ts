@@ -37,7 +37,7 @@ export interface FileReadingParts {
   readonly htmlPreview: { urlFor(file: { workspaceDirectory: string; absolutePath: string }): Promise<string> };
 }
 
-/** Where grants are spent: reading for the preview panel, opening with the system, checks of the workspace. */
+/** What a window may do with granted files: read them for the preview panel, open them with the system. */
 export function createFileReading(parts: FileReadingParts) {
   const { system, bindings, grants, capabilities, attachments, sessionAttachments } = parts;
 

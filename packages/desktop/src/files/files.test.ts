@@ -159,7 +159,7 @@ describe("a granted folder", () => {
     await rig.bridge.pickAttachmentDirectory();
   });
 
-  it("lists what is in it, folders first, and no way out", async () => {
+  it("lists what is in it, folders first, without links that lead out of it", async () => {
     const listing = await rig.bridge.listExternalDirectory({ path: at("docs") });
     expect(listing).toMatchObject({ rootPath: at("docs"), currentPath: at("docs") });
     expect(listing.parentPath).toBeUndefined();

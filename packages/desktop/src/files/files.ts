@@ -1,4 +1,4 @@
-/** The gatekeeper of local files, put together. Its handlers carry the names of the bridge's members. */
+/** Puts the services for local files together. Their handlers carry the names of the bridge's members. */
 
 import type { Shell } from "@ostrel/shell/port";
 import type { HostEvents } from "../ipc/host-events";

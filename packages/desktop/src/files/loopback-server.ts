@@ -9,8 +9,8 @@ export interface LoopbackServer {
 }
 
 /**
- * A server for this machine only. Any web page can knock at a loopback port, so the `Host` must be a loopback name
- * (another one has been pointed here by its owner), and the handler has to ask for a key of its own.
+ * A server for this machine only. Any web page can send requests to a loopback port. So the `Host` must be a loopback
+ * name, since a site can point its own domain here, and the handler has to ask for a key of its own.
  */
 export function createLoopbackServer(
   handle: (request: IncomingMessage, response: ServerResponse) => Promise<void>,

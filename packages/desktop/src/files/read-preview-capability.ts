@@ -65,7 +65,7 @@ export function createReadPreviewCapabilityStore(events: HostEvents): ReadPrevie
   };
 }
 
-/** True to the engine's record only: a completed read call of this very message part that read the path. */
+/** Accepts a path only if the engine's record has it in this very message part, as that of a completed read call. */
 export function verifyCompletedReadPreviewSource(request: {
   readonly messages: readonly unknown[];
   readonly input: ReadPreviewCapabilityInput;

@@ -7,7 +7,7 @@ import { attachmentPathsOfPart } from "./doc-file-access";
 
 const MESSAGE_LIMIT = 100;
 export const ENGINE_CHECK_TIMEOUT_MS = 8_000;
-/** Messages carry pictures inline. */
+/** Large, since messages carry pictures inline. */
 const MAX_ENGINE_REPLY_BYTES = 67_108_864;
 
 /** The local paths that a user attached in one session. */

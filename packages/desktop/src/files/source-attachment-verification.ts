@@ -6,7 +6,7 @@ import { type EngineAddress, engineFetch } from "../util/http";
 import { attachmentPathsOfPart, isAbsolutePathText } from "./doc-file-access";
 import { ENGINE_CHECK_TIMEOUT_MS, readBoundedAttachmentJSON } from "./session-attachments";
 
-/** "ready": this part of this session carries the path. "unavailable": nobody can tell now. */
+/** "ready": this part of this session carries the path. "unavailable": the engine can't say so now. */
 export type SourceStatus = "ready" | "unavailable" | "not-granted";
 
 export interface SourceCheck {

@@ -9,7 +9,7 @@ import { isAbsolutePathText } from "./doc-file-access";
 import { extensionOf, localAttachmentMime } from "./file-types";
 import { createLoopbackServer, type LoopbackServer, refuse } from "./loopback-server";
 
-/** What a page loads beside itself and what the tables of previews give no type, or a tamer one. */
+/** Types of files that pages load: the tables of previews lack them, or show them as plain text. */
 const PAGE_MIMES: ReadonlyMap<string, string> = new Map([
   [".js", "text/javascript"],
   [".mjs", "text/javascript"],
@@ -29,7 +29,10 @@ interface ServedWorkspace {
   readonly directory: string;
   /** The hidden folders that hold a page which was asked for. */
   readonly shown: Set<string>;
-  /** Its own: pages of one origin share their storage, and their workers learn each other's addresses. */
+  /**
+   * Each workspace has one of its own: pages of one origin share their storage, and their workers learn each other's
+   * addresses.
+   */
   readonly server: LoopbackServer;
 }
 
@@ -89,7 +92,7 @@ export function createWorkspaceHtmlPreviewServer(): WorkspaceHtmlPreviewServer {
     if (names.some((name) => name === ".." || /[/\\\0]/.test(name))) return null;
     const real = await realPathOf(path.join(directory, ...names));
     if (!real.ok || !isPathInside(directory, real.path)) return null;
-    // Hidden files hold keys and settings; a page has no business with them, through a link neither.
+    // Hidden files may hold keys and settings: a page doesn't get them, not even through a link.
     if (!hiddenPathsOf(namesBelow(directory, real.path)).every((hidden) => shown.has(hidden))) return null;
     const facts = await stat(real.path).catch(() => null);
     return facts?.isFile() ? { path: real.path, size: facts.size } : null;

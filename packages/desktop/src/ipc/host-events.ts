@@ -1,11 +1,11 @@
 import type { Events, Stop, Window } from "@ostrel/shell/port";
 
-/** What the change of a window's workspace or conversation puts an end to. */
+/** What may end when a window changes its workspace or conversation. */
 export type Invalidation = "attachment-checks" | "context-menus" | "read-previews" | "knowledge";
 
 /**
- * What happens to windows and pages. Whoever keeps something for a window listens here and drops its own records,
- * so that windows know none of the features.
+ * What happens to windows and pages. A feature that keeps records for a window drops them on these events, so that
+ * `windows/` needn't know any feature.
  */
 export interface HostEventMap {
   /** A window of any kind was made; sent by `windows/` before its first document loads. */

@@ -90,7 +90,7 @@ it("notices after a wait that the window has moved on", () => {
 });
 
 describe("the workspace of a window", () => {
-  /** What each change puts an end to, in order. */
+  /** What each change ends, in order. */
   function recorded(run: (bindings: ReturnType<typeof setUp>["bindings"], id: number) => void): string[] {
     const { events, bindings, open } = setUp();
     const { id } = open().page;

@@ -2,7 +2,10 @@ import type { Sender, Window } from "@ostrel/shell/port";
 import type { TrustedSenders } from "./trusted-senders";
 import type { WindowBindings } from "./window-binding";
 
-/** Who asked, from where: what a request that waits compares after every wait. */
+/**
+ * The window, document and workspace that a request came from. Its handler checks after each `await` that they still
+ * hold.
+ */
 export interface Ownership {
   readonly window: Window;
   readonly directory: string;

@@ -10,8 +10,8 @@ export interface PageRequest {
 /**
  * One way into the host.
  * - "window": any frame of a trusted window. "main-frame": the window's own page, at its top.
- * - "own": the handler judges the sender itself (the recovery page, the login window).
- * - "message": one way and without a reply; the taker ignores whom it doesn't know.
+ * - "own": the handler checks the sender itself (the recovery page, the login window).
+ * - "message": one way and without a reply; the handler ignores unknown senders.
  */
 export type Channel =
   | {

@@ -26,7 +26,7 @@ export function createServerRecord(parts: {
 }): ServerRecord {
   const { engine, trust, bindings, isQuitting } = parts;
 
-  /** The main-frame gate speaks too: with its own words for a page that lost its trust. */
+  /** To be called after each `await`. Pages that have lost their trust get the window gate's own message. */
   const checkMainFrame = (request: PageRequest, owner: Ownership, message: string) => {
     if (isQuitting()) throw new Error(message);
     owner.check(message);

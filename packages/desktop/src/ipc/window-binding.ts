@@ -65,7 +65,7 @@ export function createWindowBindings(parts: {
     },
     setSession(pageId, value) {
       const bound = bindings.peek(pageId)?.session ?? null;
-      // Menus and checks end before the value is judged: the page has moved on in any case.
+      // Menus and checks end before the value is checked: the page has moved on in any case.
       if (value === null || value !== bound) changed(pageId, "attachment-checks", "context-menus");
       if (value !== null && !validSessionID(value)) throw new TypeError("invalid active session");
       if (value === null || value !== bound) changed(pageId, "read-previews");

@@ -7,9 +7,9 @@ import type { Environment } from "../util/environment";
 import { isAlive, sendSignal, waitForExit } from "../util/process";
 import { isKnowledgeReplyCode, KnowledgeError } from "./knowledge-error";
 
-/** Less than the pages wait, so that they hear what happened. */
+/** Shorter than the pages' own limit, so that they get the reason of a failure. */
 const OPERATION_TIMEOUT_MS = 30_000;
-/** The system asks the user. */
+/** Longer, since the system asks the user for access to the stored token. */
 const AUTHORIZATION_TIMEOUT_MS = 120_000;
 const TERMINATE_GRACE_MS = 1_500;
 const KILL_GRACE_MS = 1_000;
@@ -37,7 +37,7 @@ type KnowledgeBrowse =
       readonly revision?: string | undefined;
     };
 
-/** The operations of the engine's `knowledge` command. What they answer is checked by whoever uses it. */
+/** The operations of the engine's `knowledge` command. Their callers have to check the answers. */
 export interface KnowledgeCliView {
   credential(
     action: KnowledgeCredentialAction,
@@ -63,7 +63,7 @@ export interface KnowledgeCliBridge extends KnowledgeCliView {
 interface Request extends KnowledgeCall {
   readonly op: string;
   readonly fields?: Readonly<Record<string, unknown>>;
-  /** Stopped half-way, nobody can tell whether it took effect. */
+  /** The operation changes something: stopped half-way, it may have taken effect or not. */
   readonly writes?: boolean;
   readonly timeoutMs?: number;
 }

@@ -1,6 +1,6 @@
 import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 
-/** The engine takes no longer system text from here. */
+/** The longest system text that the engine takes from the host. */
 const MAX_CONTEXT_CHARS = 4_096;
 const MAX_NAME_CHARS = 80;
 

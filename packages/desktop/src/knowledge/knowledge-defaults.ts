@@ -5,7 +5,7 @@ import { asPlainRecord, isPlainRecord } from "@ostrel/protocol/records";
 import { readSmallFile, writeFileAtomic } from "../util/files";
 
 const MAX_FILE_BYTES = 4 * 1024 * 1024;
-/** The links changed last stay. */
+/** Beyond this number, the links that were changed longest ago are dropped. */
 const MAX_SESSIONS = 1_000;
 
 /** The project that a conversation is linked to. */
@@ -98,7 +98,7 @@ export function createKnowledgeDefaults({ directory }: { readonly directory: str
     } catch {
       // A damaged file holds nothing that can't be chosen again.
     }
-    // After a loss, versions kept elsewhere must not match by accident.
+    // After a damaged file the count begins at a number that no page can still hold from before.
     return state ?? { accountVersion: text ? Date.now() : 0, sessions: new Map() };
   };
   const read = async () => {

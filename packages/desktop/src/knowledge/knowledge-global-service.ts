@@ -37,7 +37,7 @@ const STORE_MESSAGE = "共享凭据存储暂不可用，请检查系统安全存
 const TOKEN_MESSAGE = "知识库当前不可用，请在设置中检查个人令牌";
 const TIMEOUT_MESSAGE = "读取超时，请稍后重试。";
 
-/** What the engine's codes mean to somebody who reads the answer. The pages know the English of these texts. */
+/** The user's texts for the engine's error codes. The pages have their English. */
 const MESSAGES: Readonly<Record<string, string>> = {
   credential_missing: "请先在设置中保存知识库个人令牌",
   credential_invalid: TOKEN_MESSAGE,
@@ -226,7 +226,7 @@ export function createKnowledgeGlobalService(parts: {
       const isCurrent = generation === input["generation"] && accountVersion === input["expectedAccountVersion"];
       if (!isCurrent || !profile) throw conflict();
       const sessions = new Map(current.sessions);
-      sessions.delete(id); // the last changed stands last
+      sessions.delete(id); // so that the link that was changed last comes last
       const { endpoint, actor } = profile;
       const binding = { endpoint, projectId, actorID: actor.id, accountVersion };
       return { ...current, sessions: sessions.set(id, { generation: generation + 1, binding }) };

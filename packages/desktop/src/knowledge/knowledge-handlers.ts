@@ -79,7 +79,7 @@ export function createKnowledgeHandlers(parts: {
           if (action === "save" || action === "delete") await knowledgeService.accountChanging();
           check();
           const result = await cli.credential(action, { token }, { directory, signal });
-          // The write stands, whether or not its page still listens.
+          // The token has been changed, whether or not the page still waits for the answer.
           if (action === "save") await knowledgeService.accountSaved(result);
           if (action === "delete") await knowledgeService.accountRemoved();
           check();
@@ -120,7 +120,7 @@ export function createKnowledgeHandlers(parts: {
       });
 
   return {
-    /** Any trusted frame reaches these; the first one judges the frame itself. */
+    /** Behind the window gate. `knowledge` itself also refuses inner frames. */
     windowHandlers: {
       async knowledge({ sender, window }: PageRequest, input: unknown): Promise<KnowledgeServiceReply> {
         if (!sender.mainFrame || sender.page.id !== window.page.id) {

@@ -2,7 +2,7 @@ import { isPlainRecord, stringOrEmpty } from "@ostrel/protocol/records";
 import { parseDirectory } from "../util/paths";
 import { KnowledgeError } from "./knowledge-error";
 
-/** Reads that views make by themselves, or that each prompt begins with, several at once: they stand in nobody's way. */
+/** Reads by views and at the beginning of each prompt. They exclude no other request, and none excludes them. */
 const FREE_ACTIONS = new Set<unknown>(["account-summary", "publication-status", "session-status"]);
 /** Steps of the send path: each conversation has its own, so that no prompt waits for another one's. */
 const SEND_ACTIONS = new Set<unknown>(["session-link", "prepare-context"]);
@@ -28,7 +28,7 @@ export function createKnowledgeRequestRegistry() {
   const abort = (pageId: number) => end(pageId, () => true);
 
   return {
-    /** The workspace of the request. A page that thinks of another one than its window's is refused. */
+    /** The workspace of the request. Fails if the page expects another one than its window has. */
     directory(_pageId: number, input: unknown, windowDirectory: string): string {
       const expected = isPlainRecord(input) ? input["expectedDirectory"] : undefined;
       if (expected !== undefined && parseDirectory(expected) !== windowDirectory) {
@@ -36,7 +36,7 @@ export function createKnowledgeRequestRegistry() {
       }
       return windowDirectory;
     },
-    /** Nothing while the window already runs such a request. */
+    /** Gives `undefined` while the window already runs a request of this kind. */
     start(pageId: number, input: unknown): AbortController | undefined {
       const requests = running.get(pageId) ?? new Set();
       const kind = kindOf(input);
@@ -51,7 +51,7 @@ export function createKnowledgeRequestRegistry() {
       if (requests?.size === 0) running.delete(pageId);
     },
     abort,
-    /** The user doesn't wait any longer; prompts on their way go on. */
+    /** Ends what the page no longer waits for; the requests of prompts go on. */
     cancelSettings: (pageId: number) => end(pageId, ({ kind }) => kind === "settings"),
     release(pageId: number): void {
       abort(pageId);

@@ -4,7 +4,7 @@ import type { KnowledgeCliView } from "./knowledge-cli";
 import { parseActor } from "./knowledge-defaults";
 import { KnowledgeError, knowledgeReply } from "./knowledge-error";
 
-/** Asks whose token this is. Nobody keeps it: neither the host nor the engine stores it. */
+/** Asks whose token this is. Neither the host nor the engine stores it. */
 export async function verifyKnowledgeNexilToken(input: unknown, cli: Pick<KnowledgeCliView, "credential">) {
   const reply = await knowledgeReply(async () => {
     const token = asPlainRecord(input)?.["token"];

@@ -236,7 +236,7 @@ describe("requests", () => {
         }),
     });
     const first = knowledge("project-list", { expectedAccountVersion: 0 });
-    // A view's own check of a publication is in nobody's way, nor is anything in its way.
+    // A view's check of a publication neither excludes other requests nor is excluded by them.
     expect(await knowledge("publication-status", { projectId: PROJECT.id })).toMatchObject({ code: "conflict" });
     expect(await knowledge("account-check", { expectedAccountVersion: 0 })).toMatchObject({ code: "busy" });
     expect(await knowledge("session-status", { sessionID: "ses_1" })).toMatchObject({ ok: true });

@@ -96,7 +96,7 @@ export function createKnowledgeWiring(parts: {
       await knowledgeCli?.dispose();
       knowledgeCli = null;
     },
-    /** The application goes on after all. */
+    /** An update wasn't installed after all, and the application goes on. */
     resumeKnowledgeCli() {
       knowledgeStopping = false;
     },

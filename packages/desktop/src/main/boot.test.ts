@@ -13,7 +13,7 @@ import { absentMembers, createChannels } from "./channels";
 import { createHost } from "./host";
 import { defaultWorkspace } from "./locations";
 
-// The host listens to its process; these belong to the test's own.
+// The host adds listeners for these to the process of the tests: they are removed after each test.
 const SIGNALS = ["SIGTERM", "SIGINT", "SIGHUP", "uncaughtException", "unhandledRejection", "exit"];
 let before: Map<string, Set<unknown>>;
 beforeEach(() => {

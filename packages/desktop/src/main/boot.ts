@@ -16,12 +16,12 @@ import { failStart } from "./start-failure";
 /** More than the pages' storage needs to open */
 const NEEDED_BYTES = 8 * 2 ** 20;
 
-/** A start that failed waits no longer than this for its record to leave. */
+/** How long a failed start waits until its report has been sent. */
 const FAILURE_REPORT_MS = 800;
 
-/** Often, since a machine that sleeps stops this clock, but not that of the files. */
+/** Often, since this timer stands still while the machine sleeps, but files grow older all the same. */
 const FOLDERS_TENDED_EVERY_MS = 3_600_000;
-/** Nothing of it is urgent, and the first page has better use for the machine. */
+/** Not at once, since it would slow down the start. */
 const FOLDERS_FIRST_TENDED_MS = 60_000;
 
 /** Makes the host's services and boots as soon as the shell is ready. */

@@ -100,7 +100,7 @@ export function createChannels(host: Host): Channel[] {
   ];
 }
 
-/** Bridge members without a channel in the table: the bridge leaves them out, and pages go their own way. */
+/** Bridge members without a channel in the table: the bridge leaves them out, and pages do without them. */
 export function absentMembers(channels: readonly Channel[]): string[] {
   const present = new Set<string>(channels.map(({ channel }) => channel));
   return Object.entries(CHANNELS)

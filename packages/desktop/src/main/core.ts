@@ -24,17 +24,17 @@ export interface HostOptions {
   readonly hostFolder: string;
 }
 
-/** What the application's life turns on. */
+/** How far the application's start and end have come. */
 export interface HostFlags {
-  /** The first window stands. Before that a second launch is remembered and an activation ignored. */
+  /** The first window is open. Before that a second launch is remembered and an activation ignored. */
   bootComplete: boolean;
   /** Nothing starts, restarts or hands out the engine any more, and no page is recovered. */
   isQuitting: boolean;
-  /** A close button closes, and hides no more. Only an installer that refuses turns it off again. */
+  /** Close buttons close their window instead of hiding it. Only a failed install sets this back. */
   allowWindowClose: boolean;
 }
 
-/** Where things are and who may ask: what every feature stands on. */
+/** What every feature needs: folders, facts, events, and the checks of who may ask. */
 export interface HostGround extends HostOptions {
   readonly flags: HostFlags;
   readonly facts: PackageFacts;

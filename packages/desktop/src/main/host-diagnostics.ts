@@ -51,7 +51,7 @@ export function createHostDiagnostics(parts: {
       try {
         return open().native(operation, code, extra);
       } catch {
-        return null; // what failed is told elsewhere; its record is a help, no more
+        return null; // the failure itself is reported elsewhere
       }
     },
   };

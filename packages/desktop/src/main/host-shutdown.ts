@@ -72,7 +72,7 @@ export function createHostShutdown(parts: {
     },
     recoverFromFailedInstall() {
       const wasHandedOver = coordinator.resetFailedInstall();
-      // A quit that had joined the install still stands.
+      // The user had quit the application, too, which it does all the same.
       if (flags.isQuitting) {
         shell.app.quit();
         return;

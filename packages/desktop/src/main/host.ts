@@ -60,7 +60,7 @@ export function createHost(options: HostOptions, bridgeEnvironment: () => Bridge
     version,
     ownedEngine() {
       const { engineOwned, engineUrl: url, engineVersion, enginePassword: password } = engine.state;
-      // It has told its version, so it answers.
+      // An engine whose version is known has answered a request.
       return engineOwned && url !== null && engineVersion !== null ? { url, password } : null;
     },
     isEngineOwned: () => engine.state.engineOwned,

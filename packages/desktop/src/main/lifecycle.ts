@@ -56,7 +56,7 @@ export function installLifecycle(host: Host, launches: SecondLaunches): void {
     host.knowledge.stopKnowledgeCli().catch(() => {}); // the clean-up has ended it already
     host.knowledge.dispose();
     diagnostics.current?.dispose().catch(() => {}); // the clean-up has written them already
-    // A quit that went round the coordinator: the signal leaves at once, nobody waits for the rest.
+    // For a quit that hasn't gone through the coordinator: the engine gets its signal, but its end isn't awaited.
     engine.stopOwnedEngine().catch(() => {});
   });
 
@@ -82,7 +82,7 @@ export function installLifecycle(host: Host, launches: SecondLaunches): void {
     process.exit(1);
   });
 
-  // A forgotten promise is a fault, but no reason to take the user's windows away.
+  // Only logged: a rejection that nothing handles is a fault, but no reason to close the user's windows.
   process.on("unhandledRejection", (reason) => console.error("unhandled rejection:", reason));
 
   process.on("exit", () => {

@@ -11,10 +11,10 @@ import type { Shell } from "@ostrel/shell/port";
 import { readHostSettings } from "../util/environment";
 import { failStart } from "./start-failure";
 
-/** Companies name a proxy for all addresses. Neither this process nor the engine reaches the other through it. */
+/** Where a proxy is set for all addresses, the host and the engine must still reach each other directly. */
 function keepLoopbackDirect(env: NodeJS.ProcessEnv): void {
   const name = env["no_proxy"] === undefined ? "NO_PROXY" : "no_proxy";
-  // With anything beside it the star would no longer mean all.
+  // "*" exempts all addresses, but only while it stands alone.
   if (env[name] !== "*") env[name] = [env[name], "localhost", "127.0.0.1"].filter(Boolean).join(",");
 }
 
@@ -24,7 +24,7 @@ async function start(): Promise<void> {
   try {
     await startIn(shell);
   } catch (error) {
-    // Most users see no terminal.
+    // In an error box, since most users see no terminal.
     await failStart(shell, error, { report: async () => null, cleanUp: async () => {} });
   }
 }
@@ -36,7 +36,7 @@ async function startIn(shell: Shell): Promise<void> {
   app.setDataFolder(dataFolder);
   app.setName(app.packaged ? "Orvane" : "Orvane Ostrel Dev");
 
-  // A second launch may come at any moment from here on; until the host stands it is only remembered.
+  // A second launch may come at any moment from here on. Until the host is ready, it is only remembered.
   const launches = { pending: false, serve: null as (() => void) | null };
   const onSecondLaunch = () => {
     if (launches.serve) launches.serve();

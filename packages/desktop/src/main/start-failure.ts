@@ -10,7 +10,7 @@ export async function failStart(
     readonly cleanUp: () => Promise<void>;
   },
 ): Promise<void> {
-  const failureId = await parts.report().catch(() => null); // the user hears of the start, not of its record
+  const failureId = await parts.report().catch(() => null); // a failed report mustn't hide the error itself
   console.error("boot failed:", error);
   const detail = `Orvane 启动失败\n\n${error instanceof Error ? error.stack || error.message : String(error)}`;
   const copied = await copyText(shell, detail);

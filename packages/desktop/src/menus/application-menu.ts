@@ -119,7 +119,7 @@ export function createApplicationMenu(parts: {
     fileMenu.track(applicationMenu);
   }
 
-  /** Ends when the menu closes: true; false when its window or page went away under it. */
+  /** Resolves once the menu has closed: with false if its window or page has gone, or the menu couldn't be shown. */
   function popupCascade(window: Window, at: Point): Promise<boolean> {
     const { page } = window;
     const menu = shell.menus.build(APP_MENUS.map((id) => entry(id, window)));
@@ -141,7 +141,7 @@ export function createApplicationMenu(parts: {
         try {
           menu.close();
         } catch {
-          // It went with its window.
+          // The menu has gone with its window.
         }
       };
       stops.push(

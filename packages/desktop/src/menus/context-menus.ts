@@ -84,7 +84,7 @@ export function createContextMenuController(parts: {
           try {
             menu?.close();
           } catch {
-            // It has closed by itself.
+            // The menu has closed by itself.
           }
         },
       };
@@ -179,7 +179,7 @@ export function createContextMenuController(parts: {
           settle(CANCELLED);
           timers.after(0, () => {
             shell.system.openExternal(link).catch(() => {
-              // No browser answers, and nobody waits for this menu.
+              // Without a browser nothing happens: this menu can't show an error.
             });
           });
         },
@@ -259,6 +259,6 @@ function isOwnerValid({ window, page, isCurrent }: MenuOwner): boolean {
   try {
     return window.alive && page.alive && isCurrent();
   } catch {
-    return false; // whoever can't be asked any more is gone
+    return false; // the window or the page has gone
   }
 }

@@ -73,7 +73,7 @@ export function createFileMenuController(parts: {
 
   function run(action: FileMenuAction, bound: Window | undefined): void {
     const target = targetOf(bound);
-    // The page may have changed its mind since the menu was drawn.
+    // The page may allow less since the menu was drawn.
     if (!isEnabled(action, target)) return;
     if (action === "new-window") {
       parts.openWindow(target).catch((error: unknown) => console.error("menu new window failed:", error));

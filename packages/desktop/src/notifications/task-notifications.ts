@@ -103,7 +103,7 @@ export function createTaskNotifications(parts: {
       // The count may have changed while the picture was drawn.
       if (count === taskNotificationUnreadCount) window.chrome?.setBadge(icon, count ? NOTICE_TEXTS.badge(count) : "");
     } catch {
-      // A badge is a help, never a reason to fail.
+      // The page may be gone. A missing badge does no harm.
     }
   }
 
@@ -115,7 +115,7 @@ export function createTaskNotifications(parts: {
     try {
       shell.app.setBadge?.(taskNotificationUnreadCount);
     } catch {
-      // Not every desktop shows one.
+      // Not every desktop shows a badge.
     }
   }
 

@@ -22,7 +22,7 @@ export function createApplicationIcons(parts: {
 }): ApplicationIcons {
   const { system, probes } = parts;
   const cacheFolder = path.join(parts.tempRoot ?? tmpdir(), ICON_FOLDER);
-  /** A machine has only so many applications; a missing icon is remembered too. */
+  /** Never emptied, since a machine has only so many applications. A missing icon is remembered, too. */
   const applicationIconCache = new Map<string, Promise<string>>();
 
   const fileIcon = (file: string) => system.icon(file).catch(() => "");

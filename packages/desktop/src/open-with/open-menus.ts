@@ -89,7 +89,7 @@ export function createOpenMenus(parts: {
       if (platform === "win32") {
         items.push({
           label: OPEN_WITH_TEXTS.otherApplication,
-          // It takes all that follows for the file's name, quotes too.
+          // Without quotes: `OpenAs_RunDLL` takes all that follows for the file's name.
           click: () => launch("rundll32.exe", ["shell32.dll,OpenAs_RunDLL", file], { verbatim: true }),
         });
       }

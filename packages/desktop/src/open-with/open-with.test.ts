@@ -130,7 +130,7 @@ it("shows the menu of a workspace file for the session on screen, and of one req
   menus.shown[2]?.choose("添加到聊天");
   expect(await third).toEqual({ shown: true, action: "add-to-chat" });
 
-  // The page copies the path itself then.
+  // Another program holds the clipboard here. After this answer the page copies the path itself.
   const fourth = rig.bridge.showFileContextMenu({ path: notes, sessionID: "ses_1", allowAddToChat: true });
   while (menus.shown.length === 3) await new Promise((resolve) => setImmediate(resolve));
   menus.shown[3]?.choose("复制路径");

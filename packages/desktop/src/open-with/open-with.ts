@@ -38,7 +38,9 @@ export interface OpenWithParts {
   readonly launch?: typeof launchDetached;
 }
 
-/** Of a menu that is only shown: nobody waits to hear that another program holds the clipboard. */
+/**
+ * For a menu whose choice isn't awaited: a click that fails, as when another program holds the clipboard, is ignored.
+ */
 const unwatched = (items: readonly MenuItem[]): MenuItem[] =>
   items.map((item) => {
     const { items: children, click } = item;

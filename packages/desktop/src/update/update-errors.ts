@@ -25,12 +25,12 @@ type AuthorizationCode =
   | "UPDATER_DISPOSED"
   | "UPDATER_CONFLICT";
 
-/** One text for all of them: what went wrong between host, engine and feed is nothing for a page. */
+/** One text for all of them: pages aren't told what went wrong between host, engine and feed. */
 export function authorizationError(code: AuthorizationCode = "UPDATER_BETA_UNAVAILABLE") {
   return withCode(code);
 }
 
-/** The same text with the code of a failure below. */
+/** The same text, with the code of the failure that has caused it. */
 export function withCode(code: string): Error & { readonly code: string } {
   return Object.assign(new Error("Update authorization is unavailable; check for updates again"), { code });
 }

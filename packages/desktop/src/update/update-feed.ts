@@ -16,7 +16,7 @@ export interface StableFeed {
 
 const isChannel = (channel: string) => UPDATE_CHANNEL_RE.test(channel) && !channel.startsWith("pack.");
 
-/** Without a name, a query or a fragment; plain http only on this machine and when the settings allow it. */
+/** An address without user name, query and fragment; plain http only on this machine and when the settings allow it. */
 function feedAddress(text: string, env: Environment): URL {
   const url = new URL(text);
   const isLocal = url.protocol === "http:" && LOOPBACK_HOSTS.has(url.hostname);

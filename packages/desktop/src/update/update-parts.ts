@@ -2,13 +2,15 @@ import type { UpdateState } from "@ostrel/protocol/update";
 import type { CancelToken, Updater } from "@ostrel/shell/port";
 import type { Environment } from "../util/environment";
 
-/** What the update controller does with the platform's updater; the simulation has the same face. */
+/** What the update controller uses of the platform's updater. The simulation has the same members. */
 export type SelfUpdater = Pick<
   Updater,
   "autoDownload" | "autoInstallOnAppQuit" | "allowPrerelease" | "checkForUpdates" | "downloadUpdate" | "on" | "off"
 >;
 
-/** Who looks after the application's update at the moment. */
+/**
+ * Controls the application's update: the controller, the coordinator of beta updates above it, or `unsupportedUpdater`.
+ */
 export interface UpdateOwner {
   getState(): UpdateState;
   checkForUpdates(): Promise<unknown>;

@@ -22,7 +22,7 @@ import type { SelfUpdater, UpdateOwner } from "./update-parts";
 const CONTEXT_TIMEOUT_MS = 25_000;
 const FIRST_TICK_MS = 5_000;
 const STABLE_TICK_MS = 5 * 60_000;
-/** Tickets of the beta feed live shortly. */
+/** Shorter than a ticket of the beta feed is valid. */
 const BETA_TICK_MS = 30_000;
 
 export interface CoordinatorParts {
@@ -100,7 +100,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
     try {
       token?.cancel();
     } catch {
-      // Its requests are refused from now on.
+      // The download ends all the same: its requests are refused from now on.
     }
     token = undefined;
     controller?.dispose();
@@ -152,7 +152,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
     }
   }
 
-  /** Somebody else has signed in: the choice was not theirs. */
+  /** Another account has signed in, which hasn't chosen beta updates. */
   async function forgetAccount(): Promise<void> {
     enabled = false;
     account = undefined;
@@ -190,7 +190,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
     }
   }
 
-  /** Holds what the platform's updater does, which may outlive its controller. */
+  /** Keeps the work of the platform's updater in `nativeWork` while it runs: it may outlive its controller. */
   async function native<T>(work: () => Promise<T>): Promise<T> {
     const mine = work();
     nativeWork = mine;
@@ -210,7 +210,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
     updater.allowPrerelease = false;
     updater.allowDowngrade = false;
     if (enabled) {
-      // Without an answer the public feed serves.
+      // Without an answer the public feed is used.
       const answer = await query(true, epoch).catch(() => null);
       requireCurrent(epoch);
       if (answer && isBetaContext(answer)) {
@@ -223,7 +223,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
         updater.allowDowngrade = false; // a new channel switches it on
       }
     }
-    // Parts of older releases lie outside the ticket.
+    // A differential download would also need files of older releases, and the ticket doesn't cover them.
     updater.disableDifferentialDownload = context !== null;
     updater.disableWebInstaller = true;
     const result = await native(async () => updater.checkForUpdates());
@@ -326,7 +326,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
   }
 
   async function tick(): Promise<void> {
-    // While a download waits for its authorization, another question would take that one's place.
+    // Not while a download waits for its authorization: a new `query` would abort that one.
     const isTransferring = state.status === "downloading" && nativeWork !== null;
     const isIdle = operation === null && nativeWork === null;
     const isUpdateInHand = ["downloaded", "downloading", "cancelling"].includes(state.status);
@@ -335,7 +335,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
       if (selected && (isIdle || isTransferring)) await requireAuthorization(generation);
       else if (!selected && isIdle && !isUpdateInHand) await checkForUpdates();
     } catch {
-      // The state tells.
+      // The failure is in the state.
     } finally {
       if (!isDisposed) schedule(enabled ? BETA_TICK_MS : STABLE_TICK_MS);
     }
@@ -350,7 +350,7 @@ export function createBetaUpdateCoordinator(parts: CoordinatorParts, timers: Tim
     return { ...beta };
   }
 
-  // The updater reports an error to whoever listens, and throws it where nobody does.
+  // Without any listener the updater would throw its errors.
   updater.on("error", () => {});
   state = getController().getState();
 

@@ -79,7 +79,7 @@ export function unsupportedReason(
   return readUpdateSettings(run.env).disabled ? "disabled" : undefined;
 }
 
-/** Stands where no update can be installed: it says so, and refuses everything. */
+/** For a run in which no update can be installed: its state says so, and it refuses everything. */
 export function unsupportedUpdater(reason: UnsupportedReason): UpdateOwner {
   const refuse = async () => {
     throw updaterError("UPDATER_UNSUPPORTED");
@@ -349,7 +349,7 @@ function supportedController(parts: ControllerParts, timers: Timers): UpdateOwne
 
   async function automaticCheck(): Promise<void> {
     const isFree = !work.isRunning && state.status !== "downloading" && state.status !== "downloaded";
-    if (isFree) await controller.checkForUpdates().catch(() => {}); // the state tells
+    if (isFree) await controller.checkForUpdates().catch(() => {}); // a failure is in the state
     if (!isDisposed) schedule(DEFAULT_AUTOMATIC_CHECK_INTERVAL_MS);
   }
 

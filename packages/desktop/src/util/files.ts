@@ -27,7 +27,7 @@ export async function writeFileAtomic(file: string, data: string | Uint8Array): 
 
 export interface FileContent {
   readonly content: Buffer;
-  /** Which very file it is: another one can take its name. */
+  /** These two identify the file: another one can take its name. */
   readonly dev: bigint;
   readonly ino: bigint;
 }

@@ -47,7 +47,7 @@ describe("paths", () => {
 });
 
 describe("files", () => {
-  it("writes whole files for their owner's eyes, or none", async () => {
+  it("writes whole files that only their owner can read, or none", async () => {
     using folder = freshFolder();
     const file = path.join(folder.path, "new", "file.json");
     await writeFileAtomic(file, "one");
@@ -103,7 +103,7 @@ describe("requests", () => {
     expect(loopbackOrigin(url)).toBe(origin);
   });
 
-  it("reach the engine with its password and directory, and follow nobody elsewhere", async () => {
+  it("reach the engine with its password and directory, and follow no redirect", async () => {
     const server = createServer((request, response) => {
       if (request.url === "/away") response.writeHead(302, { location: "http://example.org/" }).end();
       else response.end(JSON.stringify([request.headers.authorization, request.headers["x-orvane-directory"]]));

@@ -133,7 +133,7 @@ describe("a page that fails", () => {
       crash(window);
       await timers.advance(1_000);
     }
-    // Back to the session list: the session may be what the page can't bear.
+    // It comes back on the session list, since the session may be what makes it fail.
     const safe = "?recovered#/p/%2Ftmp%2Fa";
     expect(loads).toEqual([`250 ${safe}`, `1500 ${safe}`, `2750 ${safe}`, "3000 recovery"]);
     expect(recoveryText(window)).toContain("界面暂时无法显示");

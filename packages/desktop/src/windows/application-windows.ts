@@ -20,7 +20,7 @@ import { windowCloseAction } from "./window-close-policy";
 const HTML_PREVIEW_FRAME = "ostrel-html-preview";
 
 interface WindowRequest {
-  /** Which view the route opens: the front door, or the workspace's project. */
+  /** Which view the route opens: the home view, or the workspace's project. */
   readonly landing?: "desktop" | "project";
   readonly sessionID?: string;
   /** The directory is only the start-up default. */
@@ -52,7 +52,7 @@ export interface ApplicationWindowsParts {
   readonly guests?: NonNullable<WindowOptions["guests"]>;
   /** Runs for each application window before its page loads: menus, chrome, guests. */
   readonly attach?: (window: Window) => void;
-  /** Runs once the first document, or the recovery page, stands. */
+  /** Runs once the first document, or the recovery page, has loaded. */
   readonly loaded?: (window: Window) => void;
   readonly record?: RecordFailure;
   readonly timers?: Timers;
@@ -71,7 +71,7 @@ export interface ApplicationWindows {
     newWindow(request: PageRequest): Promise<true>;
     openSessionWindow(request: PageRequest, input: unknown): Promise<true>;
     getWindowState(request: PageRequest): WindowState;
-    /** For the gate "own": the recovery page is not trusted, its controller judges. */
+    /** Its gate is "own": the recovery page isn't trusted, and its controller checks the request. */
     recoveryReload(sender: Sender, ...values: unknown[]): true;
   };
 }

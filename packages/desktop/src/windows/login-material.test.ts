@@ -78,7 +78,7 @@ it("follows the system's settings and keeps the caption readable", () => {
   expect(look).toEqual({ material: "none", background: "#f8f8f8", overlay: "#f2f2f2" });
 });
 
-it("listens to the latest word of the document that stands", () => {
+it("obeys only the latest request of the current document", () => {
   const { window, ask, get } = setUp("linux");
   const { documentEpoch } = ask(2);
   const events = window.page.sent.length;

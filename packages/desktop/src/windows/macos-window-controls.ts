@@ -97,7 +97,7 @@ export function createMacOSWindowControls(parts: {
         return measured["buttons"].filter(isButtonFrame);
       }
     } catch {
-      // The configured places serve as well.
+      // Without measured frames the configured places are used.
     }
     const { x, y } = window.chrome?.buttons ?? FALLBACK_PLACE;
     return [0, 1, 2].map((index) => ({

@@ -35,13 +35,13 @@ ${support}
 </main></body></html>`;
 }
 
-/** What the page that the About windows belong to answers about its look; without one, what the system prefers. */
+/** Asks the page for its look, which the About windows share. Without an answer it is the system's. */
 export async function askPageLook(window: Window | null, script: string, systemIsDark: boolean): Promise<string> {
   try {
     const look = await window?.page.run(script);
     if (typeof look === "string" && look !== "") return look;
   } catch {
-    // A page that can't answer has no look to match.
+    // The page can't answer: the system's look is used.
   }
   return systemIsDark ? "dark" : "light";
 }

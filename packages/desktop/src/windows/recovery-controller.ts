@@ -17,7 +17,7 @@ export interface RecoveryController {
   readonly documentURL: string | null;
 }
 
-/** The recovery page is never trusted. Its one right is bound to its document and ends with its use. */
+/** The recovery page is never trusted. It may ask for its reload once, and only from its own document. */
 export function createRendererRecoveryController(parts: {
   readonly window: Window;
   readonly isTrustedRendererURL: (url: unknown) => boolean;

@@ -77,7 +77,7 @@ function createPauses(): () => Promise<void> | undefined {
   };
 }
 
-/** What it gives holds until its next call. */
+/** The next call overwrites the bytes that this one returns. */
 type FileReader = (file: string) => Uint8Array;
 
 /** Reads every file into the same memory: fresh memory for each would cost more than the reading. */

@@ -116,7 +116,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts): RendererRe
     }
   }
 
-  /** A hung process never takes the next document. */
+  /** A hung process would never load the next document: it is killed first. */
   async function replaceDocument(url: string): Promise<void> {
     if (isHung) {
       await new Promise<void>((resolve) => {

@@ -18,7 +18,7 @@ export function windowsTitleBarOverlay(theme: TitlebarTheme): Overlay {
 export function createWindowChromeHandlers(parts: {
   readonly platform: string;
   readonly theme: Pick<Theme, "dark" | "setSource">;
-  /** Colours the caption buttons; the login window's material has a say in it. */
+  /** Colours the caption buttons; they stay dark while the sign-in screen is translucent. */
   readonly loginMaterial: { titlebar(window: Window, theme: TitlebarTheme): void };
   readonly isApplicationWindow: (window: Window) => boolean;
   readonly hasCompactMacOSWindowControls: (window: Window) => boolean;

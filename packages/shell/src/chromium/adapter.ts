@@ -52,9 +52,12 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
   // A guest's browser has no display to take its colours from.
   const setGuestColours = (page: DrivenPage) => setColours(page, theme.dark ? "dark" : "light");
   theme.on("change", () => guests.pages().forEach(setGuestColours));
-  /** Another run of the application has the first profiles while its windows are open. */
+  /** The number of this run's profiles: above 1 if another run of the application was using the first ones. */
   let run = 1;
-  /** Its browser only writes down what the pages have stored: the next run waits for that. */
+  /**
+   * The application is quitting, and its browser still writes down what the pages have stored. Meanwhile another run
+   * waits for this profile instead of taking the next one.
+   */
   let isEnding = false;
   const profileFolder = (name: string) => join(app.dataFolder, run === 1 ? name : `${name}-${run}`);
   const windows = createWindows({
@@ -78,7 +81,7 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
       else if (report[0] === "menu-bar") menus.openApplicationMenu(window);
     },
     ready(window) {
-      // Its elements have gone with the old document.
+      // The elements of its guests have gone with the old document.
       guests.clear(window);
       window.page.tell("shortcuts", menus.shortcuts);
     },
@@ -98,7 +101,7 @@ export async function openChromiumShell(env: NodeJS.ProcessEnv = process.env): P
     },
   });
   const clipboard = createClipboard(() => {
-    // A page that came from memory, as that of the small windows, has none.
+    // Pages without a file, as those of the small windows, can't reach the clipboard.
     const able = windows.all().filter(({ page }) => page.url.startsWith("file:"));
     return (able.find(({ state }) => state.focused) ?? able.at(-1))?.page;
   });

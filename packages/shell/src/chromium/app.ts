@@ -116,7 +116,7 @@ export function createApp({ entry, env, ...parts }: AppParts): DrivenApp {
   };
 }
 
-/** As the desktop has set it for this user, else the usual name. */
+/** The user's downloads folder as the desktop has set it, else the one with the usual name. */
 export function downloadsFolder(env: NodeJS.ProcessEnv): string {
   const fallback = join(homedir(), "Downloads");
   if (process.platform !== "linux") return fallback;

@@ -6,7 +6,7 @@ import type { Commands, Events, TargetInfo } from "./protocol";
 /** A conversation with the browser itself or with one of its targets. */
 export interface Session {
   send<M extends keyof Commands>(method: M, ...params: ParamsOf<M>): Promise<Commands[M][1]>;
-  /** Sends a command whose failure doesn't matter: it fails only when the target has gone, which is told elsewhere. */
+  /** Sends a command whose failure doesn't matter: it fails only when the target has gone, which `ended` tells. */
   tell<M extends keyof Commands>(method: M, ...params: ParamsOf<M>): void;
   /** Any command of the protocol, for callers from outside this adapter. */
   command(method: string, params: object): Promise<unknown>;
@@ -33,9 +33,9 @@ export interface ProgramUser {
   env: NodeJS.ProcessEnv;
 }
 
-/** Only ends a browser that hangs: killed while it closes, one loses what its pages have just stored. */
+/** Long, since a browser that is killed while it closes loses what its pages have just stored. */
 export const CLOSE_GRACE_MS = 30_000;
-/** With this status a browser ends that was overtaken by another one of the same profile. */
+/** Exit status of a browser that finds its profile in use by another one. */
 const PROFILE_IN_USE = 21;
 
 interface Reply {
@@ -83,7 +83,7 @@ export function startBrowser(program: string, args: readonly string[], user?: Pr
     const ended = new Promise<void>((resolve) => {
       end = resolve;
     });
-    // The protocol's own description is the proof of these types: what comes through the pipe is Chromium's.
+    // Cast without a check: only Chromium writes to this pipe, and `protocol.ts` follows the protocol's description.
     const send: Session["send"] = (method, ...[params]) => request(id, method, params) as Promise<never>;
     const session: OpenSession = {
       send,
@@ -100,7 +100,8 @@ export function startBrowser(program: string, args: readonly string[], user?: Pr
           try {
             listener(value as never);
           } catch (error) {
-            // The host's own fault: it is told as such, and the other messages of the pipe still come.
+            // Thrown outside of this loop: the error is reported, and the other listeners and messages still get their
+            // turn.
             setImmediate(() => {
               throw error;
             });
@@ -160,7 +161,7 @@ export function startBrowser(program: string, args: readonly string[], user?: Pr
     running = false;
     for (const session of [...sessions.values()]) session.end();
   }
-  // The pipe ends first, also when the browser has been killed; without a pipe there is nobody to talk to.
+  // The pipe closes before the process exits, also when that was killed. Without a pipe the browser counts as ended.
   fromBrowser.on("close", finish);
   for (const stream of [toBrowser, fromBrowser]) stream.on("error", finish);
   const exited = new Promise<void>((resolve) => {

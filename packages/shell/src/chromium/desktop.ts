@@ -14,7 +14,7 @@ const PNG_START = Buffer.from([0x89, 0x50, 0x4e, 0x47]);
 
 // ---- clipboard
 
-/** The clipboard belongs to the browser, so a page has to reach it; without the focus it may not. */
+/** Only a page can reach the clipboard, and only with the focus, which is therefore emulated. */
 export function createClipboard(lastPage: () => DrivenPage | undefined): Clipboard {
   async function inPage(expression: string): Promise<unknown> {
     const page = lastPage();
@@ -90,7 +90,7 @@ async function openWithDesktop(target: string): Promise<string> {
   if (target.startsWith("-")) return "This is no address";
   const [program, args] = openerOf(target);
   const status = await new Promise<number | null>((resolve) => {
-    // On its own: what it opens outlives the application, and a Ctrl+C in the application's terminal.
+    // Detached: what it opens outlives the application, and a Ctrl+C in the application's terminal.
     const child = spawn(program, args, { stdio: "ignore", detached: true });
     child
       .once("exit", resolve)
@@ -198,10 +198,10 @@ export async function createNotifications(applicationName: () => string): Promis
     async show({ title, body, clicked, ended }) {
       const takesMarkup = (await askBus(SERVICE, "GetCapabilities")).includes("'body-markup'");
       const text = takesMarkup ? escapeMarkup(body) : body;
-      // The program takes a backslash for the start of a sign.
+      // The program takes a backslash for the start of an escape.
       const args = [`--app-name=${applicationName()}`, "--", title, text.replaceAll("\\", "\\\\")];
       const { status, output } = await runProgram(program, ["--wait", "--action=default=Open", ...args]);
-      // Older ones know no actions, and show nothing then.
+      // Older versions of the program know no actions, and show nothing then.
       if (status === 1) await runProgram(program, args);
       ended?.();
       if (output.trim() === "default") clicked?.();

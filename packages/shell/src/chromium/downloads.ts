@@ -46,7 +46,7 @@ export async function createDownloads({ browser, folder, dialogs, rules, source 
       if (path === null) settle(REFUSED);
       else if (!completed) settle({ completed: false, cancelled: false, path });
       else {
-        await mkdir(dirname(path), { recursive: true }); // nobody may have needed a downloads folder so far
+        await mkdir(dirname(path), { recursive: true }); // there may be no downloads folder yet
         await copyFile(file, path);
         settle({ completed: true, cancelled: false, path });
       }

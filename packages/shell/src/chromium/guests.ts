@@ -50,7 +50,10 @@ interface Shown {
   zoom: number;
   /** When the user, or the agent, last clicked or typed */
   actedAt: number;
-  /** Its events go to the element one after the other, each with the state that belongs to it */
+  /**
+   * Resolves when the element has got its events so far: they are sent one after the other, each with the state that
+   * belongs to it
+   */
   told: Promise<void>;
 }
 
@@ -89,9 +92,9 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       "--no-startup-window",
       "--remote-debugging-pipe",
       "--force-device-scale-factor=1",
-      // An error page that loads itself again would take the pane's own one away.
+      // Chromium's error page would load the address again, and the browser pane would lose its own error page.
       "--disable-auto-reload",
-      // Nobody could answer which screen to film: the page hears at once that it can't.
+      // No dialog can ask which screen to record: without the function a page learns at once that it can't.
       "--disable-blink-features=GetDisplayMedia",
       "--no-first-run",
       "--no-default-browser-check",
@@ -99,7 +102,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       ...(userAgent ? [`--user-agent=${userAgent}`] : []),
       ...(testRun ? [TEST_PORT] : []),
     ];
-    // Root's browser has no sandbox, and without one there are no guests: so somebody else runs it.
+    // Chromium has no sandbox when root runs it, and guests need one: so the user "nobody" runs it.
     const browser = await openBrowser(program, args, profile, book, root ? nobody(profile) : undefined);
     const ending = browser.ended.then(async () => {
       browsers.delete(partition);
@@ -181,7 +184,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     try {
       const browser = browserFor(partition);
       const come = book.expect(token, browser);
-      come.catch(() => {}); // heard below
+      come.catch(() => {}); // handled below
       // Only a new window takes a size: as a tab of the first guest's window, a second guest would never come.
       (await browser).tell("Target.createTarget", { url: `about:blank#${token}`, newWindow: true, ...FIRST_SIZE });
       const open = await come;
@@ -233,7 +236,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     );
     page.on("gone", ({ reason }) => {
       tell(guest, ["render-process-gone", { details: { reason } }]);
-      // Its next document comes from a new process, which has no stream yet.
+      // The next document comes from a new process, which has no picture stream yet.
       const stop = page.on("navigated", () => {
         stop();
         void resize(guest).catch(() => {}); // it is closing
@@ -241,7 +244,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     });
     session.on("Page.screencastFrame", async ({ data, metadata, sessionId }) => {
       const { width, height } = viewSize(guest);
-      // While a part of the page is photographed, that part may come alone.
+      // While a screenshot of a part of the page is taken, the stream may bring that part alone.
       const isWhole = metadata.deviceWidth === width && metadata.deviceHeight === height;
       if (isWhole) await guest.window.page.deliver("guest-picture", guest.element, data);
       session.tell("Page.screencastFrameAck", { sessionId });
@@ -285,14 +288,14 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     guest.page.load(url).catch(() => {}); // the event "failed" tells it
   }
 
-  /** Its page has gone by itself. */
+  /** For a guest whose page has gone by itself. */
   function end(guest: Shown): void {
     if (!guests.delete(guest)) return;
     guest.page.end();
     tell(guest, ["destroyed"]);
   }
 
-  /** Its element has gone. */
+  /** For a guest whose element has gone. */
   function close(guest: Shown): void {
     guests.delete(guest);
     guest.page.end();
@@ -300,7 +303,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     if (!target) return;
     const leave = () => target.tell("Page.close");
     leave();
-    // A page that is just getting its next document doesn't hear of it.
+    // Repeated, since a page that is just getting its next document misses the command.
     const again = setInterval(leave, CLOSED_AGAIN_MS);
     void target.ended.then(() => clearInterval(again));
   }
@@ -419,7 +422,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       return all.flatMap((result) => (result.status === "fulfilled" ? [result.value] : []));
     },
     async closeAll() {
-      // Closed first, they don't take the end of their browser for a crash.
+      // Closed first, the guests don't report the end of their browser as a crash.
       for (const guest of guests) close(guest);
       await Promise.all((await this.browsers()).map((browser) => browser.close()));
       await Promise.all(endings);
@@ -427,12 +430,12 @@ export function createGuests(parts: GuestParts): DrivenGuests {
   };
 }
 
-/** A guest begins as the blank page by whose address it was found. Nobody else needs to know of that. */
+/** Hides the token in the address of a guest's blank first page, by which `open` has found it. */
 function withoutToken(text: string): string {
   return text.replace(/^about:blank#g\d+$/, "about:blank");
 }
 
-/** It carries this process's number, so that a later run can remove what a killed one has left. */
+/** The folder's name has this process's number, so that a later run can remove what a killed one has left. */
 function temporaryProfile(root: boolean): string {
   // Root's own temporary folder may be closed to the user who runs the browser.
   const parent = root ? "/tmp" : tmpdir();
@@ -445,7 +448,7 @@ function temporaryProfile(root: boolean): string {
   return mkdtempSync(join(parent, `${start}${process.pid}-`));
 }
 
-/** The user that owns nothing, to run a browser with its sandbox for root. */
+/** The system's user "nobody", who runs the guests' browser for root. */
 function nobody(profile: string): ProgramUser {
   const entry = /^nobody:[^:]*:(\d+):(\d+):/m.exec(readFileSync("/etc/passwd", "utf8"));
   if (!entry) throw new Error("This machine has no user to run guests");

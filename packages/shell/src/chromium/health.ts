@@ -4,7 +4,9 @@ import type { Emitter } from "./emitter";
 
 const CHECK_MS = 5000;
 
-/** Asks a page for a sign of life again and again, and tells when it gives none and when it does so again. */
+/**
+ * Asks a page for a sign of life again and again. Emits "hung" when it gives none, and "responsive" when it does again.
+ */
 export async function watchHealth(session: Session, events: Emitter<PageEvents>): Promise<void> {
   let running = true;
   let crashed = false;
@@ -33,7 +35,7 @@ export async function watchHealth(session: Session, events: Emitter<PageEvents>)
       hung = running && !crashed && !asking;
       if (hung) events.emit("hung");
     }, CHECK_MS);
-    // It rejects when the page has gone or navigated meanwhile: either way it isn't hung.
+    // Rejects when the page has gone or navigated meanwhile: either way it isn't hung.
     await session.send("Runtime.evaluate", { expression: "1" }).catch(() => {});
     clearTimeout(late);
     if (hung && running) events.emit("responsive");

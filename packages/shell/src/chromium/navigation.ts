@@ -17,7 +17,7 @@ export interface NavigationParts {
 export interface Navigation extends Pick<Page, "load" | "guard"> {
   readonly url: string;
   readonly mainFrame: string;
-  /** Of the blank document that the page begins with: the host never hears of it */
+  /** Address of the blank document that the page begins with: the host never hears of it */
   readonly firstAddress: string;
   hasFrame(frameId: string): boolean;
   /** Asks the guard about an address for the main frame */
@@ -31,7 +31,7 @@ export interface Navigation extends Pick<Page, "load" | "guard"> {
   abort(): void;
 }
 
-/** Its files can be read by an application's page, so nothing from elsewhere may run in one. */
+/** What pages of the application are loaded from. They can read files, so no document from elsewhere may run in one. */
 const APPLICATION_ADDRESS = /^(file|data|about):/;
 
 export function createNavigation({ application, loopbackName, session, events }: NavigationParts): Navigation {
@@ -42,11 +42,11 @@ export function createNavigation({ application, loopbackName, session, events }:
   let firstAddress = "";
   /** How often the host has loaded something */
   let lastLoad = 0;
-  /** The host's own wish, which passes the guard once */
+  /** The address that the host is loading: it passes the guard, once */
   let hostAddress = "";
-  /** The document on its way: its first requests can come before the news that it stands */
+  /** The next document's address: its first requests can come before the news that it has replaced the present one */
   let nextUrl = "";
-  /** The loaders of the document that stands, and of the last one that has finished */
+  /** The loaders of the present document, and of the last one that has finished loading */
   let currentLoader = "";
   let loadedLoader = "";
   let waiting: { loader: string; settle(error?: NetError): void } | null = null;
@@ -112,7 +112,7 @@ export function createNavigation({ application, loopbackName, session, events }:
     }
   }
 
-  /** To another place in the document that stands. Chromium doesn't always tell, so the host's own moves come here too. */
+  /** Notes a move within the present document. Chromium doesn't always tell, so the host's own moves come here too. */
   function moved(address: string): void {
     if (url === address) return;
     url = address;
@@ -131,7 +131,7 @@ export function createNavigation({ application, loopbackName, session, events }:
     if (responseErrorReason || paused.responseStatusCode !== undefined) {
       target.tell("Fetch.continueRequest", { requestId });
     } else if (paused.resourceType === "Document") {
-      // Aborted, it leaves the page as it is.
+      // An aborted request leaves the page as it is.
       if (await mayLoad(paused)) target.tell("Fetch.continueRequest", { requestId });
       else refuse("Aborted");
     } else if (!mayRead(request.url)) refuse("AccessDenied");
@@ -208,7 +208,7 @@ export function createNavigation({ application, loopbackName, session, events }:
           { resourceType: "Document" },
           { resourceType: "Document", requestStage: "Response" },
           ...(application ? [{ urlPattern: "file://*" }] : []),
-          // A page of another local server, shown in a frame, goes its own way.
+          // Not for frames of other sites: the pages of another local server keep their addresses.
           ...(loopbackName && target === mainSession ? [{ urlPattern: "http://127.0.0.1:*" }] : []),
         ],
       });

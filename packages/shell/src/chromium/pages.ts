@@ -25,12 +25,12 @@ export interface PageOptions {
     setZoom(factor: number): Promise<void>;
     edit(command: string): void;
     acted(): void;
-    /** So many pixels of the view, in which the browser takes input, are one of the page */
+    /** How many pixels of the view, in which the browser takes input, make one of the page */
     viewScale(): number;
   };
   /** What a page's own world tells about anything but messages and navigation */
   heard(report: FromPage): void;
-  /** A new document can be told something now */
+  /** A new document takes messages from now on */
   ready?(): void;
   loopbackName?: string | undefined;
 }
@@ -63,7 +63,7 @@ export interface DrivenPage
 const OWN_WORLD = "shell";
 /** Whole characters, also those of two units */
 const MESSAGE_PIECE = /.{1,250000}/gsu;
-/** No policy holds these connections, so a document that is shown in a frame could send away what it holds. */
+/** No content policy covers these connections: a document that is shown in a frame could send out what it holds. */
 const NO_CALLS = "delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection;";
 
 let lastPageId = 0;
@@ -236,7 +236,7 @@ export function createPage(options: PageOptions): DrivenPage {
       return { answer: give(last, true) };
     };
     const sending = sent.then(sendAll);
-    sent = sending.catch(() => {}); // heard below
+    sent = sending.catch(() => {}); // handled below
     try {
       await (await sending).answer;
       return true;

@@ -7,7 +7,7 @@ export interface Ended {
 }
 
 const running = new Set<ChildProcess>();
-// Nobody would hear the answer to a question, or the click on a notice.
+// Closes open dialogs and notices: nothing would react to an answer or a click any more.
 process.on("exit", () => {
   for (const child of running) child.kill();
 });

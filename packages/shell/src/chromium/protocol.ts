@@ -124,7 +124,7 @@ export interface Events {
     request: { url: string };
     frameId: string;
     resourceType: string;
-    /** Set when the request has come back: then the pause is behind it */
+    /** Set when the response has arrived: the request is held a second time then */
     responseStatusCode?: number;
     responseErrorReason?: string;
     /** The request that was redirected to this one */

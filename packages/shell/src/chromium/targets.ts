@@ -15,7 +15,7 @@ export interface TargetBook {
   take(session: Session, target: TargetInfo, parent: Session): void;
   /** Waits for the page whose first address ends with the token */
   expect(token: string, browser: Promise<Browser>): Promise<OpenTarget>;
-  /** The page has this target, and what comes from it */
+  /** Gives a page this target, and the frames and windows that come from it */
   own(open: OpenTarget, page: DrivenPage): void;
 }
 
@@ -84,7 +84,7 @@ export function createTargetBook({ application }: { application: boolean }): Tar
   };
 }
 
-/** Of any kind: a shared one belongs to no page, and comes from the browser itself. */
+/** Lets a worker of any kind start. A shared one belongs to no page, and comes from the browser itself. */
 function resumeWorker(session: Session, application: boolean): void {
   session.tell("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
   if (application) {
@@ -120,7 +120,7 @@ export async function openBrowser(
       });
       return browser;
     } catch (error) {
-      // It has met a browser that is about to end, or it can't run at all.
+      // The browser has met another one that is about to end, or it can't run at all.
       await browser.close();
       if (browser.failed || Date.now() > deadline) throw error;
     }

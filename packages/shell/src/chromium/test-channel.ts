@@ -70,7 +70,7 @@ interface Actions extends Omit<ShellTest, "answer" | "notes" | "clickNote"> {
 /** When the test has died, the application has this time to end in its usual order. */
 const QUIT_WAIT_MS = 10_000;
 
-/** Only a parent that has set the variable and holds Node's channel gets a test run; null otherwise. */
+/** True only if the parent process has set the variable and holds Node's channel. */
 export function isTestRun(env: NodeJS.ProcessEnv): boolean {
   return env["OSTREL_SHELL_TEST"] === "1" && process.send !== undefined;
 }

@@ -3,7 +3,7 @@ import { isRunning } from "./programs";
 import { type FromHost, type ShellTest, shellTestOver, type ToHost } from "./test-channel";
 
 export interface TestRun {
-  /** Of the browser with the application's windows, once the first one opens; for `chromium.connectOverCDP` */
+  /** Address of the browser with the application's windows, once the first one opens; for `chromium.connectOverCDP` */
   address(): Promise<string>;
   /** The same of the guests' browser, once one runs */
   guestsAddress(): Promise<string>;

@@ -19,7 +19,7 @@ export interface Machine {
 }
 export interface WindowParts {
   machine: Machine;
-  /** Of the application */
+  /** The application's name */
   name(): string;
   /** The folder of the browser's profile, which is this run's own until it is released */
   takeProfile(): Promise<{ folder: string; release(): void }>;
@@ -29,7 +29,7 @@ export interface WindowParts {
   messages: MessageRouter;
   /** What a page tells about menus, keys, theme and guests */
   heard(window: DrivenWindow, report: FromPage): void;
-  /** A new document stands in the window */
+  /** The window has a new document */
   ready(window: DrivenWindow): void;
   opened(window: DrivenWindow): void;
   started(browser: Browser, profile: string): void;
@@ -63,14 +63,14 @@ const STEP = 32;
 
 export function createWindows(parts: WindowParts): DrivenWindows {
   const { machine } = parts;
-  // Every page believes that it has the focus then, so this adapter decides.
+  // In such a run every page believes that it has the focus, so this adapter decides which one has it.
   const ownFocus = machine.headless || machine.testRun;
   const windows: DrivenWindow[] = [];
   const book = createTargetBook({ application: true });
   let running: Promise<Browser> | null = null;
-  /** Of the last browser */
+  /** The profile folder of the last browser */
   let profile = "";
-  /** The last browser has its profile until its process has gone */
+  /** Resolves once the last browser's process has ended, and its profile is free */
   let ending: Promise<unknown> = Promise.resolve();
   let focused: Page | null = null;
   let lastToken = 0;
@@ -120,7 +120,7 @@ export function createWindows(parts: WindowParts): DrivenWindows {
     const earlier = running;
     running ??= start(command);
     const come = book.expect(token, running);
-    come.catch(() => {}); // heard below, perhaps only after another wait
+    come.catch(() => {}); // handled below, perhaps only after another wait
     let handOver: Browser | undefined;
     if (earlier && headless) {
       const { width, height } = options;
@@ -196,14 +196,14 @@ export function createWindows(parts: WindowParts): DrivenWindows {
         return; // the window is closing
       }
       size = { width: Math.round(width * page.zoom), height: Math.round(height * page.zoom) };
-      // The browser frames every window: where none is wanted, the page was measured for the whole size.
+      // Chromium gives every window a frame. Where none is wanted, the height is meant for the page alone.
       const missing = options.height - size.height;
       if (options.frame === "none" && missing > 0) change({ height: (bounds.height ?? options.height) + missing });
       tellState();
     }
 
     let told = "";
-    /** After a change, if it is one */
+    /** Reports the window's state if it has changed */
     function tellState(): void {
       const { state } = window;
       const text = JSON.stringify(state);
@@ -357,7 +357,7 @@ function browserCommand({ machine, name }: WindowParts, first: readonly string[]
     // Each window calls the engine by a name of its own; nothing but this machine may answer to it.
     `--host-resolver-rules=MAP *.localhost 127.0.0.1${testRun ? NOTHING_OUTSIDE : ""}`,
     "--disable-backgrounding-occluded-windows",
-    // A window is never made, only heard of, as in Electron.
+    // A blocked popup wouldn't be reported to the host, which refuses them all itself, as in Electron.
     "--disable-popup-blocking",
     "--test-type",
     "--no-first-run",

@@ -49,7 +49,7 @@ export async function openElectronShell(): Promise<Shell> {
   // Loaded only here: in plain Node.js this import would start a download.
   const electron = await import("electron");
   const { app, BrowserWindow, clipboard, dialog, ipcMain, nativeImage, nativeTheme, session, webContents } = electron;
-  // Each window keeps an event stream to the engine open; six connections would be all.
+  // Each window keeps an event stream to the engine open, and Chromium allows only six connections to one host.
   app.commandLine.appendSwitch("ignore-connections-limit", "127.0.0.1");
   const picture = (icon: string | undefined) => (icon ? nativeImage.createFromDataURL(icon) : null);
 
@@ -150,7 +150,7 @@ export async function openElectronShell(): Promise<Shell> {
           const folder = join(app.getPath("userData"), run === 1 ? "electron" : `electron-${run}`);
           // On a disk that takes no claims each run counts as the only one.
           if ((await claimFolder(folder).catch(() => undefined)) === null) continue;
-          // The first one's stays where it has always been.
+          // The first run's storage stays in the data folder itself, as in earlier versions.
           if (run > 1) app.setPath("sessionData", folder);
           return;
         }
@@ -315,7 +315,7 @@ export async function openElectronShell(): Promise<Shell> {
         return response === 0;
       },
     },
-    // The question makes this process known to Windows under its identifier of that moment, for good.
+    // Asked late: `isSupported()` registers this process with Windows under the identifier that it has then, for good.
     get notifications() {
       return electron.Notification.isSupported() ? notifications : undefined;
     },

@@ -20,7 +20,7 @@ export function pageOf(contents: WebContents): Guest {
   watchComposing(contents);
   contents.on("did-navigate", () => documents.set(contents, (documents.get(contents) ?? 0) + 1));
   contents.on("frame-created", (_event, { frame }) => {
-    // It comes again with each new process of the frame, which may have renamed itself by then.
+    // The event comes again with each new process of the frame, which may have renamed itself by then.
     if (frame && !frameNames.has(frame.frameTreeNodeId)) frameNames.set(frame.frameTreeNodeId, frame.name);
   });
   // Electron tells the end of the browser's error page like that of any document.

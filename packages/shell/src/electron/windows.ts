@@ -66,9 +66,10 @@ export function createWindow(
       },
       guest: (take) =>
         listen(contents, "did-attach-webview", (_event, guest: WebContents) => {
-          // Sites see the plain engine.
+          // Takes Electron's name out of the user agent that sites see.
           guest.setUserAgent(guest.getUserAgent().replace(/ Electron\/\S+/, ""));
-          // The key that leads out of a guest is the page's, which doesn't see what is pressed in there.
+          // Ctrl+F6 (⌘F6 on macOS) leads out of a guest. The page handles it, but hears no keys of its guests: so it is
+          // sent there.
           guest.on("before-input-event", (event, { type, key, control, meta }) => {
             if (type !== "keyDown" || key !== "F6" || !(process.platform === "darwin" ? meta : control)) return;
             event.preventDefault();

@@ -8,8 +8,8 @@ const LOGOUT_TIMEOUT_MS = 30_000;
 const superseded = () => new DOMException("Logout superseded", "AbortError");
 
 /**
- * Signs the account out. Rejects when it fails, takes too long, or another sign-in or sign-out begins. With a session
- * of the workspace it also works on engines that only know the command.
+ * Signs the account out. Rejects when it fails, takes too long, or another sign-in or sign-out begins. Older engines
+ * know only the command, which needs a session of the workspace.
  */
 export async function logoutAccount(
   runtime: EngineRuntime,

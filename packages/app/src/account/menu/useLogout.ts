@@ -4,7 +4,7 @@ import { useLatest } from "../../ui/layers";
 import { onPageEvent } from "../../util/pageEvents";
 import { logoutAccount } from "./logout";
 
-/** The detail itself is what the shell reads: whether a sign-out runs. */
+/** Tells the shell whether a sign-out is running: the event's `detail` is that flag. */
 function reportBusy(isBusy: boolean): void {
   window.dispatchEvent(new CustomEvent("ostrel:file-menu-logout-busy", { detail: isBusy }));
 }
@@ -24,7 +24,10 @@ export interface Logout {
   readonly run: () => void;
 }
 
-/** Signs out from the account menu and from the File menu. Another workspace ends its tie to a sign-out that runs. */
+/**
+ * Signs out from the account menu and from the File menu. When the window goes to another workspace, it stops waiting
+ * for a sign-out that is running.
+ */
 export function useLogout(options: LogoutOptions): Logout {
   const runtime = useRuntime();
   const { directory } = options;

@@ -116,7 +116,7 @@ function ThemeSwatches({ records, writers }: SettingsSectionProps) {
   const choose = (theme: ThemeSetting) => {
     recordManualThemeChoice(theme);
     const hasChanged = writers.write({ theme });
-    // The day's choice may be new even where the theme is the same.
+    // The choice for today may be new even if the setting is the same: the theme must be applied again.
     if (!hasChanged) sendPageEvent("ostrel:settings-changed");
     writers.reload();
   };
@@ -131,7 +131,7 @@ function ThemeSwatches({ records, writers }: SettingsSectionProps) {
             value={value}
             checked={settings.theme === value}
             onChange={() => choose(value)}
-            // The chosen one changes nothing, but counts as chosen by hand.
+            // A click on the chosen theme causes no change event, but counts as a choice for today.
             onClick={() => settings.theme === value && choose(value)}
           />
           <ThemePreview theme={value === "system" ? resolveThemeName(value, isDark, settings) : value} />

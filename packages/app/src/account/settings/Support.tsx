@@ -28,7 +28,7 @@ function useOstrelVersion(): string | undefined {
       ?.getVersion?.()
       .then(
         ({ ostrel }) => isWanted && setVersion(ostrel?.trim() || undefined),
-        // Then the row isn't there.
+        // Without an answer the version isn't shown.
         () => {},
       );
     return () => {

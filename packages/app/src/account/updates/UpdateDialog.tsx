@@ -26,7 +26,7 @@ export interface ShownRelease {
 
 interface RestartGate {
   readonly count: number | undefined;
-  /** Impatient presses were meant for the button that stood there before the question. */
+  /** The question has only just appeared: a press may still be meant for the button that was there before. */
   readonly isNew: boolean;
 }
 
@@ -35,7 +35,7 @@ export interface UpdateDialogProps {
   /** Nothing until the host has answered. */
   readonly version: Partial<VersionInfo> | undefined;
   readonly details: ShownRelease | undefined;
-  /** Asks before the restart; `count` is missing when nobody knows what runs. */
+  /** Asks before the restart; `count` is missing when it isn't known what runs. */
   readonly restartGate: RestartGate | undefined;
   readonly activityPending: boolean;
   readonly canCancel: boolean;
@@ -179,7 +179,7 @@ export function UpdateDialog(props: UpdateDialogProps) {
       data-testid="update-dialog"
       data-phase={phase}
       width={480}
-      // The focus stays with "Keep working", too.
+      // A press beside the dialog must not take the focus from "Keep working" either.
       backdrop={{ onMouseDown: (event) => restartGate?.isNew && event.preventDefault() }}
       onClose={onClose}
       actions={
@@ -253,7 +253,7 @@ const onFirstClick =
     if (detail <= 1) act();
   };
 
-/** A second Enter was meant for the button before. */
+/** `moveFocus` ignores a second Enter, which was meant for the button before. */
 const takeFocus = (button: HTMLElement | null) => {
   if (button) moveFocus(button);
 };

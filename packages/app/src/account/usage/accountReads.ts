@@ -23,7 +23,7 @@ export interface AccountReadScope {
 export interface BoundReadScope {
   readonly scope: AccountReadScope;
   readonly generation: number;
-  /** The same, and the directory still belongs to the same account. */
+  /** Nobody has signed in or out since, and the directory still belongs to the same account. */
   current(): boolean;
 }
 
@@ -87,7 +87,8 @@ export function createAccountCache<T>(): (bound: BoundReadScope, read: AccountRe
     const cache = cacheOf(bound.scope);
     const now = Date.now();
     for (const [each, { flight, at }] of [...cache]) if (!flight && now - at >= CACHE_MS) cache.delete(each);
-    // What was read for the account before stays unread, even if the same one comes back.
+    // The key holds the generation: what was read before the account changed isn't used again, even if the same account
+    // comes back.
     const ownKey = `${bound.generation}:${key}`;
     const known = cache.get(ownKey);
     if (known?.flight) return known.flight;

@@ -34,7 +34,7 @@ export interface ModelQuotaRow {
   readonly limitPoints: number | null;
   /** Of the strong models: their share of the plan. */
   readonly maxPercent: number | null;
-  /** The plan's balance is what holds the strong models down. */
+  /** The strong models are limited by the plan's balance, not by their own. */
   readonly limitedByTotal: boolean;
   readonly resetAt: string | null;
 }

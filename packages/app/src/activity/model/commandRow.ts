@@ -12,7 +12,7 @@ import type { ActivityStatus } from "./items";
 
 const MAX_COMMAND_CHARS = 160;
 
-/** The command ran, and said no: that is an answer, not a broken tool. */
+/** The command ran, and ended with a failure code: that is a result, not a broken tool. */
 export function isUnsuccessfulExit(part: ToolPart): boolean {
   const { status, metadata } = toolFields(part);
   const isReportedFailure = metadata["status"] === "failed" || metadata["status"] === "error";

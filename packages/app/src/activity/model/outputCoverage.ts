@@ -71,7 +71,7 @@ function remoteExitCode(part: ToolPart, { exit }: PlainRecord): number | undefin
   return (status === "completed" || status === "error") && Number.isSafeInteger(exit) ? Number(exit) : undefined;
 }
 
-/** Worth a word beside the call's title. */
+/** Whether there is something to add beside the call's title. */
 export function hasOutputSummary(coverage: ToolOutputCoverage | undefined): coverage is ToolOutputCoverage {
   if (!coverage) return false;
   const { omittedCodeUnits, outputPath, process, outputState } = coverage;
@@ -120,7 +120,7 @@ export interface BackgroundOutputReadGroup {
   readonly parts: readonly ToolPart[];
   readonly status: ActivityStatus;
   readonly readCount: number;
-  /** Reads that somebody should look at. */
+  /** Reads that failed, were cut off, or whose end isn't known. */
   readonly attentionCount: number;
 }
 

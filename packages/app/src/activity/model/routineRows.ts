@@ -42,7 +42,7 @@ import {
 
 const TOOL_STATE_STATUSES = ["completed", "error", "running", "pending"] as const;
 
-/** The engine's word, where it is a known one. */
+/** The engine's status, or "unknown" for one that the page doesn't know. */
 function normalizeToolStateStatus(status: string | undefined): ActivityStatus {
   return TOOL_STATE_STATUSES.find((known) => known === status) ?? "unknown";
 }

@@ -68,7 +68,7 @@ export interface ShellRunGroup {
   readonly displayOutcome: ShellRunOutcome;
   readonly attemptCount: number;
   readonly resolvedFailureCount: number;
-  /** It failed, and works now. */
+  /** The command failed before, and works now. */
   readonly resolved: boolean;
 }
 

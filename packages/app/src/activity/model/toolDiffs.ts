@@ -53,7 +53,7 @@ const MAX_PATCH_TOTAL_BYTES = 1024 * 1024;
 
 const encoder = new TextEncoder();
 
-/** UTF-8 has at least one byte for a code unit, so most long texts need no counting. */
+/** Only counts texts that may be within the limit: a text has at least as many bytes as code units. */
 function byteLength(text: string, limit: number): number {
   return text.length > limit ? text.length : encoder.encode(text).byteLength;
 }

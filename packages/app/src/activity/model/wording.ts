@@ -275,7 +275,7 @@ interface ToolCall {
   readonly tool: string;
   readonly part: ToolPart;
   readonly view: ToolView | undefined;
-  /** The engine's word. */
+  /** The status as the engine gives it. */
   readonly status: string;
 }
 

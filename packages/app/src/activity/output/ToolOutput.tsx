@@ -22,7 +22,7 @@ import { classifySearchToolError } from "../model/searchErrors";
 import { ActivityListRow, ActivityPayload } from "../rows/ActivityRows";
 import "./ToolOutput.css";
 
-/** What a call was given and what came back, without secrets, and honest about what is missing. */
+/** What a call was given and what came back, without secrets, and with a note where something is missing. */
 
 const PROCESS_KEYS = {
   running: "toolOutput.processRunning",

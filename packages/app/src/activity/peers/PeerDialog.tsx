@@ -174,7 +174,7 @@ function usePeerDialog({ directory, sessionID }: PeerDialogProps) {
         await openPeerSourceSession(runtime, directory, targetID);
         return true;
       } catch {
-        // Why matters less than that it can't be opened now.
+        // The reason isn't shown: it wouldn't help the user.
         setError("目标对话暂时无法打开");
         return false;
       }

@@ -108,7 +108,7 @@ export function PeerToolCard({ part, directory, waitingApproval }: PeerToolCardP
     try {
       await openPeerSourceSession(runtime, directory, targetID);
     } catch {
-      // Why matters less than that it can't be opened now.
+      // The reason isn't shown: it wouldn't help the user.
       setHasOpenFailed(true);
     }
   };

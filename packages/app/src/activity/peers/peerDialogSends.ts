@@ -52,7 +52,7 @@ export interface PeerSendOutcome {
   readonly error?: string;
 }
 
-/** Sends once; whichever dialog is open for the conversation hears how it went. */
+/** Sends once. The result is shown in the dialog that is open for the conversation by then. */
 export async function sendPeerDialogMessage(
   runtime: EngineRuntime,
   directory: string,

@@ -33,7 +33,7 @@ export interface ContinuousTurnActivityProps extends DisclosurePolicyProps {
   readonly showLiveFallback?: boolean | undefined;
   /** One status for a task that goes on over several turns. */
   readonly consolidated?: boolean | undefined;
-  /** The steps don't fold yet: somebody reads them. */
+  /** The reader is at the steps: they don't fold yet. */
   readonly keepsOpen?: boolean | undefined;
   readonly taskLabel?: string | undefined;
   /** Another line of the conversation already says what goes on. */
@@ -167,7 +167,8 @@ interface WaitLineProps {
 function WaitLine({ wait, status, scope }: WaitLineProps) {
   const signal = wait.kind === "progress" ? wait.model : undefined;
   const { signalAt = 0, retry = false, stopping = false } = signal ?? {};
-  // What the agent does stands in its steps: here only whether it waits. Kept, so that the line renders by itself.
+  // The steps say what the agent does, this line only whether it waits. The same object is kept, so that the line
+  // renders by itself.
   const model = useMemo(() => ({ signalAt, retry, stopping }), [signalAt, retry, stopping]);
   if (wait.kind === "status") return status;
   return wait.kind === "text" ? <span>{wait.text}</span> : <ProgressStatusText model={model} scope={scope} />;

@@ -102,7 +102,7 @@ function waitLine(input: TurnActivityInput, status: ActivityStatus, isSettled: b
   return { kind: "text", text: isWaiting ? liveStatus : translate("shell.waitingModel") };
 }
 
-/** Without steps there may be nothing worth a line. */
+/** Whether a turn without steps gets no line at all. */
 function isSilent(input: TurnActivityInput, status: ActivityStatus, isSettled: boolean, hasProblem: boolean): boolean {
   if (isSettled && (status === "completed" || input.problemElsewhere)) return true;
   if (input.currentStatusElsewhere && !hasProblem && status !== "waiting-approval") return true;

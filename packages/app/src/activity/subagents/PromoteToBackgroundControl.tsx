@@ -21,7 +21,7 @@ export interface PromoteToBackgroundControlProps {
   readonly pendingQuestions: number;
 }
 
-/** Another task starts afresh. */
+/** The key gives another task a state of its own. */
 export function PromoteToBackgroundControl(props: PromoteToBackgroundControlProps) {
   const { task, directory, parentSessionID } = props;
   return task ? (

@@ -85,7 +85,7 @@ function useTranscript(
         const entries = await fetchSubagentTranscript(transport, directory, sessionID, controller.signal);
         if (!controller.signal.aborted) setState({ phase: "ready", entries });
       } catch {
-        // Why matters little here: the reader can try again, and the next look does so by itself.
+        // The reason isn't shown: the reader can try again, and the next poll does so by itself.
         if (!controller.signal.aborted) setState({ phase: "error" });
       } finally {
         isReading = false;

@@ -186,7 +186,10 @@ function FullCard(props: SubagentTaskCardProps & FormProps) {
 
 const FOCUS_SHOWN_MS = 1600;
 
-/** Somebody asked to see this task: now, or before its card was there. */
+/**
+ * Scrolls to the card and marks it for a moment when another view asks to show its task, or has asked before the card
+ * was there.
+ */
 function useTaskFocus(card: { readonly current: HTMLElement | null }, taskID: string | undefined): boolean {
   const [isFocused, setIsFocused] = useState(false);
   useEffect(() => {

@@ -39,7 +39,7 @@ test("a picture that the agent sends is fetched from elsewhere only when it is p
   await expect.poll(shown).toEqual([own]);
   await page.getByRole("button", { name: "1" }).click();
   await expect.poll(shown).toEqual(addresses.slice(0, 2));
-  // As a row that comes back into view.
+  // Drawn anew, like a row that comes back into view.
   show("again");
   await expect.poll(() => place.querySelectorAll("button").length).toBe(2);
   expect(shown()).toEqual(addresses.slice(0, 2));

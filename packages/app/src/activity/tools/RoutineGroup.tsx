@@ -79,7 +79,7 @@ export interface RoutineActivityGroupProps extends GroupScope {
   readonly children?: ReactNode;
   /** A run of steps of all kinds. */
   readonly batch?: boolean | undefined;
-  /** Its rows stand below a line of their own already. */
+  /** The rows already stand below a line that titles them. */
   readonly titled?: boolean | undefined;
 }
 
@@ -110,7 +110,7 @@ function countCalls(views: readonly ThreadPartItem[]): number {
   }, 0);
 }
 
-/** Below stands the prompt with the call that waits: so this names the edits it follows. */
+/** The card with the waiting call stands below the group, so the title names the edits before that call. */
 function waitingTitle({ views, waitingToolReferences }: RoutineActivityGroupProps): string {
   const calls = flattenViewParts(views).filter((part) => isWaitingToolPart(part, waitingToolReferences));
   const isQuestion = calls.every(({ tool }) => normalizeToolName(tool) === "question");
@@ -144,7 +144,7 @@ interface GroupModel {
   readonly title: string;
   readonly isTitleLive: boolean;
   readonly count: number;
-  /** All that failed are commands that ran and said no. */
+  /** Only commands failed, and they ran and ended with a failure code. */
   readonly exitOnly: boolean;
 }
 
@@ -158,7 +158,7 @@ function routineGroupModel(props: RoutineActivityGroupProps): GroupModel {
   const failed = parts.filter((part) => resolveToolStatus(part) === "error");
   const exitOnly = failed.length > 0 && failed.every(isUnsuccessfulExit);
   const thinks = thinkingLabel !== undefined && active;
-  // A command that said no is no reason to hide what goes on after it.
+  // The failure code of a command doesn't hide what goes on after it.
   const present = isWaiting ? "waiting-approval" : thinks ? "running" : running[0]?.status;
   const status = combined === "error" && !exitOnly ? combined : (present ?? combined);
   const liveTitle =
@@ -216,11 +216,11 @@ export function RoutineActivityGroup(props: RoutineActivityGroupProps) {
   const beforeToggle = useContext(DisclosureBeforeToggleContext);
   const [first, ...others] = views;
   const isOnlyCommand = batch && others.length === 0 && first?.type === "terminal-activity" && first.items.length === 1;
-  /** Its own line says all that a line above it could. */
+  /** The group's only row says all that a line above it could. */
   const isOneLine = isOnlyCommand || props.titled === true;
   const beforeRowToggle = (toggle: HTMLElement) => {
     beforeToggle?.(toggle);
-    // Once other calls join it, it must still be open.
+    // When other calls join the row, the group that they form must be open, too.
     if (isOneLine) policy.onDisclosurePolicyChange(toggle.ariaExpanded === "true" ? "auto" : "user-open");
   };
   const rows = (
@@ -328,7 +328,7 @@ function Step({ inputs, render }: StepProps) {
   return useKeyed(inputs, render);
 }
 
-/** A part that grows keeps its record. */
+/** What changes while a part grows: the part itself stays the same object. */
 function contentOfView(view: ThreadPartItem): readonly unknown[] {
   if (view.type === "text" || view.type === "reasoning") return [view.id, view.part.text, view.part.time?.end];
   return [view.id, ...("part" in view ? [view.part] : viewToolParts(view))];

@@ -7,7 +7,7 @@ import type { ActivityStatus } from "../model/items";
 export interface TodoEntry {
   readonly id: string;
   readonly content: string;
-  /** The engine's word. */
+  /** The status as the engine gives it. */
   readonly status: string;
 }
 

@@ -34,7 +34,7 @@ export function useCloudTasks(): CloudTaskStoreState {
   return useStoreValue(store);
 }
 
-/** The same, and the store keeps the workspace's tasks up to date while the view is on show. */
+/** `useCloudTasks`, while the store also keeps the workspace's tasks up to date. */
 export function useAttachedCloudTasks(directory: string): CloudTaskStoreState {
   const { store } = useCloudServices();
   const { transport } = useRuntime();

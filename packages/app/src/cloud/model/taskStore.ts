@@ -142,7 +142,9 @@ export function createCloudTaskStore(parts: CloudTaskStoreParts = {}): CloudTask
     if (changes.length > 0) transitions.emit(changes);
   }
 
-  /** One pass at a time. Who asks while one runs joins it, or the next one if this one has begun to read the list. */
+  /**
+   * Runs one pass at a time. A call meanwhile gets the same pass, or the next one if the list is already being read.
+   */
   function start(): Promise<void> {
     const owner = attachment;
     if (!owner) return Promise.resolve();

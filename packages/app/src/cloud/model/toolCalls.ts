@@ -108,7 +108,6 @@ function parseCommand(text: string): PlainRecord {
   }
 }
 
-/** The first of the texts that isn't empty. */
 const firstText = (...values: readonly unknown[]) => values.map(stringOrEmpty).find((text) => text !== "") ?? "";
 
 export function toolCallFamily({ name, input, title }: CloudToolCall): CloudToolFamily {
@@ -122,7 +121,6 @@ function shortenToolText(text: string, root?: string): string {
   return (folder ? plain.replaceAll(`${folder}/`, "") : plain).replace(/\s+/g, " ").trim();
 }
 
-/** The paths that an edit changed. */
 export function editedFilePaths({ title, input }: CloudToolCall): string[] {
   const marked = (title ?? "").split("\n").flatMap((line) => /^[AMDR] (.+)$/.exec(line.trim())?.[1] ?? []);
   if (marked.length > 0) return marked;
@@ -131,7 +129,6 @@ export function editedFilePaths({ title, input }: CloudToolCall): string[] {
   return only === "" ? [] : [only];
 }
 
-/** What the call acted on. */
 function toolCallTarget(call: CloudToolCall, root?: string): string {
   const { name, title } = call;
   const input = parseToolInput(call.input);

@@ -195,7 +195,7 @@ export function createCloudTraceSubscriber(
       const stop = stream({ directory, taskID, after: lastCursor }, (frame) => {
         if (generation === mine && !isDisposed) receive(frame);
       });
-      // It may have ended while it was opened.
+      // The stream may have been closed while it was being opened.
       if (generation === mine) closeStream = stop;
       else stop();
     } catch (error) {

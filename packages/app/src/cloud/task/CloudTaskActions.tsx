@@ -45,7 +45,7 @@ export function CloudTaskActions(props: CloudTaskActionsProps) {
   // A question stands above the record: following the end would hide what the agent waits for.
   useScrollKeeper(scrollRef, isPage, isEnded || task.status === "waiting-question");
 
-  // What failed belongs to the last run.
+  // The error of an action goes when the task has a new run or commit.
   const { clearError } = actions;
   const clear = useRef(clearError);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new commit or run, not a value that is read
@@ -94,7 +94,7 @@ export function CloudTaskActions(props: CloudTaskActionsProps) {
       )}
       {status}
       {isPage ? (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: who reads with the keyboard must be able to scroll
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users must be able to scroll
         <div ref={scrollRef} tabIndex={0} className="cloud-scroll" data-testid="cloud-conversation-scroll">
           <div className="cloud-column">{content}</div>
         </div>

@@ -148,7 +148,7 @@ test("settings are checked before they are sent, and outlive their dialog", asyn
   await expect.element(page.getByLabelText("变量值")).toHaveValue("");
 });
 
-test("the record is followed at its end, and stays still for who reads or opens something", async () => {
+test("the record is followed at its end, and stays still while the user reads or opens something", async () => {
   const cloud = cloudWith({});
   await showWithCloud(cloud, TASK_PAGE);
   await expect.poll(cloud.openStreams).toHaveLength(1);

@@ -58,7 +58,7 @@ function TaskDetail(props: { readonly directory: string; readonly taskID: string
           }
         >
           <CloudTaskPlan task={task} />
-          {/* Without entries it says that they come soon. */}
+          {/* Without entries the story says that they will come. That is wrong once nothing connects any more. */}
           {(entries.length > 0 || sync !== "stopped") && (
             <CloudTaskStory task={task} trace={entries} loading={loading} onFull={readFull} />
           )}

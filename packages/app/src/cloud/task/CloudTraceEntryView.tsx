@@ -19,7 +19,7 @@ interface CloudTraceEntryViewProps {
   readonly onFull: ReadFullEntry;
 }
 
-/** One entry of a task's record. Entries that arrive later leave it alone. */
+/** One entry of a task's record. It doesn't render again when others arrive. */
 export const CloudTraceEntryView = memo(function CloudTraceEntryView(props: CloudTraceEntryViewProps) {
   const { id, kind, text = "", tool } = props.entry;
   if (kind === "tool" && tool) return <ToolEntry {...props} call={tool} />;

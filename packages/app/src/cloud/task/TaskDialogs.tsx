@@ -23,7 +23,7 @@ export interface TaskDialogsProps extends PanelDialogProps {
 }
 
 export function TaskDialogs({ open, menuRef, metadata, ...props }: TaskDialogsProps) {
-  // What the user has typed outlives the dialog: a slip onto the backdrop closes it.
+  // Kept outside the dialog: a click beside it closes it, maybe by mistake.
   const [draft, setDraft] = useState(EMPTY_SETTINGS_DRAFT);
   const changeDraft = (change: Partial<SettingsDraft>) => setDraft((current) => ({ ...current, ...change }));
   if (open === "stop") return <StopDialog {...props} />;

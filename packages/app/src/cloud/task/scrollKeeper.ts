@@ -45,7 +45,7 @@ function captureScrollAnchors(container: HTMLElement): ScrollAnchor[] {
     const place = element.getBoundingClientRect();
     if (place.height === 0 || place.bottom <= top + EDGE_PX || place.top >= bottom - EDGE_PX) continue;
     const anchor = { ...identify(element), offset: place.top - top };
-    // A result still grows while its files are read: only who sees its beginning is held there.
+    // A result still grows while its files are read: it only serves as an anchor while its beginning is in view.
     if (anchor.kind !== "outcome" || anchor.offset >= 0) anchors.push(anchor);
     if (anchors.length === MAX_ANCHORS) break;
   }

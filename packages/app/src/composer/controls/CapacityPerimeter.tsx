@@ -37,7 +37,7 @@ interface PerimeterProps {
 
 /** The outline of the model pill: it fills with the context used, from the upper left corner on. */
 export function ModelCapacityPerimeter({ used }: PerimeterProps) {
-  // The figure changes with each step of a turn, in a frame that has the step's new rows to draw already.
+  // Deferred, since it changes with each step of a turn, in a frame that already has the step's new rows to draw.
   return <Perimeter used={useDeferredValue(used)} />;
 }
 

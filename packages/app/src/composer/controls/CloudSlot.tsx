@@ -3,7 +3,7 @@ import { setComposerRunTarget } from "../queue/continuations";
 import { submitToCloud } from "../submission/submit";
 import type { ComposerBinding } from "../useComposer";
 
-/** A task is text alone: files would stay behind without a word. */
+/** Shown because a cloud task takes only text: attachments would be left out without a word. */
 const ATTACHMENTS_STAY = "云端任务暂不支持附件，请移除附件后再发送";
 
 /** The switch between this computer and the cloud, where the composer was given one. */

@@ -40,7 +40,7 @@ export interface EffortSliderProps {
   readonly options: readonly EffortOption[];
   /** -1 when none is selected. */
   readonly selectedIndex: number;
-  /** What is in force, in a word. */
+  /** The level in force, in a word. */
   readonly value: string;
   readonly onSelect: (variant: string) => void;
 }
@@ -110,7 +110,7 @@ export function EffortSlider({ options, selectedIndex, value, onSelect }: Effort
           data-tip={level}
           tabIndex={index === Math.max(0, selectedIndex) ? 0 : -1}
           style={{ left: effortPosition(index, options.length) }}
-          // Presses of the pointer are the track's; a click without one comes from a screen reader.
+          // The track handles presses of the pointer. A click with the `detail` 0 comes from a screen reader.
           onClick={(event) => {
             if (event.detail === 0) select(index);
           }}

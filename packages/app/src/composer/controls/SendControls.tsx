@@ -10,7 +10,7 @@ export interface SendControlsProps {
   readonly isStopping: boolean;
   readonly onStop: () => void;
   readonly onSend: () => void;
-  /** Stands before the others. */
+  /** Stands before the buttons. */
   readonly children?: ReactNode;
 }
 

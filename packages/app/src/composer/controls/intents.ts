@@ -21,7 +21,7 @@ export interface ComposerIntents {
 }
 
 export function createComposerIntents(core: ComposerCore, permission: PermissionControl): ComposerIntents {
-  /** Leaving the plan intent, the level under which the plan was made stays. */
+  /** When the plan intent ends, the level under which the plan was made stays. */
   const keepLevel = (prefs: ComposerPrefs): ComposerPrefs =>
     prefs.executionIntent === "plan" ? { ...prefs, workflowPermission: permission.levelUnderPlan() } : prefs;
   const toBuild = (prefs: ComposerPrefs) => withBuildIntent(keepLevel(prefs));

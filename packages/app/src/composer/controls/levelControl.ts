@@ -30,7 +30,7 @@ interface SyncRecord {
   readonly error: string | undefined;
   /** The dialog that asks before trust mode is on, with the error of the last try. */
   readonly trustDialog: { readonly error?: string | undefined } | undefined;
-  /** Of new work, from the settings. */
+  /** The level of new conversations, from the settings. */
   readonly defaultLevel: PermissionLevel;
 }
 
@@ -65,13 +65,13 @@ export interface LevelControl extends Store<SyncRecord> {
   reconcile(): void;
   retry(): void;
   choose(level: PermissionLevel, options?: ChooseLevelOptions): Promise<ChooseLevelResult>;
-  /** Of new work, and of every conversation that has no level of its own. */
+  /** Stores the level of new conversations, and of all that have none of their own. */
   storeDefaultLevel(level: PermissionLevel): void;
   /** The user has agreed to trust mode here before. */
   isTrustAgreed(): boolean;
   /** Asks before trust mode is on; without a dialog it closes. */
   showTrustDialog(dialog: SyncRecord["trustDialog"]): void;
-  /** Nothing is brought in step until the choice is made: only then do the preferences agree with it. */
+  /** No level is reconciled until the choice is made: only then do the preferences agree with it. */
   holdReconciliation<T>(choice: () => Promise<T>): Promise<T>;
   /** Resolves when the choice under way is made or has failed. */
   whenChosen(): Promise<unknown> | undefined;
@@ -81,7 +81,9 @@ export interface LevelControl extends Store<SyncRecord> {
 
 const FREEDOM: readonly PermissionLevel[] = ["manual", "auto", "trust"];
 
-/** Ends the pause of a conversation's queue. It may be left to a later composer of the conversation. */
+/**
+ * Functions that end the pause of a conversation's queue. One may be left for the next composer of the conversation.
+ */
 const heldQueues = new Map<string, () => void>();
 
 function readDefaultLevel(): PermissionLevel {
@@ -122,7 +124,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     const root = trustState();
     return hasSession && root !== undefined && root.rootID !== sessionID;
   };
-  /** Nothing leaves the engine's level as it is. */
+  /** With `undefined` the engine's level stays as it is. */
   const desiredLevel = (): PermissionLevel | undefined => {
     const { executionIntent, workflowPermission } = core.getSnapshot().prefs;
     if (isChild() || executionIntent === "plan") return undefined;
@@ -149,7 +151,9 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     heldQueues.get(queueKey)?.();
     heldQueues.delete(queueKey);
   };
-  /** What waits in the queue gets no freedom that is being taken back: it goes on when the engine has confirmed that. */
+  /**
+   * Before the engine gets a stricter level, the queue is paused: waiting prompts go on only under the confirmed level.
+   */
   const apply = async (level: PermissionLevel, current: () => boolean) => {
     const isStricter = FREEDOM.indexOf(level) < FREEDOM.indexOf(engineLevel());
     if (isStricter && !heldQueues.has(queueKey)) {
@@ -175,7 +179,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
     if (generation !== mine) return;
     if (result.kind === "ready") reads.reset();
     if (result.kind === "stale") {
-      // The conversation is driven by another client; its return starts this anew.
+      // Another client drives the conversation. When this one may again, the reconciliation starts anew.
       reconciledFor = undefined;
       update({ applying: false });
     } else if (result.kind === "ready") {
@@ -313,7 +317,7 @@ export function createLevelControl(core: ComposerCore): LevelControl {
         choices -= 1;
         control.reconcile();
       });
-      lastChoice = made.catch(() => {}); // who has asked for it is told
+      lastChoice = made.catch(() => {}); // the caller gets the failure through `made`
       return made;
     },
     whenChosen: () => (choices > 0 ? lastChoice : undefined),

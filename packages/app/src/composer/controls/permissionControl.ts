@@ -13,7 +13,7 @@ export interface PermissionControl extends LevelControl {
 
 export function createPermissionControl(core: ComposerCore): PermissionControl {
   const levels = createLevelControl(core);
-  /** The chosen level is the conversation's and the default; the preferences need no other. */
+  /** The preferences lose their own level: the chosen one is now the conversation's and the default. */
   const takeLevelPrefs = () => {
     const { workflowPermission: _, ...prefs } = core.getSnapshot().prefs;
     core.setPrefs(prefs.executionIntent === "spec" ? prefs : withBuildIntent(prefs));

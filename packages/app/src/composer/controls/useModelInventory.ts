@@ -49,7 +49,7 @@ export function useModelInventory(core: ComposerCore, isMenuOpen: boolean): Mode
     setLoading(true);
     models
       .refreshProviders(directory, { anew: true, auth: true })
-      .catch(() => {}) // it is told by the list's state
+      .catch(() => {}) // `refreshState` tells of it
       .finally(() => setLoading(false));
   };
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { isPageActive } from "../../util/visibility";
 
-/** The user sees this window and works in it. False while nobody wants to know. */
+/** The user sees this window and works in it. Always false without `enabled`. */
 export function useWindowForeground(enabled: boolean): boolean {
   const [isForeground, setForeground] = useState(false);
   useEffect(() => {

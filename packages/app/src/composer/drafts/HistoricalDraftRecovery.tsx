@@ -17,7 +17,9 @@ export interface HistoricalDraftRecoveryProps {
   readonly sessionID: string;
 }
 
-/** Offers what was taken back and couldn't go straight into the composer. Key it by its session. */
+/**
+ * Offers the text of a message that was taken back but couldn't go straight into the composer. Key it by its session.
+ */
 export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraftRecoveryProps) {
   const [draft, setDraft] = useState<HistoricalDraft>();
   const [hasReadFailed, setReadFailed] = useState(false);
@@ -33,7 +35,7 @@ export function HistoricalDraftRecovery({ directory, sessionID }: HistoricalDraf
       setDraft(found);
       setReadFailed(hasFailed);
     };
-    // While an operation runs, the stored draft is on its way somewhere.
+    // While a message is being taken back, its stored text isn't offered: it may go into the composer at any moment.
     if (isHistoricalDraftBusy(directory, sessionID)) show(undefined, false);
     else {
       historicalDraftStore.read(directory, sessionID).then(

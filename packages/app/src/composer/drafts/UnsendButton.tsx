@@ -23,7 +23,7 @@ export interface UnsendButtonProps {
   readonly onNotice: (notice: string) => void;
 }
 
-/** Takes the last message back, as long as nobody has begun to answer it. */
+/** Takes the last message back, as long as the agent hasn't begun to answer it. */
 export function UnsendButton({ directory, sessionID, busy, blocked, onNotice }: UnsendButtonProps) {
   const { transport, actions, store } = useRuntime();
   const isConnected = useSseState() === "connected";

@@ -15,13 +15,13 @@ export function readComposerDraft(directory: string, sessionID: string): string 
   return windowDrafts.read(composerDraftKey(directory, sessionID)).text;
 }
 
-/** Words or files wait there. */
+/** Whether the draft has text or files. */
 export function hasComposerDraft(directory: string, sessionID: string): boolean {
   const { text, files } = windowDrafts.read(composerDraftKey(directory, sessionID));
   return text !== "" || files.length > 0;
 }
 
-/** Without attachments those that the draft has stay. */
+/** Without `attachments` the draft keeps those that it has. */
 export function writeComposerDraft(
   directory: string,
   sessionID: string,
@@ -55,7 +55,7 @@ export function appendParagraph(text: string, added: string): string {
   return text.trim() === "" ? added : `${text}\n\n${added}`;
 }
 
-/** Unless the text ends with this paragraph already. */
+/** Appends a paragraph, unless the text ends with it already. */
 export function appendParagraphOnce(text: string, added: string): string {
   const isThere = added === "" || text === added || text.endsWith(`\n\n${added}`);
   return isThere ? text : appendParagraph(text, added);
@@ -84,7 +84,7 @@ const attachmentDrafts = createLruCache<string, readonly ComposerAttachment[]>({
 
 const NO_ATTACHMENTS: readonly ComposerAttachment[] = Object.freeze([]);
 
-/** What memory has let go, or a page before this one has left. */
+/** The stored files of drafts, for those that `attachmentDrafts` has dropped or that an earlier page has left. */
 const draftFiles = createDraftFiles(windowDrafts.isFileNamed);
 
 /** Attachments of the draft that are in memory. */
@@ -104,7 +104,7 @@ export function setDraftAttachments(
   writeComposerDraft(directory, sessionID, readComposerDraft(directory, sessionID), attachments);
 }
 
-/** Those that aren't. */
+/** Attachments of the draft that are only stored. */
 export async function readStoredAttachments(
   directory: string,
   sessionID: string,

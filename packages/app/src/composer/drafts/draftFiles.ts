@@ -6,13 +6,16 @@ import type { ComposerAttachment } from "../../thread/models/attachments";
  * stand beside its text. Without room for them they live as long as the page.
  */
 export interface DraftFiles {
-  /** Those that can be read. The database first ends what another window is just writing. */
+  /** Gives those of the files that can be read. The database first ends what another window is just writing. */
   read(ids: readonly string[]): Promise<readonly unknown[]>;
-  /** For files that a draft has got or lost: they stay as long as one names them. */
+  /** Tells of files that a draft has got or lost: one stays stored as long as a draft names it. */
   settle(added: readonly ComposerAttachment[], removed: readonly string[]): void;
 }
 
-/** Of a draft that finds no room in the storage, and of its files, only its own window knows. */
+/**
+ * A new page removes files that no draft names only when they are this old: a draft that doesn't fit into the storage
+ * is known to its own window alone.
+ */
 const LEFTOVER_MS = 7 * 24 * 60 * 60 * 1000;
 /** Most ids begin with the time. */
 const isLeftover = (id: string) => !(Number.parseInt(id, 10) > Date.now() - LEFTOVER_MS);
@@ -26,7 +29,7 @@ export function createDraftFiles(
   const removeUnnamed = async (isGone: (id: string) => boolean) => {
     for (const key of await table.keys()) if (isGone(idOf(key)) && !isNamed(idOf(key))) await table.remove(key);
   };
-  // Of pages that have ended before they could do it. From then on the database is open, and takes a file at once.
+  // Removes what earlier pages had no time to remove. It also opens the database, which can then store a file at once.
   removeUnnamed(isLeftover).catch(() => {});
 
   return {

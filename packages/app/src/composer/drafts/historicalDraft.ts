@@ -136,8 +136,8 @@ export function retractWithDraftSaved(
     } catch (error) {
       const isStill = error instanceof PromptRetractError && error.reason === "conflict";
       // The message stays where it is, so its copy isn't needed; if it can't be removed, the user can discard it.
-      // One that isn't there may have been taken back by this very request: a browser sends it again by itself when the
-      // connection breaks.
+      // A message that isn't there may have been taken back by this very request: a browser repeats a request by itself
+      // when the connection breaks.
       if (isStill) await store.remove(directory, sessionID).catch(() => {});
       throw error;
     }

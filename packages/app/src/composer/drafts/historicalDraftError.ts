@@ -35,7 +35,7 @@ const RETRACT_TEXTS = {
 } as const;
 export type PromptRetractReason = keyof typeof RETRACT_TEXTS;
 
-/** The engine has clearly said no, or wasn't asked: the message still stands, so nobody needs its copy. */
+/** The engine has clearly said no, or wasn't asked: the message still stands, so its copy isn't needed. */
 export function isSurelyRefused(error: unknown): boolean {
   if (!(error instanceof PromptRetractError)) return !mayHaveHappened(error);
   return error.reason === "conflict" || error.reason === "not_found";

@@ -5,7 +5,7 @@ import { captureComposerSnapshot, joinDrafts } from "./composerDraft";
 import { buildHistoricalDraft } from "./historicalDraft";
 import { returnDraft } from "./returnedDraft";
 
-/** What a waiting prompt was written with. */
+/** The text, files and mentions that a waiting prompt was made of. */
 function readPrompt({ id, directory, sessionID, text, request }: SendQueueEntry) {
   const parts = request.parts.map((part, index) => ({ ...part, id: `${id}:${index}`, messageID: id, sessionID }));
   const names = parts.flatMap((part) => (part.type === "file" && part.filename ? [part.filename] : []));
@@ -15,9 +15,9 @@ function readPrompt({ id, directory, sessionID, text, request }: SendQueueEntry)
 }
 
 /**
- * Gives back what waited in a conversation that somebody else has deleted: to the start of a new one, or to the old one's
- * composer while that is on show, since its draft is rescued next. Nobody gets it among the words that they are writing
- * there, and would send it with them: like every prompt it can be recalled.
+ * Gives back the prompts that waited in a conversation which somebody else has deleted. They go into its own composer
+ * while that is on show, since its draft is moved to a new conversation next; else straight to the start of a new one.
+ * Not if the user is writing there, who would send them with that text. Like every prompt they can be recalled.
  */
 export function returnLostPrompts(entries: readonly SendQueueEntry[]): void {
   const [first] = entries;

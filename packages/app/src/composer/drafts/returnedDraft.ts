@@ -19,7 +19,7 @@ import {
   writeComposerDraft,
 } from "./composerDraft";
 
-/** What was on its way out of a composer and comes back: it goes before whatever the draft holds by now. */
+/** What a composer has sent and gets back: it goes before whatever the draft holds by now. */
 export interface ReturnedDraft {
   readonly directory: string;
   readonly sessionID: string;
@@ -49,7 +49,7 @@ export function returnDraft(returned: ReturnedDraft): void {
   writeComposerDraft(directory, sessionID, text);
   storeRefinementDraft(directory, sessionID, text, refinement);
   if (returned.attachments.length > 0) {
-    // Of a draft that this page hasn't opened yet; they would be written over.
+    // The draft may have stored attachments that this page hasn't read yet, and that would be written over.
     void readStoredAttachments(directory, sessionID).then((attachments) => {
       if (attachments.length > 0) returnDraft({ directory, sessionID, draft: "", attachments, filePaths: [] });
     });
@@ -59,7 +59,7 @@ export function returnDraft(returned: ReturnedDraft): void {
   if (error || workspaceFailure) untold.set(directorySessionKey(directory, sessionID), { error, workspaceFailure });
 }
 
-/** Takes along what nobody has sent from a conversation that is gone, to the start of a new one. */
+/** Moves the unsent draft of a deleted conversation to the start of a new one. */
 export function rescueDraft(directory: string, sessionID: string): void {
   const { text, attachments } = captureComposerSnapshot(directory, sessionID);
   if (text === "" && attachments.length === 0) return;
@@ -68,7 +68,7 @@ export function rescueDraft(directory: string, sessionID: string): void {
   fillComposerDraft(directory, sessionID, "", []);
 }
 
-/** For the composer that shows the conversation next. */
+/** Gives the reason, once, to the composer that shows the conversation next. */
 export function takeReturnReason(directory: string, sessionID: string): ReturnReason | undefined {
   const key = directorySessionKey(directory, sessionID);
   const reason = untold.get(key);

@@ -15,7 +15,7 @@ const PAGE_KEY = "ostrel.page";
  * the queue has it. Meanwhile it is stored here, and the draft of the page's successor begins with it.
  */
 export interface UnsentPrompts {
-  /** The returned function is for when the queue has the prompt, or the user. */
+  /** Call the returned function when the queue has the prompt, or the user has it back. */
   keep(
     directory: string,
     sessionID: string,

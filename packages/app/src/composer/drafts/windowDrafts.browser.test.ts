@@ -37,7 +37,7 @@ async function openWindow(own = testStorage()) {
     },
   };
   onTestFinished(window.end);
-  // The composer comes last.
+  // As in the application, the window has asked for its name before the composer is shown.
   await page.navigator.locks.query();
   window.open();
   return window;
@@ -132,7 +132,7 @@ test("a full storage keeps a draft as long as its window, and lets it go on in a
     try {
       localStorage.setItem(`filler ${size}`, "x".repeat(size));
     } catch {
-      // It's full to this size.
+      // Nothing of this size fits any more.
     }
   }
   first.write("half a prompt", "ebb");

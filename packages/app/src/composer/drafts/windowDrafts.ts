@@ -16,12 +16,15 @@ interface Draft {
  * next one that comes there with an empty field. Drafts stand under places: the key of a conversation, or one below it.
  */
 export interface WindowDrafts {
-  /** This window's own. */
+  /** This window's own draft. */
   read(place: string): Draft;
   write(place: string, draft: Draft): void;
   /** Without a draft of its own, this window goes on with the newest that none shows. */
   open(place: string): Draft;
-  /** For the composer on show, until the returned function is called. With an empty field it hears when a window ends. */
+  /**
+   * For the composer on show, until the returned function is called. `onWindowEnd`: the field is empty, and another
+   * window has ended, whose draft is now free.
+   */
   show(conversation: string, onWindowEnd: () => void): () => void;
   /** Removes all but those that other windows show. Returns the ids of their files. */
   forget(conversation: string): readonly string[];
@@ -71,7 +74,7 @@ export function createWindowDrafts(
   void claims?.claim(name, RELOAD_MS);
   let field: { readonly place: string; readonly onWindowEnd: () => void; writtenAt: number } | undefined;
 
-  /** This window's own are free, too. */
+  /** Drafts that no other window shows. This window's own count, too. */
   const findFree = (prefix: string) => {
     const isFree = (key: string) => {
       const window = key.slice(key.lastIndexOf(".") + 1);
@@ -82,13 +85,13 @@ export function createWindowDrafts(
     return keys.map((key) => ({ key, ...parseDraft(shared.read(key)) }));
   };
 
-  /** However a window ends, the browser frees its name. */
+  /** Waits until another window ends. However that happens, the browser frees the window's name. */
   const awaited = new Set([name]);
   const awaitEnd = async (shownKey: string) => {
     const [, window] = shownKey.split(SHOWN_PREFIX);
     if (!window || awaited.has(window)) return;
     awaited.add(window);
-    // A reloaded window can't tell at once: others may be reloading too.
+    // After a reload it isn't certain that a free name means a closed window: others may be reloading, too.
     const release = (!knownName && (await claims?.claim(window))) || (await claims?.inherit(window));
     shared.remove(shownKey);
     // Not if the user has just emptied the field.

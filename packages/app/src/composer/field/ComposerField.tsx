@@ -27,7 +27,7 @@ export interface ComposerEditorProps {
   readonly list?: { readonly id: string; readonly activeID: string } | undefined;
   /** After every change that the user made; answers with the revision of that text. */
   readonly onChange: (text: string, caret: number) => number;
-  /** These two come before the field's own handling; what they prevent is theirs. */
+  /** These two run before the field's own handling, which leaves out the events that they prevent. */
   readonly onKeyDown: (event: KeyboardEvent) => void;
   readonly onPaste: (event: ClipboardEvent) => void;
   readonly onMouseDown: () => void;

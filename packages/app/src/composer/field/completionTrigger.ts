@@ -5,7 +5,7 @@ export interface CompletionTrigger {
   readonly kind: "file" | "command" | "skill";
   /** What follows "@", "/" or "$". */
   readonly query: string;
-  /** Of the trigger character. */
+  /** Where the trigger character stands in the text. */
   readonly start: number;
   /** The caret. */
   readonly end: number;

@@ -22,7 +22,7 @@ function composerEnterAction(event: EnterKey): "native" | "completion" | "newlin
 export interface ComposerKeyTarget {
   /** The word at the caret can be completed. */
   readonly isCompleting: boolean;
-  /** There is something to complete it with, as far as anybody knows yet. */
+  /** There are completions for it, or they are still being looked for. */
   readonly canComplete: boolean;
   readonly isBusy: boolean;
   /** "/spec" or "/unspec" alone. */
@@ -45,7 +45,7 @@ export type ComposerKeyAction =
   | "restore-draft"
   /** The key itself goes on to the field. */
   | "end-recall"
-  /** Not even the field does anything. */
+  /** The key has no effect, not even in the field. */
   | "ignore";
 
 const COMPLETION_KEYS: ReadonlyMap<string, ComposerKeyAction> = new Map([
@@ -55,7 +55,7 @@ const COMPLETION_KEYS: ReadonlyMap<string, ComposerKeyAction> = new Map([
   ["Tab", "insert-completion"],
 ]);
 
-/** Held down, a key doesn't go on with these: it has done what it was pressed for, here or elsewhere. */
+/** A held key does none of these again: it has done one already, or was pressed for something else. */
 const ONCE: ReadonlySet<ComposerKeyAction | undefined> = new Set([
   "submit",
   "stop",
@@ -68,7 +68,7 @@ export interface ComposerKey extends Omit<EnterKey, "completionOpen"> {
   readonly repeat: boolean;
 }
 
-/** What a key in the text field does. Nothing leaves it to the field. */
+/** What a key in the text field does. `undefined` leaves the key to the field. */
 export function composerKeyAction(event: ComposerKey, target: ComposerKeyTarget): ComposerKeyAction | undefined {
   const action = firstAction(event, target);
   return event.repeat && ONCE.has(action) ? "ignore" : action;

@@ -6,7 +6,7 @@ import { StuckTextTokenizer } from "../../thread/models/stuckText";
 export type LinkKind = "web" | "file";
 
 export interface ComposerLinkMatch {
-  /** Of its source in the text. */
+  /** Where the link's source stands in the text. */
   readonly start: number;
   readonly end: number;
   readonly label: string;
@@ -55,7 +55,7 @@ function collect(parent: Token, start: number, found: ComposerLinkMatch[]): void
 
 let latest: { readonly text: string; readonly links: readonly ComposerLinkMatch[] } | undefined;
 
-/** Asked several times for each letter: reading a long draft takes longer than all else that a letter does. */
+/** Remembers the last text: this is called several times for each letter, and a long draft takes long to read. */
 export function detectComposerLinks(text: string): readonly ComposerLinkMatch[] {
   if (latest?.text !== text) latest = { text, links: readLinks(text) };
   return latest.links;

@@ -179,7 +179,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     return true;
   };
 
-  /** The draft as the input method has found it. */
+  /** The draft as it was when the input method began its word. */
   let begun = getSnapshot();
   const onCompositionStart = () => {
     isComposing = true;
@@ -194,7 +194,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     for (const act of acts) act();
   };
   const onCompositionEnd = ({ data }: CompositionEvent) => {
-    // The kit takes the composed text with this event, but only one line of it.
+    // Lexical takes the composed text with this event, but only one line of it.
     setTimeout(() => {
       if (isDisposed || !isComposing) return;
       if (data.includes("\n")) {
@@ -224,7 +224,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
   const stops = [
     registerPlainText(editor),
     registerHistory(editor, createEmptyHistoryState(), HISTORY_DELAY_MS),
-    // What the composer has handled isn't the kit's any more.
+    // Lexical leaves out the keys that the composer has handled.
     editor.registerCommand(KEY_DOWN_COMMAND, (event) => event.defaultPrevented, COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(COPY_COMMAND, (event) => copy(event, false), COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(CUT_COMMAND, (event) => copy(event, true), COMMAND_PRIORITY_CRITICAL),
@@ -244,7 +244,7 @@ export function createTextEditor({ element, text: initialText, onChange, onView 
     editor.registerCommand(
       BEFORE_INPUT_COMMAND,
       (event) => {
-        // Dictated lines: the browser would put the later ones where the kit doesn't look for them.
+        // Dictated lines: the browser would put the later ones where Lexical doesn't look for them.
         if (event.inputType !== "insertText" || !event.data?.includes("\n")) return false;
         event.preventDefault();
         insert(event.data);

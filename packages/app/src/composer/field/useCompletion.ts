@@ -10,7 +10,7 @@ const FIRST_ASK_DELAY_MS = 120;
 const NEXT_ASK_DELAY_MS = 600;
 const MAX_FURTHER_ASKS = 6;
 const MAX_FILES = 20;
-/** So long a key waits for the files that it is about. */
+/** How long Enter or Tab waits for the files that fit the word. */
 const TAKE_LIMIT_MS = 1500;
 
 interface FoundFiles {
@@ -89,7 +89,7 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
   const entries = useMemo(() => all.slice(0, MAX_COMPLETION_ROWS), [all]);
   const index = trigger && trigger.index < entries.length ? trigger.index : 0;
   const close = () => core.update({ completion: undefined });
-  /** The word for which a key was quicker than the list. */
+  /** The word for which Enter or Tab was pressed before its files were found. */
   const taking = useRef<CompletionTrigger>(undefined);
   const put = (entry: CompletionEntry, at = trigger, hasTypedOn = false) => {
     if (at?.start === taking.current?.start) taking.current = undefined;
@@ -108,13 +108,13 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
   const insert = (entry: CompletionEntry, at = trigger, hasTypedOn = false) => {
     const { text } = core.getSnapshot();
     core.whenComposed(() => {
-      // A click on the list ends what an input method was composing for the word.
+      // The click may have ended an input method's word, which has changed the text: the text from before is put back.
       if (at && !hasTypedOn && core.getSnapshot().text !== text) core.setText(text, { caret: at.end });
       put(entry, at, hasTypedOn);
     });
   };
 
-  /** The key means the first file for the word as it stood then. */
+  /** Inserts the first file that fits the word as it was when the key was pressed. */
   const takeFound = async (wanted: CompletionTrigger, otherwise: () => void) => {
     if (taking.current) return;
     taking.current = wanted;
@@ -123,16 +123,16 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
       timeoutMs: TAKE_LIMIT_MS,
       timers: core.timers,
     }).catch(() => undefined);
-    // The list has come meanwhile, and a file was chosen there.
+    // The files have been listed meanwhile, and the user has chosen one.
     if (taking.current !== wanted) return;
     taking.current = undefined;
     const { text, completion } = core.getSnapshot();
     const hasTypedOn = text !== before;
-    // Closed by the user.
+    // The user has closed the list.
     if (!hasTypedOn && !completion) return;
     const path = found?.[0];
     if (path !== undefined) insert(fileEntry(path), wanted, hasTypedOn);
-    // Without an answer the word may still name a file: the next key decides, with the list.
+    // After a failed search nothing happens: the word may still name a file, and the key can be pressed again.
     else if (found && !hasTypedOn) otherwise();
   };
 

@@ -142,7 +142,7 @@ async function readFolder(now: number, dropped?: File): Promise<FileIntake> {
   const ask = dropped ? resolveLocalAttachment && (() => resolveLocalAttachment(dropped)) : pickAttachmentDirectory;
   if (!ask) return { added: [], problem: DESKTOP_ONLY };
   const folder = await ask().catch(() => undefined);
-  // Without an answer the user has closed the dialog; a dropped folder was refused.
+  // No answer means that the user has closed the dialog, or that a dropped folder was refused.
   if (folder === null && !dropped) return { added: [] };
   if (folder?.kind !== "directory" || folder.mime !== DIRECTORY_MIME) return { added: [], problem: PICK_FAILED };
   const { name, mime, path, kind } = folder;
@@ -173,7 +173,7 @@ export function addWorkspaceFile(core: ComposerCore, file: WorkspaceFileDragReco
 export interface DroppedItems {
   readonly folders: readonly File[];
   readonly files: readonly File[];
-  /** A folder that gives nothing to ask the host about. */
+  /** A folder was dropped, but the browser gives no `File` by which the host could find it. */
   readonly hasUnreadable: boolean;
 }
 

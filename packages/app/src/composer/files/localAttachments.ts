@@ -41,7 +41,7 @@ const STATUSES: readonly AttachmentStatus[] = [
   "unavailable",
 ];
 
-/** What the host didn't answer is unavailable. */
+/** A file that the host says nothing about counts as unavailable. */
 export function inspectionStatusByPath(
   paths: readonly string[],
   inspections: readonly Partial<AttachmentInspection>[],

@@ -27,7 +27,7 @@ function previewTargetOfReadPart(part: MessagePart): PreviewTarget | undefined {
     : { rawTarget };
 }
 
-/** Keeps only what the conversation on show can still vouch for. */
+/** Drops a source message or tool call that isn't in the conversation on show. */
 export function scopePreviewProvenance<T extends PreviewTarget>(options: {
   readonly visibleMessageIDs: ReadonlySet<string>;
   readonly target: T;

@@ -23,7 +23,7 @@ export interface DropTarget {
 /** Takes files, folders and the workspace's own files before the text field can. */
 export function useDropTarget(core: ComposerCore, isEnabled: boolean): DropTarget {
   const [isOver, setOver] = useState(false);
-  /** Entering a child comes before leaving its parent. */
+  /** Elements that the pointer has entered and not left: it enters a child before it leaves the parent. */
   const depth = useRef(0);
   const reset = () => {
     depth.current = 0;

@@ -49,7 +49,7 @@ export function writeWorkspaceFileDragData(data: DataTransfer, record: Workspace
   try {
     data.setData(DRAG_TYPE, JSON.stringify(record));
   } catch {
-    // The path as text still gets along.
+    // The path still goes along as text.
   }
   data.setData("text/plain", record.path);
   data.effectAllowed = "copy";
@@ -117,7 +117,7 @@ export interface BrowserAnnotation {
   readonly label?: string | undefined;
   readonly text?: string | undefined;
   readonly tag: string;
-  /** In parts of the viewport. */
+  /** As fractions of the viewport's width and height. */
   readonly rect: { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
   readonly viewport: { readonly width: number; readonly height: number };
   readonly screenshot?: { readonly dataURL: string; readonly bytes: number } | undefined;

@@ -143,7 +143,7 @@ export async function resolveBoundKnowledgeSelection({
     projectName: readKnowledgeProjectName(binding),
     scope: "once",
   };
-  // It must be fit for sending now, not only when its turn comes.
+  // Throws for a selection that can't be sent, now instead of when the prompt's turn comes.
   buildPrepareContextRequest(directory, sessionID, selection);
   return selection;
 }
@@ -196,7 +196,7 @@ export function parseKnowledgeContextAnswer(value: unknown): KnowledgeContext {
   return { system };
 }
 
-/** The post failed, and nobody can tell whether the engine has the prompt. */
+/** The post failed, and it isn't known whether the engine has the prompt. */
 export class KnowledgeDeliveryUnknownError extends Error {
   override readonly name = "KnowledgeDeliveryUnknownError";
 

@@ -43,7 +43,7 @@ function createKnowledgeSelectionStore() {
       changes.emit();
     },
 
-    /** With a selection: only that very one, and only if it isn't meant to stay. */
+    /** Given a selection, it removes only that very one, and only if it isn't meant to stay. */
     clear(directory: string, key: string, selection?: KnowledgeSelection): void {
       const id = keyOf(directory, key);
       const stored = selections.get(id);

@@ -86,7 +86,7 @@ export function useContinuationLabel(directory: string, taskID: string): string 
   return useSyncExternalStore(changes.on, () => labels.get(storedSessionKey(directory, taskID))?.label ?? "");
 }
 
-/** Without a task the list of all opens. */
+/** Opens a cloud task, or without one the list of all. */
 export function requestOpenCloudTask(directory: string, taskID?: string): void {
   sendPageEvent("ostrel:open-cloud-task", { directory, taskID });
 }

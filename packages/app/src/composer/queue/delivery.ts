@@ -30,7 +30,7 @@ export async function confirmQueuedDelivery(
     }
     return !hasMore || messages.some(({ info }) => info.time.created < sentAt) ? "missing" : "unknown";
   } catch {
-    // No answer proves nothing.
+    // Without an answer nothing is proved.
     return "unknown";
   }
 }

@@ -43,7 +43,7 @@ async function openPage(queue: SendQueueStore = createSendQueueStore(), server =
   onTestFinished(close);
   const { actions } = runtime;
   await actions.hydrateInstance(directory);
-  // As the window does for the project on show.
+  // In the application the window does this for the project on show.
   await getModelInventoryCoordinator(runtime).refreshProviders(directory, { auth: true });
   return {
     runtime,
@@ -97,7 +97,7 @@ test("a prompt that never arrived can be sent again once that is certain", async
   const { id } = send(sessionID, "try again");
   const head = () => queue.getSnapshot()[0];
   await expect.poll(() => head()?.deliveryUnknown).toBe(true);
-  // While nobody knows, neither a retry nor a removal is possible.
+  // While it is unknown whether the engine has the message, neither a retry nor a removal is possible.
   queue.retry(id);
   queue.remove(id);
   expect(head()).toMatchObject({ state: "failed", deliveryUnknown: true });
@@ -123,7 +123,7 @@ test("a prompt that a full disk refuses stays, says why and can be sent again", 
   await expect.poll(() => head()?.state).toBe("failed");
   expect(head()?.error).toContain("could not be stored");
   const { messageID = "" } = head() ?? {};
-  // An engine that announces first shows it although it has refused it.
+  // An engine may announce a message before it stores it: so this one is on show, although it was refused.
   runtime.actions.insertMessage(directory, {
     info: { id: messageID, sessionID, role: "user", time: { created: Date.now() } },
     parts: [{ id: "prt_1", sessionID, messageID, type: "text", text: "with a full disk" }],
@@ -178,7 +178,7 @@ test("a prompt that is held back just before it goes out keeps its place in the 
 test("a conversation that left the page's memory still gets its prompts", async () => {
   const { queue, send, openSession, runtime } = await openPage();
   const sessionID = await openSession();
-  // Others take its place.
+  // These six take its place in the page's memory.
   for (let count = 0; count < 6; count += 1) await openSession();
   expect(runtime.store.get().instances[directory]?.hydrated[sessionID]).toBeUndefined();
   send(sessionID, "first");

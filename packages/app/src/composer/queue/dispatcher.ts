@@ -44,7 +44,7 @@ export interface SendQueueDispatcherParts {
 interface SessionView {
   readonly instance: EngineInstance;
   readonly status: "idle" | "busy" | "retry";
-  /** Its history is in memory, so that a message missing there is missing. */
+  /** Its history is in memory, so that a message that is missing there can be told from one that isn't loaded. */
   readonly isHeld: boolean;
 }
 
@@ -67,7 +67,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   const unanswered = new Map<string, number>();
   /** Message ids whose preparing or posting hasn't ended. */
   const underWay = new Set<string>();
-  /** By workspace: ends the watch over what is in the way there. */
+  /** By workspace: functions that end the watch over what keeps its prompts from being sent. */
   const obstacles = new Map<string, () => void>();
   let isDisposed = false;
   let isPassPlanned = false;
@@ -174,7 +174,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
   };
 
   const watchFailed = (entry: SendQueueEntry, view: SessionView) => {
-    // In view it proves nothing here: an engine may announce a message that it then can't keep.
+    // A failed entry's message in the store proves nothing: an engine may announce one that it then can't keep.
     if (entry.deliveryUnknown || isPersisted(entry, view)) return askForProof(entry);
     if (!entry.recoveredAfterRestart) return;
     if (!view.isHeld) return askForProof(entry);
@@ -251,7 +251,7 @@ export function createSendQueueDispatcher(parts: SendQueueDispatcherParts): () =
 
   const runPass = () => {
     if (switchController?.getSnapshot().committing) return;
-    // Read ahead, so that the first prompt doesn't have to wait for them.
+    // The statuses are read ahead, so that the first prompt doesn't have to wait for them.
     for (const directory of Object.keys(store.get().instances)) if (isWindowAt(directory)) statuses.isKnown(directory);
     const entries = queue.getSnapshot();
     const known = new Set(entries.map(({ id }) => id));

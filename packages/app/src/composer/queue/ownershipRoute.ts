@@ -102,7 +102,7 @@ export function createSessionOwnershipClient(
   };
 
   return {
-    // A busy machine misses an answer now and then. Asked once more, it costs nobody their conversation.
+    // Asked twice: a busy machine may miss one answer, and without any the user couldn't write in the conversation.
     get: () =>
       request("").catch((error: unknown) => {
         if (error instanceof OwnershipError) throw error;

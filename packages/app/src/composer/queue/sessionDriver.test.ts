@@ -86,7 +86,7 @@ describe("a session", () => {
     ]);
   });
 
-  test("that slipped away meanwhile comes with the refusal", async () => {
+  test("that was taken meanwhile: the refusal tells of the new holder", async () => {
     const page = open({ get: ROUTE, reply: record() }, { post: ROUTE, status: 409, reply: { data: FOREIGN } });
     await attach(page);
     expect(page.ownership.getSnapshot()).toMatchObject({ phase: "ready", value: { owned: false, epoch: 5 } });
@@ -119,7 +119,7 @@ describe("an engine", () => {
     expect(page.isBlocked()).toBe(false);
   });
 
-  test("that had the route and now hasn't is in trouble", async () => {
+  test("that has lost the route counts as an error", async () => {
     const page = open({ get: ROUTE, reply: FOREIGN, times: 1 }, { post: ROUTE, reply: FOREIGN });
     await attach(page);
     page.ownership.refresh();
@@ -161,7 +161,7 @@ describe("a conversation that was just created", () => {
     const holding = holdNewSession(page.runtime, "/w", "s", page.clock);
     await page.clock.advance(500);
     const release = await holding;
-    // The view still asks.
+    // The view's own controller is still asking.
     expect([page.ownership.getSnapshot().phase, page.isBlocked()]).toEqual(["checking", false]);
     release();
     expect(page.isBlocked()).toBe(true);

@@ -36,7 +36,7 @@ export interface SessionOwnershipSnapshot {
   readonly error?: OwnershipErrorKind | undefined;
 }
 
-/** By session and controller; a session has an entry only while somebody looks after it. */
+/** By session and controller. A session has an entry only while there is a controller for it. */
 const SESSION_OWNERSHIP_BY_RUNTIME = perOwner<object, Map<string, Map<symbol, SessionOwnershipSnapshot>>>(
   () => new Map(),
 );
@@ -45,7 +45,7 @@ function isDrivable(snapshot: SessionOwnershipSnapshot): boolean {
   return snapshot.phase === "unsupported" || (snapshot.phase === "ready" && snapshot.value?.owned === true);
 }
 
-/** Ask before anything is sent to a session. One that nobody looks after isn't blocked. */
+/** Ask this before anything is sent to a session. One without a controller isn't blocked. */
 export function isSessionOwnershipBlocked(runtime: object, directory: string, sessionID: string): boolean {
   const snapshots = SESSION_OWNERSHIP_BY_RUNTIME(runtime).get(directorySessionKey(directory, sessionID));
   return snapshots !== undefined && ![...snapshots.values()].some(isDrivable);
@@ -100,7 +100,7 @@ export function createSessionOwnershipController(
     client.release(clientID, epoch).catch(() => {});
   };
 
-  /** Nobody else drives it, and the page has no reason to keep its hands off. */
+  /** The page may attach without being asked: nobody drives the session, and no lasting error speaks against it. */
   const isFreeToAttach = (record: SessionOwnership): boolean => {
     if (snapshot.phase === "error" && LASTING_ERRORS.has(snapshot.error)) return false;
     const isHeld = heldEpoch !== undefined && snapshot.value?.owned && record.owned && record.epoch === heldEpoch;

@@ -10,7 +10,7 @@ const LAST_PAUSE_MS = 30_000;
  * reload a waiting prompt would otherwise go into the turn that still runs.
  */
 export interface StatusGate {
-  /** Begins to read them if nobody has; `onKnown` tells when they are there. */
+  /** False until the statuses are known. The first call begins to read them; `onKnown` tells when they are there. */
   isKnown(directory: string): boolean;
   dispose(): void;
 }

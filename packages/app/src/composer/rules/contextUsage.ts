@@ -177,7 +177,7 @@ function startRead(
   return result;
 }
 
-/** Who asks for the same while it is read shares the answer. The signal ends only the caller's own wait. */
+/** Calls for the same breakdown during a read share it. The signal ends only the caller's own wait. */
 export async function readContextUsage(
   transport: RequestTransport,
   directory: string,

@@ -92,7 +92,7 @@ export function stricterLevel(a: PermissionLevel, b: PermissionLevel): Permissio
   return RUN_MODES.indexOf(a) < RUN_MODES.indexOf(b) ? a : b;
 }
 
-/** Trust mode is a switch of its own. */
+/** `undefined` for trust mode, which has a switch of its own. */
 function autoModeForLevel(level: PermissionLevel): boolean | undefined {
   return level === "trust" ? undefined : level === "auto";
 }
@@ -103,7 +103,7 @@ interface RootOperations {
   readonly run: ReturnType<typeof serialChain>;
   /** Queued or running. */
   count: number;
-  /** The read that nothing is queued behind. */
+  /** The last operation of the queue, if it is a read: another call shares it. */
   refresh?: Promise<TrustState> | undefined;
   application?: { readonly level: PermissionLevel; readonly result: Promise<void> } | undefined;
 }
@@ -138,8 +138,8 @@ function releaseIfIdle(runtime: object, directory: string, rootID: string): void
 }
 
 /**
- * Reads the engine's state, as it is when it is asked: what another client chooses after that only shows, and isn't taken
- * back. Who asks while a read is under way shares it.
+ * Reads the engine's state as it is now: what another client chooses later is only shown, and not changed back. Calls
+ * that come during a read share it.
  */
 export async function refreshTrustState(
   runtime: TrustRuntime,
@@ -212,13 +212,13 @@ async function applyLevel(
     if (!wasTrusted) await write(() => writeTrustMode(runtime, directory, rootID, true));
     return;
   }
-  // Off it stays, whatever becomes of the next step.
+  // Trust mode is switched off first: so it is off even if the next step fails.
   if (wasTrusted) await write(() => writeTrustMode(runtime, directory, rootID, false));
   if (wasTrusted && state?.autoActive === wanted) return;
   await write(() => writeAutoMode(runtime, directory, rootID, wanted));
 }
 
-/** Resolves once the engine has confirmed the level. Equal changes that nobody may abandon are one. */
+/** Resolves once the engine has confirmed the level. Without `isCurrent` it joins the last change to the same level. */
 export async function applyPermissionLevel(
   runtime: TrustRuntime,
   directory: string,

@@ -80,7 +80,7 @@ function isSpecCall(part: MessagePart, { id, sessionID }: MessageInfo): part is 
   return part.type === "tool" && part.tool === "spec" && part.messageID === id && part.sessionID === sessionID;
 }
 
-/** False for an answer that nothing can be made of. */
+/** False for an answer that can't be understood. */
 function applyStatus(progress: Progress, changes: readonly unknown[], change: string | undefined): boolean {
   if (changes.length > MAX_ACTIVE_CHANGES) return false;
   if (change === undefined) progress.archived.clear();

@@ -40,7 +40,7 @@ export function storeRefinementDraft(
   const key = refinementKey(directory, sessionID);
   const match = matchRefinementDraft(directory, sessionID, text, detail);
   if (match) writeStoredJson(key, { version: 1, draft: text, detail: match.detail });
-  // Else it belongs to the draft of another window.
+  // Without `detail` a stored action stays: it may belong to the draft of another window.
   else if (detail) pageStorage.remove(key);
   return match;
 }

@@ -46,7 +46,7 @@ describe("a refinement", () => {
     testPage();
     storeRefinementDraft("/w", "ses_1", `${PROMPT}x`, ACTION);
     expect(restoreRefinementDraft("/w", "ses_1", `${PROMPT}x`)?.detail).toEqual(ACTION);
-    // Another window has no such draft there.
+    // Another window with another draft leaves the stored action alone.
     restoreRefinementDraft("/w", "ses_1", "");
     storeRefinementDraft("/w", "ses_1", "typed", undefined);
     setLocale("en");

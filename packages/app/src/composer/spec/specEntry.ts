@@ -3,7 +3,7 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import { readStoredJson, writeStoredJson } from "../../state/storedJson";
 import { storedSessionKey } from "../../util/ids";
 
-/** That a conversation is in spec mode since then. Archiving its last change ends it, once. */
+/** Since when a conversation is in spec mode. Archiving its last change ends it, once. */
 export interface SpecEntryRecord {
   readonly directory: string;
   readonly sessionID: string;

@@ -5,7 +5,7 @@ import type { ComposerCore } from "../composerCore";
 import { type ArchiveExit, createSpecArchiveExitDetector } from "./archiveExit";
 import { specEntries } from "./specEntry";
 
-/** A state that only passes by doesn't end spec mode. */
+/** Spec mode ends only if the conversation is still in the same state after this time. */
 const CONFIRM_DELAY_MS = 500;
 
 /** Leaves spec mode once the conversation's last change is archived. Returns the function that ends the watch. */

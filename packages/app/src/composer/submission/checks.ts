@@ -51,13 +51,13 @@ export interface Submission {
   readonly prefs: ComposerPrefs;
   /** The user has just chosen another mode, which holds for this prompt. */
   readonly modeChoice: Promise<unknown> | undefined;
-  /** They have just switched Ultra. */
+  /** The user has just switched Ultra mode. */
   readonly isUltraChosen: boolean;
   readonly goalDraft: boolean;
   readonly goalToggles: number;
   /** For a conversation that is still to be created. */
   readonly start: ConversationStart | undefined;
-  /** Asked when it is applied: freedom taken back until then is gone, but none given to other work comes in. */
+  /** Read when the level is applied: a stricter choice made since the press counts, a freer one doesn't. */
   readonly newLevel: (() => PermissionLevel) | undefined;
   readonly startsUltra: boolean;
 }
@@ -123,7 +123,7 @@ export function whenSendable(parts: SubmissionParts, submission: Submission): Pr
   const { core, permission } = parts;
   const { runtime, directory, timers } = core;
   let isReading = false;
-  /** Nobody else looks after a project that the window has left. */
+  /** Reads the models of a project that the window has left: no view there does it any more. */
   const readLeftProject = () => {
     if (isReading || isWindowAt(directory) || workObstacle(runtime, directory) !== "checking") return;
     isReading = true;

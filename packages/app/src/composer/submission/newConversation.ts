@@ -20,8 +20,8 @@ import { type OutboxLine, outbox } from "./outbox";
 import { explained, refuse, SubmissionError } from "./refusal";
 
 /**
- * Creates the conversation of a first prompt and gives it what the user had chosen for it. It takes the place where they
- * sent the prompt, with what they have typed there meanwhile, unless they have begun something else there.
+ * Creates the conversation of a first prompt, with the choices that the user had made for it. It is shown where the
+ * prompt was sent, with what was typed there meanwhile, unless the user has begun something else there.
  */
 export async function openConversation(
   { core }: SubmissionParts,

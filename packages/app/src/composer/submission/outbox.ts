@@ -9,13 +9,13 @@ import { returnReasonOf } from "./refusal";
 /** A prompt that has left a composer and isn't in the send queue yet. */
 export interface OutboxItem {
   readonly text: string;
-  /** With those that were still being read. */
+  /** Including files that were still being read. */
   readonly attachments: Promise<readonly ComposerAttachment[]>;
   readonly mentions: readonly string[];
   readonly refinement: SpecAction | undefined;
   /** Resolves when the queue has it. */
   readonly deliver: (line: OutboxLine) => Promise<void>;
-  /** It has been delivered or given back. */
+  /** Called when the prompt has been delivered or given back. */
   readonly onEnd: () => void;
 }
 
@@ -94,7 +94,7 @@ function createOutbox() {
       const line = lines.get(key);
       if (line) line.isStopped = true;
     },
-    /** Once nothing is on its way from there any more. */
+    /** Calls `run` once nothing that was sent under this key is in the outbox any more. */
     whenIdle(key: string, run: () => void): void {
       const check = () => {
         if (lines.has(key)) return;

@@ -65,7 +65,7 @@ export async function submitToCloud(core: ComposerCore, text: string, chosenRepo
   const { runtime, directory, sessionID } = core;
   const { cloud } = core.inputs().props;
   const { prefs, text: draft } = core.getSnapshot();
-  // Two quick presses are both cleared; and words that the user has changed since aren't theirs to send any more.
+  // Two quick presses are both cleared, but sent once. A text that the user has changed since isn't sent at all.
   if (!cloud || core.isSubmitting() || draft.trim() !== text) return;
   const giveBack = (error: ComposerNotice) =>
     returnDraft({ directory, sessionID, draft: text, attachments: [], filePaths: [], error });
@@ -94,7 +94,7 @@ export async function submitToCloud(core: ComposerCore, text: string, chosenRepo
   }
 }
 
-/** A stop that is under way stays one, whatever else is entered. */
+/** Forgets the last stop request, unless the engine is still carrying it out. */
 function acknowledgeSettledStop(core: ComposerCore, sessionID: string): void {
   const status = core.instance()?.statuses[sessionID]?.type ?? "idle";
   if (status === "idle") acknowledgeStopRequest(core.directory, sessionID);
@@ -141,7 +141,7 @@ function sendPrompt(parts: SubmissionParts, submission: Submission): void {
   // Only a window that shows the project may ask for its knowledge, and the user may leave before the prompt can go.
   const bound =
     sessionID === "" || selection || kind.engineCommand ? undefined : settleKnowledge(core, submission, sessionID);
-  bound?.catch(() => {}); // the delivery tells of it
+  bound?.catch(() => {}); // `deliver` awaits it and reports the failure
   setPending(true);
   outbox.send(outboxKey, core, {
     text,
@@ -208,7 +208,7 @@ async function enqueuePrompt(
   if (goalDraft) await setGoal(core, text, target);
   const knowledge = await (bound ?? settleKnowledge(core, submission, target));
   sendQueue.enqueue({ directory, sessionID: target, text, request, ...(knowledge && { knowledge }) });
-  // What the user has stopped since they sent this waits for them.
+  // The user has stopped the conversation since: the prompt waits until they let the queue go on.
   if (line.isStopped) sendQueue.pauseSession(directory, target);
   for (const key of [knowledgeSelectionKey(sessionID), target]) {
     const chosen = knowledgeSelectionStore.get(directory, key);

@@ -69,7 +69,7 @@ export default function BrowserPane(props: BrowserPaneProps) {
   const titleText = titleKey === "wb.browser.newTab" ? translate(titleKey) : resolveMessage(title);
   useEffect(() => onTitleChange(titleText, titleKey), [onTitleChange, titleText, titleKey]);
 
-  // Another page, another place: what was pointed at isn't there any more.
+  // Marking a place ends when the page changes: the place isn't there any more.
   const annotationKey = [active, sessionID, pageURL, generation, isLoading].join("\0");
   const [lastAnnotationKey, setLastAnnotationKey] = useState(annotationKey);
   if (lastAnnotationKey !== annotationKey) {
@@ -127,7 +127,7 @@ function BrowserToolbar(props: ToolbarProps) {
   const bridge = getDesktopBridge();
   const hasGuests = hasGuestElements();
   const fieldID = useId();
-  /** The address in which the user has set the cursor, or writes. A click marks any other one whole. */
+  /** The address that the user has clicked into or is editing. The first click into any other one selects it whole. */
   const entered = useRef<string>(undefined);
   const openOutside = () => {
     const url = normalizeBrowserAddress(address);
@@ -290,7 +290,7 @@ function AutomationStatus({ isRegistered }: { readonly isRegistered: boolean }) 
       hasEvent = true;
       setReadiness(snapshot);
     });
-    // An event that came first is newer than this answer. Without an answer nothing is claimed.
+    // An event that came first is newer than this answer. Without an answer no state is shown.
     bridge?.getBrowserMcpState?.().then(
       (snapshot) => isWanted && !hasEvent && setReadiness(snapshot),
       () => {},
@@ -316,7 +316,7 @@ function AutomationStatus({ isRegistered }: { readonly isRegistered: boolean }) 
               aria-label={translate("wb.browser.retryAutomation")}
               tip={translate("wb.browser.retryConnection")}
               onClick={() => {
-                // Its outcome comes as an event.
+                // The outcome of the retry comes as an event.
                 getDesktopBridge()
                   ?.retryBrowserMcp?.()
                   .catch(() => {});

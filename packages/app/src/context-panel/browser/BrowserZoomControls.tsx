@@ -9,7 +9,7 @@ export interface BrowserZoomControlsProps {
   readonly browserID: string;
   readonly url: string;
   readonly enabled: boolean;
-  /** Before the page takes another size. */
+  /** Called before the page's zoom changes. */
   readonly onChange: () => void;
 }
 

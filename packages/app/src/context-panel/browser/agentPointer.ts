@@ -72,7 +72,7 @@ export function browserActivityText({ phase, request, error }: BrowserUseActivit
 export interface AgentOverlay {
   readonly state: Store<AgentOverlayState>;
   show(activity: BrowserUseActivity): void;
-  /** Nothing moves behind another tab. */
+  /** For a hidden tab: stops the animation and hides the pointer. */
   reset(): void;
 }
 

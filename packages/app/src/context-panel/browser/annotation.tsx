@@ -145,7 +145,7 @@ export function BrowserAnnotationLayer(props: BrowserAnnotationLayerProps) {
         className="annotation-picker"
         aria-label={translate("wb.browser.annotation.pick")}
         onClick={(event) => {
-          // The keyboard has no place of its own: it picks what stands in the middle.
+          // A key press has no position: it picks what stands in the middle.
           const place = event.detail === 0 ? { x: 0.5, y: 0.5 } : placeOf(event);
           if (place) void pick(place);
         }}
@@ -220,7 +220,7 @@ interface NoteCardProps {
   readonly children: ReactNode;
 }
 
-/** Its height depends on its texts and their size. */
+/** The card is measured, since its height depends on its texts and their size. */
 function NoteCard({ stage, rect, onSubmit, children }: NoteCardProps) {
   const card = useRef<HTMLFormElement>(null);
   const size = useElementSize(card);
@@ -281,7 +281,7 @@ function SelectedElement(props: { readonly annotation: BrowserAnnotation; readon
   );
 }
 
-/** What lies under the pointer. One question at a time, and only about the last place. */
+/** The element under the pointer. The host is asked for one place at a time, and then only for the latest. */
 function useHoverPreview(browserID: string, url: string) {
   const [hovered, setHovered] = useState<BrowserAnnotation>();
   const round = useRef(0);
@@ -306,7 +306,7 @@ function useHoverPreview(browserID: string, url: string) {
     try {
       found = await getDesktopBridge()?.browserAnnotate?.({ browserID, url, ...place, preview: true });
     } catch {
-      // There is nothing, or the page has changed.
+      // There is no element, or the page has changed.
     }
     isAsking.current = false;
     if (mine === round.current) setHovered(found);

@@ -132,7 +132,7 @@ test("the agent gets the page that stood beside a new conversation, once the hos
   expect(session.state.getSnapshot()).toMatchObject({ isRegistered: true, isActiveConfirmed: true, generation: 0 });
 });
 
-test("the address bar belongs to whoever writes in it, and to the page that was asked for last", async () => {
+test("the address bar keeps what the user types, and else shows the page that was asked for last", async () => {
   const { session } = setUp();
   session.setActive(true);
   const guest = fakeGuest();
@@ -163,7 +163,7 @@ test("the address bar belongs to whoever writes in it, and to the page that was 
   session.leaveAddress();
   arrive("https://new.example/next");
   expect(address()).toBe("https://new.example/next");
-  // As far back as it goes stands the empty page of the beginning.
+  // The history begins with the empty page that a web view starts with.
   guest.element.canGoForward = () => true;
   guest.page.url = "about:blank";
   guest.dispatch("did-stop-loading");

@@ -46,7 +46,7 @@ export interface BrowserSessionParts {
 
 export interface BrowserSession {
   readonly state: Store<BrowserState>;
-  /** The user writes an address: no page changes it under his hands. */
+  /** Takes what the user types. Until `leaveAddress`, no page changes it. */
   setAddress(text: string): void;
   leaveAddress(): void;
   navigate(entry: string): void;
@@ -98,7 +98,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
   let { sessionID } = parts;
   let guest: GuestElement | undefined;
   let guestID: number | undefined;
-  /** To be loaded once the web view can. Until its page comes, the one before has nothing new to tell. */
+  /** The address to load once the web view is ready. Until its page comes, the one before has nothing new to tell. */
   let pendingURL: string | undefined;
   let isTyping = false;
   let isFailed = false;
@@ -128,7 +128,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
     const canGoForward = readOr(() => view.canGoForward(), false);
     if (!isBlank(url)) reportPage(url);
     else if (canGoForward) {
-      // Before the first page stands the empty one with which the web view began: a new tab.
+      // The user has gone back to the empty page with which the web view began: a new tab.
       reportPage("");
       patch({ title: "" });
     }
@@ -153,7 +153,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
     const active = isActive;
     setGuestActive({ browserID, active }).then(
       (answer) => isWanted && patch({ isActiveConfirmed: active && answer.active }),
-      // Without the host's word zoom and notes stay off.
+      // Without the host's answer, zoom and notes stay off.
       () => {},
     );
     leaveActivation = () => {
@@ -287,7 +287,7 @@ export function createBrowserSession(parts: BrowserSessionParts): BrowserSession
     listen("destroyed", () => failGuest(makeMessageDescriptor("wb.browser.stopped")));
     listen("unresponsive", noteUnresponsive);
     listen("responsive", noteResponsive);
-    // Nobody tells again how a load ended behind another tab.
+    // Also behind another tab: the end of a load isn't reported again.
     listen("did-start-loading", () => patch({ isLoading: true, pageError: undefined }));
     listen("did-stop-loading", () => {
       if (isStarting()) return;

@@ -77,7 +77,7 @@ function ParentLine({ directory, sessionID }: { readonly directory: string; read
   );
 }
 
-/** One subagent: who it is, how it stands, and its conversation. */
+/** One subagent: its name, its state and its conversation. */
 export const SubagentPanel = memo(function SubagentPanel(props: SubagentPanelProps) {
   useLocale();
   const { directory, target, parentSessionID, onBack } = props;

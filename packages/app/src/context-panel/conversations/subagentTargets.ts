@@ -52,7 +52,7 @@ export function listSubagentTargets(input: SubagentListInput): readonly Subagent
       if (!descriptor) continue;
       const { part: call, launch, ...shown } = descriptor;
       const task = launch && backgroundTasks.find((each) => isTaskOfCall(each, call, input, launch.taskId));
-      // Its result stands in the conversation already.
+      // The task's result stands in the conversation already.
       if (task && isPresented(task)) continue;
       const target: SubagentTarget = { kind: "subagent", requestID: 1, partID: call.id, messageID, ...shown };
       targets.set(subagentTabKey(target), target);

@@ -76,7 +76,7 @@ test("a file far below is brought to the top and stays there while others find t
   expect(offsetOf("file100.ts")).toBe(0);
   expect(sections().length).toBeLessThanOrEqual(20);
 
-  // From here on the reader leads.
+  // The reader scrolls: the file isn't held at the top any more.
   scroller()?.dispatchEvent(new WheelEvent("wheel"));
   scroller()?.scrollBy(0, 200);
   await pass(300);
@@ -93,7 +93,7 @@ test("when one file becomes many, they stand there at once, though that file is 
   await expect.poll(() => sections().length).toBe(20);
 });
 
-test("past the end stand the last files", async () => {
+test("scrolled past the end, the feed shows the last files", async () => {
   await expect.poll(() => sections().length).toBeGreaterThan(0);
   scroller()?.scrollTo(0, 10_000_000);
   await expect.poll(() => place.textContent).toContain("file199.ts");

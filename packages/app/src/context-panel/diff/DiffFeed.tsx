@@ -74,7 +74,7 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
     [heights, paths],
   );
 
-  // Heights that turn out otherwise move what is in view without any scrolling: then too.
+  // After scrolling, and when sections turn out higher or lower than expected: that moves what is in view, too.
   useEffect(() => {
     const container = feedScrollContainer(feed.current);
     if (!container) return undefined;
@@ -83,7 +83,7 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
       frame = 0;
       if (feed.current?.dataset["held"] !== undefined) return;
       const scroll = { total, heightAt, scrollTop: container.scrollTop, viewportHeight: container.clientHeight };
-      // Moves only when it must: each section that comes anew finds its height anew, and shifts the others with it.
+      // Moves only when it must: each newly rendered section finds its height, and shifts the others with it.
       const needed = computeFeedWindow({ ...scroll, overscanSections: 1 });
       const next = computeFeedWindow(scroll);
       setShown((last) => (last.start <= needed.start && needed.end <= last.end ? last : next));
@@ -106,7 +106,7 @@ export function VirtualDiffFeed({ children }: { readonly children: ReactNode }) 
         const changed = entries.flatMap(({ target, borderBoxSize }) => {
           const path = target.getAttribute("data-review-file-path");
           const height = Math.round(borderBoxSize[0]?.blockSize ?? 0);
-          // While the panel is hidden everything counts 0.
+          // While the panel is hidden, all heights are 0.
           return path !== null && height > 0 && last.get(path) !== height ? [[path, height] as const] : [];
         });
         return changed.length > 0 ? new Map([...last, ...changed]) : last;

@@ -25,14 +25,14 @@ export class DiffPreviewUnsupportedError extends Error {
 }
 
 export interface DiffPreviewClient {
-  /** The answer belongs to the caller alone. `revisionKey` names the state of the file that is asked for. */
+  /** Each caller gets a copy of the answer. `revisionKey` names the state of the file that is asked for. */
   read(directory: string, path: string, revisionKey: string, signal?: AbortSignal): Promise<BoundedDiffPreview>;
   invalidate(directory: string, path: string): void;
   invalidateMatching(isChanged: (directory: string, path: string) => boolean): void;
   stats(): { readonly active: number; readonly queued: number; readonly retained: number; readonly entries: number };
 }
 
-/** Kept as text: whoever reads it gets a copy of his own. */
+/** Kept as text, so that each caller gets a copy of its own. */
 interface CachedPreview {
   readonly directory: string;
   readonly path: string;

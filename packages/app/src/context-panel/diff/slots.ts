@@ -1,4 +1,4 @@
-/** Hands out a few places at a time; who comes later waits in line, up to a limit. */
+/** Hands out a few places at a time. Later callers wait in line, up to a limit. */
 export interface Slots {
   readonly active: number;
   readonly queued: number;

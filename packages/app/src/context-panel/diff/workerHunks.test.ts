@@ -48,7 +48,7 @@ test("answers find their caller in any order, and a dead worker fails them all a
   one?.worker.onerror?.(Object.assign(new Event("error"), { message: "" }) as ErrorEvent);
   await expect(first).rejects.toThrow("diff hunk worker failed");
   reply(a?.id, "late");
-  // Nobody answers this one: the next test's page has no worker.
+  // This job is never answered: the next test has no worker.
   computeHunksInWorker("3", "a", "b", { workerFactory }).catch(() => {});
   expect(two?.jobs).toHaveLength(1);
 });

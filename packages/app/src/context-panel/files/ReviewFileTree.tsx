@@ -42,16 +42,19 @@ export interface ReviewFileTreeProps {
   readonly sessionID?: string | undefined;
 }
 
-/** Fits without a cut. Chinese letters are twice as wide. */
+/** Names that fit without being cut. Chinese letters are twice as wide. */
 const SHORT_NAME = /^[^\u2e80-\uffff]{0,19}$/;
-/** In narrow letters. A longer end wouldn't fit by itself, and lose what it is there for. */
+/**
+ * The room for the end of a name, in narrow letters. A longer end would be cut itself, and the end tells the files
+ * apart.
+ */
 const END_ROOM = 12;
 const FIRST_WIDE_LETTER = 0x2e80;
 const ASCII = /^[ -~]*$/;
-/** Takes half a frame to make, and most names need none. */
+/** Made at its first use: it takes half a frame, and most names need none. */
 let letters: Intl.Segmenter | undefined;
 
-/** Where the end of a long name begins: at most half of it, and never inside a letter, for half an emoji is none. */
+/** Where the end of a long name begins: at most half of it, and never inside a character such as an emoji. */
 function startOfEnd(name: string): number {
   if (ASCII.test(name)) return Math.max(Math.ceil(name.length / 2), name.length - END_ROOM);
   letters ??= new Intl.Segmenter();

@@ -38,7 +38,7 @@ async function copyPath(path: string): Promise<void> {
   try {
     await navigator.clipboard.writeText(path);
   } catch {
-    // Without the clipboard there is nothing left to offer.
+    // The clipboard has refused: there is no other way to offer.
   }
 }
 

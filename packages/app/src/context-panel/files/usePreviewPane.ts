@@ -126,7 +126,7 @@ export function usePreviewPane(input: PreviewPaneInput) {
 
   return {
     directory,
-    /** What was asked for or picked, not what is on show for want of that. */
+    /** The file that was asked for or picked. Undefined while the latest one is shown instead. */
     active,
     selection,
     current,

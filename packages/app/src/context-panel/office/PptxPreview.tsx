@@ -124,7 +124,7 @@ function SlideThumbnail({ viewer, index, active, onOpen }: SlideThumbnailProps) 
       const handle = viewer.renderThumbnailToContainer(index, picture.current, { width: THUMBNAIL_PX });
       return () => handle?.dispose();
     } catch {
-      // The number alone leads there too.
+      // Without a picture, the button still has the slide's number.
       return undefined;
     }
   }, [viewer, index, isVisible]);

@@ -14,8 +14,8 @@ export interface SealedFrameProps {
 }
 
 /**
- * A document of its own for what strangers wrote. There no script runs, nothing is fetched, and styles and names stay
- * apart from the application's. Only this side can reach across.
+ * A document of its own for content that may come from strangers. There no script runs, nothing is fetched, and styles
+ * and names stay apart from the application's. Only this side can reach across.
  */
 export function SealedFrame({ title, styles, onReady }: SealedFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
@@ -38,12 +38,15 @@ export function SealedFrame({ title, styles, onReady }: SealedFrameProps) {
   );
 }
 
-/** Keys and presses end in their own document, but the application's shortcuts and open menus wait for them. */
+/**
+ * Keys and presses stay in the document's frame. Copies are passed on to the application, for its shortcuts and open
+ * menus.
+ */
 function passInput(sealed: Document, frame: HTMLIFrameElement): void {
   const pass = (event: Event, copy: Event) => {
     if (!frame.dispatchEvent(copy)) event.preventDefault();
   };
-  /** The key has led on to a field of the application, which the browser doesn't tell of it. */
+  /** When a key has moved the focus to a field of the application, the browser doesn't type it there. */
   const write = (event: Event, text: string | undefined) => {
     const { ownerDocument } = frame;
     if (text === undefined || ownerDocument.activeElement === frame) return;
@@ -58,7 +61,7 @@ function passInput(sealed: Document, frame: HTMLIFrameElement): void {
   sealed.addEventListener("pointerdown", (event) => pass(event, new PointerEvent(event.type, event)));
 }
 
-/** Web addresses open outside, names of places lead there, and no other link does anything. */
+/** Web addresses open outside, links with "#" scroll to their place, and no other link does anything. */
 function followLink(event: MouseEvent): void {
   const link = (event.target as Element).closest("a");
   if (!link || event.button === RIGHT_BUTTON) return;

@@ -50,7 +50,7 @@ interface OpenWorkbook {
   readonly active: number;
   /** Nothing for a sheet that can't be read. */
   readonly grid: SheetGrid | undefined;
-  /** Counts what was shown: each is drawn anew. */
+  /** Rises with each sheet that is shown, so that its table is mounted anew. */
   readonly request: number;
 }
 
@@ -80,7 +80,7 @@ export default function XlsxPreview({ bytes, toolbar }: XlsxPreviewProps) {
   const [chosen, setSelected] = useState(FIRST_CELL);
   const [zoom, setZoom] = useState(1);
   const lastRequest = useRef(0);
-  /** Where the reader is, also while the file is read again. */
+  /** The name of the sheet on show, kept while the file is read again. */
   const shownSheet = useRef<string>(undefined);
   const select = useCallback((row: number, column: number) => setSelected({ row, column }), []);
 
@@ -217,7 +217,10 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
   const { rows, columnWidths, rowHeights, frozenRows, showGridLines } = sheet;
   const { body, seen } = useSeenRows(sheet);
   const drawn = drawnPlace(rows, selected);
-  /** Without marks the selected cell is meant; those that reach into another cell mean all between, whole. */
+  /**
+   * Copies the selected cell when no text is selected. A selection that reaches into another cell copies both, and all
+   * between them.
+   */
   const copyCells = (event: ClipboardEvent) => {
     const marks = getSelection();
     const from = cellAround(marks?.anchorNode);
@@ -251,7 +254,7 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
       onPointerDown={unmarkByPress}
       onPointerOver={markByDrag}
       onMouseDown={endDragAtNearest}
-      // What has just been marked would be dragged away.
+      // Else a drag that begins on selected text would move that text.
       onDragStart={(event) => event.preventDefault()}
       onKeyDown={selectByKey}
       onCopy={copyCells}
@@ -315,11 +318,14 @@ function markByDrag({ buttons, currentTarget, target }: PointerEvent): void {
 
 function mark(from: Element, to: Element): void {
   const isBackwards = (from.compareDocumentPosition(to) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
-  // Each holds one button.
+  // A cell holds nothing but its button, so 1 is the place behind it.
   getSelection()?.setBaseAndExtent(from, isBackwards ? 1 : 0, to, isBackwards ? 0 : 1);
 }
 
-/** For a pointer beside the cells the browser marks any of them. Who lets go there means the nearest one on show. */
+/**
+ * Beside the cells the browser would end the selection at any of them. When the mouse is released there, it ends at the
+ * nearest cell on show.
+ */
 function endDragAtNearest({ button, currentTarget: table, target }: ReactMouseEvent): void {
   const from = cellAround(target);
   if (button !== 0 || !from) return;
@@ -349,7 +355,7 @@ function textBetween(rows: SheetGrid["rows"], a: GridPlace, b: GridPlace): strin
   return lines.map((texts) => texts.map(written).join("\t")).join("\n");
 }
 
-/** Neither an arrow nor a press beside a text ends by itself what was marked before. */
+/** Neither an arrow key nor a press beside a text removes the old text selection by itself. */
 const unmark = () => getSelection()?.empty();
 
 function unmarkByPress({ button, ctrlKey, shiftKey, target }: PointerEvent): void {

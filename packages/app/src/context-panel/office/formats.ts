@@ -96,7 +96,7 @@ export function formatStored(value: number | string, code: string | undefined): 
   if (typeof value === "number" && value < 0 && code !== undefined && isElapsedFormat(code)) {
     return `-${formatStored(-value, code)}`;
   }
-  // A day that the calendar doesn't have is a number that somebody took for a date: 20261231.
+  // A number beyond the calendar is no date, whatever its format says: 20261231.
   const isNoDate = typeof value === "number" && !isInCalendar(value) && code !== undefined && isDateFormat(code);
   try {
     if (isGeneral(code) || isNoDate) return format("General", value, { locale: "en" });

@@ -7,11 +7,11 @@ import { all, attribute, child, make, numberOf, parseXml, prefixedAttribute } fr
  * plainer words before: wrappers give way to their content, rare elements to common ones.
  */
 
-/** Stand for what they hold. */
+/** Elements that are replaced by their content. */
 const WRAPPERS: ReadonlySet<string> = new Set(
   "sdt sdtContent fldSimple dir bdo customXml smartTag ins moveTo ruby rubyBase acc borderBox phant".split(" "),
 );
-/** Say how a wrapper looks or is read aloud, or which command a field came from. */
+/** Elements that are dropped: how a wrapper looks or is read aloud, or which command a field came from. */
 const DROPPED: ReadonlySet<string> = new Set(
   "sdtPr sdtEndPr customXmlPr smartTagPr fldData rt rubyPr accPr borderBoxPr phantPr fldChar instrText".split(" "),
 );
@@ -43,7 +43,8 @@ function plainForm(element: Element): readonly Node[] | undefined {
     case "r":
       return parentElement?.localName === "r" ? [...children].filter((each) => each.localName !== "rPr") : undefined;
     case "AlternateContent": {
-      // The fallback is meant for old programs, such as the renderer. Only text has a better home, see below.
+      // The fallback is meant for old programs, such as the renderer. The choice is better if it holds text, or if
+      // there is no fallback.
       const [choice, fallback] = [child(element, "Choice"), child(element, "Fallback")];
       const isBetter = !fallback?.childElementCount || all(choice, "txbxContent").length > 0;
       return [...((isBetter ? choice : fallback)?.children ?? [])];
@@ -110,7 +111,7 @@ function groundOf(drawing: Element): readonly (readonly [attribute: string, colo
 const isOn = (setting: Element | undefined) =>
   setting !== undefined && !["0", "false", "off"].includes(prefixedAttribute(setting, "val")?.value ?? "");
 
-/** What the renderer takes for granted. */
+/** Mends elements that lack what the renderer takes for granted. */
 function complete(element: Element): void {
   const { localName } = element;
   if (WITH_PROPERTIES.has(localName) && !child(element, `${localName}Pr`))

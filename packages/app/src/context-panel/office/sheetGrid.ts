@@ -70,7 +70,7 @@ export function extractSheetGrid(sheet: Worksheet, now = new Date()): SheetGrid 
       const cell = sheet.cell(row, column);
       const conditional = conditions.rules.length > 0 ? conditionalCellStyle(conditions, { row, column }) : undefined;
       const value = cell && evaluateCellValue(sheet, cell, now);
-      // A number under the format of texts stands as one.
+      // A number with the format of texts is aligned as a text.
       const own = cell && cellStyleFromFormat(cell.format, cell.numberFormat === "@" ? undefined : value);
       const style = own || conditional ? { ...own, ...conditional } : undefined;
       const text = cell ? cellDisplayText(value, cell.numberFormat, cell.text) : "";

@@ -20,7 +20,7 @@ export function readCellText(stored: string): string {
     .replace(/\r\n?/g, "\n");
 }
 
-/** They are cut out now, in one pass over the tags, and read when a shown cell needs one. */
+/** The texts are cut out in one pass over the tags. Each one is read only when a shown cell needs it. */
 export function sharedTexts(xml: string): (index: number) => string {
   const items: string[] = [];
   const known = new Map<number, string>();

@@ -10,7 +10,7 @@ export interface WorkbookSheet {
   read(): Promise<Worksheet>;
 }
 
-/** Programs differ in letter case and in their strokes. */
+/** Programs spell the same part with other letter cases and slashes. */
 function plainName(path: string): string {
   return path.replaceAll("\\", "/").replace(/^\//, "").toLowerCase();
 }

@@ -67,7 +67,7 @@ interface CutSheet {
   readonly lastColumn: number;
 }
 
-/** Keeps the cells that may be shown: the document tree of a million cells would take the window with it. */
+/** Keeps only the cells that may be shown: the document tree of a million cells would use up the window's memory. */
 function cutSheet(xml: string, limits: SheetLimits): CutSheet {
   const end = xml.lastIndexOf("</", xml.lastIndexOf("sheetData>"));
   const data = xml.slice(0, Math.max(0, end));

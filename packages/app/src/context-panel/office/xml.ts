@@ -44,7 +44,7 @@ export function hasMark(parent: Element | undefined, name: string): boolean {
   return mark !== undefined && value !== "0" && value !== "false" && value !== "none";
 }
 
-/** An element of the same family as another. */
+/** A new element with the namespace and the prefix of `like`. */
 export function make(like: Element, name: string, ...content: readonly (Node | string)[]): Element {
   const prefix = like.prefix ? `${like.prefix}:` : "";
   const element = like.ownerDocument.createElementNS(like.namespaceURI, prefix + name);

@@ -8,7 +8,7 @@ export interface ChildPanelErrorBoundaryProps {
   readonly children: ReactNode;
 }
 
-/** A child conversation that can't be drawn takes nothing else with it. */
+/** An error in a child conversation leaves the rest of the window as it is. */
 export class ChildPanelErrorBoundary extends Component<ChildPanelErrorBoundaryProps, { readonly hasFailed: boolean }> {
   override state = { hasFailed: false };
 

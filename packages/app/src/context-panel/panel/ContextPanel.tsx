@@ -192,7 +192,7 @@ function useSubagentRequest(panel: PanelController, { subagentRequest, directory
   }, [panel, subagentRequest, sessionID, fingerprint]);
 }
 
-/** Terminals that the engine runs, whoever has started them. */
+/** Makes all terminals known that the engine runs, also those that weren't started here. */
 function useTerminalDiscovery(panel: PanelController, directory: string, active: boolean): void {
   const signature = useRuntimeSelector(
     useCallback(

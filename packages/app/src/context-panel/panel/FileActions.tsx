@@ -11,7 +11,7 @@ import type { PanelController, PanelState } from "./panelController";
 import { activeFileTab, type FileTab, isFileBrowserVisible, type PanelTabs, updateFileTab } from "./tabs";
 import "./panel.css";
 
-/** Only where other files can stand beside it: not for documents, pictures and what lies outside the workspace. */
+/** The list of files can stand beside the shown one, unless that is a document, a picture or outside the workspace. */
 function canShowFileBrowser(tabs: PanelTabs): boolean {
   if (tabs.activeTab === "diff") return true;
   const selection = activeFileTab(tabs)?.selection;
@@ -42,7 +42,7 @@ export function FileActions({ panel, state, active, ownerEpoch }: FileActionsPro
     <>
       {file?.selection && active && (
         <OpenWith
-          // What is known of one file says nothing about another.
+          // For another file the control starts anew, without what is known of this one.
           key={[state.directory, state.sessionID, ownerEpoch, file.id].join("\0")}
           file={file}
           sessionID={file.selection.sessionID ?? state.sessionID}

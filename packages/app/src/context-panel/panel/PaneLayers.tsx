@@ -66,7 +66,7 @@ export function PaneLayers(props: PaneLayersProps) {
         </FeatureErrorBoundary>,
       )}
       {tabs.browserTabs.map((tab) => (
-        // Another session's page is another page, whatever its number.
+        // The tabs of different sessions may have the same ids, but never the same page.
         <StayingLayer key={`${owner}:${tab.id}`} isShown={active && activeTab === tab.id}>
           <BrowserTabPane {...props} tab={tab} requestID={requestID("browser")} />
         </StayingLayer>
@@ -93,7 +93,7 @@ export function PaneLayers(props: PaneLayersProps) {
           onDismiss={() => panel.close("diff")}
         >
           <ChangesReviewPane
-            // What is asked, told and under way there belongs to one project.
+            // The review's questions, notices and running requests belong to one project.
             key={directory}
             directory={directory}
             active={active && activeTab === "diff"}

@@ -1,14 +1,14 @@
 /**
- * Gives the focus to what the user has just opened, as soon as it is drawn. Until then the panel has it, where typing does
- * nothing: it presses neither the button that has opened it nor a key of the window. Who goes on somewhere else meanwhile
- * keeps the focus there.
+ * Gives the focus to what the user has just opened, as soon as it is drawn. Until then the panel has it, where typing
+ * does nothing: it presses neither the button that has opened it nor a key of the window. If the user goes on somewhere
+ * else meanwhile, the focus stays there.
  */
 interface OpenedFocus {
   /** The user has opened something. */
   begin(): void;
-  /** How it takes the focus; answers whether it was there to take it. */
+  /** `focus` gives it the focus, and returns whether it was there to take it. */
   aim(focus: () => boolean): void;
-  /** Something may be drawn now. */
+  /** To be called whenever something may have been drawn. */
   settle(): void;
   end(): void;
 }

@@ -115,7 +115,7 @@ function type(selector: string, text: string): void {
   field?.dispatchEvent(new Event("input", { bubbles: true }));
 }
 
-/** A read that is under way still brings the old list. */
+/** Read until the new list comes: a read that is under way still brings the old one. */
 async function tell(files: FileStatusEntry[]): Promise<void> {
   status = files;
   const read = async () => {
@@ -262,7 +262,7 @@ test("a tab that is closed by key leaves the focus to its neighbour, and a held 
   expect(tabs()).toEqual(["tasks", "files", "workflow"]);
 });
 
-test("whoever asks for a terminal gets one that lives, not one that has ended or was just closed", async () => {
+test("asking for a terminal shows a running one, not one that has ended or was just closed", async () => {
   const sessionID = "ses_terminals";
   const pty = (id: string, status: "running" | "exited") => ({ id, title: id, status });
   const list = (...ptys: ReturnType<typeof pty>[]) =>
@@ -326,7 +326,7 @@ test("what is typed before an opened pane is there does nothing, then or later",
   expect(reached).toEqual(["Escape", "Control", "k"]);
   await expect.poll(() => isMade).toBe(true);
   expect(document.querySelector('[role="menu"]')).toBeNull();
-  // It has failed: the keys are the window's again.
+  // No terminal was made: the keys are the window's again.
   await expect.poll(() => document.activeElement).toBe(document.body);
 
   await openFromMenu("Browser");
@@ -376,7 +376,7 @@ test("the tasks never say that there are none while a subagent is listed", async
   expect(text()).not.toMatch(/No (background|running) tasks/);
 });
 
-test("an opened subagent leads to its tab, but takes nobody away from writing", async () => {
+test("an opened subagent leads to its tab, unless the user is writing", async () => {
   const { info, parts } = reply(prompt("Look", {}, "ses_agents"), [
     tool("task", { description: "Check the gauges", subagent_type: "general" }),
     tool("task", { description: "Check the charts", subagent_type: "general" }),

@@ -84,16 +84,16 @@ export interface PanelController {
 
   /** What the user has opened takes the focus as soon as it is drawn: call this whenever something may be there. */
   focusOpened(): void;
-  /** Child conversations name themselves while they may open files. */
+  /** The child conversation that may open files now, if there is one. */
   setPreviewOwner(owner: string | undefined): void;
   previewFromChild(request: ChildPreviewRequest): Promise<void>;
-  /** Late answers to earlier questions of child conversations are dropped. */
+  /** Drops the answers to earlier calls of `previewFromChild`. */
   dropChildPreviews(): void;
 }
 
 export interface PanelParts {
   readonly runtime: EngineRuntime;
-  /** As it is now. */
+  /** The panel's latest props. */
   readonly host: () => PanelHost;
 }
 
@@ -112,7 +112,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   let lastRequestID = 0;
   let isShown = false;
   let isCreatingTerminal = false;
-  /** The engine still lists them for a moment. */
+  /** Terminals that were closed here. The engine still lists them for a moment. */
   const closedTerminals = new Set<string>();
   let childPreviews = 0;
   let previewOwner: string | undefined;
@@ -122,7 +122,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   const instance = () => store.get().instances[state.getSnapshot().directory];
   const liveTerminals = () =>
     instance()?.ptys.filter(({ id, status }) => status !== "exited" && !closedTerminals.has(id)) ?? [];
-  /** Numbers below zero never meet those of the shell. */
+  /** Negative numbers, which never equal the shell's. */
   const nextRequestID = () => {
     lastRequestID -= 1;
     return lastRequestID;
@@ -176,7 +176,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
   };
 
   const openFilePreview = (selection: PreviewSelection) => update((now) => model.openFilePreview(now, selection));
-  /** Tells the shell, and ties the selection to this attempt. */
+  /** Opens the file for this attempt: a newer one cancels it. */
   const previewUnder = (
     selection: Omit<PreviewSelection, "directory" | "workspaceGeneration" | "invalidationRequestID">,
     { directory, workspaceGeneration, requestID }: PreviewAttempt,
@@ -212,7 +212,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     showTerminal(live);
   };
 
-  /** On a page that is still to come the user goes on with its address. */
+  /** A tab without a page gives the focus to its address field. */
   const openBrowser = (change: (now: model.PanelTabs) => model.PanelTabs) => {
     open(change);
     const { activeTab, browserTabs } = tabs();
@@ -450,7 +450,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
         const own = { ...request, requestID: attempt.requestID };
         previewUnder({ request: own, source: "assistant", scope: "workspace" }, attempt, directory);
       } catch {
-        // A name in a text that leads nowhere.
+        // The text names a file that can't be found.
       }
     },
   };

@@ -117,7 +117,7 @@ export function shownTerminals({ terminals, shownTerminalIDs }: PanelTabs): read
   return shownTerminalIDs.flatMap((id) => terminals.find((terminal) => terminal.id === id) ?? []);
 }
 
-/** Of the tab strip and of the keys. The workflows stand last, opened or not. */
+/** The order of the tabs, in the strip and for the keys. The workflows stand last, opened or not. */
 export function tabOrder(tabs: PanelTabs): readonly string[] {
   const { openedTools } = tabs;
   const idsOf = (list: readonly { readonly id: string }[]) => list.map(({ id }) => id);

@@ -77,7 +77,7 @@ function StateMarker({ state }: Pick<ActivityTraceItem, "state">) {
 }
 
 function formatTimeOfDay(time: number): string {
-  // The engine's clock may send what no calendar has.
+  // The engine may send a time that is no valid date.
   const date = new Date(time);
   if (Number.isNaN(date.getTime())) return "";
   return date.toLocaleTimeString(getLocale(), {

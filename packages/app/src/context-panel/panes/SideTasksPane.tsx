@@ -22,7 +22,7 @@ import type { PaneProps } from "./paneProps";
 import "./panes.css";
 
 interface SideTasksPaneProps extends PaneProps {
-  /** Other tasks stand above: that there are none, or none that run, would be wrong then. */
+  /** Subagents are listed above: a text that there are no tasks, or none that run, would be wrong then. */
   readonly followsTasks: boolean;
 }
 
@@ -79,7 +79,7 @@ function Filter(props: { readonly label: string; readonly checked: boolean; onCh
   );
 }
 
-/** Somebody asked to see a task: now, or before it was known. */
+/** Shows a task that was asked for, also when the request came before the task was known. */
 function useTaskFocus(groups: readonly ShellRunGroup[], expand: (key: string) => void): void {
   const latest = useLatest({ groups, expand });
   const groupKeys = groups.flatMap(({ key, attempts }) => [key, ...attempts.map(({ id }) => id)]).join("\0");

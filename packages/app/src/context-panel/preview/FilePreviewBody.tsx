@@ -50,7 +50,7 @@ interface Shown {
   readonly loadKey: string;
   readonly relativePath: string;
   readonly file: LoadedFile;
-  /** It had been read for the same request before, and was edited since. */
+  /** The file had been read for the same request before, and was edited since. */
   readonly isReread: boolean;
 }
 
@@ -141,7 +141,7 @@ function useFile(props: FilePreviewBodyProps) {
       },
       (error: unknown) => {
         if (!isCurrent()) return;
-        // A conversation may name what was never there: its tab isn't worth keeping.
+        // A conversation may name a file that never existed: its tab is closed again.
         const isGone = isMissingOrRefusedError(error) || error instanceof UnsafePreviewPathError;
         if (wantedSelection.source === "assistant" && isGone && !isReread) latest.current.onClose?.();
         else setFailure({ loadKey, message: previewErrorMessage(error) });
@@ -158,7 +158,10 @@ function useFile(props: FilePreviewBodyProps) {
   return { file, failure: failure?.loadKey === loadKey ? failure.message : undefined, loadKey, isReread };
 }
 
-/** A log may grow all the time, and a file that is replaced is gone for a moment. */
+/**
+ * How long after an edit the file is read again: a log may grow all the time, and a file that is replaced is gone for a
+ * moment.
+ */
 const EDITS_PAUSE_MS = 250;
 
 /** Counts the edits of the file while it is on show; those in quick succession count once. */

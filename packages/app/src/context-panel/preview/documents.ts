@@ -67,7 +67,7 @@ function refuse(reason: Exclude<ZipInspection, { ok: true }>["reason"]): ZipInsp
   return { ok: false, reason };
 }
 
-/** Reads only the list of the archive's files: a renderer that unpacks a bomb would take the page with it. */
+/** Reads only the list of the archive's files: a bomb that a renderer unpacks would use up the page's memory. */
 export function inspectZipArchive(bytes: Uint8Array): ZipInspection {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const end = findEndRecord(view);

@@ -14,10 +14,10 @@ export interface EngineFiles {
 }
 
 const CONTENT_TOO_LARGE = 413;
-/** For a link out of the workspace, for one. */
+/** For a link that leads out of the workspace, for example. */
 const FORBIDDEN = 403;
 
-/** For the engine, or for the page. */
+/** The engine has refused the file for its size, or the page has stopped reading it. */
 const isTooLarge = (error: unknown) =>
   error instanceof EngineError && (error.status === CONTENT_TOO_LARGE || error.cause instanceof ResponseTooLargeError);
 

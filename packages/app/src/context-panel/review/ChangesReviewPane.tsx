@@ -57,7 +57,7 @@ function applyReviewRequest(state: ReviewState, request: OpenChangesRequest, lat
 }
 
 function followSession(state: ReviewState, sessionID: string | undefined): ReviewState {
-  // A new conversation has become this one, and the user may be reading.
+  // The new conversation has become this session: the review stays as it is, since the user may be reading.
   if (state.sessionID === undefined) return { ...state, sessionID };
   const { uncommitted, lastTurn } = state;
   return {

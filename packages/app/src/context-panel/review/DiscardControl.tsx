@@ -21,7 +21,7 @@ export function DiscardControl({ fileCount, busy, onDiscard }: DiscardControlPro
     requestAnimationFrame(() => leadFocus(trigger.current));
   };
   useEffect(() => {
-    // In the field that somebody has left for this, Enter would send or commit.
+    // The question takes the focus from a text field: there, Enter would send or commit.
     if (isAsking && isTextField(document.activeElement)) question.current?.focus({ preventScroll: true });
   }, [isAsking]);
   useDismissibleLayer({ open: isAsking, layerRef: question, ignoresPresses: true, onDismiss: cancel });

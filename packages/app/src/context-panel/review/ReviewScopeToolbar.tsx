@@ -28,7 +28,7 @@ export function ReviewScopeToolbar(props: ReviewScopeToolbarProps) {
         <span role="img" aria-label={translate("wb.review.changedCount", { count: changeCount })}>
           {translate("wb.review.fileCount", { count: changeCount })}
         </span>
-        {/* Files that git can't count would make the sum a lie. */}
+        {/* Git can't count some files: a sum of 0 would be wrong then. */}
         <ChangeCounts
           additions={additions}
           deletions={deletions}

@@ -143,7 +143,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
         {...props}
         files={files}
         branch={branch}
-        // Another list of files is another question.
+        // Another list of files closes the question, which was about the old one.
         action={
           <DiscardControl
             key={JSON.stringify(files)}
@@ -229,7 +229,7 @@ export function UncommittedChangesView(props: UncommittedChangesViewProps) {
   );
 }
 
-/** Nothing has changed, or nobody knows yet. */
+/** Says that nothing has changed, or that the changes aren't known yet. */
 function NoFiles({ directory }: { readonly directory: string }) {
   const runtime = useRuntime();
   const isUnknown = useRuntimeSelector(

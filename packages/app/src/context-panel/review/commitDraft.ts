@@ -8,7 +8,7 @@ import { createStore, perOwner } from "../../util/store";
 
 /**
  * What the user has prepared for the next commit of each project. It waits while the review is closed: a file that was
- * unticked must not be committed because somebody looked elsewhere in between.
+ * unticked must not be committed because the user looked elsewhere in between.
  */
 const commitDrafts = perOwner((_runtime: EngineRuntime) => ({
   messages: createStore<ReadonlyMap<string, string>>(new Map()),
@@ -33,8 +33,8 @@ export function useCommitMessage(directory: string) {
 }
 
 /**
- * All files are ticked at first. A file that the user unticked stays so as long as it is changed, also while nobody
- * knows the files.
+ * All files are ticked at first. A file that the user unticked stays so as long as it is changed, also while the list
+ * of files isn't known.
  */
 export function useCommitSelection(
   directory: string,

@@ -16,7 +16,7 @@ export interface TurnChoice {
   readonly sessionID: string | undefined;
   /** Without one the latest turn is meant. */
   readonly turnID: string | undefined;
-  /** It was the latest one when it was asked for: the next turn that changes something takes its place. */
+  /** The turn was the latest one when it was asked for: the next turn that changes something takes its place. */
   readonly isFollowed?: boolean | undefined;
 }
 

@@ -11,7 +11,7 @@ export interface TerminalPanelProps {
   readonly ptyID: string;
   /** On show. */
   readonly active: boolean;
-  /** It is on show and takes keys. */
+  /** Called when the terminal is on show and takes keys. */
   readonly onShown: () => void;
 }
 

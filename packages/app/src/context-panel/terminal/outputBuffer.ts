@@ -23,8 +23,8 @@ function encodeNotice(): Uint8Array {
 }
 
 /**
- * Output that waits to be drawn. When there is too much of it the oldest goes, and once the reader is told. What is left
- * begins with a whole line.
+ * Output that waits to be drawn. When there is too much of it, the oldest is dropped, and a notice says so once. What
+ * is left begins with a whole line.
  */
 export class TerminalOutputBuffer {
   readonly #capacity: number;
@@ -62,7 +62,7 @@ export class TerminalOutputBuffer {
         this.#take(lineEnd + 1);
         droppedBytes += lineEnd + 1;
       }
-      // The dropped part would keep its memory.
+      // A copy: a view would keep the dropped part in memory.
       if (this.#chunks[0]) this.#chunks[0] = this.#chunks[0].slice();
       if (this.#noticeState === "none") this.#noticeState = "pending";
     }

@@ -77,7 +77,7 @@ export interface TerminalFont {
 const THEME_KEYS = ["background", "foreground", "cursor", "selectionBackground"] as const;
 const FONT_KEYS = ["fontFamily", "fontSize", "fontWeight", "fontWeightBold", "lineHeight"] as const;
 
-/** Sets only what differs. The answer says whether the text takes another room. */
+/** Sets only what differs. Returns whether the text takes more or less room than before. */
 export function createTerminalOptionsApplier(firstTheme: TerminalTheme, firstFont: TerminalFont) {
   let lastTheme = firstTheme;
   let lastFont = firstFont;

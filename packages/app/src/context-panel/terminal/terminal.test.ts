@@ -69,7 +69,7 @@ test("what is chosen in the menu counts only while the terminal is on show, and 
   let isShown = true;
   const menu = createTerminalContextMenu({
     terminal: { getSelection: () => "", selectAll: () => {}, paste: (text) => void pasted.push(text) },
-    // What ends a paste for the shell would have the rest typed, and so run.
+    // A code that ends the paste would have the shell run the rest as typed.
     menu: async () => ({ action: "paste", text: "\u001b[201~\u009b201~\u0003a\tb\r\nc\u007f" }),
     available: () => isShown,
     onError: () => {},

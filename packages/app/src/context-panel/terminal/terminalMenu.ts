@@ -1,7 +1,10 @@
 import type { OstrelBridge } from "@ostrel/protocol/bridge";
 import { translate } from "../../i18n/translate";
 
-/** Any other control sign could end the paste for the shell, and what follows would be typed: a command that runs. */
+/**
+ * Removes control characters: one could end the paste for the shell, and what follows would be typed, as a command that
+ * runs.
+ */
 export const pastedText = (text: string): string => text.replace(/[^\P{Cc}\t\r\n]/gu, "");
 
 export interface TerminalMenuParts {

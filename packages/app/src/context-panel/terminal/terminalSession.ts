@@ -21,7 +21,7 @@ import {
 import { createTerminalContextMenu, pastedText } from "./terminalMenu";
 
 const RESIZE_DELAY_MS = 150;
-/** About what the output that waits for a hidden terminal holds. */
+/** About as many lines as the output holds that waits for a hidden terminal. */
 const SCROLLBACK_LINES = 50_000;
 
 declare global {
@@ -85,12 +85,12 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   terminal.loadAddon(fitAddon);
   terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(host);
-  // Ctrl+C belongs to the program, so Shift comes along.
+  // Ctrl+Shift+C copies, since Ctrl+C goes to the program.
   terminal.attachCustomKeyEventHandler((event) => {
     const { type, ctrlKey, shiftKey } = event;
     if (type !== "keydown" || !ctrlKey || !shiftKey || signOf(event).toLowerCase() !== "c") return true;
     event.preventDefault();
-    // A page with the focus may always write there.
+    // This can't fail: a page with the focus may always write to the clipboard.
     if (terminal.hasSelection()) navigator.clipboard.writeText(terminal.getSelection()).catch(() => {});
     return false;
   });
@@ -174,7 +174,7 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
     sizes.observe(host);
     adjustPerformanceAuditGauge("activeTerminalObservers", ptyID, 1);
   };
-  /** Two frames later the layout stands. */
+  /** After two frames the layout has settled. */
   const scheduleFit = () => {
     cancelAnimationFrame(fitFrame);
     fitFrame = requestAnimationFrame(() => {

@@ -65,7 +65,7 @@ async function openSession(
   return isWanted() ? { loaded: { document: opened, ratios }, memory, saved: memory?.read() ?? null } : undefined;
 }
 
-/** The pages of a PDF. Whoever comes back to a tab finds the place where he was reading. */
+/** The pages of a PDF. A tab that is shown again goes on where the user was reading. */
 export function PdfDocumentView({ bytes, toolbar, readingOwner }: PdfDocumentViewProps) {
   const pane = useRef<HTMLDivElement>(null);
   const { directory, sessionID, tabID, file } = readingOwner ?? {};
@@ -160,7 +160,9 @@ export function PdfDocumentView({ bytes, toolbar, readingOwner }: PdfDocumentVie
   );
 }
 
-/** Keeps the reader's place: across sizes, zooms and visits. What the reader does himself always goes first. */
+/**
+ * Keeps the reader's place: across sizes, zooms and visits. The reader's own scrolling and zooming always count more.
+ */
 function usePdfReading(
   pane: RefObject<HTMLElement | null>,
   session: PdfSession | undefined,
@@ -172,7 +174,7 @@ function usePdfReading(
   const [page, setPage] = useState(1);
   const [isRetained, setRetained] = useState(false);
   const marks = useRef({ hasInteracted: false, isRetained: false });
-  /** To be scrolled to as soon as the layout allows it. */
+  /** The place to scroll to as soon as the layout allows it. */
   const pending = useRef<PdfViewport>(undefined);
   const last = useRef<PdfViewport>(undefined);
   const shown = useRef(session);

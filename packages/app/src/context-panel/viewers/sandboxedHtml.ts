@@ -11,7 +11,10 @@ export function buildSandboxedDocument(html: string): string {
   return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${HTML_PREVIEW_CONTENT_POLICY}"><style>${BODY_STYLE}</style></head><body>${html}</body></html>`;
 }
 
-/** What a page names of the network. Each looks only as far as the next tag, and once at each space: texts are long. */
+/**
+ * Addresses on the network in a page. Each pattern looks only as far as the next tag, and once at each space: texts are
+ * long.
+ */
 const EXTERNAL_HTML_RESOURCE_PATTERNS: readonly RegExp[] = [
   /<[a-z][a-z0-9-]*\s(?:[^<>]*\s)?src\s*=\s*(?:["']\s*)?(?:https?:)?\/\//i,
   /<link\s(?:[^<>]*\s)?href\s*=\s*(?:["']\s*)?(?:https?:)?\/\//i,

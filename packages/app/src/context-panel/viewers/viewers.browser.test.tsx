@@ -89,7 +89,7 @@ test("large texts are compared by a real worker", async () => {
   expect(hunks[0]?.lines).toEqual([" 1", "-2", "+4", " 3"]);
 });
 
-test("whoever goes back to the beginning of a PDF sees the room above its first page", async () => {
+test("scrolled back to the beginning, a PDF shows the room above its first page", async () => {
   show(
     <div id="pane" style={{ height: 80, overflow: "auto", paddingTop: 12 }}>
       <div data-page-number="1" style={{ height: 300 }} />

@@ -134,7 +134,7 @@ export interface ActivityTriggersProps {
   readonly onShowRecent: () => void;
 }
 
-/** The same in the toolbar, where there is no room for the stack. */
+/** The stack's buttons for the toolbar, where there is no room for the stack itself. */
 export function ActivityTriggers(props: ActivityTriggersProps) {
   const { approvals, recent, isPanelOpen, onTogglePanel, onShowRecent } = props;
   const approvalsLabel = `${translate("home.approvals")}: ${approvals}`;

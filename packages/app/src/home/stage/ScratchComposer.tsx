@@ -28,7 +28,7 @@ interface QuickQuestion {
 
 const NO_QUESTION: QuickQuestion = { text: "", isSending: false };
 
-/** Outlives the home view, for who looks something up in a project: it is gone only when it was sent. */
+/** Outlives the home view: the user may look something up in a project before sending the question. */
 const question = createStore(NO_QUESTION);
 
 export function useScratch({ workspaceAvailable, request, onSend, onAddWorkspace }: ScratchOptions) {
@@ -66,7 +66,7 @@ export function useScratch({ workspaceAvailable, request, onSend, onAddWorkspace
 
 export type Scratch = ReturnType<typeof useScratch>;
 
-/** A question that isn't worth opening a project for. */
+/** A quick question that can be asked without opening a project. */
 export function ScratchComposer({ scratch }: { readonly scratch: Scratch }) {
   const { text, setText, isSending, error, send, close } = scratch;
   const inputRef = useRef<HTMLTextAreaElement>(null);

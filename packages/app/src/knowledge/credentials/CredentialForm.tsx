@@ -98,7 +98,7 @@ function Status({ state, actions, form }: PartProps) {
 function Token({ state, actions, form }: PartProps) {
   const { field, stored, enabled } = form;
   const replaceRef = useRef<HTMLButtonElement>(null);
-  // A field that goes once its token is saved takes the focus along.
+  // Once the token is saved, its field goes, and the focus with it: the "replace" button gets it then.
   useLayoutEffect(() => {
     if (field === "stored" && document.activeElement?.contains(replaceRef.current)) replaceRef.current?.focus();
   }, [field]);

@@ -46,7 +46,7 @@ export interface KnowledgeCredentialControllerParts {
   readonly timers?: Timers;
 }
 
-/** Writes whose end nobody has heard, by target: every controller of the page heeds them. */
+/** Writes whose outcome isn't known, by target: until it is, no controller of the page writes there. */
 const openWritesOf = perOwner<object, Map<string, symbol>>(() => new Map());
 const PAGE = {};
 
@@ -83,9 +83,9 @@ export function createKnowledgeCredentialController(parts: KnowledgeCredentialCo
   const stopRunning = () => {
     running?.abort();
     running = undefined;
-    statusRead = undefined; // who asks next must not join a read that was given up
+    statusRead = undefined; // the next caller must not join a read that was given up
   };
-  /** Nothing that an earlier action brings counts any more. */
+  /** Begins an action: what earlier ones still bring is ignored from now on. */
   const begin = () => {
     stopRunning();
     const controller = new AbortController();

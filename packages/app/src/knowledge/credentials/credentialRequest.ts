@@ -13,7 +13,7 @@ const CANCEL_TIMEOUT_MS = 5_000;
 
 export interface CredentialRequestOptions {
   readonly signal?: AbortSignal | undefined;
-  /** A write: when nobody hears its end, it may have taken effect. */
+  /** A write: it may have taken effect even if no answer comes. */
   readonly mutating?: boolean;
   /** Asks the host to stop, and resolves once it has. */
   readonly cancel?: (() => Promise<unknown>) | undefined;
@@ -62,7 +62,7 @@ export async function runKnowledgeCredentialRequest<T>(
   });
   const end = (code: "timeout" | "cancelled") => {
     ending ??= handshake(code);
-    ending.catch(() => {}); // whoever waits below gets it
+    ending.catch(() => {}); // the error is thrown to the code that waits below
     interrupt();
   };
   const onAbort = () => end("cancelled");

@@ -7,7 +7,7 @@ import { credentialCodeOf, KnowledgeCredentialError } from "./credentialError";
 
 const VERIFY_TIMEOUT_MS = 12_000;
 
-/** Asks the host whose token this is; nobody stores it. */
+/** Asks the host whose token this is. The token isn't stored. */
 export async function verifyKnowledgeToken(
   bridge: Pick<OstrelBridge, "verifyKnowledgeNexilToken"> | undefined,
   token: string,

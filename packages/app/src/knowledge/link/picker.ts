@@ -56,7 +56,7 @@ export function createKnowledgePicker(owner: {
 
   const call: KnowledgeCall = (request) => askKnowledgeService(request, "请先连接知识库账号");
 
-  /** Runs alone, and counts only while workspace and link are those of its beginning. */
+  /** Runs one task at a time. Its result counts only while workspace and link are the same as at its beginning. */
   const guarded = async (task: (isCurrent: () => boolean) => Promise<void>): Promise<void> => {
     if (store.getSnapshot().busy) return;
     generation += 1;

@@ -6,11 +6,11 @@ export interface KnowledgePublicationRecord {
   readonly status?: string;
   /** A publication that is still on its way. */
   readonly journal?: { readonly status?: string; readonly publishedRevision?: string; readonly changeId?: string };
-  /** It was read back and found whole. */
+  /** The publication was read back and found whole. */
   readonly verified?: boolean;
   /** Local edits made after it. */
   readonly deferred?: { readonly paths: readonly string[]; readonly truncated: boolean; readonly pathCount: number };
-  /** There are edits that nobody has published. */
+  /** There are edits that haven't been published. */
   readonly dirty?: boolean;
   readonly changes?: readonly { readonly type: string; readonly path: string }[];
   readonly lastPublication?: {

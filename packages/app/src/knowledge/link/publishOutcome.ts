@@ -30,7 +30,7 @@ const PENDING_STATES: readonly unknown[] = [
   "applying",
 ];
 
-/** The command alone: with another one beside it, the output could be anybody's. */
+/** The publishing command alone: the output of a second one on the same line could be mistaken for a receipt. */
 const isPublishCommand = (command: string) =>
   /^orvane\s+knowledge\s+publish(?:\s|$)/.test(command) && !/[;|&\r\n`]|\$\(/.test(command);
 

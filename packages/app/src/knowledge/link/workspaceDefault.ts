@@ -65,7 +65,7 @@ export interface WorkspaceDefaultState {
   readonly saved: boolean;
   /** The user was asked whether to replace the present project. */
   readonly confirming: boolean;
-  /** Nobody knows whether the last connection was made. */
+  /** It isn't known whether the last connection was made. */
   readonly uncertain: boolean;
 }
 

@@ -10,7 +10,7 @@ import { useEngineList, useMarketEngine } from "./useEngineList";
 
 type MarketItems = Awaited<ReturnType<EngineClient["marketplaceList"]>>;
 
-/** Of one market, or why they can't be read: then they are asked for again when it is opened again. */
+/** The plugins of one market, or why they can't be read: then they are read again when the market is opened again. */
 type Plugins = MarketItems | string;
 
 const NO_MARKETS: MarketItems = [];

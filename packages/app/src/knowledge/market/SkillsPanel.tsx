@@ -75,7 +75,7 @@ export function SkillsPanel({ onUseKnowledge, onManageKnowledge }: SkillsPanelPr
       if (result && "error" in result) setNotice(result.error);
       else if (result) await finish(makeMessageDescriptor("market.removed", { name }));
     } catch (error) {
-      // Some of its files may be gone.
+      // Some of the skill's files may be gone, so the list is read again.
       await finish(requestFailureText(error));
     } finally {
       setRemoving(undefined);

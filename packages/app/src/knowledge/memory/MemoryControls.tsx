@@ -21,7 +21,9 @@ function statusKey({ shown, checking, error }: ControlsState): MessageKey {
   return shown.enabled ? "conversation.enabled" : "conversation.disabled";
 }
 
-/** By project: who opens the board again at once sees what comes of the switch, not what was before. */
+/**
+ * The writes under way, by project. A board that is opened meanwhile waits for them: else it would show the old state.
+ */
 const writes = new Map<string, Promise<unknown>>();
 
 export interface MemoryControlsProps {

@@ -85,7 +85,7 @@ export async function writeMemorySwitch(
   if (support !== "ready") throw new Error(support === "blocked" ? "Engine 已禁用记忆" : "当前 Engine 不支持记忆开关");
   const isWritten = await send(request, "/config", { memory: { beta: { enabled } } }).then(
     () => true,
-    () => false, // told below
+    () => false, // the check below reports it
   );
   const state = isWritten ? await readMemorySwitch(request, fallback) : undefined;
   if (state?.support !== "ready" || state.enabled !== enabled) throw new Error("记忆设置未确认生效，请刷新状态");

@@ -34,7 +34,7 @@ function Section({ title, note, children }: { title: string; note?: string | und
 
 const Text = ({ text }: { readonly text: string }) => <Markdown text={flowingText(text)} className="spec-text" />;
 
-/** The proposal's own words, whole: who confirms a change has to have read all of them. */
+/** The whole text of the proposal: the user must be able to read all of it before confirming the change. */
 export function SpecContent({ detail }: { readonly detail: SpecChangeDetail }) {
   const read = (title: string) =>
     markdownSectionLines(detail.documents.proposal ?? "", title)

@@ -150,7 +150,7 @@ async function readDeltas(reader: SpecReader, root: SpecDirectoryEntry | undefin
   for (const { path, depth } of folders) {
     const { entries, closed } = await reader.folder(path);
     const unread = closed[0] ?? entries.find(({ type }) => type === "other")?.name;
-    // Left out, its requirements would be implemented unseen.
+    // It can't just be left out: its requirements would be implemented without having been shown.
     if (unread !== undefined) throw new SpecReadError("invalid-path", "Unreadable Spec delta", `${path}/${unread}`);
     for (const entry of entries) {
       if (entry.type === "file") {

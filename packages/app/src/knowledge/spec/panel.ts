@@ -92,7 +92,7 @@ export function createSpecPanel(parts: {
     const archived = await listArchivedSpecChanges(files, directory, { signal, timers }).catch(() => undefined);
     signal.throwIfAborted();
     const changes = [...active.changes, ...(archived?.changes ?? [])];
-    // Only once its folder is gone: the name of an archived change may be used again.
+    // The archived change is selected only once the old folder is gone: another change may use its name again.
     if (archivedPath && !changes.some(({ id }) => id === get().selectedID)) select(archivedPath);
     const { selectedID } = get();
     let ref = changes.find(({ id }) => id === selectedID);
@@ -180,7 +180,10 @@ export function createSpecPanel(parts: {
     getSnapshot: get,
     subscribe: store.subscribe,
     load,
-    /** Somebody asked for a change, or just for the panel. What the user chose after the same request stands. */
+    /**
+     * Called when the panel is opened, for a certain change or for none. What the user has chosen since the same
+     * request stays.
+     */
     follow(request: SpecPanelRequest | undefined): void {
       requestID = request?.id ?? 0;
       const remembered = SPEC_SELECTIONS.get(owner);

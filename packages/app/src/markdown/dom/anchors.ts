@@ -20,7 +20,7 @@ function decodeAnchor(text: string): string {
   try {
     return decodeURIComponent(text);
   } catch {
-    // Not encoded, then.
+    // The text isn't encoded.
     return text;
   }
 }

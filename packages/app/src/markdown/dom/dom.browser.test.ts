@@ -49,7 +49,7 @@ test("a selection over two sections keeps both ends when both are drawn anew", (
   restoreSelection(above, snapshots[0]);
   restoreSelection(below, snapshots[1]);
   expect(getSelection()?.toString().replace(/\s+/g, " ")).toBe("words second");
-  // It was made upwards, and stays so.
+  // The selection was made upwards, and stays so.
   expect(below.contains(getSelection()?.anchorNode ?? null)).toBe(true);
 });
 

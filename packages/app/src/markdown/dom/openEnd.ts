@@ -21,12 +21,12 @@ export interface OpenEnd {
   settle(): SettledHtml;
 }
 
-/** Less is parsed faster than it is kept account of. */
+/** Shorter HTML is parsed as a whole: that is faster than keeping account of what is settled. */
 const MIN_SETTLED_CHARS = 4096;
-/** So much of the end may still change. */
+/** The last characters, which may still change. */
 const OPEN_CHARS = 512;
 const ROW_TAGS = ["<li>", "<tr>", "<p>", "<div>"];
-/** Behind their start tags alone the parser reads on just as it did behind all that they held. */
+/** Elements in which the cut may lie: behind their start tags alone the parser reads on as behind all their content. */
 const CONTAINERS = "div, details, blockquote, ul, ol, li, table, tbody, pre, code";
 const CUT = "<!--cut-->";
 

@@ -78,7 +78,7 @@ function appendWords(before: string, html: string, roots: readonly Node[]): stri
   return words;
 }
 
-/** Blocks, and what the section puts something around. */
+/** Tags of blocks, and of what the section puts something around. */
 const MORE_THAN_WORDS = /<(?:\/?(?:p|li|ul|ol|h[1-6]|pre|table|blockquote|div)\b|img)/;
 
 /** Most other appends change the last paragraph, heading or item alone: then only that is parsed and compared. */
@@ -101,7 +101,7 @@ function patchLastBlock(
   return true;
 }
 
-/** So many levels down, always the last one. */
+/** The last element so many levels down, found by always taking the last child. */
 function lastElement(root: Element | DocumentFragment, depth: number): Element | undefined {
   const last = root.lastElementChild ?? undefined;
   return last && depth > 1 ? lastElement(last, depth - 1) : last;
@@ -178,7 +178,7 @@ function patchChildren(
   const previousChildren = [...previous.childNodes];
   const nextChildren = [...next.childNodes];
   if (liveChildren.length !== previousChildren.length) {
-    // Decoration has added or removed some: no child can be told from another any more.
+    // Decoration has added or removed some: the children can't be matched any more, and are all replaced.
     for (const child of liveChildren.splice(0)) child.remove();
   }
   for (let index = 0; index < Math.max(liveChildren.length, nextChildren.length); index += 1) {

@@ -50,7 +50,7 @@ export function createStreamingFade(element: HTMLElement): StreamingFade {
   let last: { readonly source: string; readonly rendered: string; readonly streaming: boolean } | undefined;
   let fading: NewText[] = [];
   let isDisposed = false;
-  // With the words that may follow: each frame that changes a tone is painted.
+  // Tones change in the frame that may bring new words as well: each frame that changes one is painted.
   const nextBeat = createFrameCoalescer(brighten, beatScheduler);
 
   const isSuppressed = () => owner.hidden || reducedMotion.getSnapshot() || isSelectionActive(owner);

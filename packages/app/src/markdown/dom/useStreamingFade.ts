@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
 import { createStreamingFade, type StreamingFade } from "./streamingFade";
 
-/** Answers what makes later text fade in that is drawn without a render. */
+/** Fades new text in. The result does the same for text that is drawn without a render. */
 export function useStreamingFade(
   elementRef: RefObject<HTMLElement | null>,
   text: string,

@@ -34,8 +34,8 @@ const ALIASES = {
 } as const;
 
 /**
- * For every call that colours code. Very long lines stay plain, but no clock decides: a grammar compiles its patterns
- * at their first use, and a line that runs out of time over that leaves wrong colours on the lines below it.
+ * For every call that colours code. Very long lines stay plain, but there is no time limit: a grammar compiles its
+ * patterns at their first use, and a line that runs out of time over that leaves wrong colours on the lines below it.
  */
 export const COLOURING_LIMITS = { tokenizeTimeLimit: 0, tokenizeMaxLineLength: 2000 } as const;
 

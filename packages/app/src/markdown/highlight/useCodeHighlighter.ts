@@ -37,7 +37,7 @@ export function useCodeHighlighter(enabled = true, options: CodeHighlighterOptio
       const highlighter = await getOstrelHighlighter({ languages: languageKey.split("\0"), reviewThemes });
       if (isWanted) setLoaded({ highlighter, requestKey });
     };
-    // Without colours code can be read as well.
+    // Without the highlighter the code stays plain.
     load().catch(() => {});
     return () => {
       isWanted = false;

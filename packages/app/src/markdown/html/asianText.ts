@@ -15,7 +15,7 @@ const ASIAN_SIGN = new RegExp(`[${ASIAN}]`, "u");
 /** Punctuation that no address holds, or words right behind the host's name. */
 const ADDRESS_END = new RegExp(String.raw`[—‘-”…、-〿！-／：-＠［-｀｛-･]|(?<=^(?:\w+://)?[\w.:-]+)[${ASIAN}]`, "u");
 
-/** Without it, "debug@4.3.6" is the version of a package. */
+/** The end of a mail address. Without one, as in "debug@4.3.6", it is the version of a package. */
 const MAIL_HOST_END = /\.(?:[a-z]{2,}|xn--[\w-]+)$/i;
 
 /** What stands before and behind a run of marks says whether it opens, closes or may do both. */
@@ -90,5 +90,5 @@ export class AsianTextTokenizer extends KnownTagsTokenizer {
   }
 }
 
-/** Nothing before a mark lets it open, as a blank does. */
+/** Replaces an Asian sign before a mark by nothing: then the mark may open, as behind a blank. */
 const withoutAsianSign = (before: string): string => (ASIAN_SIGN.test(before) ? "" : before);

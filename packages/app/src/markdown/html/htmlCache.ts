@@ -15,7 +15,7 @@ export function createHtmlCache(maxEntries = 128, maxBytes = 2 * 1024 * 1024): H
     has: (key) => cache.has(key),
     get: (key) => cache.get(key),
     set(key, html) {
-      // What is too heavy leaves the cache as it is.
+      // A text that is too large isn't cached.
       if (maxEntries >= 1 && weigh(html, key) <= maxBytes) cache.set(key, html);
     },
     stats: () => ({ entries: cache.size, bytes: cache.weight }),

@@ -3,7 +3,7 @@ import { createMarkdownInstance } from "./lexing";
 
 const parse = (text: string) => createMarkdownInstance().parse(text, { async: false });
 
-test("tags that nobody closes don't nest without end", () => {
+test("tags that are never closed don't nest without end", () => {
   const html = parse(`a ${"<b>".repeat(3000)}\n\nThen **all** is well`);
   expect(html).toContain("<strong>all</strong>");
   expect(html.match(/<b>/g)?.length).toBeLessThan(200);

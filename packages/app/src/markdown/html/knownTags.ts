@@ -17,7 +17,10 @@ const MATHML =
 /** These would swallow all that follows them. GitHub, too, shows them as text. */
 const SWALLOWING = new Set("iframe noembed noframes plaintext script style textarea title xmp".split(" "));
 const KNOWN = new Set(`${HTML} ${SVG} ${MATHML}`.split(" ").filter((name) => !SWALLOWING.has(name)));
-/** Alone they say something, or are closed by a later word of the same sentence. */
+/**
+ * Tags even if nothing in their piece of text closes them: some need no end tag, the others may get it later in the
+ * sentence.
+ */
 const FORMATTING = new Set(
   "a abbr b bdi bdo big br cite code del dfn em font hr i ins kbd mark q s samp small span strike strong sub sup tt u var wbr".split(
     " ",
@@ -26,7 +29,7 @@ const FORMATTING = new Set(
 
 const MAX_OPEN_TAGS = 100;
 const TAG = /<\/?[a-z][^<>]*>/gi;
-/** They hold nothing, or end where the next one begins. */
+/** Elements that hold nothing, or end where the next one begins. */
 const UNNESTED_TAG =
   /^<\/?(?:a|area|br|col|dd|dt|embed|hr|img|input|li|link|meta|option|p|param|source|t[dhr]|tbody|thead|track|wbr)\b|\/>$/i;
 
@@ -59,7 +62,7 @@ export class KnownTagsTokenizer extends StuckTextTokenizer {
     return isKnownTag(source) && !isElementName(source) ? this.#unlessTooDeep(super.tag(source)) : undefined;
   }
 
-  /** Where a model repeats a tag without end, nothing could draw what comes of it. */
+  /** A model may repeat a tag without end, and the browser can't draw elements that are nested so deep. */
   #unlessTooDeep<T extends Tokens.HTML | Tokens.Tag>(token: T | undefined): T | undefined {
     let open = this.#lexer === this.lexer ? this.#openTags : 0;
     for (const [tag] of token?.text.matchAll(TAG) ?? []) {
@@ -73,7 +76,7 @@ export class KnownTagsTokenizer extends StuckTextTokenizer {
   }
 }
 
-/** A block of HTML is handed on as a whole. */
+/** For a block of HTML, which the lexer doesn't split into its tags. */
 function withUnknownTagsAsText(html: string): string {
   const pieces = [...htmlPieces(html, createRawTextStack())];
   return pieces

@@ -33,7 +33,7 @@ function withoutOpenLine(text: string): string {
   return isDefinition ? text.slice(0, lineStart) : text.slice(0, start) + withoutOpenLinks(paragraph);
 }
 
-/** Unless it belongs to a list. */
+/** True for indented code, but not for the text of a list. */
 function isIndentedCode(text: string, paragraph: string): boolean {
   return /^(?:\t| {4})/.test(paragraph) && !/^ {0,3}(?:[-+*]|\d+[.)])\s/m.test(text);
 }

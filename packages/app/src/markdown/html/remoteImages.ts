@@ -1,12 +1,12 @@
 import { translate } from "../../i18n/translate";
 
 /**
- * What a text names by a web address would be fetched as soon as it is drawn: whoever wrote it learns that it is read,
- * and the address can carry away what the text has picked up. So its pictures wait for a click.
+ * A picture with a web address would be fetched as soon as its text is drawn: the author would learn that it is read,
+ * and the address can carry away what the text has picked up. So these pictures wait for a click.
  */
 
 export const REMOTE_SOURCE = "data-ostrel-remote-image";
-/** Are the picture's own again when it shows: while it waits, it says what a click does, and is large enough for one. */
+/** Taken off while the picture waits: then its title says what a click does, and it is large enough for one. */
 const LATER_ATTRIBUTES = ["title", "style", "width", "height"];
 const WAITING = `img[${REMOTE_SOURCE}]:not([src])`;
 
@@ -24,7 +24,7 @@ export function remoteAddress(address: string): string | undefined {
 export function parkImage(image: Element, address: string): void {
   image.setAttribute(REMOTE_SOURCE, address);
   for (const name of LATER_ATTRIBUTES) moveAttribute(image, name, `${REMOTE_SOURCE}-${name}`);
-  // The browser never shows a text that comes after none.
+  // The browser shows no alternative text that is set only later.
   image.setAttribute("alt", image.getAttribute("alt") || " ");
 }
 

@@ -19,9 +19,9 @@ const MATH_CLASSES: ReadonlySet<string> = new Set(
 );
 const KEPT_CLASS = /^(?:language-|katex(?:-|$))/;
 
-/** Fetches something, or may say so in another way. What the text itself defines has a name with "#". */
+/** Styles that fetch something, or may do so in an escaped spelling. Names with "#" are defined in the text itself. */
 const LOADING_STYLE = /url\s*\((?!\s*["']?#)|image-set|\\/i;
-/** Laid over the application. */
+/** Styles that lay an element over the application. */
 const COVERING_STYLE = /fixed|absolute|sticky/i;
 /** Styles that a drawing may carry as attributes. */
 const DRAWING_STYLES = /^(?:clip-path|cursor|fill|filter|marker(?:-\w+)?|mask|stroke)$/;
@@ -108,7 +108,10 @@ const HARMLESS_TAGS = [
 ];
 const NOTABLE_TAG = new RegExp(`<(?!(?:${HARMLESS_TAGS.join("|")})>)`);
 
-/** Most texts hold nothing that could be judged. They are drawn many times a second, or a long history at once. */
+/**
+ * Most texts hold only harmless tags and needn't be sanitised. They are drawn many times a second, or a long history at
+ * once.
+ */
 export function sanitizeMarkdownHtml(html: string, fetchesFromWeb = false): string {
   if (!NOTABLE_TAG.test(html)) return html;
   return (fetchesFromWeb ? fetchingSanitiser() : waitingSanitiser()).sanitize(html);

@@ -29,9 +29,9 @@ interface Beginning {
 
 const NO_BEGINNING: Beginning = { seen: "", source: "", html: "", holdsHtml: false, head: "", reopening: "" };
 const LONG_CHARS = 4096;
-/** So much is lexed with each append rather than kept account of. */
+/** Up to this length the open end is lexed as a whole with each append: keeping account of it would cost more. */
 const SHORT_CHARS = 512;
-/** So many blocks or rows at the end may still change their meaning. */
+/** The last blocks or rows, which may still change their meaning. */
 const OPEN_ROWS = 3;
 const HTML = new Set(["html"]);
 
@@ -66,7 +66,7 @@ export function createStreamingRenderer(inert = false): StreamingRenderer {
       const raw = blocks.map((block) => block.raw).join("");
       const html = render(blocks);
       const source = beginning.source + raw.slice(beginning.head.length);
-      // The lexer has rewritten line ends, for instance: nobody knows then where to go on.
+      // If the lexer has rewritten something, such as line ends, the place to go on from isn't known.
       if (text.startsWith(source)) {
         remembered = { seen: text, source, html: html.slice(0, html.lastIndexOf(closing)), holdsHtml, head, reopening };
       }
@@ -97,7 +97,7 @@ export function createStreamingRenderer(inert = false): StreamingRenderer {
     if (open) return open.html;
     const decided = withoutOpenMarks(text);
     const html = renderLine(decided) ?? renderText(decided);
-    // What waits would follow the words.
+    // Marks that are still held back would come out as plain text with the next words.
     if (decided !== text) open = undefined;
     return html;
   };

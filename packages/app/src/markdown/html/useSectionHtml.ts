@@ -8,7 +8,7 @@ import { createStreamingRenderer, type StreamingRenderer } from "./streamingHtml
 
 export interface ShownSource extends SectionSource {
   readonly streaming: boolean;
-  /** Said in a workspace, and not the text of a file there. */
+  /** A text of the conversation, not of a file in the workspace. */
   readonly isAnswer: boolean;
 }
 

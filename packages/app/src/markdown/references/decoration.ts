@@ -95,7 +95,7 @@ function createPass({ root, directory, isDocument, artifacts, verified, hasVerif
     return resolveFileReferenceInWorkspace(directory, mention)?.absolutePath;
   }
 
-  /** Bare names of documents may have to follow their file later. */
+  /** Bare names of documents may have to be pointed to another file later: see `reresolvePendingArtifactNames`. */
   function register<T extends HTMLElement>(control: T, rawTarget: string, label: string): T {
     if (/[/\\]/.test(rawTarget) || !workspaceArtifactCardKind(referenceBaseName(rawTarget))) return control;
     if (state.pendingControls.has(control)) return control;
@@ -146,9 +146,9 @@ function createPass({ root, directory, isDocument, artifacts, verified, hasVerif
 function decorateLink(pass: DecorationPass, link: HTMLAnchorElement): void {
   const { directory, isDocument } = pass;
   const written = link.getAttribute("href")?.trim() ?? "";
-  // Where a section of another document is, its own links say when they are followed.
+  // A document's links stay as written: they are resolved when they are clicked.
   const href = isDocument ? written : namedFile(written, directory);
-  // Read again, it has an icon already.
+  // A link that was decorated before has an icon beside its name.
   const text = (link.querySelector(".workspace-path-link-name") ?? link).textContent.trim();
   const insidePath = pass.inWorkspace(href);
 

@@ -49,7 +49,7 @@ function createInlineFileIcon(kind: DocumentFileKind): HTMLElement {
   icon.dataset["fileKind"] = kind;
   icon.dataset["fileVariant"] = "inline";
   icon.setAttribute("aria-hidden", "true");
-  // Fixed pieces, never a file's name.
+  // This markup is fixed: no file's name is part of it.
   icon.innerHTML = fileIconMarkup(kind, "inline");
   return icon;
 }
@@ -145,7 +145,7 @@ export function createWorkspaceArtifactCard({ relativePath, absolutePath, label 
   return card;
 }
 
-/** Looks like a file, but nobody has confirmed it: not interactive. */
+/** Looks like a file, but the verifier hasn't confirmed it: not interactive. */
 export function createReferenceCandidate(rawTarget: string, text: string): HTMLElement {
   const candidate = document.createElement("span");
   candidate.dataset["workspaceReferenceCandidate"] = rawTarget;

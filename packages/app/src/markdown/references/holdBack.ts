@@ -1,4 +1,4 @@
-/** While nobody has confirmed the files of a section, its links to them don't act. Web links always do. */
+/** While the files of a section aren't confirmed, its links to them don't act. Web links always do. */
 
 const FILE_REFERENCE = "[data-file-reference]";
 const HELD_BACK = `${FILE_REFERENCE}, [data-workspace-reference-candidate], a`;

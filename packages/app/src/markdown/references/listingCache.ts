@@ -43,7 +43,7 @@ export function createReferenceListingCache(now: () => number = Date.now): Refer
       (items) => {
         if (cache.peek(key) !== entry) return;
         const chars = items.reduce((total, item) => total + charsOf(item), key.length);
-        // A result over the limit leaves the cache by this.
+        // This also drops a result that is over the limit.
         cache.set(key, { ...entry, chars });
       },
       () => {

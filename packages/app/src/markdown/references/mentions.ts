@@ -3,7 +3,7 @@ import { FILE_EXTENSIONS } from "../../util/fileKinds";
 
 /** File mentions in running text. */
 
-/** Of a relative name. An absolute path counts whatever its ending. */
+/** The ending of a relative name. An absolute path counts whatever its ending. */
 const ENDING = `\\.(?:${[...FILE_EXTENSIONS].join("|")})`;
 const LOCATION = "(?:#L\\d+(?:C\\d+)?|:\\d+(?::\\d+)?)?";
 
@@ -38,7 +38,7 @@ function patternFor(directory: string | undefined): RegExp {
   return new RegExp(`${root}[/\\\\]${REST_OF_PATH}|${PATH_SOURCE}`, "giu");
 }
 
-/** By their beginnings. Some lie within others: of those the first that names a file counts. */
+/** Sorted by their beginnings. Some lie within others: of those the first that names a file counts. */
 export function findMentions(text: string, directory?: string): Mention[] {
   // Both forms need one of these; most texts have neither.
   if (!text.includes("/") && !text.includes(".") && !text.includes("\\")) return [];

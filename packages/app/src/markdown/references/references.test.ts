@@ -20,7 +20,7 @@ test.each([
   ["路径见/work/a.ts。", ["路径见/work/a.ts", "/work/a.ts"]],
   ["改了a.ts和b.ts", ["改了a.ts和b.ts", "a.ts", "b.ts"]],
   ["（见 /work/a.ts）", ["/work/a.ts）", "/work/a.ts"]],
-  // The end of the scheme passes for a drive; nothing is found there.
+  // The end of the scheme, "x:", looks like a drive; nothing is found there.
   ["sandbox:/work/out.bin", ["x:/work/out.bin", "sandbox:/work/out.bin"]],
 ])("%j mentions %j", (text, mentions) => {
   expect(relativeWorkspaceReferenceCandidates(text)).toEqual(mentions);
@@ -112,7 +112,7 @@ test("a failed listing is asked for again", async () => {
   expect((await verify(["a.md"])).size).toBe(1);
 });
 
-test("a folder that can't be read holds up no other file for good", async () => {
+test("a folder that can't be read holds up the other files until the last try only", async () => {
   const verify = createWorkspaceReferenceVerifier({
     directory: "/work",
     trustedArtifactPaths: [],

@@ -14,7 +14,7 @@ export interface ReferenceDecorationInput {
   /** Nothing while the section can't be decorated. */
   readonly directory: string | undefined;
   readonly isDocument: boolean;
-  /** Somebody wants to hear of clicks. */
+  /** The view handles clicks on files. */
   readonly isLinked: boolean;
   readonly artifacts: readonly string[];
   readonly references: ReadonlyMap<string, string>;

@@ -11,7 +11,7 @@ export interface ReferenceVerification {
   readonly hasVerifier: boolean;
   /** Confirmed mentions with their absolute paths. */
   readonly references: ReadonlyMap<string, string>;
-  /** Nobody has confirmed anything yet: links to files don't act. */
+  /** The verifier hasn't answered yet: links to files don't act. */
   readonly isPending: boolean;
   /** Asked at the moment of a click: whether what the answer rests on has changed since the last drawing. */
   isStale(): boolean;

@@ -25,8 +25,8 @@ export interface WorkspaceReferenceVerifierOptions {
 const MAX_ANSWERS = 128;
 
 /**
- * The verifier for `WorkspaceReferenceVerifierContext`. It is replaced when files, messages or the connection change;
- * `generationKey` is the view's own word for "my content has changed".
+ * The verifier for `WorkspaceReferenceVerifierContext`. It is replaced when files, messages or the connection change,
+ * and with `generationKey`, which the view changes along with its content.
  */
 export function useWorkspaceReferenceVerifier(
   directory: string,

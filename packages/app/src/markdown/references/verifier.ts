@@ -18,13 +18,13 @@ export interface WorkspaceReferenceVerifier extends VerifyReferences {
   readonly continuity: VerifierContinuity;
 }
 
-/** What a section was told. */
+/** The verifier's answer for one section. */
 export interface ReferenceAnswer {
   /** The message and its mentions. */
   readonly question: string;
   readonly references: ReadonlyMap<string, string>;
   readonly basis: string;
-  /** Those of another session or connection don't count. */
+  /** The answers to which this one belongs: another session or connection has answers of its own. */
   readonly among: VerifierContinuity["answers"];
 }
 
@@ -32,7 +32,7 @@ export interface ReferenceAnswer {
 export interface VerifierContinuity {
   /** The last ones, until files change: a text is drawn anew when the agent goes on to work. */
   readonly answers: Map<string, ReferenceAnswer>;
-  /** What an answer rests on. */
+  /** What an answer is based on: as long as it stays equal, the answer holds. */
   basis(references: ReadonlyMap<string, string>, ownerKey?: string): string;
 }
 

@@ -56,7 +56,7 @@ function listContentIndent(line: string): number | undefined {
   return indentWidth(lead) + marker.length + Math.min(4, Math.max(1, indentWidth(gap)));
 }
 
-/** A marker whose space is still to come. */
+/** A list marker whose space is still to come. */
 export function mayBecomeListItem(line: string): boolean {
   return /^[ \t]{0,3}(?:[-+*]|\d+[.)]?)$/.test(line);
 }

@@ -2,8 +2,8 @@ import { runWithBeat } from "../../util/frames";
 import { createPublishThrottle, markdownRichStreamingTailIntervalMs } from "./scheduler";
 
 /**
- * The way of a growing text to the section that shows its open end. Most appends change nothing else. Then React is left
- * out: it would look at all that stands around the section.
+ * Leads a growing text to the section that shows its open end. Most appends change nothing else, so React is left out:
+ * it would look at everything around the section.
  */
 export interface OpenTail {
   /** Drawn with the page's other changes; a very long one some times a second only. */

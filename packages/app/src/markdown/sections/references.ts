@@ -24,7 +24,7 @@ export function referenceDefinitionLines(text: string): ReadonlyMap<string, stri
   const definitions = new Map<string, string>();
   if (!ANY_DEFINITION.test(text)) return definitions;
   const lines = [...linesOutsideFences(text)].filter((line) => WHOLE_DEFINITION.test(line));
-  // Apart, as a note among them, `[^1]: …`, is a paragraph that would take the next ones along.
+  // With blank lines between them: a note, `[^1]: …`, is a paragraph that would swallow the next definitions.
   const { links } = lexMarkdown(lines.join("\n\n"));
   for (const [label, { href, title }] of Object.entries(links)) {
     const destination = href.replace(/[\\>]/g, "\\$&");

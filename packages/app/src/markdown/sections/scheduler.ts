@@ -2,13 +2,13 @@ import { systemTimers, type Timers } from "@ostrel/protocol/async";
 
 /** Spreads the cost of making text rich over frames. */
 
-/** So much text turns rich in one frame, in the whole page together. */
+/** How much text turns rich in one frame, in the whole page together. */
 export const MARKDOWN_RICH_CHARS_PER_FRAME = 16_384;
 const MARKDOWN_RICH_STREAMING_TAIL_INTERVAL_MS = 0;
 const LONG_TAIL_CHARS = 24_576;
 const LONG_TAIL_INTERVAL_MS = 64;
 const FRAME_FALLBACK_MS = 16;
-/** So many runs in a row may go to what is visible; then the oldest has its turn. */
+/** How many runs in a row go to what is visible, before the oldest task has its turn. */
 const MAX_VISIBLE_RUNS = 3;
 
 export interface FrameRequests<Handle> {
@@ -67,7 +67,7 @@ export function createFrameWorkScheduler<Handle>({ request, cancel }: FrameReque
 
   function spend(run: FrameWork): void {
     const left = room;
-    // Work that it brings about has to wait.
+    // No room while it runs: work that it starts itself has to wait.
     room = 0;
     room = Math.max(0, left - Math.max(1, run(left)));
   }

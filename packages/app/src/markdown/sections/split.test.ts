@@ -41,7 +41,7 @@ test("an append looks at the new characters only, and leaves finished sections a
     else if (before) expect(state.chunks).toBe(before.chunks);
     expect(state.chunks.join("") + state.tail).toBe(text.slice(0, end));
   }
-  // Only where a block has ended.
+  // More is looked at only where a block has ended.
   expect(extra).toBeLessThan(8);
   expect(state?.chunks.length).toBeGreaterThan(2);
 });

@@ -200,7 +200,7 @@ export function piecesOfSection(text: string): readonly string[] {
   return text.length <= FLUSH_CHARS ? [text] : assembleSectionChunks(text, MARKDOWN_RICH_CHUNK_CHARS, true).chunks;
 }
 
-/** Where nothing grows, each section is only one more to look after. Code stays alone, for its frame. */
+/** Joins pieces while nothing grows: each further section would only cost time. Code stays alone, for its frame. */
 function joinPieces(pieces: readonly string[], maxChars: number): string[] {
   const sections: string[] = [];
   let isOpen = false;

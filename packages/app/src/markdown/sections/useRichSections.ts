@@ -6,7 +6,7 @@ import { listWaitingSections } from "./waitingSections";
 
 const VISIBLE_MARGIN = "240px";
 const MAY_HOLD_MATH = /\$|\\[([]|^ {0,3}\[[ \t]*$/m;
-/** What is out of sight mustn't make a frame late. */
+/** Of what is out of sight, only so much turns rich in one frame, which mustn't be late for it. */
 const LATER_CHARS = MARKDOWN_RICH_CHARS_PER_FRAME / 4;
 
 export interface RichSectionsOptions {
@@ -55,7 +55,7 @@ export function useRichSections(
       const taken = takeChars(texts, isFirst ? chars : LATER_CHARS);
       if (!isLive) known.current = new Set([...known.current, ...taken]);
       redraw();
-      // What is left of the frame is too little to draw the text once more.
+      // Takes the rest of the frame as well, which is too little to draw the text once more.
       return taken.length < texts.length ? chars : taken.join("").length;
     };
     let withdraw: (() => void) | undefined;
@@ -113,7 +113,7 @@ function nearestFirst(positions: readonly number[], container: Element | null): 
     .map(({ position }) => position);
 }
 
-/** As many as have so many characters together, at least one. */
+/** As many texts as fit into `chars`, at least one. */
 function takeChars(texts: readonly string[], chars: number): string[] {
   let sum = 0;
   const end = texts.findIndex((text, index) => {

@@ -1,12 +1,12 @@
 import { createLruCache } from "@ostrel/protocol/collections";
 
 /**
- * Sections that aren't rich yet have their room already, and nothing in it. It is as high as the section was when it was
- * last drawn: who comes back to the middle of a long text finds his place again.
+ * Sections that aren't rich yet have their room already, and nothing in it. It is as high as the section was when it
+ * was last drawn: so the reader finds the place again after coming back to the middle of a long text.
  */
 
 export const WAITING_CLASS = "markdown-progressive-waiting";
-/** For a section that was never drawn. */
+/** For the height of a section that was never drawn. */
 const CHARS_PER_LINE = 60;
 
 const heights = createLruCache<string, number>({

@@ -158,7 +158,7 @@ export function Palette(props: PaletteProps) {
     ...(alsoFound ? [translate(alsoFound)] : []),
   ]);
 
-  /** Whatever runs finds the focus where it was before. */
+  /** Closes the dialog first, so that the action finds the focus where it was before. */
   const closeAnd = (run: () => void) => {
     flushSync(onClose);
     run();

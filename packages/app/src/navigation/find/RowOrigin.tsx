@@ -6,7 +6,7 @@ export interface RowOriginProps {
   readonly time: string;
 }
 
-/** Where a found conversation belongs, and when it was used. A long name gives way to the conversation's title. */
+/** Where a found conversation belongs, and when it was used. A long project name is cut before the title is. */
 export function RowOrigin({ project, directory, time }: RowOriginProps) {
   return (
     <span className="row-origin" title={directory ?? project}>

@@ -81,7 +81,7 @@ export function SessionSearchDialog(props: SessionSearchDialogProps) {
   }, [id, active]);
 
   const choose = ({ directory, session }: CatalogRow) => {
-    // The dialog gives the focus back first: it is the conversation's from here on.
+    // The dialog closes and gives the focus back first, so that the conversation can take it.
     flushSync(onClose);
     onSelect(directory, session.id, mode);
   };

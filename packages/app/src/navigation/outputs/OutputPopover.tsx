@@ -22,7 +22,7 @@ import { ProcessSection, SubagentSections, WorkflowSection } from "./WorkSection
 
 export interface OutputPopoverProps {
   readonly open: boolean;
-  /** It has its own room beside the conversation; else it lies over it. */
+  /** The summary has its own room beside the conversation; else it lies over it. */
   readonly beside: boolean;
   readonly sessionID: string | undefined;
   readonly mode: WorkspaceMode;

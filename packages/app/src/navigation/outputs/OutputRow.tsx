@@ -10,9 +10,9 @@ export interface OutputRowProps {
   readonly tone?: "failed" | "warning" | undefined;
   readonly running?: boolean | undefined;
   readonly tip?: string | undefined;
-  /** In place of what the row shows, for those who hear it. */
+  /** What screen readers say in place of the row's texts. */
   readonly label?: string | undefined;
-  /** Without it the row only tells. */
+  /** Without it the row can't be pressed. */
   readonly onOpen?: (() => void) | undefined;
   readonly onMenu?: (() => void) | undefined;
 }

@@ -23,7 +23,7 @@ const BLOCKED = {
   "permission-denied": "conversation.output.denied",
   "not-granted": "conversation.output.grant",
 } as const;
-/** What the page can't show, the system may. */
+/** Files that the page can't show, but perhaps another program. */
 const FOREIGN = {
   "too-large": "conversation.output.large",
   unsupported: "conversation.output.unsupported",

@@ -19,7 +19,7 @@ export interface SummarySectionProps {
   readonly title: string;
   readonly count?: number | undefined;
   readonly action?: ReactNode;
-  /** What runs: the section opens by itself when something else does. */
+  /** Changes with what is running: the section then opens by itself. */
   readonly running?: string | undefined;
   readonly children: ReactNode;
 }

@@ -27,7 +27,7 @@ const RUN_MARKS: Readonly<Partial<Record<WorkflowRun["status"], MarkState>>> = {
   failed: "error",
   interrupted: "unknown",
 };
-/** These runs want to be seen. */
+/** A run that gets into one of these states opens the section. */
 const NOTABLE_RUNS: ReadonlySet<string> = new Set([
   "running",
   "pausing",

@@ -20,7 +20,7 @@ test("a page that opens and has opened is one row, newest first, eight at most",
   expect(items).toMatchObject([{ label: "tables", phase: "start" }]);
   items = mergeBrowserActivity(items, activity("navigate", { url, result: { title: "Tide tables" } }));
   expect(items).toMatchObject([{ label: "Tide tables", phase: "finish" }]);
-  // A click that worked says nothing.
+  // A click that worked gets no row.
   expect(mergeBrowserActivity(items, activity("click"))).toBe(items);
   items = mergeBrowserActivity(items, activity("click", { phase: "error", error: { message: " No such element " } }));
   expect(items[0]).toMatchObject({ label: "Page click failed", detail: "No such element" });

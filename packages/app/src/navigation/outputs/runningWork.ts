@@ -27,7 +27,7 @@ export interface RunningWork {
   readonly processes: readonly ShellRunGroup[];
   readonly subagents: readonly SubagentOutputItem[];
   readonly backgroundAgents: readonly SubagentOutputItem[];
-  /** Those that no subagent's call stands for. */
+  /** Background tasks that aren't listed as subagents. */
   readonly otherTasks: readonly BackgroundTaskRecord[];
   readonly backgroundCount: number;
 }

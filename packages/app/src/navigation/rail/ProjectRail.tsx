@@ -60,7 +60,7 @@ export const ProjectRail = memo(function ProjectRail(props: ProjectRailProps) {
         ({ bindSessionTitleScroll }) => {
           if (list.isConnected) stops.push(bindSessionTitleScroll(list));
         },
-        // Titles then stay cut off.
+        // If the code can't be loaded, long titles just stay cut off.
         () => {},
       );
       return () => {

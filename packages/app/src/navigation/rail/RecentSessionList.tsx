@@ -227,7 +227,7 @@ interface ProjectGroupProps {
   readonly view: RecentGroupView | undefined;
   readonly unread: ReadonlySet<string>;
   readonly clock: number;
-  /** Its list is on its way. */
+  /** The list of the project's conversations is being read. */
   readonly awaited: boolean;
   readonly failed: boolean;
   readonly shownAbove: boolean;

@@ -78,7 +78,7 @@ function useWorkspaceSessions(directory: string, filters: SessionFilter) {
         ({ instances }) => {
           const instance = instances[directory];
           const index = getSessionIndex(instance);
-          // Times of use move without the index.
+          // The times of last use change without the index.
           return instance ? `${index?.revision}:${rootSessionListSignature(instance.sessions, directory)}` : "";
         },
       [directory],

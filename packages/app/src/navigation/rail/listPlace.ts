@@ -25,7 +25,7 @@ export function bindListPlace(list: HTMLElement, places: Map<string, ListPlace>,
   const place = places.get(name);
   if (place) {
     list.scrollTop = place.scrollTop;
-    // Which conversation was opened shows only when the whole window stands.
+    // The opened conversation is marked only after the whole window has rendered.
     queueMicrotask(() => showOpened(list, findRows("[aria-current]"), place));
   }
   return () => {
@@ -37,11 +37,11 @@ export function bindListPlace(list: HTMLElement, places: Map<string, ListPlace>,
 }
 
 function showOpened(list: HTMLElement, opened: readonly HTMLElement[], { rows }: ListPlace): void {
-  // It stays under the pointer, though the one before may have left the list.
+  // The row that was clicked stays under the pointer, even if rows above it have gone.
   const known = opened.find((row) => rows.has(keyOf(row)));
   if (known) list.scrollTop += topOf(known) - (rows.get(keyOf(known)) ?? 0);
   const { top, bottom } = list.getBoundingClientRect();
   const isInView = (row: HTMLElement) => row.getBoundingClientRect().bottom > top && topOf(row) < bottom;
-  // Chosen elsewhere, it may stand far away.
+  // A conversation that was chosen elsewhere may be far away in the list.
   if (opened[0] && !opened.some(isInView)) list.scrollTop += topOf(opened[0]) - (top + bottom) / 2;
 }

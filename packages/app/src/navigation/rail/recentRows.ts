@@ -101,7 +101,7 @@ export function orderRecentSection(
   now: number,
 ): readonly RecentSessionRow[] {
   const placed = new Set(order);
-  // After a start nobody knows yet what is going on: until then each row stays where it stood.
+  // After a start the states aren't known for a while: until then each row stays where it was.
   const isPinned = (row: RecentSessionRow) =>
     row.running || row.attention || (row.status === "unknown" && placed.has(recentRowKey(row)));
   const isRecent = (row: RecentSessionRow) => {

@@ -62,7 +62,7 @@ function OpenMenu({ triggerRef, onClose, ...props }: OpenMenuProps) {
 
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
-      // The menu itself has the focus of who was writing.
+      // If the user was writing in a field, the menu itself has the focus and keeps it.
       if (document.activeElement?.role !== "menu") renameRef.current?.focus({ preventScroll: true });
     });
     const start = triggerRef.current?.getBoundingClientRect();

@@ -64,7 +64,7 @@ const MARKS: Readonly<Partial<Record<DisplayedState, MarkState>>> = {
   done: "done",
 };
 
-/** The state as a list shows it: an outcome that has been read gives way to what goes on beside it. */
+/** The state as a list shows it: once an outcome has been read, work in the background is shown instead. */
 export function listedState(lifecycle: ListedLifecycle, unread: boolean, fallback?: SessionWorkPhase): DisplayedState {
   return lifecycle === "idle" || lifecycle === "unknown" ? lifecycle : displayedLifecycle(lifecycle, unread, fallback);
 }

@@ -38,7 +38,7 @@ export function relativeTimeLabel(time: number, now: number): string {
   return relativeAge(now - time, AGE_STEPS) ?? "";
 }
 
-/** The same for a week, then the date. */
+/** `relativeTimeLabel` for a week, then the date. */
 export function recentTimeLabel(time: number, now: number): string {
   return now - time < 7 * DAY_MS ? relativeTimeLabel(time, now) : monthAndDay(time, getLocale());
 }

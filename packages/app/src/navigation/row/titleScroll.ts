@@ -34,7 +34,7 @@ export function sessionTitleScrollPlan(
 interface Marquee {
   readonly id: string;
   readonly animation: Animation;
-  /** Their tooltips would say what just moves past. */
+  /** Elements that get their tooltips back afterwards: these would repeat the moving title. */
   readonly silenced: readonly (readonly [element: HTMLElement, title: string])[];
 }
 

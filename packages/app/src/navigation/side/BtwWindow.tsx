@@ -52,7 +52,7 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
     <section
       ref={windowRef}
       role="dialog"
-      // After a click into an answer the next words are a question, too, and no prompt.
+      // After a click into an answer, what is typed goes into this window's field, not into the composer.
       tabIndex={-1}
       onKeyDown={({ target, nativeEvent }) => target === windowRef.current && isText(nativeEvent) && focusField()}
       aria-labelledby={titleId}

@@ -41,7 +41,7 @@ test("whatever an engine that has stopped does next, Enter does what helps", asy
   expect([onReconnect.mock.calls.length, onClose.mock.calls.length]).toEqual([1, 0]);
 });
 
-test("who goes on with a question doesn't confirm that all are cleared", async () => {
+test("typing on in the field doesn't confirm that all questions are cleared", async () => {
   onTestFinished(keepFocus());
   const clear = vi.fn(async () => {});
   const questions = { entries: [{ id: "1" }], work: undefined, load: vi.fn(), clear } as unknown as SideQuestions;

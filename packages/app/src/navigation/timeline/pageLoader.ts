@@ -84,7 +84,7 @@ export function createTimelineLoader(
       if (!state.getSnapshot().hasMore) return Promise.resolve();
       const controller = new AbortController();
       const done = run(controller.signal);
-      // A load that ended at once has taken itself away.
+      // A load that has ended at once isn't kept as the running one.
       if (state.getSnapshot().loading) running = { controller, done };
       return done;
     },

@@ -91,7 +91,7 @@ export function buildBackgroundActivity(input: BackgroundActivityInput): Backgro
     }));
 
   const isCurrent = (owner: string | undefined) => intentID === undefined || owner === intentID;
-  // Without the history nobody can tell whether a failure is old news.
+  // Without the history it isn't known whether the user has already seen a failure.
   const isColdStart = !transcriptReady && intentID === undefined;
   const isKept = ({ state }: RunItem | TaskItem) => !isColdStart || (state !== "failed" && state !== "cancelled");
   const runs = allRuns.filter((item) => isKept(item) && (isCurrent(item.owner) || isLive(item.state)));
@@ -177,7 +177,7 @@ function isConsideredTask({ task, owner, state }: TaskItem, context: BackgroundT
   return owner === undefined && state !== undefined && isPendingBackgroundState(state);
 }
 
-/** Its result had arrived before the user's last request. */
+/** The task's result had arrived before the user's last request. */
 function isOldNews(task: BackgroundTaskRecord, intentCreatedAt: number | undefined): boolean {
   const { status, delivery, parentMessageID, startedAt = Number.NaN, completedAt = Number.NaN } = task;
   return (

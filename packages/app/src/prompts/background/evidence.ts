@@ -15,7 +15,7 @@ export interface SessionRuns {
   readonly loading: boolean;
   /** Number of ended runs left out. */
   readonly truncated: number;
-  /** Whether the engine knows workflows; null while nobody can tell. */
+  /** Whether the engine knows workflows; null while that isn't known. */
   readonly supported: boolean | null;
   readonly connection: string;
 }
@@ -40,7 +40,7 @@ export interface WorkflowRunEvidence {
   /** Unknown when the sources contradict each other. */
   readonly status: WorkflowRunStatus | "unknown";
   readonly revision: number;
-  /** Whether the results still wait for the conversation; nothing when nobody can tell. */
+  /** Whether the results still wait for the conversation; undefined when that isn't known. */
   readonly pendingDelivery: boolean | undefined;
   /** The nodes may be out of date. */
   readonly nodesSyncing: boolean;
@@ -54,7 +54,7 @@ export function mergeWorkflowRunEvidence(sources: RunSources): readonly Workflow
     new Map(latestSessionWorkflowRuns(runs, directory, sessionID).map((run) => [run.id, run]));
   const runs = index(workflows.runs);
   const summaries = index(workspace?.runs ?? []);
-  // What is known of a run holds while the list is only read again.
+  // What is known of a run stays valid while the list is only being read again.
   const isSynced = connection === "synced";
   const isComplete =
     workspace?.status === "ready" &&

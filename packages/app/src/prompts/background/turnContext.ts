@@ -17,7 +17,7 @@ import { type BackgroundTaskRecord, isWorkflowBackgroundTask } from "../../threa
 export interface BackgroundTurnContext extends TaskResultSettlement {
   /** The newest message brings the results of workflows. */
   readonly workflowContinuation: boolean;
-  /** Those workflows, where the message names them. */
+  /** The workflows whose results it brings, if the message names them. */
   readonly workflowContinuations: ReadonlySet<string>;
   /** Runs and tasks whose results stand in the conversation: they are over, whoever still knows of them. */
   readonly returnedWork: ReadonlySet<string>;

@@ -59,7 +59,7 @@ export interface BackgroundWorkInput {
   readonly workbench: boolean;
   /** Changed in place: the revision stands for them. */
   readonly messages: readonly MessageInfo[];
-  /** Those that have started a task in the background. */
+  /** Messages that have started a task in the background. */
   readonly launchingMessages: readonly MessageInfo[];
   readonly parts: PartsByMessage;
   readonly structureRevision: string;
@@ -101,7 +101,7 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
     () => mergeWorkflowRunEvidence({ directory, sessionID, workflows, workspace }),
     [directory, sessionID, workflows, workspace],
   );
-  // What the steps do changes all the time and moves no card.
+  // The steps are left out: they change all the time, but move no card.
   const runsKey = JSON.stringify([workflows.runs.map(runIdentity), evidence.map(evidenceIdentity)]);
   const { connection } = workflows;
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above, and the key stands for runs and evidence
@@ -199,7 +199,7 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
   };
 }
 
-/** What decides whose task it is. */
+/** The fields that decide to which turn a task belongs. */
 function taskIdentity({ taskId, directory, parentSessionId, mode, delivery, workflow }: BackgroundTaskRecord) {
   return [taskId, directory, parentSessionId, mode, delivery === "workflow", workflow];
 }
@@ -256,7 +256,7 @@ function useRetainedDock(directory: string, sessionID: string) {
   }, [directory, sessionID]);
 }
 
-/** Tells whoever counts the session's runs that the conversation knows some of them better. */
+/** Reports the runs whose cards stand in the conversation. The window's list of runs takes their state from here. */
 function useWorkflowHistory(
   { directory, sessionID, onWorkflowHistory }: BackgroundWorkInput,
   history: readonly WorkflowCardEntry[],

@@ -130,7 +130,7 @@ function GoalBar(props: {
       await submitGoalCommand(runtime, directory, sessionID, { action });
       setIsOpen(false);
     } catch {
-      // What the engine says helps nobody here; the goal stands as it was.
+      // The engine's message wouldn't help the user. The goal is unchanged.
       setFailed(true);
     } finally {
       setIsBusy(false);

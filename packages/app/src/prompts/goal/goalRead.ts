@@ -59,7 +59,7 @@ export interface GoalReadOptions {
   readonly onGoal: (goal: SessionGoal | null) => void;
 }
 
-/** Reads the goal once. Whatever changes it meanwhile is newer, and the read gives way to it. */
+/** Reads the goal once. If it changes meanwhile, the change is newer, and the result of the read is dropped. */
 export function startGoalRead({ runtime, directory, sessionID, onPhase, onGoal }: GoalReadOptions): () => void {
   const { store } = runtime;
   const readInstance = () => store.get().instances[directory];
@@ -94,7 +94,7 @@ export function startGoalRead({ runtime, directory, sessionID, onPhase, onGoal }
       giveWay();
       return;
     }
-    // Still watches: an event or a command may tell the goal after all.
+    // The store is still watched: an event or a command may bring the goal after all.
     isPending = false;
     onPhase("error");
   }

@@ -16,7 +16,7 @@ export interface PermissionFeedbackFormProps {
 export function PermissionFeedbackForm(props: PermissionFeedbackFormProps) {
   const { message, busy, onChange, onCancel, onSubmit } = props;
   const field = useRef<HTMLTextAreaElement>(null);
-  // It goes before its card does.
+  // The form goes before its card does, so it has to give the focus back itself.
   useLayoutEffect(
     () => () => {
       if (document.activeElement === field.current) queueMicrotask(focusComposer);

@@ -61,10 +61,15 @@ export function permissionTitle(kind: string): string {
   }
 }
 
-/** Hidden inside a text, or turning it round; but not line ends, nor what joins and colours the signs of a word or emoji. */
+/**
+ * Characters that are invisible or change the direction of the text. Not line ends, nor those that join letters or
+ * colour an emoji.
+ */
 const UNSEEN =
   /(?!\t|\r?\n|(?<=[\p{L}\p{M}\p{S}])[\u200c\u200d](?=[\p{L}\p{M}\p{S}])|(?<=[\p{L}\p{N}\p{S}#*])\p{Variation_Selector})([\p{Cc}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\ufff9-\ufffb])\1*/gu;
-/** Blanks that take lines of their own, as plain ones and those of Chinese don't, however many there are. */
+/**
+ * Long gaps with unusual blanks, which fill whole lines and push the text out of sight. Plain and Chinese ones don't.
+ */
 const LONG_GAP = /(?<![\p{Zs}\t\u2800])(?=[ \t\u3000]*(?![ \u3000])([\p{Zs}\u2800]))[\p{Zs}\t\u2800]{40,}/gu;
 const EMPTY_LINES = /(?<=\n|^)(?:(?:(?!\n)[\s\u2800])*\n){2,}/g;
 
@@ -74,7 +79,7 @@ function numbered(signs: string, sign: string): string {
   return `<U+${code}${count > 1 ? ` × ${count}` : ""}>`;
 }
 
-/** What is asked stands there as it is. Only what can't be seen is written out, and what would push the rest out of sight. */
+/** Shows a text as it is, but writes out invisible characters, and gaps that would push the rest out of sight. */
 export function shownText(text: string): string {
   return text
     .replace(UNSEEN, numbered)
@@ -106,7 +111,7 @@ export function readPermissionSafetyCheck(metadata: unknown): PermissionSafetyCh
   return { reason: shownText(reason), critical: check?.["critical"] === true };
 }
 
-/** The agent may ask again each time: some calls are too dangerous to be allowed for good. */
+/** False for calls that are too dangerous to be allowed for good: the agent must ask each time. */
 export function offersAlwaysAllow({ always, metadata }: PermissionRequest): boolean {
   const check = asPlainRecord(asPlainRecord(metadata)?.["safetyCheck"]);
   return Array.isArray(always) && always.length > 0 && check?.["suppressAlwaysAllow"] !== true;

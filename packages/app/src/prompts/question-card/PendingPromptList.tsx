@@ -49,7 +49,7 @@ export function PendingPromptList(props: PendingPromptListProps) {
     return prompt.kind === "permission" ? (
       <PermissionCard key={`${directory}\0${key}`} request={prompt.request} {...shared} />
     ) : (
-      // Other words need other answers.
+      // The key holds the questions: if they change, the answers given so far are dropped.
       <QuestionCard key={`${key}\0${JSON.stringify(prompt.request.questions)}`} request={prompt.request} {...shared} />
     );
   });

@@ -92,23 +92,23 @@ export function QuestionCard(props: QuestionCardProps) {
   );
 }
 
-/** A withdrawal is never confirmed by accident. */
+/** For the question whether a memory may be deleted: no key answers it, so none can do so by accident. */
 const NO_KEYS = { enter: undefined, "shift+enter": undefined, escape: undefined, digit: undefined };
 
-/** The one that the digits answer. */
+/** The first question without an answer: the digits answer it. */
 function currentQuestion(questions: readonly SubQuestion[], { answers }: CardState): number {
   const unanswered = questions.findIndex((question, index) => !hasAnswer(question, index, answers));
   return Math.max(0, unanswered);
 }
 
-/** While the answer travels, the call that has asked may end: the question keeps its face all the same. */
+/** The call that has asked may end while the answer is on its way. Until it has arrived the card stays as it was. */
 function useMemoryQuestion(request: QuestionRecord, parts: PartsByMessage): MemoryDeleteQuestion | undefined {
   const known = useRef<MemoryDeleteQuestion>(undefined);
   known.current = memoryDeleteConfirmation(request, parts) ?? known.current;
   return known.current;
 }
 
-/** A changed host key is never trusted by a bare Enter. */
+/** The host's key has changed: Enter alone never accepts it. */
 function isUntrustedHost(questions: readonly SubQuestion[], { answers }: CardState): boolean {
   return questions.some(
     ({ header, question }, index) =>
@@ -200,7 +200,7 @@ function SubQuestionBlock(props: {
   readonly submitsAtOnce: boolean;
   /** The digits answer it. */
   readonly isCurrent: boolean;
-  /** The card's first line has asked already. */
+  /** The question already stands in the card's first line. */
   readonly hasHeadline: boolean;
 }) {
   const { question, index, card, directory, submitsAtOnce } = props;

@@ -14,7 +14,7 @@ export interface QuestionDetailProps {
 /** The explanation that comes with a question, cut to a preview that opens. */
 export function QuestionDetail({ detail, directory }: QuestionDetailProps) {
   if (!detail?.trim()) return null;
-  // Another text starts closed and at its top.
+  // The key makes another text start closed and at its top.
   return <DetailViewport key={detail} detail={detail} directory={directory} />;
 }
 

@@ -62,7 +62,7 @@ export function chooseOption(
   return { ...answers, selected: { ...selected, [index]: next } };
 }
 
-/** Of a secret only that there is one. */
+/** Notes what was typed. Of a secret it notes only that there is one. */
 export function typeAnswer(
   answers: CardAnswers,
   questions: readonly SubQuestion[],

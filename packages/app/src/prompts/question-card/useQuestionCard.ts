@@ -115,7 +115,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
     });
   }
 
-  /** The agent asks before its first step, or the plan isn't approved. */
+  /** Makes the agent ask before each step. False if that fails: then the plan isn't approved. */
   async function restrict(): Promise<boolean> {
     try {
       await applyPermissionLevel(runtime, directory, sessionID, "manual");
@@ -134,7 +134,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
       try {
         await runtime.actions.stop(directory, sessionID);
       } catch {
-        // The reason is shown where the conversation shows its errors; here it counts that the task may still run.
+        // The conversation shows the reason. Here it matters that the task may still be running.
         release();
         setStopFailed(true);
       }
@@ -166,8 +166,8 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
 }
 
 /**
- * The plan is approved: the conversation's next prompts build instead of planning. More freedom comes only now, since
- * nobody may have it for a plan that wasn't approved; until then the agent merely asks more often.
+ * Called when the plan has been approved: the next prompts build instead of planning. A level with more freedom is set
+ * only now, so that it never holds for a plan that wasn't approved.
  */
 async function beginBuilding(
   runtime: EngineRuntime,
@@ -181,6 +181,7 @@ async function beginBuilding(
     if (level === "auto") await applyPermissionLevel(runtime, directory, sessionID, level);
     await refreshTrustState(runtime, directory, sessionID);
   } catch {
-    // The answer has arrived. The composer shows the level that the engine has, and sends the wished one with a prompt.
+    // The plan is approved all the same. The composer shows the engine's level, and sends the chosen one with the next
+    // prompt.
   }
 }

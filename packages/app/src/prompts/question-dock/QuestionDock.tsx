@@ -99,8 +99,8 @@ export function QuestionDock({ directory, sessionID, children }: QuestionDockPro
 }
 
 /**
- * A question takes the composer's place only when nobody writes; then it keeps it. It has the focus that was there, unless
- * words were begun: their writer's next key would answer.
+ * A question covers the composer only once nobody types, and then stays. It gets the focus that the composer had,
+ * unless the composer holds text: the next key, meant for that text, would answer the question.
  */
 function useComposerCover(isWanted: boolean): boolean {
   const covers = useQuiet(isWanted);
@@ -215,7 +215,7 @@ function useDock(directory: string, listed: readonly ListedQuestion[]) {
       await runtime.actions.stop(directory, request.sessionID);
       setStopState(undefined);
     } catch {
-      // The conversation shows the reason; here it counts that the task may still run.
+      // The conversation shows the reason. Here it matters that the task may still be running.
       release();
       setStopState({ key, pending: false, hasFailed: true });
     }

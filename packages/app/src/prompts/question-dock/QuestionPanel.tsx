@@ -224,7 +224,7 @@ function AnswerField(props: PageProps & { readonly secretField: RefObject<HTMLIn
     onChange: (event: ChangeEvent<HTMLInputElement>) =>
       onChange(typeQuestionAnswer(draft, request, event.currentTarget.value)),
   };
-  // Where there is nothing to choose from, one goes on in the field.
+  // On a later page without choices the field gets the focus, so that the user can write on.
   const isNext = question.options.length === 0 && draft.index > 0;
   if (question.secret) return <SecretField {...field} field={secretField} />;
   if (question.custom === false) return null;

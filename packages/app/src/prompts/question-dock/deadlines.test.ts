@@ -36,7 +36,7 @@ test("questions whose time is up are looked at once, together", async () => {
   await page.clock.advance(4999);
   expect([told, asked() - before]).toEqual([[], 0]);
   await page.clock.advance(101);
-  // The second has ended meanwhile: the list says so, not the check.
+  // The second question has ended meanwhile. The refreshed list says that, not the check.
   expect(told).toEqual(["que_1 checking", "que_2 checking", "que_1 checked"]);
   expect(asked() - before).toBe(1);
   watch(question("que_1"));
@@ -44,7 +44,7 @@ test("questions whose time is up are looked at once, together", async () => {
   expect(asked() - before).toBe(1);
 });
 
-test("the engine hears that somebody works on a question, until it wants no more of it", async () => {
+test("the engine is told that the user works on a question, until it needs no more reports", async () => {
   const results = ["extended", "extended", "settled"];
   const { page, runtime } = testRuntime([
     { post: "/question/que_late/activity", status: 404 },

@@ -99,7 +99,7 @@ const QUESTION_ACTIVITY_INTERVAL_MS = 10_000;
 const MAX_REPORTED_QUESTIONS = 256;
 
 export interface QuestionActivityReporter {
-  /** Tells the engine that the user works on the question; at most every ten seconds, and never loudly. */
+  /** Tells the engine that the user is working on the question, at most every ten seconds. It never rejects. */
   report(directory: string, question: QuestionRecord): Promise<void>;
 }
 
@@ -158,7 +158,7 @@ export function createQuestionActivityReporter(
         const reply = asPlainRecord(answer);
         if (reply?.["requestID"] === id && FINAL_RESULTS.has(reply["result"])) state.stopped = true;
       } catch (error) {
-        // Any other sign of life that is lost costs nothing: the next one follows.
+        // After other errors the next report is simply sent as usual.
         if (isGone(error)) state.stopped = true;
         else if (error instanceof EngineError && error.status === 405) isDisabled = true;
       } finally {

@@ -29,7 +29,7 @@ test("an answer that doesn't arrive stays, and can be sent again", async () => {
     () => true,
   );
   expect(read().pending).toBe(true);
-  // Twice is once.
+  // A second submit sends nothing.
   await drafts.submit(
     DIRECTORY,
     request,

@@ -138,7 +138,7 @@ export interface QuestionDraftStore {
     directory: string,
     request: QuestionRecord,
     send: (answers: string[][]) => Promise<unknown>,
-    /** Nothing when nobody can tell. */
+    /** Returns nothing when that isn't known. */
     stillPending: () => boolean | undefined,
   ): Promise<void>;
 }
@@ -214,7 +214,8 @@ export function createQuestionDraftStore(sentQuestions = createSentQuestions()):
       const sent = entry.request;
       const answers = questionDraftAnswers(entry.draft, sent);
       const { answered } = entry.draft;
-      // What was confirmed stays confirmed while it travels; only the secret itself is gone from here.
+      // While the answers are on their way, all pages stay confirmed. Only the secrets have been removed from the
+      // draft.
       entry.draft = { ...dropSecrets(entry.draft, sent), answered, pending: true, error: "" };
       const end = sentQuestions.add(directory, sent);
       publish();
@@ -255,7 +256,7 @@ function dropSecrets(draft: QuestionDraft, request: QuestionRecord): QuestionDra
   return { ...withoutSecretTexts(draft, request), answered, ...hasSecret };
 }
 
-/** A secret may have been forgotten behind the draft's back, by another view of the same question. */
+/** Another view of the same question may have cleared the secret that this draft still counts on. */
 function withoutLostSecrets(draft: QuestionDraft, request: QuestionRecord): QuestionDraft {
   const { hasSecret } = draft;
   const isLost = (index: number) => hasSecret?.[index] === true && !hasSecretAnswer(request, index);

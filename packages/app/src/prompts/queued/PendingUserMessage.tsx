@@ -18,9 +18,9 @@ import "./UserBubble.css";
 
 export interface PendingUserMessageProps {
   readonly pending: PendingItem;
-  /** Of the engine's copy, once there is one. */
+  /** The row of the engine's copy, once there is one. */
   readonly rowID?: string | undefined;
-  /** Before an entry is sent again or removed. */
+  /** Called before an entry is sent again or removed. */
   readonly onDismiss?: ((item: SendQueueEntry) => void) | undefined;
 }
 

@@ -15,9 +15,9 @@ const STOP_FAILED = "尚未停止，请重试";
 interface QueuedMessageActionsProps {
   readonly item: SendQueueEntry;
   readonly removeLabel: string;
-  /** Before the entry is sent again or removed. */
+  /** Called before the entry is sent again or removed. */
   readonly onDismiss?: ((item: SendQueueEntry) => void) | undefined;
-  /** Told what the last action has brought, as a phrase. */
+  /** Called with the result of the last action, as a phrase to show. */
   readonly onNotice: (notice: string) => void;
 }
 
@@ -46,7 +46,7 @@ export function QueuedMessageActions({ item, removeLabel, onDismiss, onNotice }:
 function UnknownDelivery({ item, onNotice }: Pick<QueuedMessageActionsProps, "item" | "onNotice">) {
   const { actions } = useRuntime();
   const [isStopping, setStopping] = useState(false);
-  // What was told of it is over with it.
+  // When these buttons go, their last notice goes too.
   useEffect(() => () => onNotice(""), [onNotice]);
 
   async function stop(): Promise<void> {

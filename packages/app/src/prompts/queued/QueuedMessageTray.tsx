@@ -17,7 +17,7 @@ export interface QueuedMessageTrayProps {
   readonly directory: string;
   readonly sessionID: string;
   readonly items: readonly SendQueueEntry[];
-  /** Those that the queue doesn't have yet. */
+  /** Prompts that the queue doesn't have yet. */
   readonly outgoing?: readonly OutboxItem[];
 }
 

@@ -16,7 +16,7 @@ import { type PartsByMessage, partsOf } from "../../thread/models/records";
 
 export interface PendingItem {
   readonly item: SendQueueEntry;
-  /** It has left the queue, but the engine's copy is still empty. */
+  /** The prompt has left the queue, but the engine's copy is still empty. */
   readonly syncing: boolean;
 }
 
@@ -34,7 +34,7 @@ export interface QueuedMessagesInput {
   readonly parts: PartsByMessage;
   /** User messages with a row in the conversation. */
   readonly canonicalRows: ReadonlySet<string>;
-  /** Those whose row shows something. */
+  /** User messages whose row shows something. */
   readonly renderedCanonical: ReadonlySet<string>;
   readonly answered: ReadonlySet<string>;
   /** User messages that the conversation leaves out. */

@@ -32,7 +32,7 @@ export function shouldShowFloatingPlan(progress: TodoProgress, running: boolean,
   return running && progress.activeTodo !== undefined;
 }
 
-/** A plan that has begun shows a little, however long it is. */
+/** The ring always shows at least this much of a plan. */
 const MIN_FRACTION = 0.08;
 
 export function planRingFraction(current: number, total: number): number {

@@ -11,7 +11,9 @@ import type { WorkflowCardLifecycle } from "./lifecycle";
 /** What the cards of a conversation can do with their runs. */
 export interface WorkflowCardControls {
   readonly connection: WorkflowConnection;
-  /** Why not is up to the card: a run that isn't known as it is now can't be stopped. */
+  /**
+   * False if the page may not know the run's current state, if another command is under way, or if the run has ended.
+   */
   canCancel(run: WorkflowRun): boolean;
   isCancelling(run: WorkflowRun): boolean;
   /** Asks first. */
@@ -36,7 +38,7 @@ export interface WorkflowCardControlsProviderProps {
   readonly children: ReactNode;
 }
 
-/** One run is stopped at a time, and only after the user has said so twice. Mount it anew for another session. */
+/** Stops one run at a time, and only after the user has confirmed it. Mount it anew for another session. */
 export function WorkflowCardControlsProvider(props: WorkflowCardControlsProviderProps) {
   const { readOnly, workflows, lifecycle, children } = props;
   const { runs, connection, commandStates } = workflows;

@@ -33,7 +33,7 @@ export function workflowCardPhaseLabel(phase: WorkflowCardPhase, status: Workflo
   }
 }
 
-/** Whether the conversation has got the results may be open; that a run has ended badly is known all the same. */
+/** Shows a failed or cancelled run as such even if it isn't known whether the conversation has got its results. */
 export function shownCardPhase({ run, phase, stale }: Omit<WorkflowCardEntry, "messageID">): WorkflowCardPhase {
   const { status } = run;
   return phase === "unknown" && !stale && (status === "failed" || status === "cancelled") ? status : phase;

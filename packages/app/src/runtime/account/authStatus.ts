@@ -32,7 +32,7 @@ interface AuthRecord {
 
 interface AuthRefresh {
   revision: number;
-  /** Another round is wanted: this one's answer is old. */
+  /** The answer of the running round will be out of date: another round follows. */
   again: boolean;
   load: LoadStatus | undefined;
   readonly cancelled: Promise<void>;
@@ -56,7 +56,7 @@ export function getAuthSnapshot(directory: string): AuthStatusSnapshot | null {
   return records.get(directory)?.snapshot ?? null;
 }
 
-/** What is known of the sign-in: a status that couldn't be read says nothing about it. */
+/** The last status that could be read. A "network_error" says nothing about the sign-in. */
 export function getConfirmedAuth(directory: string): AuthStatusSnapshot | null {
   return records.get(directory)?.confirmed ?? null;
 }
@@ -94,7 +94,7 @@ const USER_FIELDS = [
   "email",
 ] as const satisfies readonly (keyof AccountUser)[];
 
-/** Which account it is: a user may get another name or role. */
+/** The fields that identify an account. A user may get another name or role. */
 const ACCOUNT_FIELDS = [
   "id",
   "accountId",
@@ -109,7 +109,7 @@ function sanitizeUser(user: unknown): AccountUser | undefined {
   return fields.length > 0 ? Object.fromEntries(fields) : undefined;
 }
 
-/** The known fields of a reply; nothing when it isn't one. A status that nobody knows doesn't count as signed in. */
+/** The known fields of a reply; nothing when it isn't one. An unknown status counts as "network_error". */
 function readStatus(reply: unknown): AuthStatusSnapshot | undefined {
   if (!isPlainRecord(reply) || typeof reply["status"] !== "string") return undefined;
   const status = AUTH_STATUSES.find((each) => each === reply["status"]) ?? "network_error";
@@ -226,7 +226,7 @@ async function runRefresh(
   }
 }
 
-/** Nothing when it was cancelled. */
+/** Gives nothing when the refresh was cancelled. */
 async function runRound(
   load: LoadStatus,
   refresh: AuthRefresh,

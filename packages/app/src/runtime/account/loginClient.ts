@@ -8,7 +8,7 @@ import { AUTH_STATUSES } from "./signInStatuses";
 const REQUEST_TIMEOUT_MS = 30_000;
 const SHORT_TIMEOUT_MS = 3000;
 
-/** The answer isn't what this route gives. */
+/** The answer doesn't have the fields that this route has to give. */
 export class LoginResponseError extends Error {
   override readonly name = "LoginResponseError";
   override readonly message = "Invalid login response";
@@ -47,7 +47,7 @@ export interface EmployeeFields {
   readonly orgSlug?: string;
 }
 
-/** The routes with which one signs in. Every answer is checked field by field. */
+/** The engine's routes for signing in. Every answer is checked field by field. */
 export interface LoginClient {
   employeeSupported(signal?: AbortSignal): Promise<boolean>;
   employeeAttempt(signal?: AbortSignal): Promise<LoginAttempt>;
@@ -136,7 +136,7 @@ function checkRecord(value: unknown): PlainRecord {
   return value;
 }
 
-/** Only a plain web address may be opened, without a login of its own. */
+/** Only a web address without a user name and a password may be opened. */
 function isLoginUrl(value: unknown): value is string {
   if (typeof value !== "string" || !URL.canParse(value)) return false;
   const { protocol, username, password } = new URL(value);

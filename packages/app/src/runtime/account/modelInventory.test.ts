@@ -40,7 +40,7 @@ describe("the models to choose from", () => {
 });
 
 describe("the sign-in status", () => {
-  test("a forced request makes the one under way count for nothing", async () => {
+  test("a forced request makes the engine's earlier answer count for nothing", async () => {
     const { runtime, page } = testRuntime([
       { get: "/auth/status", reply: { status: "expired" }, delayMs: 100, times: 1 },
       { get: "/auth/status", reply: { status: "ready", user: { name: "Ada", secret: "x", id: 7 } }, delayMs: 100 },
@@ -56,7 +56,7 @@ describe("the sign-in status", () => {
     expect(getAuthSnapshot(DIRECTORY)).toEqual({ status: "ready", user: { name: "Ada" } });
   });
 
-  test("a failure keeps the user, and tells who asked for the truth", async () => {
+  test("after a failure the user stays known, and only `readAuthStatus` rejects", async () => {
     const { runtime, page } = testRuntime([
       { get: "/auth/status", reply: { status: "ready", user: { name: "Ada" } }, times: 1 },
       { get: "/auth/status", delayMs: 1_000_000 },
@@ -72,7 +72,7 @@ describe("the sign-in status", () => {
 });
 
 describe("while the account changes", () => {
-  test("nothing is trusted, and afterwards every workspace loads again, whatever another one does", async () => {
+  test("no models count, and afterwards every workspace loads them again, even if another one fails", async () => {
     const { runtime, page } = testRuntime([
       { post: "/session/*/command", delayMs: 500 },
       { get: "/session?directory=%2Fbroken", status: 400 },

@@ -21,7 +21,7 @@ const SWEEP_WORKERS = 2;
 type LoadInventory = () => Promise<ProviderInventory>;
 
 interface ProviderRefreshOptions {
-  /** An answer that is under way doesn't count: it may be older than what the caller knows. */
+  /** A load that runs already is repeated: its answer may be older than the change that the caller knows of. */
   readonly anew?: boolean;
   /** Reads the sign-in status too. */
   readonly auth?: boolean;
@@ -37,16 +37,16 @@ export interface ModelInventoryCoordinator {
   /** All workspaces that the page knows, anew. Rejects at its end if one failed. */
   refreshAll(options?: { readonly exclude?: string }): Promise<void>;
   readAuth(directory: string, load: () => Promise<AuthStatusSnapshot>): Promise<AuthStatusSnapshot>;
-  /** The models couldn't be read the last time. */
+  /** The last read of the models failed. */
   hasFailed(directory: string): boolean;
-  /** The last time took too long. */
+  /** The last read took too long. */
   hasTimedOut(directory: string): boolean;
   isLoading(directory: string): boolean;
-  /** They were read a short while ago. */
+  /** The models were read a short while ago. */
   isFresh(directory: string): boolean;
   /** Calls the listener after each load, whatever became of it. */
   subscribe(listener: () => void): () => void;
-  /** Advances whenever somebody signs in or out here: whoever noted it before is out of date. */
+  /** Rises whenever a change of the account begins in this page: what was begun at a lower number is out of date. */
   intentEpoch(): number;
   subscribeIntent(listener: () => void): () => void;
   onProviderEvent(): Promise<void>;
@@ -68,7 +68,7 @@ export interface InventoryRuntime {
 }
 
 interface LoadEntry {
-  /** What is being loaded is old already. */
+  /** The answer of the running load is out of date: another round follows. */
   dirty: boolean;
   load: LoadInventory | undefined;
   promise: Promise<ProviderInventory> | undefined;
@@ -122,7 +122,7 @@ export function createModelInventoryCoordinator(
     while (mutation) await mutation.released;
   }
 
-  /** The account is another one: neither the list nor what is under way counts. */
+  /** The account has changed: drops the workspace's models, and the result of a load that runs. */
   function takeAway(directory: string): void {
     known.add(directory);
     readAt.delete(directory);
@@ -141,7 +141,7 @@ export function createModelInventoryCoordinator(
     }
   }
 
-  /** Somebody may sign in or out in another window. */
+  /** Drops the models of workspaces whose account has changed. It may have been changed in another window. */
   function followAccounts(): void {
     for (const directory of directories()) {
       const account = getConfirmedAuth(directory);
@@ -221,7 +221,7 @@ export function createModelInventoryCoordinator(
       entry.wake = () => resolve(undefined);
     });
     const stored = actions.refreshProviders(directory, { load });
-    // Its failure matters only if nothing else ended the round before.
+    // The round may have ended before: the failure would be an unhandled rejection.
     stored.catch(() => {});
     try {
       return await Promise.race([stored, woken, timeout]);
@@ -250,7 +250,7 @@ export function createModelInventoryCoordinator(
           refreshAuthStatus(api, directory, { force: true }, timers),
           loadWorkspace(directory, epoch),
         ]);
-        // The others must not stay without models because of one.
+        // One workspace that fails doesn't keep the others from loading.
         if (load.status === "rejected") failures.push(load.reason);
       }
     };

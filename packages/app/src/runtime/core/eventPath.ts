@@ -16,8 +16,8 @@ const BATCH_EVENT_DELAY_MS = 12;
 type IsOpen = (directory: string, sessionID: string) => boolean;
 
 /**
- * Spares the parsing of frames, some of them many megabytes, that belong to sessions nobody holds. It reads only what it
- * must; what it can't read is parsed.
+ * False for a message of a session whose messages the page doesn't hold: such a frame needn't be parsed, and some have
+ * many megabytes. What can't be read without parsing it is accepted.
  */
 export function acceptsRawEngineEvent(data: string, isOpen: IsOpen): boolean {
   const head = data.slice(0, RAW_HEAD_CHARS);
@@ -31,7 +31,7 @@ export function acceptsRawEngineEvent(data: string, isOpen: IsOpen): boolean {
   return sessionIDs.some((sessionID) => isOpen(directory, sessionID));
 }
 
-/** The plain JSON text that begins there; nothing when it is long, escaped or no text. */
+/** The JSON string that begins at `start`; nothing when it is long, escaped or no string. */
 function readRawText(text: string, start: number): string | undefined {
   if (text[start] !== '"') return undefined;
   const end = text.indexOf('"', start + 1);
@@ -40,13 +40,13 @@ function readRawText(text: string, start: number): string | undefined {
   return /[\\\u0000-\u001f]/.test(value) ? undefined : value;
 }
 
-/** The texts under a key, wherever it stands; nothing when one can't be read or there are too many. */
+/** The string values of a key, at any depth; nothing when one can't be read or there are too many. */
 function collectRawTexts(text: string, key: string, limit: number): string[] | undefined {
   const found: string[] = [];
   const quoted = `"${key}"`;
   for (let at = text.indexOf(quoted); at >= 0; at = text.indexOf(quoted, at + 1)) {
     let start = at + quoted.length;
-    // It may be a value that reads like the key.
+    // Without a colon it is a value with the same text, not the key.
     if (text[start] !== ":") continue;
     do start += 1;
     while (text[start] === " ");
@@ -76,7 +76,7 @@ export function createEventBatcher(
   let queue: EngineEvent[] = [];
   let stopMain: (() => void) | undefined;
   let stopEarly: (() => void) | undefined;
-  /** Only the microtask that was asked for last counts. */
+  /** The microtask that was planned last: earlier ones do nothing. */
   let microtask: object | undefined;
   let isDisposed = false;
 
@@ -136,8 +136,8 @@ function eventDelay({ payload }: EngineEvent): number {
 }
 
 /**
- * Leaves out messages of sessions that nobody holds, and of a run of updates of one growing part all but the last, which
- * has the whole text.
+ * Leaves out messages of sessions that the page doesn't hold. Of successive updates of one growing part only the last
+ * is kept, which has the whole text.
  */
 export function coalescePartDeltas(
   events: readonly EngineEvent[],

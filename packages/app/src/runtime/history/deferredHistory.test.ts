@@ -109,7 +109,7 @@ test("what has changed is read again once the session rests", async () => {
   expect(state().deferred).toEqual([]);
 });
 
-test("the mark for all parts of a message becomes one for each, with a way on", async () => {
+test("the mark for all parts of a message becomes one for each listed part and one for the next page", async () => {
   const { partID: _none, ...all } = part("a", 1, { kind: "parts" });
   const { show } = setUp([all]);
   await show("a");

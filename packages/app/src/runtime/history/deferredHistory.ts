@@ -22,7 +22,7 @@ export function deferredRecordKey(record: WindowDeferredRecord): string {
   return JSON.stringify([record.kind, record.messageID, record.partID ?? "", record.cursor ?? ""]);
 }
 
-/** Changes when the record became another request. */
+/** Differs once the record has to be requested in another way, or again. */
 function recordStateKey(record: WindowDeferredRecord): string {
   return JSON.stringify([deferredRecordKey(record), record.revision, record.invalidated ?? 0, record.stale === true]);
 }
@@ -81,7 +81,10 @@ export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): 
     loaded.delete(key);
   }
 
-  /** Puts hidden records back, those of sessions that nobody looks at always, the others for lack of room. */
+  /**
+   * Unloads records that aren't on screen: those of sessions that aren't on show always, the others when memory runs
+   * short.
+   */
   function makeRoom(added: number): void {
     for (const [key, entry] of [...loaded]) {
       const { directory, sessionID, record, value } = entry;
@@ -261,7 +264,7 @@ export function createDeferredHistoryHydrator(options: DeferredHistoryOptions): 
   };
 }
 
-/** Keeps the marks of held-back records true while events change their messages. */
+/** Updates the marks of held-back records when events change their messages. */
 export function noteDeferredEvent(directory: string, sessionID: string, { payload }: EngineEvent): void {
   if (!payload.type.startsWith("message.")) return;
   const { deferred } = getHistoryWindowState(directory, sessionID);

@@ -42,7 +42,7 @@ export interface HistoryLoaderOptions extends HistoryObservers {
 
 export interface HistoryLoader {
   readonly held: HeldHistory;
-  /** Loads the latest page, or the next older one. Who asks twice gets the same load. */
+  /** Loads the latest page, or the next older one. Calls during a load share it. */
   load(directory: string, sessionID: string, older: boolean, isWanted?: () => boolean): Promise<void>;
   /** Loads the latest page after events may have been lost: a load that runs already doesn't count. */
   reload(directory: string, sessionID: string, isWanted: () => boolean): Promise<void>;
@@ -70,7 +70,7 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
   let isDisposed = false;
   let heldHistory: HeldHistory | undefined;
 
-  /** The store is made after this loader, which it calls itself. */
+  /** Made at the first use: the store is created after this loader, since it calls the loader itself. */
   function held(): HeldHistory {
     heldHistory ??= createHeldHistory(engineStore(), { revisions, owners });
     return heldHistory;
@@ -165,7 +165,7 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
       throw new Error("Session history cursor is unavailable; refresh the latest page");
     }
     const baselineIDs = older ? undefined : new Set(instanceOf(directory)?.messages[sessionID]?.map(idOf));
-    // The workspace's own failure shows elsewhere.
+    // A failure of the workspace is kept in its `hydrationError`.
     engineStore()
       .hydrateInstance(directory)
       .catch(() => {});
@@ -274,7 +274,8 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
     }
     const load = active.get(key)?.load;
     load?.pendingEvents.clear();
-    // The engine makes a plain list whole whether or not it is read: the next load waits for it, then it is dropped.
+    // A plain list isn't aborted: the engine would make all of it anyway. The next load waits for its end, and its
+    // result is dropped.
     if (load && load.strategy !== "legacy") load.controller.abort(new SupersededError());
     if (getHistoryWindowState(directory, sessionID).loading) updateHistoryWindowState(directory, sessionID, SETTLED);
   }
@@ -290,7 +291,7 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
     },
     load,
     async reload(directory, sessionID, isWanted) {
-      // It ends by itself, and its failure is its caller's.
+      // Waits for a load that runs already. Its failure goes to the caller that began it.
       await joined.get(latestKey(keyOf(directory, sessionID)))?.load.catch(() => {});
       await load(directory, sessionID, false, isWanted);
     },
@@ -366,7 +367,7 @@ export function createHistoryLoader(options: HistoryLoaderOptions): HistoryLoade
   };
 }
 
-/** Nobody wants the page any more. */
+/** The reason of an aborted load: its page isn't needed any more. */
 class SupersededError extends Error {
   override readonly name = "AbortError";
   override readonly message = "Session history request superseded";

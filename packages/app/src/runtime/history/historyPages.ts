@@ -12,7 +12,7 @@ export type LoadedHistoryPage = (HistoryPage | BoundedHistoryPage) & { readonly 
 export interface HistoryPageRequest {
   readonly limit: number;
   readonly cursor?: string | undefined;
-  /** Undefined finds out what the engine can. */
+  /** Undefined tries pages first, then the plain list. */
   readonly strategy?: HistoryStrategy | undefined;
   readonly onStrategy?: (strategy: HistoryStrategy) => void;
   /** False asks for the plain page, as the pages before it were. */
@@ -48,7 +48,7 @@ export async function loadSessionHistoryPage(
       }
       const isRouteMissing = error instanceof ApiResponseError && ROUTE_MISSING.has(error.status);
       if (!isRouteMissing || strategy === "cursor") throw error;
-      // Of an engine without pages the session itself must be there.
+      // A 404 may also mean that the session is gone: then this request fails.
       if (error.status === 404) await client.getSession(directory, sessionID);
       signal?.throwIfAborted();
     }

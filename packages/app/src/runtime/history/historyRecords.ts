@@ -7,7 +7,7 @@ export const HISTORY_RECORD_MAX_BYTES = 8 * 1024 * 1024;
 
 export type HistoryRecordValue = MessageInfo | MessagePart;
 
-/** Temporary: there is no room now. Else the record itself can't be loaded. */
+/** `temporary`: other records fill the memory now. Otherwise this record can't be loaded at all. */
 export class HistoryBudgetError extends Error {
   override readonly name = "HistoryBudgetError";
   readonly temporary: boolean;

@@ -52,7 +52,7 @@ test("an engine without pages is asked for a longer list", () => {
   ]);
 });
 
-test("hidden records count by their time, open at the ends of the conversation", () => {
+test("held-back records are chosen by their time, at the ends of the conversation without a limit", () => {
   const rows = [{ messages: [{ id: "b", created: 2 }] }, { messages: [{ id: "c", created: 3 }] }];
   const record = (messageID: string, created: number) =>
     ({ kind: "message", messageID, created, revision: "", bytes: 1 }) as const;

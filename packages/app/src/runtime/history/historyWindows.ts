@@ -9,7 +9,7 @@ export const HISTORY_PAGE_SIZE = 100;
 
 /** A record that was left out for its size. Live events may have touched it meanwhile. */
 export type WindowDeferredRecord = DeferredHistoryRecord & {
-  /** What is read must be the engine's current version. */
+  /** Changed since it was listed: the engine's current version has to be read. */
   readonly stale?: true;
   readonly invalidated?: number;
 };
@@ -179,7 +179,10 @@ function comparePoints(a: MessagePoint, b: MessagePoint): number {
   return a.id < b.id ? -1 : a.id > b.id ? 1 : 0;
 }
 
-/** The messages whose large records the visible rows want, those that aren't shown yet for lack of them too. */
+/**
+ * The messages whose held-back records the visible rows need, with those that can't be shown before their records are
+ * here.
+ */
 export function visibleHistoryMessageIds(
   rows: readonly { readonly messages: readonly { readonly id: string; readonly created: number }[] }[],
   deferred: readonly DeferredHistoryRecord[],

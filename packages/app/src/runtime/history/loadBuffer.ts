@@ -107,7 +107,7 @@ export function reconcileLoadedHistory(events: readonly EngineEvent[], page: rea
 
 const partKey = (messageID: string, partID: string) => `${messageID}\0${partID}`;
 
-/** How an update stands to the record that is known. */
+/** How an update compares with the known record. */
 type Age = "newer" | "older" | "conflicting";
 
 /** True when the update is newer than what is known; false when it adds nothing. */
@@ -129,7 +129,7 @@ function takeNewer(
 
 /** A reply's cost and tokens are counted anew as it goes on: other figures there don't make another history. */
 function ageOfMessage(update: PlainRecord, stored: unknown): Age {
-  // Where only the figures differ the event wins: if the page is later, so is an event that is still to come.
+  // Where only the figures differ, the event wins. If the page was the newer one, another event will follow.
   if (containsFields(update, withoutUsage(stored))) return "newer";
   return containsFields(stored, withoutUsage(update)) ? "older" : "conflicting";
 }
@@ -148,7 +148,7 @@ function ageOfPart(update: PlainRecord, stored: unknown, isDelta: boolean): Age 
   return follows(update, stored) || (isRunning && isSameRun(update, stored)) ? "newer" : "conflicting";
 }
 
-/** The later text begins with the earlier one, and nothing else speaks against it. */
+/** The later text begins with the earlier one, and no other field contradicts that. */
 function continuesText(later: unknown, earlier: unknown): boolean {
   if (!isPlainRecord(later) || !isPlainRecord(earlier)) return false;
   const { text: laterText, ...laterRest } = later;

@@ -9,7 +9,7 @@ export interface TouchedRecords {
   readonly messages: Set<string>;
   readonly removedMessages: Set<string>;
   readonly parts: Map<string, Set<string>>;
-  /** By message and part: it came whole, or it is gone. */
+  /** By message and part: an event has brought the whole part, or removed it. */
   readonly completedParts: Map<string, "full" | "removed">;
 }
 

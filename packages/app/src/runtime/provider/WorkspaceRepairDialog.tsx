@@ -35,7 +35,7 @@ export function WorkspaceSwitchRecovery() {
       aria-describedby={`${id}-text`}
       busy={isRetrying}
       initialFocusRef={buttonRef}
-      // There is no way past the repair.
+      // The dialog can't be closed: without the repair nothing goes on.
       onClose={() => {}}
       backdrop={{ className: "workspace-switch-recovery-overlay", "data-shortcut-overlay": "true" }}
       data-testid="workspace-switch-recovery"

@@ -18,7 +18,7 @@ export interface RuntimeBoot {
   readonly bootId: number;
   /** The workspace that the window shows. It changes together with `bootId`. */
   readonly directory: string;
-  /** True when the window shows the directory now. Without one it asks the user. */
+  /** True when the window shows the directory now. Without a directory, the user is asked for one. */
   readonly changeDirectory: (directory?: string) => Promise<boolean>;
 }
 

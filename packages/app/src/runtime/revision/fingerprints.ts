@@ -5,9 +5,10 @@ import { toolFields } from "../../thread/models/records";
 import { findErrorMessage, readPublicErrorMetadata } from "../../util/engineErrors";
 import { FILE_EXTENSIONS } from "../../util/fileKinds";
 
-/** Texts that stay equal while nothing changes that another view than the text itself shows. */
-
-/** Streamed text leaves it as it is, once there is any. */
+/**
+ * Changes with whatever is shown outside the part's own text. Of the text it holds only whether it is blank, so
+ * streaming doesn't change it.
+ */
 export function partChangeFingerprint(part: MessagePart): string {
   const isText = part.type === "text";
   const tool = part.type === "tool" ? toolFields(part) : undefined;
@@ -33,7 +34,9 @@ export function partChangeFingerprint(part: MessagePart): string {
   ]);
 }
 
-/** Whole files stand in the summary of a user message: they count by their digests. */
+/**
+ * Changes with everything in the message. The files in a user message's summary are long: they count by their digests.
+ */
 export function messageContentFingerprint(message: MessageInfo, digest: (text: string) => string): string {
   const diffs: unknown = asPlainRecord(message.summary)?.["diffs"];
   const { error } = message;

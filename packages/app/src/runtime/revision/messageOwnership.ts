@@ -69,7 +69,7 @@ export function createMessageOwnershipIndex(): MessageOwnershipIndex {
     reconcileBoundedSession(directory, sessionID, messages) {
       const index = directories.get(directory);
       const members = index?.members.get(sessionID);
-      // The usual case costs nothing: only a list that was cut holds fewer.
+      // Nothing to drop in the usual case: only a list that was cut holds fewer.
       if (!index || !members || members.size <= messages.length) return false;
       const kept = new Set(messages.map(({ id }) => id));
       const dropped = [...members].filter((id) => !kept.has(id));

@@ -138,7 +138,7 @@ test("words that make a text longer are the only change that leaves the thread's
   expect(shape()).not.toBe(withCall);
 });
 
-test("a question that is only updated wakes nobody", () => {
+test("an update of a question raises its counter, but notifies no listener", () => {
   const { record, calls } = setUp();
   const { id, sessionID, kind, questions } = { id: "q", sessionID: SESSION, kind: "ordinary" as const, questions: [] };
   expect(record(event("question.updated", { id, sessionID, kind, questions }))).toEqual([0, 0, 0, 1, 0]);
@@ -168,7 +168,7 @@ test("counters outlive an eviction and end with the session; another tracker's t
   expect(createSessionRevisionTracker().snapshot(DIRECTORY, SESSION)).not.toBe(tracker.snapshot(DIRECTORY, SESSION));
 });
 
-test("the epoch moves only with changes that nobody has described", () => {
+test("the epoch changes only with updates outside of `beginContentUpdate` and `endContentUpdate`", () => {
   const { tracker } = setUp();
   const epoch = tracker.contentCacheEpoch(1);
   tracker.beginContentUpdate(1);

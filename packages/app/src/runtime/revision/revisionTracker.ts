@@ -30,7 +30,9 @@ export interface SessionRevisionTracker {
   contentCacheEpoch(storeVersion: number): string;
   contentVersionKnown(storeVersion: number): boolean;
   messageContentRevision(directory: string, sessionID: string, messageID: string): number;
-  /** What has changed since an earlier call, which gave its own `now`. No ids when that isn't known any more. */
+  /**
+   * The messages that have changed since an earlier call, whose `now` is `since`. Without ids if that is too long ago.
+   */
   changedMessages(directory: string, sessionID: string, since: number | undefined): MessageChanges;
   forgetMessageContent(directory: string, sessionID: string, messageID?: string): void;
   forgetSession(directory: string, sessionID: string): void;
@@ -83,7 +85,7 @@ const OUTPUT_TEXT_CLASS = "text:output";
 const TAIL_CHARS = 512;
 const MAX_TOUCHED = 1000;
 
-/** Texts of an older tracker never equal those of a newer one. */
+/** Part of every snapshot, so that a new tracker's texts never equal those of an older one. */
 let lastScope = 0;
 
 /** Follows the store event by event, and counts for each session what kind of thing has changed. */
@@ -129,7 +131,7 @@ export function createSessionRevisionTracker(): SessionRevisionTracker {
     const session = memoryOf(directory, sessionID);
     for (const counter of counters) {
       session[counter] += 1;
-      // Questions come together with a change of the conversation, or only matter to who looks at them anyway.
+      // `questions` alone notifies no listener: a question that comes or goes raises `thread`, too.
       if (counter !== "questions") changes.emit();
     }
   }
@@ -337,7 +339,7 @@ export function createSessionRevisionTracker(): SessionRevisionTracker {
     changedMessages(directory, sessionID, since) {
       const now = lastRevision;
       const touched = find(directory, sessionID)?.touched ?? [];
-      // The list may begin later than that.
+      // Older changes have been dropped from the list: `since` may lie before its first entry.
       const isKnown = since !== undefined && (touched.length < MAX_TOUCHED / 2 || (touched[0]?.revision ?? 0) <= since);
       if (!isKnown) return { now };
       const first = touched.findLastIndex(({ revision }) => revision <= since) + 1;

@@ -64,7 +64,7 @@ function subscribeSessionActivity(directory: string, sessionID: string, listener
 export function useSessionActivity(directory: string, sessionID: string): SessionActivity {
   return useSyncExternalStore(
     useCallback(
-      // With the frame that tells of the store's change: told at once, a conversation would be drawn twice.
+      // Notified in the same frame as the store's change: otherwise the conversation would be drawn twice.
       (listener: () => void) =>
         subscribePerFrame((tell) => subscribeSessionActivity(directory, sessionID, tell), listener),
       [directory, sessionID],
@@ -73,7 +73,7 @@ export function useSessionActivity(directory: string, sessionID: string): Sessio
   );
 }
 
-/** Number of events seen: whoever polls notes it before, to know whether the answer is old. */
+/** Number of events seen. Noted before a poll, it tells afterwards whether the poll's answer is out of date. */
 export function sessionActivityEventCount(directory: string): number {
   return eventCounts.get(directory) ?? 0;
 }

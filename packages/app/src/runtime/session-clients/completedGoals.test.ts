@@ -31,7 +31,7 @@ test("remembers each goal once, the latest 50 of them, and only what is sound", 
   expect(read()[0]?.time.completed).toBe(3);
 });
 
-test("another window sees it, and a full storage loses nothing in this one", () => {
+test("other windows see it, and a full storage loses nothing in this one", () => {
   const page = testPage();
   const memory = createMemory(page);
   const listener = vi.fn();

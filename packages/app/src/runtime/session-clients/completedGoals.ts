@@ -162,7 +162,7 @@ interface GoalRecord {
   readonly sessionID: string;
   readonly storageKey: string;
   goals: readonly CompletedGoal[];
-  /** Couldn't be written. */
+  /** Those that couldn't be written. */
   unsaved: readonly CompletedGoal[];
   /** Couldn't be removed from storage: what stands there doesn't count. */
   pendingClear: boolean;

@@ -38,7 +38,7 @@ export interface UltraModeStore {
 
 export interface UltraStoreOptions {
   readonly requestTimeoutMs?: number;
-  /** Sessions that nobody holds. */
+  /** How many values are kept of sessions that nobody has acquired. */
   readonly maxInactiveEntries?: number;
   readonly timers?: Timers;
 }
@@ -216,7 +216,7 @@ export function createUltraModeStore(transport: EngineTransport, options: UltraS
   }
 
   async function read(entry: Entry, signal: AbortSignal, epoch: number): Promise<UltraSnapshot> {
-    // A failure stays on show until the next outcome: what is tried again and again mustn't flicker.
+    // A failure stays on show until the next outcome: with each new attempt the notice would flicker.
     if (!isUnread(entry)) change(entry, { status: "loading", error: undefined });
     try {
       const reply = await exchange(entry.directory, entry.sessionID, signal);
@@ -260,7 +260,7 @@ export function createUltraModeStore(transport: EngineTransport, options: UltraS
       }
     };
     const operation = (chains.get(directory) ?? Promise.resolve()).then(write);
-    // The next write only waits for the end of this one.
+    // The next write waits for the end of this one, whatever its outcome.
     const tail = operation.then(
       () => {},
       () => {},

@@ -75,7 +75,7 @@ export function createChangeActions(
     const current = find();
     const isOutdated = current && current !== before && current.time.updated >= (reply?.time?.updated ?? 0);
     if (isPlainRecord(reply) && reply.id && !isOutdated) records.upsertSession(directory, reply);
-    // The engine has done it. That the messages couldn't be read shows in the conversation, with a way to retry.
+    // The change itself is done. If the messages can't be read, the conversation says so and offers to try again.
     await loadSession(directory, sessionID).catch(() => {});
   }
 

@@ -49,7 +49,7 @@ export interface EngineInstance extends SessionNotes {
   messages: BySession<MessageInfo[]>;
   /** By message; sorted by id. */
   parts: Record<string, MessagePart[] | undefined>;
-  /** The held sessions. */
+  /** The held sessions: their messages are loaded, and events keep them up to date. */
   hydrated: BySession<true>;
   deleting: BySession<true>;
   /** In the order in which they came. */

@@ -9,7 +9,10 @@ type EventEffect =
   | "notes"
   /** Does it change messages? Only sessions whose messages the page holds take it. */
   | "messages"
-  /** Which of its session's counters rise? Views key on them. Events of messages and of the record count by themselves. */
+  /**
+   * Which of its session's counters rise? Views key on them. For messages and changed session records
+   * `revisionTracker.ts` decides itself.
+   */
   | RevisionCounter
   /** Does the session's record change, which lists show? */
   | "record"
@@ -94,7 +97,7 @@ type TypeTouching<Effect extends EventEffect> = {
 
 export type EventTouching<Effect extends EventEffect> = KnownEngineEvent<TypeTouching<Effect>>;
 
-/** Behind it, a `switch` over the event's type is asked for every event that has the effect. */
+/** Also narrows the event's type: the compiler then wants a `switch` over it to handle every event with this effect. */
 export function eventTouches<Effect extends EventEffect>(
   event: EngineEvent,
   effect: Effect,

@@ -54,7 +54,7 @@ test("nobody is told that nothing has changed when git can't say so", async () =
   expect(instance.fileStatus).toBeUndefined();
 });
 
-test("a clock that is set back doesn't end the looking for changed files", async () => {
+test("a clock that is set back doesn't stop the reads of changed files", async () => {
   const { runtime, page } = testRuntime();
   runtime.actions.ensureInstance(DIRECTORY).project = { ...project, sandboxes: [DIRECTORY] };
   const reads = () => page.engine.requests.filter((request) => request.path === "/file/status").length;

@@ -14,7 +14,10 @@ import { conversationUnchanged } from "./records";
 const REQUEST_TIMEOUT_MS = 15_000;
 const REFRESH_INTERVAL_MS = 3000;
 const MAX_BACKOFF_MS = 30_000;
-/** Git reads a large repository for seconds, on all cores: the pause after it is so many times as long. */
+/**
+ * The pause after a read lasts so many times as long as the read: git needs seconds on all cores for a large
+ * repository.
+ */
 const PAUSE_PER_READ = 5;
 const MAX_FAILURES = 4;
 const MAX_SCOPES = 32;
@@ -25,7 +28,7 @@ export interface GitRuntime {
   readonly store: ObservableState<EngineState>;
 }
 
-/** The worktree that holds the directory: its status is one, whoever asks for which part. */
+/** The root of the worktree that holds the directory: git's status is read for the whole worktree. */
 export function gitStatusDirectory(state: EngineState, directory: string): string {
   const project = state.instances[directory]?.project;
   if (project?.vcs !== "git") return directory;
@@ -36,7 +39,7 @@ export function gitStatusDirectory(state: EngineState, directory: string): strin
   return root ?? directory;
 }
 
-/** Reads the changed files. Who asks for the same worktree while a request runs joins it. */
+/** Reads the changed files. Calls for the same worktree share a running request. */
 export function createGitStatusRead(
   transport: EngineTransport,
   getState: () => EngineState,
@@ -126,7 +129,7 @@ export async function refreshWorkspaceFileStatus(
   const schedule = known?.fingerprint === fingerprint ? known : { nextAt: 0, failures: 0, fingerprint };
   scopes.set(scope, schedule);
   const waitMs = schedule.nextAt - now();
-  // A longer wait than there is comes from a clock that was set back.
+  // No planned wait is that long: the clock was set back.
   if (passive && waitMs > 0 && waitMs <= MAX_BACKOFF_MS) return false;
   const started = now();
   schedule.nextAt = started + REFRESH_INTERVAL_MS;
@@ -135,8 +138,8 @@ export async function refreshWorkspaceFileStatus(
     files = await runtime.api.fileStatus(directory);
   } catch (error) {
     store.update(() => {
-      // What git has listed before is no longer known to be true. Time-outs and the like say nothing about it, but
-      // "no changes" would be a claim.
+      // Git has refused: its earlier list may be wrong. A time-out or the like says nothing about it, but an empty list
+      // would claim that there are no changes.
       if (!mayHaveHappened(error) || instance.fileStatus?.length === 0) delete instance.fileStatus;
       instance.fileStatusError = error;
     }, conversationUnchanged(directory));

@@ -148,7 +148,7 @@ export function createLoadActions(
     }, conversationUnchanged(directory));
   }
 
-  /** An earlier read must not write: the later one would take that for the work of events, and yield to it. */
+  /** Only the latest read may write: it would take the change of an earlier one for that of an event, and keep it. */
   async function loadStatuses(directory: string, instance: EngineInstance): Promise<void> {
     const isLatest = beginStatusRead(directory);
     const statuses = await client.sessionStatuses(directory);
@@ -173,7 +173,7 @@ export function createLoadActions(
     const listed = await client.listShells(directory);
     if (!records.isCurrent(directory, instance)) return;
     const shells = new Map(listed.map((shell) => [shell.id, shell]));
-    // No further event would come to say that it has started or ended.
+    // A shell that an event has changed during the read keeps its state: no further event would correct the list.
     for (const shell of instance.shells) if (shell.status !== before.get(shell.id)) shells.set(shell.id, shell);
     box.update(() => {
       instance.shells = [...shells.values()];
@@ -189,7 +189,10 @@ export function createLoadActions(
     }, conversationUnchanged(directory));
   }
 
-  /** Nothing else reads it again: the agent would wait for an answer to a question that nobody sees. */
+  /**
+   * Repeats a failed read. Nothing else would: the agent could wait for the answer to a question that the page doesn't
+   * know.
+   */
   async function readUntilDone(
     directory: string,
     instance: EngineInstance,
@@ -208,13 +211,13 @@ export function createLoadActions(
     }
   }
 
-  /** Each by itself: a failure leaves that one as it was. */
+  /** Reads each list by itself: one that fails stays as it was. */
   function loadCatalogues(directory: string, instance: EngineInstance): void {
     const start = (read: () => Promise<unknown>) => readUntilDone(directory, instance, read);
     void start(() => loadStatuses(directory, instance));
     void start(() => refreshPermissions(directory, instance));
     void start(() => refreshQuestions(directory));
-    // Of the workspace on show they are read until they are known anyway.
+    // Tried once here; `keepWorkspaceReady` repeats it for the workspace on show.
     if (!instance.providers) refreshProviders(directory).catch(() => {});
     void start(() => load(directory, instance, "agents", () => client.listAgents(directory)));
     void start(() => load(directory, instance, "config", () => client.getConfig(directory)));
@@ -260,7 +263,7 @@ export function createLoadActions(
   return {
     async hydrate(directory, sessionID) {
       await hydrateInstance(directory);
-      // Its failure stands in `hydrationErrors`.
+      // A failure is kept in `hydrationErrors`.
       if (sessionID) await loadSession(directory, sessionID).catch(() => {});
     },
     hydrateInstance,
@@ -269,7 +272,7 @@ export function createLoadActions(
     refreshProviders,
     applyStatuses,
     invalidateProviders(directory) {
-      // What is under way is dropped.
+      // Drops the result of a read that runs.
       beginProviderRead(directory);
       const instance = records.instance(directory);
       if (!instance) return;

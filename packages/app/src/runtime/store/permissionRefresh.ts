@@ -23,7 +23,7 @@ export function createPermissionRefresh(
     const isMissing = ({ id, sessionID }: PermissionRequest) => !permissions[sessionID]?.some((each) => each.id === id);
 
     for (let read = 1; read <= MAX_READS; read += 1) {
-      // Every event replaces the list, also one that leaves it as empty as it was.
+      // Compared by identity: every event replaces the list, even an empty one by another empty one.
       const before = new Map(Object.entries(permissions));
       const revisionsBefore = requestRevisions();
       const answer = await client.listPermissions(directory);

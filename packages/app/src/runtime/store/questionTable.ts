@@ -22,7 +22,7 @@ export interface QuestionTable {
   pendingReply(directory: string, sessionID: string, questionID: string): Promise<void> | undefined;
   /** Hides the question until the operation has ended. */
   trackReply(directory: string, sessionID: string, questionID: string, operation: Promise<void>): void;
-  /** False when it was another operation's place by now. */
+  /** False when another operation has taken its place. */
   endReply(directory: string, sessionID: string, questionID: string, operation: Promise<void>): boolean;
 }
 

@@ -7,7 +7,7 @@ import { createObservableState, type ObservableState, type UpdateHint } from "./
 import { createQuestionTable, type QuestionTable } from "./questionTable";
 import { sortedArray } from "./sortedArray";
 
-/** Those at work don't count. */
+/** How many sessions stay held while they aren't at work. */
 const HELD_SESSIONS_PER_DIRECTORY = 5;
 const UNHELD_DIFFS_PER_DIRECTORY = 8;
 
@@ -30,7 +30,7 @@ export interface StoreRecords {
   readonly listOverlays: Map<string, Map<string, SessionInfo | undefined>>;
   isDisposed(): boolean;
   dispose(): void;
-  /** Ends what waits for another try. */
+  /** Ends the waits before another try. */
   readonly disposal: AbortSignal;
   instance(directory: string): EngineInstance | undefined;
   ensureInstance(directory: string): EngineInstance;
@@ -45,7 +45,7 @@ export interface StoreRecords {
   /** Inside an update. */
   removeSessionData(directory: string, instance: EngineInstance, sessionID: string): void;
   holdSession(directory: string, sessionID: string): readonly string[];
-  /** Something has happened in a held session: it is dropped later. */
+  /** Moves a held session to the end of the order in which sessions are dropped. */
   touchSession(directory: string, sessionID: string): void;
   /** Conversations at work, without those of subagents. */
   sessionsAtWork(directory: string): readonly string[];
@@ -100,7 +100,7 @@ export function createStoreRecords(isSelected: (directory: string, sessionID: st
     for (const records of Object.values(instance)) if (isPlainRecord(records)) delete records[sessionID];
   }
 
-  /** Its result is told only when it comes as an event, so its messages must be held by then. */
+  /** Such a conversation stays held: its result comes as an event, and only held sessions take in messages. */
   const isAtWork = (instance: EngineInstance | undefined, sessionID: string) => {
     if ((instance?.statuses[sessionID]?.type ?? "idle") === "idle") return false;
     const { found, index } = sortedArray.search(instance?.sessions ?? [], sessionID, idOf);
@@ -223,7 +223,7 @@ export function normalizeAutoMode(value: unknown): AutoModeState | undefined {
   return { ...value, active: value["active"], optIn: value["optIn"] === true };
 }
 
-/** The fields of the newer record over those of the known one. */
+/** Puts the fields of the newer record over those of the known one. */
 export function mergeShell(shells: ShellRecord[], shell: ShellRecord): void {
   const known = shells.find((each) => each.id === shell.id);
   if (known) Object.assign(known, shell);

@@ -29,7 +29,7 @@ type EventOfOthers = Extract<
 export interface ReducerOptions {
   readonly records: StoreRecords;
   readonly now: () => number;
-  /** Most messages of a session that nobody looks at. */
+  /** How many messages are kept of a session that isn't on show. */
   readonly messageCap: number;
   readonly isSelected: (directory: string, sessionID: string) => boolean;
   /** Reads that an event asks for; their failures don't matter to it. */
@@ -141,7 +141,7 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
       case "question.rejected": {
         const { sessionID, requestID } = payload.properties;
         const isRejected = payload.type === "question.rejected";
-        // Its defaults already count; the engine only closes it.
+        // After a time-out the default answers count: this event only closes the question.
         if (isRejected && questions.find(directory, sessionID, requestID)?.status === "timed-out") return;
         questions.settle(directory, sessionID, requestID, isRejected ? "cancelled" : "answered");
         questions.publish(directory);
@@ -206,7 +206,7 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
         options.refreshFileStatus(directory);
         return;
       default:
-        // Or one that is newer than this page.
+        // Also events of a newer engine, which this page doesn't know.
         payload.type satisfies EventOfOthers;
     }
   }
@@ -250,7 +250,10 @@ export function createReducer(options: ReducerOptions): (event: EngineEvent) => 
   };
 }
 
-/** Takes the engine at its word: what breaks its promise fails where it is read. Unknown types fit no case. */
+/**
+ * Checks only that there are a type and properties. Wrong properties fail where they are read; unknown types fit no
+ * case.
+ */
 function isKnownEvent(payload: { readonly type: string; readonly properties?: object }): payload is KnownEngineEvent {
   return typeof payload.type === "string" && isPlainRecord(payload.properties);
 }
@@ -283,7 +286,7 @@ function updatePart(instance: EngineInstance, part: MessagePart, delta: string |
 function mergePty(instance: EngineInstance, pty: Pty | { readonly info: Pty }): void {
   if (!("id" in pty)) return;
   const index = instance.ptys.findIndex((each) => each.id === pty.id);
-  // A new record: a list that is being read tells by it what has changed.
+  // A new object: during a read of the list, identity tells what has changed.
   if (index >= 0) instance.ptys[index] = { ...instance.ptys[index], ...pty };
   else instance.ptys.push(pty);
 }

@@ -68,7 +68,7 @@ export function takeNote(notes: SessionNotes, payload: SessionNote, time: number
   }
 }
 
-/** What a new status of the session makes untrue. */
+/** Deletes what the session's new status makes untrue. */
 export function endNotes(notes: SessionNotes, sessionID: string, status: SessionStatus): void {
   if (status.type === "busy") delete notes.errors[sessionID];
   if (status.type === "idle") delete notes.activity[sessionID];

@@ -54,8 +54,8 @@ interface MarketplaceItem {
 }
 
 /**
- * One operation per route of the engine. Replies are passed on as they come, so whoever depends on a field checks it.
- * What a window adds to some of them stands in `createOstrelRuntime`.
+ * One operation per route of the engine. Replies are passed on unchecked: code that depends on a field checks it. What
+ * a window adds to some of them stands in `createOstrelRuntime`.
  */
 export type EngineClient = Readonly<EngineRoutes>;
 

@@ -7,7 +7,7 @@ import type { EngineTransport } from "./transport";
 
 const SSE_RETRY_BASE_MS = 250;
 const SSE_RETRY_MAX_MS = 30_000;
-/** Some twenty usual events: less than a stretch takes. */
+/** About twenty usual events: they take less than `MAX_STRETCH_MS`. */
 const SLICE_BYTES = 8 * 1024;
 const PIECE_BYTES = 512;
 const MAX_STRETCH_MS = 8;
@@ -89,7 +89,7 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
       try {
         await abortableWait(delay, signal, timers);
       } catch {
-        // Closed while it waited.
+        // The stream was closed during the wait.
         return;
       }
     }
@@ -101,8 +101,8 @@ export function openGlobalEventStream(transport: EngineTransport, options: Event
 }
 
 /**
- * Longer decoded texts are kept outside the script's heap. Under a flood the browser lets go of hundreds of them at once,
- * and the window stands still for up to a tenth of a second. Joined from short ones, the text is the heap's own.
+ * Decodes in short pieces and joins them. The browser keeps longer decoded texts outside the script's heap: in a flood
+ * of events it frees hundreds of them at once, and the window stands still for up to a tenth of a second.
  */
 function decodePieces(decoder: TextDecoder, bytes: Uint8Array): string {
   let text = "";
@@ -113,9 +113,9 @@ function decodePieces(decoder: TextDecoder, bytes: Uint8Array): string {
 }
 
 /**
- * What has piled up is read without any wait, all in one task: under a flood the window would neither draw nor take a
- * key. A pause ends the task from time to time. Not by a timer, which a hidden page gets only once a second. Between two
- * pauses nothing is awaited, since each wait hands on the events read so far: what comes together is taken in together.
+ * Interrupts the reading of events that have piled up, so that the window can draw and take keys. `pause` ends the
+ * task, but not by a timer, which a hidden page gets only once a second. Between two pauses nothing is awaited: each
+ * wait hands on the events read so far, and they should go to the store together.
  */
 function createStretches(): { isStretchOver(): boolean; pause(): Promise<void> } {
   let since = performance.now();

@@ -70,7 +70,7 @@ export function createHistoryReads(transport: EngineTransport): HistoryReads {
   ): Promise<unknown> {
     const route = `/session/${encodeURIComponent(sessionID)}/${path}?${new URLSearchParams(query)}`;
     const reply = await callEngine(transport, route, { directory, signal, maxBytes }).catch((error: unknown) => {
-      // Only its status counts: a refusal may repeat what the conversation says.
+      // Only the status is kept: the engine's text may quote the conversation.
       if (error instanceof ApiResponseError) throw new ApiResponseError(error.status, "History content unavailable");
       const cause = error instanceof EngineError ? error.cause : undefined;
       if (!(cause instanceof ResponseTooLargeError)) throw error;

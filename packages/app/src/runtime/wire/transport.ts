@@ -34,7 +34,8 @@ export function createEngineTransport(baseUrl: string, password?: string, timers
     fetch(input, init) {
       const headers = new Headers(init?.headers);
       if (authorization !== undefined) headers.set("authorization", authorization);
-      // The browser's cache lets reads of one address wait for each other, and only a header tells workspaces apart.
+      // Without the cache: it makes requests for the same address wait for each other, and workspaces differ only by a
+      // header.
       return fetch(input, { ...init, headers, cache: "no-store" });
     },
     wsUrl: (path, query) => base.replace(/^http/, "ws") + appendQueryString(path, { ...query, password }),

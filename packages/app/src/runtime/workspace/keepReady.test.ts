@@ -87,7 +87,7 @@ test("an expired sign-in waits for the user", async () => {
   expect(asked("/auth/status")).toBe(1);
 });
 
-test("whoever reads what was missing, work can be sent", async () => {
+test("work can be sent once other code has read the missing models", async () => {
   const { runtime, page, show, obstacle } = await setUp([{ get: "/provider", status: 500, times: 3 }]);
   show();
   await page.clock.advance(5000);
@@ -127,7 +127,7 @@ test.each<[string, AuthStatusSnapshot, string | undefined]>([
   expect(obstacle()).toBe(expected);
 });
 
-test("a workspace that was ready a minute ago costs no request, and a later one holds nothing up", async () => {
+test("a workspace is read again after a minute at the earliest, and stays usable meanwhile", async () => {
   const { page, show, obstacle, asked } = await setUp();
   for (const directory of [DIRECTORY, NEXT]) {
     const stop = show(directory);

@@ -8,7 +8,7 @@ import { prepareSchedulerDirectory } from "../wrappers/metadataScheduler";
 import { workObstacle } from "./workObstacle";
 
 export interface ReadinessOptions {
-  /** Somebody else reads sign-in and models first, as the sign-in gate does when the window opens. */
+  /** Other code reads sign-in and models first, as the sign-in gate does when the window opens. */
   readonly isRead: boolean;
   readonly page?: PageAttention;
   readonly timers?: Timers;
@@ -28,11 +28,11 @@ export function keepWorkspaceReady(
   let isRunning = true;
 
   function read(): void {
-    // The end of a load that runs already, and the user's return, lead back here.
+    // It is called again when a running load ends, and when the user comes back to the window.
     if (!page.isVisible() || coordinator.isLoading(directory)) return;
     runtime.actions.ensureInstance(directory);
     const release = prepareSchedulerDirectory(runtime, directory);
-    // A list without models may fill any time.
+    // An empty list is read again: models may be added at any time.
     const hasModels = coordinator.isFresh(directory) && workObstacle(runtime, directory) !== "no-models";
     const reading = hasModels
       ? refreshAuthStatus(runtime.api, directory, {}, timers)
@@ -49,7 +49,7 @@ export function keepWorkspaceReady(
     if (!isRunning) return;
     const obstacle = workObstacle(runtime, directory);
     const isUnread = coordinator.hasFailed(directory) || getAuthSnapshot(directory)?.status === "network_error";
-    // Only the user can sign in.
+    // Not tried again for a missing sign-in: only the user can sign in.
     if (obstacle === "signed-out" || (obstacle === undefined && !isUnread)) retry.reset();
     else retry.plan(read);
   }

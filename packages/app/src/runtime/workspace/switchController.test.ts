@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { type TestClock, testClock } from "../../../test/clock";
 import { createWorkspaceSwitchController, type WorkspaceSwitchOptions } from "./switchController";
 
-/** A host and a page of which the test says how they behave. */
+/** A switch whose host and page behave as `describe` says. */
 function setUp(describe: (clock: TestClock) => Partial<WorkspaceSwitchOptions> = () => ({})) {
   const clock = testClock();
   const options = describe(clock);

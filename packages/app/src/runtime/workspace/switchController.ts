@@ -66,7 +66,7 @@ export function createWorkspaceSwitchController(options: WorkspaceSwitchOptions)
   let target: string | undefined;
   let lateBind: Promise<boolean> | undefined;
   let isDisposed = false;
-  /** The host and the page may disagree: nothing goes on before that is mended. */
+  /** Host and page may be bound to different workspaces: no change begins before the repair. */
   let isCommitIncomplete = false;
   let isAcknowledging = false;
 
@@ -140,7 +140,7 @@ export function createWorkspaceSwitchController(options: WorkspaceSwitchOptions)
       try {
         options.activate?.(directory);
       } catch {
-        // The window shows it already.
+        // The window shows the directory already, so the change has succeeded all the same.
       }
       target = undefined;
       publish(IDLE_SWITCH_SNAPSHOT);

@@ -11,7 +11,7 @@ import { positionEnvironmentMenu, worktreeLabel } from "./environmentModel";
 import { type ListChildRepositories, useEnvironment } from "./useEnvironment";
 import "./ComposerEnvironmentMenu.css";
 
-/** The window's own buttons stand at the top there. */
+/** On Windows the buttons of the window itself stand at the top. */
 const WINDOWS_TOP_MARGIN_PX = 44;
 
 export interface EnvironmentMenuProps {
@@ -67,7 +67,7 @@ export function ComposerEnvironmentMenu({ sessionID, listRepositories }: Environ
 interface MenuProps {
   readonly triggerRef: RefObject<HTMLButtonElement | null>;
   readonly environment: ReturnType<typeof useEnvironment>;
-  /** A repository of the list is then the origin of a new worktree. */
+  /** A click on a repository then makes a new worktree of it, instead of moving the window there. */
   readonly createsFrom: boolean;
   readonly onToggleCreate: () => void;
   readonly onClose: () => void;
@@ -194,7 +194,7 @@ function Choice({ checked, ...rest }: Omit<ItemProps, "icon"> & { readonly check
   return <Item {...rest} role="menuitemradio" aria-checked={checked} />;
 }
 
-/** Keeps the menu beside its trigger; a page that moves under it closes it. */
+/** Keeps the menu beside its trigger. Scrolling the page or resizing the window closes it. */
 function usePlacement(
   menuRef: RefObject<HTMLDivElement | null>,
   triggerRef: RefObject<HTMLButtonElement | null>,
@@ -224,7 +224,7 @@ function usePlacement(
     const onScroll = (event: Event) => {
       if (!(event.target instanceof Node) || !menu.contains(event.target)) close();
     };
-    // Its content comes and goes while it is open.
+    // The menu's content changes while it is open.
     const content = new MutationObserver(place);
     content.observe(menu, { childList: true, subtree: true, characterData: true });
     window.addEventListener("resize", close);

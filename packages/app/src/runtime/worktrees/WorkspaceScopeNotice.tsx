@@ -9,7 +9,10 @@ import type { EngineTransport } from "../wire/transport";
 import { isWindowAt } from "../workspace/currentWorkspace";
 import { workspaceScopeChecker } from "./workspaceScope";
 
-/** The folder that is pointed out just now. The page keeps it, since the notice moves along from the home view. */
+/**
+ * The folder whose notice is on show. Kept outside the component, which is mounted anew when the window leaves the home
+ * view.
+ */
 const pointedOutIn = perOwner<EngineTransport, WritableStore<string | undefined>>(() =>
   createStore<string | undefined>(undefined),
 );

@@ -16,7 +16,7 @@ interface WorkspaceScope {
   readonly reason?: (typeof SCOPE_REASONS)[number];
 }
 
-/** What the engine says of this very directory. */
+/** What the engine says of this directory; an answer about another one doesn't count. */
 function readWorkspaceScope(project: unknown, directory: string): WorkspaceScope | undefined {
   const scope = isPlainRecord(project) ? project["workspaceScope"] : undefined;
   if (!isPlainRecord(scope)) return undefined;

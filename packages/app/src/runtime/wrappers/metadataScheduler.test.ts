@@ -54,7 +54,7 @@ test.each([
   expect((await response).status).toBe(attempts === 2 ? 200 : 503);
 });
 
-test("other requests pass at once, and nobody waits for a scheduler that is gone", async () => {
+test("other requests pass at once, and a disposed scheduler leaves no request waiting", async () => {
   const { clock, scheduler, read, running } = setUp([
     { get: "/agent", reply: [], delayMs: 100 },
     { get: "/session/*/message", reply: [] },

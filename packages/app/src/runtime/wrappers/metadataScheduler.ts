@@ -34,7 +34,7 @@ export interface MetadataRequestScheduler {
   readonly wrap: (next: EngineFetch) => EngineFetch;
   /** The workspace that the user looks at: its reads go first. */
   select(directory: string): void;
-  /** The workspace that is about to open goes before that one, until the returned function is called. */
+  /** Reads of a workspace that is about to open go before those, until the returned function is called. */
   prepare(directory: string): () => void;
   dispose(): void;
 }

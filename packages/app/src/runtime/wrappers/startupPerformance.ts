@@ -1,4 +1,4 @@
-/** Counters of the start-up, for whoever measures it. They exist only while a mark in the tab's storage asks for them. */
+/** Counters of the start-up for measurements. They exist only while a mark in the tab's storage asks for them. */
 export interface StartupPerformanceCounters {
   requests: number;
   active: number;
@@ -26,7 +26,7 @@ export function enableStartupPerformanceCounters(): void {
   try {
     if (globalThis.sessionStorage?.getItem(STORAGE_KEY) !== "1") return;
   } catch {
-    // Without access to the storage nobody measures.
+    // Without access to the storage there is no mark.
     return;
   }
   globalThis.__ORVANE_STARTUP_PERFORMANCE__ = {

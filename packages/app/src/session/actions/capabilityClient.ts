@@ -5,7 +5,7 @@ import type { EngineTransport } from "../../runtime/wire/transport";
 import { ApiResponseError, callEngine, type EngineCallOptions, EngineError, isGone } from "../../util/engineHttp";
 import { isEquivalentPath } from "../../util/paths";
 
-/** Operations on one session that dialogs call by themselves. Each answer is checked, each error safe to show. */
+/** Operations on one session that dialogs call directly. Each answer is checked, each error safe to show. */
 
 const TIMELINE_PAGE_SIZE = 100;
 

@@ -56,7 +56,7 @@ test("a fork is checked against its source", async () => {
   expect(first?.preview).toContain("README.md");
 });
 
-test("what one can do with a conversation", async () => {
+test("the requests about one conversation reach the engine", async () => {
   const { runtime, transport, id } = await openSession("read README.md");
   expect((await renameSession(transport, directory, id, "Mine")).title).toBe("Mine");
   expect((await fetchSessionIfPresent(transport, directory, id))?.title).toBe("Mine");

@@ -16,7 +16,7 @@ export type ForkTarget =
   /** Copies what lies before this user message. */
   { readonly kind: "boundary"; readonly messageID: string } | { readonly kind: "full" };
 
-/** Its message is the text to show. */
+/** An error whose message is the text to show. */
 export function forkError(key: MessageKey, variables?: Readonly<Record<string, string>>): Error {
   return new Error(translate(key, variables));
 }
@@ -108,7 +108,7 @@ function findForkSource(runtime: EngineRuntime, directory: string, sessionID: st
   return { instance, session, messages: instance.messages[sessionID] ?? [] };
 }
 
-/** After which messages of a running session one can fork. */
+/** The messages of a running session after which it can be forked. */
 export function forkableMessageIds(runtime: EngineRuntime, directory: string, sessionID: string): ReadonlySet<string> {
   const forkable = new Set<string>();
   const source = findForkSource(runtime, directory, sessionID);
@@ -126,7 +126,7 @@ export function forkableMessageIds(runtime: EngineRuntime, directory: string, se
     partsOf(instance.parts, message.id).every((part) => isOwnPart(part, message) && isSettledPart(part, message));
   const lastReplies = new Map(ordered.map((message) => [message.parentID, message]));
   for (const { prompt, replies, next } of splitTurns(ordered, revertID)) {
-    // Work that goes on makes all that comes after it uncertain.
+    // A turn that isn't settled may still change, and with it all that follows.
     if (![prompt, ...replies].every(isSettled)) break;
     const last = replies.at(-1);
     const isComplete =

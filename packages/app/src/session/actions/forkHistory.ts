@@ -23,7 +23,9 @@ interface LoadScope {
 const unavailable = () => forkError("fork.historyUnavailable");
 const tooLarge = () => forkError("fork.historyTooLarge");
 
-/** All messages of a session as the engine has them; the store may hold only the newest. Only the verified fork asks. */
+/**
+ * All messages of a session as the engine has them; the store may hold only the newest. Used by the verified fork only.
+ */
 export function loadFullSessionHistory(
   runtime: EngineRuntime,
   directory: string,

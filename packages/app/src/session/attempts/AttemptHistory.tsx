@@ -75,7 +75,7 @@ function IdleAttemptHistoryLoader({ children }: AttemptHistoryLoaderProps) {
   return children(NO_LOADER);
 }
 
-/** The application root hands in the one that loads. */
+/** Provided by the application root: the component that loads. */
 export const AttemptHistoryLoaderContext =
   createContext<FunctionComponent<AttemptHistoryLoaderProps>>(IdleAttemptHistoryLoader);
 

@@ -124,7 +124,7 @@ function StaticAttemptModelMetadata({ className, attemptID, childSessionID, star
   return <AttemptModelMetadataView metadata={metadata} className={className} />;
 }
 
-/** The application root hands in the view that can load. */
+/** Provided by the application root: the view that can load. */
 export const AttemptModelViewContext =
   createContext<FunctionComponent<AttemptModelViewProps>>(StaticAttemptModelMetadata);
 

@@ -45,7 +45,7 @@ const run = (...nodes: readonly WorkflowNode[]): WorkflowRun => ({
   reason: "",
 });
 
-test("a failed attempt is only explained when its session was its own at the time", () => {
+test("a failed attempt is only explained when no other attempt can have used its session at the time", () => {
   const failed = node("n1", attempt("t1"));
   expect(resolveFailedAttemptTarget(run(failed), failed)).toMatchObject({ attemptID: "t1", childSessionID: SESSION });
   const later = attempt("t2", { startedAt: 201, finishedAt: 300 });

@@ -145,7 +145,7 @@ function findFailedTurn(
   return hasFailed && (isFinished || prompt) ? { turnID, prompt, reply, isFinished } : undefined;
 }
 
-/** Those created last; several when they share their time. */
+/** The messages that were created last: several, if they have the same time. */
 function latestOf(messages: readonly MessageInfo[]): readonly MessageInfo[] {
   const latest = Math.max(...messages.map(({ time }) => time.created));
   return messages.filter(({ time }) => time.created === latest);

@@ -11,14 +11,14 @@ import type { SessionContext, SessionWorkSnapshot } from "../lifecycle/workParti
 import { findSession } from "../lists/metadataIndex";
 import { noticeTitle } from "../titles/autoTitle";
 
-/** How one session's latest turn stands, as far as it tells whether it has finished. */
+/** The state of a session's latest turn, as far as it tells whether the turn has finished. */
 export interface CompletionState {
   readonly key: string;
   readonly directory: string;
   readonly sessionID: string;
   readonly title: string;
   readonly running: boolean;
-  /** Something still has to come. */
+  /** Work that belongs to the turn goes on, such as a workflow run: the turn can't have finished. */
   readonly blocked: boolean;
   readonly completionConfirmed: boolean;
   /** Names the turn. */
@@ -31,7 +31,7 @@ export interface CompletionState {
   readonly failed: boolean;
   /** The turn only takes up the result of a task that the session has launched. */
   readonly silent: boolean;
-  /** Its end is reported with something larger. */
+  /** The session's end isn't reported by itself, such as that of a workflow's step. */
   readonly workflowChild: boolean;
 }
 
@@ -46,14 +46,14 @@ export interface CompletionTarget {
 
 export interface CollectCompletionOptions {
   readonly sessionWork: (directory: string, sessionID: string) => SessionWorkSnapshot;
-  /** Only this session and those above it. */
+  /** Limits the states to this session and those above it. */
   readonly target?: CompletionTarget | undefined;
   readonly workflowChildSessionKeys?: ReadonlySet<string>;
   readonly includeFinalReply?: boolean;
   readonly event?: EngineEvent | undefined;
 }
 
-/** With all that a caller may want to look at besides. */
+/** A state with the records that it was made from. */
 export interface CollectedCompletion {
   readonly state: CompletionState;
   readonly context: SessionContext;
@@ -74,7 +74,7 @@ export function collectCompletionStates(
       const session = findSession(instance, sessionID);
       if (!session && !instance.statuses[sessionID]) continue;
       const context = { instance, session, directory, ...options.sessionWork(directory, sessionID) };
-      // Where nothing goes on, nothing can finish.
+      // A session without any work can't have a turn that finishes now.
       if (!target && isDormant(context)) continue;
       const completion = collectOne(instance, directory, sessionID, context, options);
       collected.set(completion.state.key, completion);

@@ -60,7 +60,10 @@ export function startTaskCompletionNotices(runtime: EngineRuntime, parts: TaskNo
     });
   }
 
-  /** The end of a turn shows in several events: a moment later it must still be one. */
+  /**
+   * An event may end a turn that the next one continues: the notice comes only if the turn is still over after
+   * `CONFIRM_MS`.
+   */
   function confirm(notice: CompletionNotice): void {
     const stop = timers.after(CONFIRM_MS, () => {
       confirmations.delete(stop);
@@ -78,7 +81,7 @@ export function startTaskCompletionNotices(runtime: EngineRuntime, parts: TaskNo
       const { finalReply } = state;
       const foreground = preferences().taskCompletion === "always";
       const request = { directory, sessionID, title, completionID, foreground, ...(finalReply && { finalReply }) };
-      // The centre shows the outcome all the same.
+      // If it fails, the notification centre shows the outcome all the same.
       notify?.(request).catch(() => {});
     });
     confirmations.add(stop);

@@ -16,7 +16,7 @@ import {
 
 const MAX_HANDLED = 2048;
 const MAX_UNOBSERVED = 32;
-/** An execution that the engine has lost for so many answers in a row won't come back. */
+/** After so many answers in a row that don't know an execution, nothing more is expected of it. */
 const MAX_ABSENCES = 10;
 const KEY_PREFIX = "ostrel.execution.v1:";
 
@@ -46,7 +46,7 @@ export interface ExecutionLedger {
   missing(scope: ExecutionScope, executionIDs: readonly string[]): void;
   ready(): readonly ExecutionCandidate[];
   candidate(key: string): ExecutionCandidate | undefined;
-  /** Hands a completion on. False when somebody else has. */
+  /** Marks a completion as reported. False when it isn't on the list any more. */
   handledCandidate(key: string): boolean;
   remove(scope: ExecutionScope): void;
 }
@@ -78,7 +78,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
   const changes = createEmitter();
   const states = new Map<string, ScopeState>();
   const handled = new Set<string>();
-  /** What this window expects nothing of any more, though another one may still have stored it. */
+  /** Sessions and executions that this window no longer waits for. Another one may still have stored them. */
   const dropped = new Set<string>();
   const storageKey = KEY_PREFIX + service;
 
@@ -90,7 +90,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
   for (const { scope, reference } of restored.observations) {
     stateOf(scope).observations.set(reference.executionID, reference);
   }
-  // It may have gone on meanwhile: the engine must confirm it.
+  // The execution may have gone on meanwhile: the engine must confirm it.
   for (const { scope, record } of restored.pending) {
     stateOf(scope).entries.set(record.executionID, { record, observed: true, unknown: true });
   }
@@ -108,7 +108,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
     return known;
   }
 
-  /** Without it only completions from now on are reported. */
+  /** What can't be read counts as empty: then only completions from now on are reported. */
   function readStored(): StoredLedger {
     const { version, service: owner, ...lists } = asPlainRecord(readStoredJson(storageKey, storage)) ?? {};
     const { pending, observations, handled: keys } = lists;
@@ -128,7 +128,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
     };
   }
 
-  /** What only other windows wait for. What they have handed on is handed on for all. */
+  /** What only other windows wait for. What they have reported counts as reported here, too. */
   function readOthers(): StoredLedger {
     const stored = readStored();
     for (const key of stored.handled) markHandled(key);
@@ -167,7 +167,7 @@ export function createExecutionLedger(service: string, storage: KeyValueStorage 
       ),
       handled: [...handled],
     };
-    // Where it is refused, the ledger goes on in memory.
+    // If the storage refuses, the ledger lasts until the window closes.
     writeStoredJson(storageKey, document, storage);
   }
 

@@ -13,7 +13,7 @@ export interface ExecutionNotifierOptions {
   readonly ledger: ExecutionLedger;
   readonly state: () => EngineState;
   readonly preferences: () => CompletionPreferences;
-  /** Its end is reported with something larger. */
+  /** True for a completion that isn't reported by itself, such as that of a workflow's step. */
   readonly silent?: (candidate: ExecutionCandidate) => boolean;
   readonly notify?: ((request: TaskCompletionInput) => Promise<unknown>) | undefined;
   readonly onHandled?: (candidate: ExecutionCandidate) => void;
@@ -65,7 +65,7 @@ export function createExecutionCompletionNotifier(options: ExecutionNotifierOpti
     for (const candidate of ledger.ready()) {
       if (inFlight.has(candidate.key)) continue;
       inFlight.add(candidate.key);
-      // A notice that can't be shown is not worth another notice.
+      // A notice that can't be shown is given up.
       const done = () => inFlight.delete(candidate.key);
       handle(candidate).then(done, done);
     }

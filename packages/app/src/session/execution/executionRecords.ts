@@ -78,7 +78,7 @@ function parseStatus(value: unknown): SessionStatus | undefined {
   return isRetry(status) ? status : undefined;
 }
 
-/** Its fields have been looked at; which recoveries there are is for the views to know. */
+/** The fields have been checked before. `recovery` may be any text: the views know which ones they can show. */
 function isRetry(status: object): status is SessionStatus {
   return "attempt" in status;
 }
@@ -207,7 +207,7 @@ export function parseExecutionSnapshot(value: unknown, scope: ExecutionScope): E
 
 export type ExecutionReadiness = "silent" | "pending-evidence" | "waiting-work" | "ready";
 
-/** Whether the execution has truly finished, with all work that hangs on it. "silent": nobody needs to hear of it. */
+/** Whether the execution has truly finished, with all work that hangs on it. "silent": its end isn't reported. */
 export function executionReadiness(record: ExecutionRecord): ExecutionReadiness {
   const { outcome, phase, result, source, inputID, turnID, work } = record;
   if (outcome !== undefined && outcome !== "succeeded") return "silent";

@@ -35,7 +35,7 @@ export interface ExecutionTrackerOptions {
   readonly transport: EngineTransport;
   readonly getState: () => EngineState;
   readonly getProject: (directory: string) => Promise<ProjectInfo>;
-  /** The engine is the host's own, so its port doesn't name it. */
+  /** The host has started the engine: its port changes with each start, and can't identify it. */
   readonly localEngine: boolean;
   readonly storage: KeyValueStorage | undefined;
   readonly applyReference: (directory: string, reference: ExecutionReference) => void;
@@ -44,7 +44,7 @@ export interface ExecutionTrackerOptions {
 /** Decides from the engine's records of its executions when a turn has truly finished. */
 export interface ExecutionTracker {
   readonly ledger: ExecutionLedger;
-  /** False: the event doesn't reach the store. It may replace the status of a status event. */
+  /** False keeps the event from the store. In a status event, the gate may replace the status. */
   gate(event: EngineEvent): boolean;
   refresh(directory?: string, sessionIDs?: readonly string[]): Promise<void>;
   scopeFor(directory: string, sessionID: string): ExecutionScope | undefined;

@@ -101,7 +101,7 @@ test("a completion is handed on once, also over a restart", async () => {
   expect(first.tracker.ledger.ready()).toEqual([]);
   first.tracker.dispose();
 
-  // It ended while the page was away: the engine must confirm that.
+  // The execution ended while the page was away: the engine must confirm that.
   const current = reference(2, { phase: "finished", status: { type: "idle" } });
   const snapshot = { protocolVersion: 1, current, executions: [finished], missing: [] };
   const next = setUp([{ get: "/session/*/execution", reply: snapshot }], first.page.storage);
@@ -125,7 +125,7 @@ test("a completion is handed on once, also over a restart", async () => {
   expect(last.tracker.ledger.ready()).toEqual([]);
 });
 
-test("with executions, plain statuses say nothing, and older references neither", () => {
+test("with executions, plain statuses and older references are ignored", () => {
   const { tracker, status } = setUp();
   expect(tracker.gate(event("session.idle", { sessionID: SESSION }))).toBe(true);
   const newest = status(reference(5));
@@ -188,7 +188,7 @@ test("what one window waits for outlives all that another one writes", () => {
   expect([...stored.observed(scope)].sort()).toEqual(["exe_1", "exe_2"]);
 });
 
-test("an execution that ended before anybody looked is no news", () => {
+test("an execution that ended before this window saw it isn't reported", () => {
   const { tracker, update } = setUp();
   expect(update(finished, reference(1, { phase: "finished", status: { type: "idle" } }))).toBe(true);
   expect(tracker.ledger.ready()).toEqual([]);

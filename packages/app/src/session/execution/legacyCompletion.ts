@@ -20,7 +20,7 @@ const MAX_RETIRED = 512;
 const MAX_TRACKED = 2048;
 
 interface Tracked {
-  /** It was seen at work since the last report. */
+  /** The session was seen at work since the last report. */
   readonly isArmed: boolean;
   readonly lastCompletionID: string | undefined;
   /** The result that was there before. */
@@ -31,7 +31,7 @@ interface Tracked {
 
 /**
  * Finds from one look at the store to the next which turns have finished: a session must be seen at work, and then with
- * a new result that came while this window watched. What is only loaded later is no news.
+ * a new result that came while this window watched. A result that is only loaded later doesn't count.
  */
 export function createCompletionTracker({ includeFailures = false } = {}): CompletionTracker {
   const tracked = new Map<string, Tracked>();
@@ -70,7 +70,7 @@ export function createCompletionTracker({ includeFailures = false } = {}): Compl
       resultID !== known.baselineResultID &&
       completionID !== known.lastCompletionID;
     if (isWaiting || running || !isArmed || !isNew) {
-      // A result that nobody saw coming was there before.
+      // A result that didn't come with an event was there before.
       const isOld = !isWaiting && resultID !== undefined && resultID !== observedResultID;
       tracked.set(key, { ...known, isArmed, observedResultID, ...(isOld && { baselineResultID: resultID }) });
       return undefined;

@@ -11,7 +11,7 @@ export interface SentRequests {
 
 const KEY_PREFIX = "ostrel.sent-request:";
 const IS = "is ";
-/** The prompt that a command makes is known only by what stood there before. */
+/** A command's own message isn't known yet: its mark names the prompt that was the latest before. */
 const AFTER = "after ";
 
 export function createSentRequests(

@@ -68,7 +68,10 @@ export function createSessionStatusReconciler(options: StatusReconcilerOptions):
   const candidates = new Map<string, ClearCandidate>();
   const recoveries = new Map<string, Recovery>();
   const recovering = new Set<string>();
-  /** They worked a moment ago: only their history can tell that they have ended. */
+  /**
+   * Sessions with a recent event that doesn't end their turn. If the engine doesn't list one as at work, its history is
+   * read before it counts as idle.
+   */
   const protectedIDs = new Set<string>();
   const invalidations = new Map<string, number>();
   let failedReads = 0;
@@ -200,7 +203,7 @@ export function createSessionStatusReconciler(options: StatusReconcilerOptions):
       if (target && confirmMismatch(sessionID, sight, target)) changed.set(sessionID, target);
     }
 
-    // A session that begins to work is shown at once, unless others make the picture doubtful.
+    // A session that begins to work is shown at once if none was at work before, or if one has just been found idle.
     if (hasCleared || ![...start.values()].some(({ status }) => isAtWork(status))) {
       for (const [sessionID, status] of Object.entries(remote)) {
         if (!status || !isAtWork(status) || !isUnchanged(sessionID)) continue;

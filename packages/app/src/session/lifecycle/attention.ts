@@ -14,7 +14,7 @@ import type { SessionContext } from "./workPartition";
 const NO_KEYS: ReadonlySet<string> = new Set();
 const subscribeNever = () => () => {};
 
-/** Keys (`sessionAttentionKey`) of the sessions with an outcome that nobody has looked at. */
+/** Keys (`sessionAttentionKey`) of the sessions with an unread outcome. */
 export function useUnreadSessionKeys(): ReadonlySet<string> {
   const store = getAttentionStore(useRuntime());
   return useSyncExternalStore(store?.subscribe ?? subscribeNever, store?.getSnapshot ?? (() => NO_KEYS));
@@ -26,7 +26,7 @@ export function sessionContextOf(runtime: EngineRuntime, directory: string, sess
   return { instance, session, directory, ...getSessionWorkSnapshot(runtime, directory, sessionID) };
 }
 
-/** Somebody has looked at how the conversation's last turn ended. */
+/** The user has seen how the conversation's last turn ended. */
 export function isOutcomeRead(runtime: EngineRuntime, directory: string, sessionID: string): boolean {
   const { outcomeID } = deriveSessionOutcome(sessionContextOf(runtime, directory, sessionID));
   return outcomeID !== undefined && (getAttentionStore(runtime)?.isRead(directory, sessionID, outcomeID) ?? false);

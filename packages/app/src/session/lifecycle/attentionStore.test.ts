@@ -27,7 +27,7 @@ function open(storage: TestStorage) {
   return { store, consume };
 }
 
-test("only an outcome that comes while somebody watches is unread", () => {
+test("an outcome is unread only if it comes while the window follows the session", () => {
   const { store, consume } = open(testStorage());
   expect(consume({ outcomeID: done("a1") })).toBe(false);
   expect(consume({ running: true })).toBe(false);
@@ -48,7 +48,7 @@ test("a failure that was read stays read when another one joins it", () => {
   expect(consume({ outcomeID: failed("y") })).toBe(false);
   consume({ running: true });
   expect(consume({ outcomeID: failed("z") })).toBe(true);
-  // The user has written on.
+  // The user has sent another prompt.
   expect(consume({ outcomeID: failed("z"), retiredOutcomeIDs: [failed("z")] })).toBe(false);
 });
 
@@ -88,7 +88,7 @@ test("the unread list of the version before counts once", () => {
   expect(open(storage).consume({ outcomeID: done("a1") })).toBe(true);
 });
 
-test("what nobody has read stands while the messages aren't here: in this window, the next one, and after a start", () => {
+test("an unread outcome stays while no messages are loaded: in this window, the next one, and after a start", () => {
   const storage = testStorage();
   const { store, consume } = open(storage);
   const unloaded = { ready: false };
@@ -109,7 +109,7 @@ test("what nobody has read stands while the messages aren't here: in this window
   expect(next.consume(unloaded)).toBe(false);
 });
 
-test("who stops a turn has passed by what was unread before", () => {
+test("after the user has stopped a turn, nothing from before it is unread", () => {
   const storage = testStorage();
   const { consume } = open(storage);
   consume({ running: true });

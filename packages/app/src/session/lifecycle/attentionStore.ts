@@ -15,7 +15,10 @@ import type { UnreadOutcome } from "./workPartition";
 export const SESSION_ATTENTION_KEY = "ostrel.session-attention.v2";
 const LEGACY_KEY = "ostrel.session-attention.v1";
 const MAX_LEGACY = 500;
-/** Old receipts say nothing new: an outcome met without one counts as read. Settings and drafts need the room too. */
+/**
+ * The oldest read receipts are dropped, since settings and drafts need the storage, too. An outcome without a receipt
+ * counts as read anyway.
+ */
 const MAX_SESSIONS = 500;
 const MAX_OUTCOMES = 4;
 
@@ -54,7 +57,7 @@ function outcomeReceiptKeys(outcomeID: string): readonly string[] {
       return failures.map((id) => JSON.stringify(["failure", id]));
     }
   } catch {
-    // Then it counts as a whole.
+    // An outcome that can't be parsed counts as a whole.
   }
   return [JSON.stringify(["outcome", outcomeID])];
 }
@@ -75,7 +78,7 @@ function parseReceipts(text: string): Receipts {
       receipts.set(key, new Map(valid));
     }
   } catch {
-    // Then nothing counts as unread until something new happens.
+    // Receipts that can't be read count as none: nothing is unread until something new happens.
   }
   return receipts;
 }
@@ -93,9 +96,9 @@ function readLegacyUnreadSessions(storage: KeyValueStorage): ReadonlySet<string>
 interface SessionMarks {
   /** From receipt key to whether it has been read. */
   readonly keys: Map<string, boolean>;
-  /** What this window knows by itself. Nothing while the session rests and its messages aren't here. */
+  /** The current outcome, as this window derives it. Nothing while the session rests and its messages aren't here. */
   live?: { readonly outcomeID: string | undefined } | undefined;
-  /** Its state was known before: what comes now is new. */
+  /** The session's state was known before: an outcome that comes now is new. */
   isSeen: boolean;
   wasRunning: boolean;
 }
@@ -106,7 +109,7 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
   const receipts = parseReceipts(storedText);
   const legacyUnread = readLegacyUnreadSessions(storage);
   const marks = new Map<string, SessionMarks>();
-  /** A window that hasn't heard of it yet may store them again. */
+  /** Sessions that are gone. A window that doesn't know it yet may store their receipts again. */
   const deleted = new Set<string>();
   let unread: ReadonlyMap<string, UnreadOutcome> = new Map();
   let snapshot: ReadonlySet<string> = new Set();
@@ -135,7 +138,7 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
 
   function setReceipt(key: string, outcomeID: string, isRead: boolean, isCurrent = true): void {
     const others = [...(receipts.get(key) ?? [])].filter(([id]) => id !== outcomeID);
-    // The last changed are the last to go.
+    // Deleted first, so that it becomes the newest entry of the map: the oldest ones are dropped first.
     receipts.delete(key);
     receipts.set(key, new Map(isCurrent ? [...others, [outcomeID, isRead]] : [[outcomeID, isRead], ...others]));
     noteKeys(key, outcomeID, isRead);
@@ -164,14 +167,17 @@ export function createSessionAttentionStore(storage: KeyValueStorage): SessionAt
     storedText = text;
     for (const [key, outcomes] of parseReceipts(text)) {
       if (deleted.has(key)) continue;
-      // In the same order, so that the last one is what the other window knows.
+      // In the stored order: the last outcome is the one that counts as current.
       for (const [outcomeID, isRead] of outcomes) {
         setReceipt(key, outcomeID, isRead || receipts.get(key)?.get(outcomeID) === true);
       }
     }
   }
 
-  /** What has been read goes first, and the current outcome never. */
+  /**
+   * Of too many sessions, the oldest ones whose current outcome was read are dropped. Of too many outcomes of a
+   * session, past ones are dropped, the read ones before the unread.
+   */
   function dropOldReceipts(): void {
     for (const [key, outcomes] of receipts) {
       const past = [...outcomes];

@@ -65,7 +65,7 @@ test("nothing is read while the connection is broken; then the whole list", asyn
   expect([registry.get("a", DIRECTORY)?.status, engine.snapshots]).toEqual(["running", 2]);
 });
 
-test("a task on which nobody works is asked after, three times when that fails", async () => {
+test("a running task whose sessions are idle is read again, three times when that fails", async () => {
   const { clock, engine, sync } = await setUp(task("a"));
   engine.fails = true;
   for (let second = 0; second < 60; second += 1) {

@@ -13,7 +13,7 @@ import { isAtWork } from "../lists/overviewEvents";
 
 /**
  * Events tell what background tasks do; some get lost. So the list is read anew when a workspace is opened and after a
- * break, single tasks when their result seems to be missing, and running ones when nobody works on them any more.
+ * break, single tasks when their result seems to be missing, and running ones when their sessions are idle.
  */
 
 export interface BackgroundTaskSyncOptions {
@@ -49,7 +49,7 @@ function isLiveBackgroundTask(task: BackgroundTaskRecord): boolean {
   return task.mode !== "foreground" && !isWorkflowBackgroundTask(task) && !isTerminalTaskStatus(task.status);
 }
 
-/** It has ended, or nobody knows, and its result hasn't come. */
+/** The task has ended, or its status isn't known, and its result hasn't been delivered. */
 function isUndeliveredBackgroundTask({ status, delivery }: BackgroundTaskRecord): boolean {
   if (status === "unknown") return true;
   return isTerminalTaskStatus(status) && (delivery === undefined || delivery === "pending");
@@ -73,7 +73,7 @@ interface TaskRead {
   readonly taskID: string;
   /** The second read of a task whose result was still missing. */
   readonly isSecond: boolean;
-  /** Looks after a task that nobody seems to work on. */
+  /** The read of a running task whose sessions are idle. */
   readonly isExecution: boolean;
 }
 
@@ -131,7 +131,7 @@ export function createBackgroundTaskSync(
     return state;
   }
 
-  /** Runs with the limit of one read, and ends with the state that it belongs to. */
+  /** Runs a read with a time limit. A reset of the workspace ends it, too. */
   async function read<T>(state: DirectorySync, run: (signal: AbortSignal) => Promise<T>): Promise<T | undefined> {
     const limit = new AbortController();
     const stopTimer = timers.after(READ_TIMEOUT_MS, () =>
@@ -273,14 +273,14 @@ export function createBackgroundTaskSync(
     pump(state);
   }
 
-  /** The answer may have taken up results whose delivery wasn't reported. */
+  /** Reads the list after a session's answer, which may have taken up results whose delivery wasn't reported. */
   function refreshForParent(state: DirectorySync, sessionID: string): void {
     const hasResult = (parentID: string) => registry.list(state.directory, parentID).some(isWaitingResult);
     if (state.isReconnecting || !hasResult(sessionID)) return;
     state.waitingParents.add(sessionID);
     if (state.refresh) return;
     const run = async () => {
-      // Several sessions may end at the same moment.
+      // Sessions that end at the same moment share one read.
       await Promise.resolve();
       await state.snapshot;
       while (isCurrent(state) && state.waitingParents.size > 0) {

@@ -40,7 +40,7 @@ export function latestUserMessages(instance: EngineInstance | undefined, session
       messages.at(-1)?.id,
       ...[latest, intent].map((message) => message && messageStamp(message, partsOf(instance.parts, message.id))),
     ]);
-  // The list is changed in place, so that the same one may hold something else.
+  // The list is changed in place, so the same one may hold other messages by now.
   const known = latestByList.get(messages);
   if (known && stampOf(known.found) === known.stamp) return known.found;
   const found = {

@@ -6,7 +6,7 @@ import { createSessionCatalogLoader } from "../lists/catalogue";
 import { mergeCatalogWithSummaries } from "./mergedCatalog";
 import { getWorkspaceSessionSummaries } from "./summaries";
 
-test("nobody is led back to work before each project has told its last, or couldn't; then reading anew hides nothing", async () => {
+test("the conversation to resume is known once each project has answered or failed; a new read keeps it", async () => {
   const { runtime } = testRuntime();
   const reads: { answer: (sessions: SessionInfo[]) => void; fail: (error: Error) => void }[] = [];
   const loader = createSessionCatalogLoader(() => new Promise((answer, fail) => reads.push({ answer, fail })));

@@ -28,7 +28,7 @@ function createListedInstance(
   });
 }
 
-/** Projects whose conversations have been told, or couldn't be. To ask for them anew takes nothing away. */
+/** Projects whose list has been read, or couldn't be. They stay in here while it is read again. */
 const answered = perOwner<EngineRuntime, Set<string>>(() => new Set());
 
 /**

@@ -28,7 +28,7 @@ function isRenderedOutcomeMarker(marker: unknown, expected: string | undefined):
   return expected !== undefined && marker === expected;
 }
 
-/** The message that must be seen; nothing when looking doesn't tell, as with the result of a run. */
+/** The message that has to be seen. Nothing for an outcome that no message shows, such as the result of a run. */
 function messageToRead(outcomeID: string): { readonly kind: "done" | "error"; readonly messageID: string } | undefined {
   const [kind, subject]: unknown[] = JSON.parse(outcomeID);
   if (kind === "done" && typeof subject === "string") return { kind, messageID: subject };
@@ -111,7 +111,7 @@ export function useOutcomeReadReceipt(
     if (!enabled || !container || !sessionID) return;
     const frames = createFrameCoalescer(() => markVisibleOutcome(runtime, container, directory, sessionID));
     const content = new MutationObserver((changes) => {
-      // What only turns would have the view measured in each frame.
+      // Not for a `transform`: something that turns would have the view measured in each frame.
       if (changes.some(({ attributeName }) => attributeName !== "transform")) frames.request();
     });
     content.observe(container, { childList: true, subtree: true, characterData: true, attributes: true });

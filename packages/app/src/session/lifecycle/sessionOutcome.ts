@@ -8,10 +8,10 @@ export interface SessionOutcome {
   readonly directory: string;
   readonly sessionID: string;
   readonly running: boolean;
-  /** Its messages are here, so that what is said of it is sure. */
+  /** Its messages are loaded: only then is the outcome certain. */
   readonly ready: boolean;
   readonly outcomeID?: string;
-  /** Failures that the user has passed by writing on. */
+  /** Failures from before the user's latest prompt: they count as read. */
   readonly retiredOutcomeIDs: readonly string[];
 }
 
@@ -32,7 +32,7 @@ export function deriveSessionOutcome(context: SessionContext): SessionOutcome {
 
   const unsent = queueFailed ? queueFailures.map((id) => `queue:${id}`) : [];
   const foreground = foregroundFailureID === undefined ? [] : [foregroundFailureID];
-  // Which of the others still count, and what they are called, only the messages tell.
+  // Only the messages tell which of the other failures still count, and what they are called.
   const failures = ready ? [...foreground, ...ended("failed"), ...endedTasks("failed"), ...unsent].sort() : unsent;
   const successes = [...ended("succeeded"), ...endedTasks("completed")].sort();
 
@@ -57,7 +57,7 @@ export function deriveSessionOutcome(context: SessionContext): SessionOutcome {
   };
 }
 
-/** A new plan or attempt makes another one. */
+/** Differs with each new plan and attempt. */
 function workflowRunAttemptFingerprint({ id, planVersion, nodes }: WorkflowRun): string {
   return JSON.stringify([id, planVersion, nodes.flatMap(({ attempts }) => attempts.map((each) => each.id)).sort()]);
 }

@@ -172,7 +172,7 @@ test("a child's request waits in its parent", () => {
   expect(deriveSessionState(context).lifecycle).toBe("done");
 });
 
-test("of a conversation that isn't loaded an old failure says nothing", () => {
+test("an old failure doesn't count for a conversation that isn't loaded", () => {
   const given = {
     instance: { messages: {}, hydrated: {} },
     work: { workflow: "failed", backgroundTasks: [{ ...task, status: "failed" }] },
@@ -181,7 +181,7 @@ test("of a conversation that isn't loaded an old failure says nothing", () => {
   expect(deriveListedSessionState(contextOf(given)).lifecycle).toBe("new");
 });
 
-test("of a conversation that isn't loaded the last outcome stands until it is read, beside what goes on", () => {
+test("a conversation that isn't loaded shows what goes on, else its last outcome until that is read", () => {
   const unloaded = { messages: {}, hydrated: {}, errors: { [SESSION]: { message: "An old one", time: 1 } } };
   const child = testSession("ses_2", { parentID: SESSION });
   const stateOf = (unreadOutcome: "done" | "error", instance: Partial<EngineInstance> = {}) => {

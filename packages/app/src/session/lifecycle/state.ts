@@ -34,7 +34,7 @@ export type SessionLifecycleState =
   | "syncing"
   | "done";
 
-/** What goes on beside an outcome that has been read. */
+/** What a conversation is doing, apart from how it ended. Shown once its outcome has been read. */
 export type SessionWorkPhase = "waiting-question" | "waiting-permission" | "paused" | "working" | "queued" | "idle";
 
 export const WAITING_LIFECYCLES: ReadonlySet<SessionLifecycleState | SessionWorkPhase> = new Set([
@@ -70,7 +70,7 @@ export interface LifecycleInputs {
   readonly nonblockingQuestionCount?: number;
   readonly queueCount?: number;
   readonly messageCount?: number;
-  /** It ends at a prompt whose answer the user has taken back. */
+  /** The conversation ends at a prompt whose answer the user has taken back. */
   readonly reverted?: boolean;
   readonly status?: string | undefined;
   readonly goalStatus?: string | undefined;
@@ -124,7 +124,7 @@ const DORMANT: DerivedSessionState = Object.freeze({
 });
 const ARCHIVED: DerivedSessionState = Object.freeze({ ...DORMANT, lifecycle: "archived" });
 
-/** Its queue or its goal waits until the user lets it go on. */
+/** The session's queue or goal waits until the user lets it go on. */
 function isPaused({ instance, session, queuePaused }: SessionContext): boolean {
   return queuePaused || instance?.goals[session?.id ?? ""]?.status === "paused";
 }
@@ -155,7 +155,7 @@ export function deriveSessionState(context: SessionContext): DerivedSessionState
   const { instance, session, unreadOutcome, queueFailed } = context;
   if (!session || !unreadOutcome || queueFailed || instance?.hydrated[session.id]) return derived;
   if (derived.lifecycle === "archived") return derived;
-  // Without its messages, a conversation at rest stands where it was seen last.
+  // Without its messages, a conversation at rest shows its unread outcome.
   const phase = sessionWorkPhase(context, derived);
   if (phase !== "idle") return { ...derived, lifecycle: phase, hasCurrentError: false };
   const hasCurrentError = unreadOutcome === "error";
@@ -244,7 +244,7 @@ function deriveLiveState(context: SessionContext): DerivedSessionState {
   };
 }
 
-/** The session and its subagents, with theirs: what they ask, they ask for it. */
+/** The session and all subagents below it: their requests count as its own. */
 function familyOf({ instance, session, directory = session?.directory }: SessionContext): readonly string[] {
   if (!session) return [];
   const family = new Set([session.id]);

@@ -50,7 +50,7 @@ export interface WorkspaceSummary {
 export interface SessionCatalog {
   readonly directories: readonly WorkspaceSummary[];
   readonly recent: readonly SessionSummary[];
-  /** What to go on with. */
+  /** The conversation that was used last, for the user to go on with. */
   readonly resume: SessionSummary | null;
 }
 
@@ -81,7 +81,10 @@ interface Selection {
   readonly catalog: SessionCatalog;
 }
 
-/** They follow the store, at most once for each display frame. Rows and summaries stay the same objects while they show the same, so that lists render only what has changed. */
+/**
+ * The summaries follow the store, at most once for each display frame. Rows and summaries stay the same objects while
+ * they show the same, so that lists render only what has changed.
+ */
 export function createWorkspaceSessionSummaries(
   store: ObservableState<EngineState>,
   currentEvent: () => EngineEvent | undefined = () => undefined,

@@ -9,7 +9,7 @@ export interface WorkspaceTabState {
   readonly counts: { readonly running: number; readonly waiting: number; readonly failed: number };
 }
 
-/** Of a project that isn't open only the outcomes are known that nobody has read. */
+/** Of a project that isn't open only the unread outcomes are known. */
 export function unopenedTabState(unread: readonly UnreadOutcome[]): WorkspaceTabState {
   const failed = unread.filter((outcome) => outcome === "error").length;
   const state = failed > 0 ? "error" : unread.length > 0 ? "done" : "none";

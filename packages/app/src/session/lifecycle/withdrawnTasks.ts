@@ -58,7 +58,7 @@ function isBackgroundTaskPresentationMarker(value: unknown): value is Presentati
   );
 }
 
-/** Only a task in the background, with all that names its start, can be marked. */
+/** Nothing unless it is a background task that has all the fields which name its start. */
 function presentationMarkerOf(task: BackgroundTaskRecord): PresentationMarker | undefined {
   if (task.mode !== "background" || isWorkflowBackgroundTask(task)) return undefined;
   const marker = {
@@ -130,7 +130,8 @@ export function createBackgroundTaskPresentationStore(
       storage.setItem(STORAGE_KEY, JSON.stringify(kept));
       return true;
     } catch {
-      // Marks that only this page knew of would come and go: better none at all.
+      // Marks that can't be stored aren't used at all: no other window would know them, and after a restart they would
+      // be gone.
       hasFailed = true;
       return false;
     } finally {

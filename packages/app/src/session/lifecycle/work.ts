@@ -18,7 +18,9 @@ import {
 import { sessionWorkflowState, workflowRunsOfSession } from "./workflowState";
 import { NO_SESSION_WORK, type SessionWorkSnapshot } from "./workPartition";
 
-/** What is known of each session without its messages: background tasks, workflow runs, queued prompts, news. */
+/**
+ * What is known of each session without its messages: background tasks, workflow runs, queued prompts, unread outcomes.
+ */
 
 const MAX_SNAPSHOTS = 4096;
 
@@ -28,12 +30,11 @@ interface CachedWork {
   readonly session: WorkflowSessionState;
 }
 
-/** Few of a workspace's sessions have tasks, runs or queued prompts. */
+/** The sessions of a workspace that have tasks, runs or queued prompts. Most have none: they share `others`. */
 interface WorkIndex {
   readonly version: number;
   readonly activity: WorkspaceWorkflowActivity;
   readonly sessionIDs: ReadonlySet<string>;
-  /** The work of all others. */
   readonly others: SessionWorkSnapshot;
 }
 
@@ -106,8 +107,8 @@ export function installSessionWorkSnapshots(
 }
 
 /**
- * Keeps the runs loaded on which states depend: the summary of every workspace, and the runs themselves of sessions with
- * a failure, since a new attempt makes it another one.
+ * Keeps the runs loaded on which states depend: the summary of every workspace, and the runs themselves of sessions
+ * with a failure, since a failure in a new attempt counts as another one.
  */
 function createWorkflowFeed({ store, workflows }: EngineRuntime) {
   const workspaces = new Map<string, () => void>();
@@ -200,7 +201,7 @@ function getTrackedWork(runtime: EngineRuntime, directory: string, sessionID: st
   const activity = workflows.getWorkspaceSnapshot(directory);
   const index = tracker && workIndexOf(tracker, directory, activity);
   const isListed = index === undefined || index.sessionIDs.has(sessionID);
-  // Without a whole list of the runs, the session's own may know more.
+  // If the workspace's list of runs isn't complete, the session's own list may hold more.
   if (!isListed && index.others === NO_SESSION_WORK) return NO_SESSION_WORK;
   const session = workflows.getSessionSnapshot(directory, sessionID);
   if (!isListed && session.runs.length === 0) return index.others;
@@ -239,7 +240,7 @@ function readSessionWork(
   return {
     backgroundTasks: tasks.filter((task) => !isBackgroundTaskPresented(task, markers)),
     workflowRunIDs: [...listed.keys()],
-    // A newer one is on its way.
+    // The list knows a newer version of the other runs, which is being read.
     workflows: runs.filter((run) => run.revision >= (listed.get(run.id) ?? 0)),
     workflow: sessionWorkflowState(activity, runtime.store.get().instances[directory], sessionID),
     queueCount,

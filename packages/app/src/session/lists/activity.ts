@@ -45,7 +45,7 @@ export const subscribeSessionActivity: (listener: (activity: SessionActivity) =>
 
 // Order
 
-/** The sessions of that workspace, which all windows spell their own way. */
+/** The sessions of a workspace, with its path as the window spells it. The engine may spell it in another way. */
 export function sessionsInDirectory<T extends { readonly directory: string }>(
   sessions: readonly T[],
   directory: string,

@@ -65,13 +65,13 @@ export interface SessionCatalogLoader {
   getSnapshot(): SessionCatalogSnapshot;
   subscribe(listener: () => void): () => void;
   isLoaded(directory: string): boolean;
-  /** Loads only while somebody looks; the returned function ends that. */
+  /** The lists load only while a view is active. The returned function ends that. */
   activate(): () => void;
   pause(): void;
   /** What is here may be old: reads it all again. */
   invalidate(): void;
   setDirectories(directories: readonly string[]): void;
-  /** Shows a list that somebody else has, until the own one comes. */
+  /** Shows a list that other code has read, until the loader's own one comes. */
   seed(directory: string, sessions: readonly SessionInfo[]): void;
   /** A list that couldn't be read is only read again when forced. */
   ensureLoaded(directories?: readonly string[], force?: boolean): Promise<void>;
@@ -280,7 +280,7 @@ export function createSessionCatalogLoader(
       if (typeof id !== "string") return;
       // A session that moved away is gone from this project.
       const next = record && isEquivalentPath(record.directory, directory) ? copyOf({ ...record, directory }) : null;
-      // The answer under way may be older than this.
+      // The answer of a running read may be older than this event.
       if (list.flight) list.patches.set(id, next);
       const isKnown = list.sessions.some((session) => session.id === id);
       if (isKnown) list.sessions = list.sessions.flatMap((session) => (session.id === id ? (next ?? []) : session));
@@ -336,7 +336,7 @@ export function disposeSessionCatalogLoader(runtime: EngineRuntime): void {
   loaders.delete(runtime);
 }
 
-/** Tells all lists that reach across projects of an event. */
+/** Passes an event on to the lists that cover several projects. */
 export function routeSessionCatalogEvent(runtime: EngineRuntime, event: EngineEvent): void {
   notifyOverviewListeners(runtime, event);
   const loader = loaders.get(runtime);
@@ -347,6 +347,6 @@ export function routeSessionCatalogEvent(runtime: EngineRuntime, event: EngineEv
     loader.applyEvent(event.directory ?? "", type, subject);
   }
   const { type } = event.payload;
-  // The activity is noted by others who hear of the same event.
+  // After the other listeners of this event: one of them notes the session's activity.
   if (type === "session.status" || type === "session.idle") queueMicrotask(loader.refreshActivities);
 }

@@ -93,7 +93,7 @@ test("request and answer times: only what the user asked and could have seen", (
   instance.sessions = [testSession(SESSION)];
   apply(event("session.updated", { info: testSession(SESSION) }));
 
-  // A new start without the messages still knows.
+  // After a new start the times are known without the messages, too.
   const next = openIndex(testInstance({ messages: {}, parts: {} }));
   expect([next.index.userTime(SESSION), next.index.responseTime(SESSION)]).toEqual([300, 315]);
   apply(event("session.deleted", { info: { id: SESSION } }));
@@ -194,7 +194,7 @@ test("what events say while a list is being read holds", async () => {
   void loader.ensureLoaded(["/b"]);
   await clock.advance(30_000);
   expect(loader.getSnapshot()).toMatchObject({ errors: ["/b", "/c"], loading: false });
-  // What somebody else has read takes its place.
+  // A list that other code has read takes its place.
   loader.seed("/b", [at("seeded", 1, "", "/b")]);
   expect(loader.getSnapshot().errors).toEqual(["/c"]);
   loader.invalidate();
@@ -223,7 +223,7 @@ test("readers of one list share a request, and each gets its own copy", async ()
   list.pop();
   expect([(await read()).length, count()]).toEqual([1, 1]);
 
-  // A list that is read across a change isn't given to who asks after it.
+  // A list whose read began before a change isn't shared with later callers.
   await clock.advance(60_000);
   const before = load(DIRECTORY);
   noteEvent(event("session.updated", { info: testSession(SESSION) }));

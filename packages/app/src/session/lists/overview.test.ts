@@ -22,7 +22,7 @@ const permission: PermissionRequest = {
   ...{ id: "p", sessionID: SESSION, permission: "edit", patterns: [], always: [], metadata: {} },
 };
 
-test("other projects are looked at in turn, and what happens meanwhile wins", async () => {
+test("other projects are read in turn, and events during a read win", async () => {
   const { runtime, page } = testRuntime([
     { get: "/permission", reply: [permission], delayMs: 10, times: 1 },
     { get: "/session/status", reply: { [SESSION]: busy } },
@@ -49,7 +49,7 @@ test("other projects are looked at in turn, and what happens meanwhile wins", as
   notifyOverviewListeners(runtime, event("session.status", { sessionID: SESSION, status: { type: "idle" } }, "/a"));
   expect(snapshots.get("/a")?.settledAt).toEqual({ [SESSION]: 15 });
 
-  // No answer is better than an old one.
+  // After a failed read nothing is known: the old answer may be wrong by now.
   engine.answer({ get: "/question", status: 500 });
   await clock.advance(15_000);
   expect(snapshots.size).toBe(0);

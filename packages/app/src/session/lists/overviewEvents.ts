@@ -3,7 +3,7 @@ import { isPlainRecord } from "@ostrel/protocol/records";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
 import { eventTouches, sessionOfEvent } from "../../runtime/store/eventEffects";
 
-/** What is known of a project whose conversations aren't loaded: who works, and who waits for the user. */
+/** What is known of a project whose conversations aren't loaded: which ones work, and which ones wait for the user. */
 export interface OverviewMetadata {
   readonly statuses: Readonly<Record<string, SessionStatus | undefined>>;
   readonly permissions: readonly PermissionRequest[];

@@ -23,7 +23,7 @@ const MAX_SETTLED = 500;
 
 export type OverviewSnapshots = ReadonlyMap<string, OverviewMetadata>;
 
-/** The lists are built anew with each change of the project: they go on with what the last ones knew. */
+/** The latest overview. The poller starts anew with each change of the projects, and goes on with this one. */
 const lastKnown = new WeakMap<EngineRuntime, OverviewSnapshots>();
 
 function knownOverview(runtime: EngineRuntime, directories: readonly string[], now: number): OverviewSnapshots {
@@ -85,7 +85,7 @@ export function startOverviewPoller(
       commit(directory, metadata, deleted);
       expireAt(directory, metadata.observedAt + EXPIRY_MS);
     } catch {
-      // Better nothing than something old: the next round tries again.
+      // An old overview may be wrong by now, so it is dropped. The next round tries again.
       if (!controller.signal.aborted) commit(directory, undefined);
     } finally {
       buffers.delete(directory);

@@ -48,7 +48,7 @@ function isUsage(value: unknown): value is RecentSessionUsage {
   );
 }
 
-/** What was read last from each storage: it is asked for with each change of a session. */
+/** The last text of each storage, parsed: the usage is read with each change of a session. */
 const parsed = new WeakMap<KeyValueStorage, { readonly text: string; readonly usage: UsageMap }>();
 
 export function readRecentSessionUsage(storage: KeyValueStorage | undefined = localPageStorage()): UsageMap {
@@ -66,7 +66,7 @@ export function readRecentSessionUsage(storage: KeyValueStorage | undefined = lo
     parsed.set(storage, { text, usage });
     return usage;
   } catch {
-    // Without it the lists are ordered by what the engine knows.
+    // Without the stored usage the lists are ordered by what the engine knows.
     parsed.delete(storage);
     return new Map();
   }
@@ -109,7 +109,7 @@ export function createRecentSessionUsageWriter(
         usage = changed;
         changed = undefined;
       } catch {
-        // Full: the next flush tries again.
+        // The storage is full: the next flush tries again.
       }
     },
   };

@@ -15,7 +15,7 @@ interface SessionSource {
 
 export interface SessionSearchIndex {
   readonly stats: { readonly indexBuilds: number; readonly sorts: number };
-  /** False when the lists say nothing new. */
+  /** False when the lists haven't changed. */
   update(sources: readonly SessionSource[]): boolean;
   query(
     text: string,

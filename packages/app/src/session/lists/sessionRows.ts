@@ -6,7 +6,7 @@ import { compareText } from "../../util/text";
 /** A session as lists show it: frozen, and the same object until one of its fields changes. */
 export type SessionMetadata = Readonly<SessionInfo>;
 
-/** Does a list need it? */
+/** For each field of a session's record: whether lists need it. */
 const FIELDS = {
   id: true,
   slug: true,

@@ -164,7 +164,7 @@ export function createSessionTimes(directory: string): SessionTimes {
       }
       if (!instance.parts[id] && id !== lostPart) continue;
       const isKnown = book.responses.has(id) || observedResponses.has(responseKey(message.sessionID, id));
-      // What ended while nobody watched is no news.
+      // An answer counts only if a window has seen it end.
       if (!isKnown) continue;
       if (partsOf(instance.parts, id).some(saysSomething))
         book.responses.set(id, [id, time.created, time.completed ?? 0]);

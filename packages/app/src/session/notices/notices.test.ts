@@ -132,7 +132,7 @@ function askedLive() {
   return { page, instance, state, store, ask, read };
 }
 
-test("a question raises one notice, if it is asked while somebody watches", async () => {
+test("a question raises one notice, if its event comes while the window is connected", async () => {
   const { instance, state, store, ask, read } = askedLive();
   ask("replayed", false);
   ask("q");

@@ -119,7 +119,7 @@ export function mergeNotifications(
   return sortNotifications([...byID.values()]);
 }
 
-/** Drops requests that nobody waits for any more. */
+/** Drops requests that don't wait for an answer any more. */
 export function reconcileNotifications(
   existing: readonly NotificationRecord[],
   incoming: readonly NotificationRecord[],
@@ -155,7 +155,7 @@ export interface StoredNotifications {
   readonly readIDs: readonly string[];
 }
 
-/** A step of a workflow is the workflow's business. */
+/** An entry for a step of a workflow: these aren't kept. */
 function isWorkflowTaskNotification({ kind, childSessionID, taskID }: NotificationRecord): boolean {
   return (
     kind === "task" && Boolean(childSessionID?.startsWith("ses_workflow_") || taskID?.startsWith("tool_workflow_"))
@@ -201,6 +201,6 @@ export function writeStoredNotifications(
     .filter(isWanted)
     .slice(0, MAX_STORED)
     .map((record) => (read.has(record.id) && !record.read ? { ...record, read: true } : record));
-  // Where it is refused, the list holds until the window closes.
+  // If the storage refuses, the list lasts until the window closes.
   writeStoredJson(NOTIFICATIONS_KEY, { version: 1, notifications: merged, readIDs: allReadIDs });
 }

@@ -21,7 +21,7 @@ const NEVER_OPENED = createEngineInstance();
 
 const WAITING: ReadonlySet<string> = new Set(["waiting-result", "summarizing", "queued", "paused"]);
 
-/** What a conversation needs, by what is known of it without its messages. Better "unknown" than a guess. */
+/** What a conversation needs, as far as that is known without its messages; else "unknown". */
 export function classifyOverviewSession(
   context: SessionContext,
   metadata: OverviewMetadata | undefined,

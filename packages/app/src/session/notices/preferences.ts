@@ -37,13 +37,13 @@ export function loadNotificationPreferences(): NotificationPreferences {
   return { ...(isPreferences(stored) ? stored : DEFAULTS) };
 }
 
-/** Returns what holds now. The caller sends `ostrel:settings-changed`. */
+/** Returns the preferences that hold now. The caller sends `ostrel:settings-changed`. */
 export function saveNotificationPreferences(
   patch: Partial<Omit<NotificationPreferences, "version">>,
 ): NotificationPreferences {
   const next = { ...loadNotificationPreferences(), ...patch, version: 1 as const };
   if (!isPreferences(next)) return { ...DEFAULTS };
-  // Where it is refused, it holds for as long as the caller keeps it.
+  // If the storage refuses, the choice lasts for as long as the caller keeps it.
   writeStoredJson(NOTIFICATION_PREFERENCES_KEY, next);
   return next;
 }

@@ -16,12 +16,12 @@ import { type NotificationRecord, notificationId, QUESTION_SUMMARY } from "./not
 import { sanitizeNotificationText } from "./notificationText";
 import { loadNotificationPreferences } from "./preferences";
 
-/** Only a question that is asked while the window looks on raises a notice; each does so once. */
+/** Each question raises at most one notice, and only if it was asked while the window was connected. */
 export interface QuestionNoticeStore extends Store<readonly NotificationRecord[]> {
   /** `live` is false for what is only repeated after the connection came back. */
   observe(event: EngineEvent, state: EngineState, live: boolean): void;
   schedule(getState: () => EngineState): void;
-  /** It never comes back. */
+  /** The notice never comes back. */
   dismiss(id: string): void;
   dispose(): void;
 }
@@ -57,7 +57,7 @@ export function createQuestionNoticeStore(
   const isAsking = (question: QuestionRecord | undefined, instance: EngineInstance | undefined) =>
     question !== undefined && isQuestionWaiting(question) && !isQuestionSuperseded(question, instance);
 
-  /** The notice of a candidate; it waits while nobody knows whose question it is. */
+  /** The notice of a candidate. It waits until the question's owner is known. */
   function release(state: EngineState, key: string, isWanted: boolean): NotificationRecord[] {
     const candidate = candidates.get(key);
     if (!candidate) return [];

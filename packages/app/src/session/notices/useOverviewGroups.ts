@@ -34,7 +34,7 @@ export function useOverviewGroups(
   );
   const trees = useMemo(() => sessionSubtreeIndex(catalog.sources), [catalog.sources]);
   const classify = useMemo(() => {
-    // The work outside the messages moves without the store: a new version is a new question.
+    // Tasks, runs and the queue change without the store: a new `workVersion` classifies the rows anew.
     const context = { rows, trees, snapshots, isConnected, workVersion };
     return () => context.rows.map((row) => classifyRow(runtime, row, context));
   }, [runtime, rows, trees, snapshots, isConnected, workVersion]);

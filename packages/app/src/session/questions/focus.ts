@@ -19,7 +19,7 @@ export function usePendingPromptFocus(runtime: object): PendingPromptFocus | und
   return useSyncExternalStore(subscribe, getSnapshot);
 }
 
-/** Only that very record: a newer one stays. */
+/** Clears only this very record: a newer one stays. */
 export function clearPendingPromptFocus(runtime: object, focus: PendingPromptFocus): void {
   const store = focusOf(runtime);
   if (store.getSnapshot() === focus) store.set(undefined);

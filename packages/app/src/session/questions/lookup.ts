@@ -19,7 +19,7 @@ export function sessionsWithId(state: EngineState, sessionID: string): readonly 
   );
 }
 
-/** The workspace that all name, or that of the newest record. Nothing while that is undecided. */
+/** The workspace that all records name, or that of the newest one. Nothing while that can't be decided. */
 export function directoryOfNewestSession(sessions: readonly SessionInfo[]): string | undefined {
   const directories = new Set(sessions.map(({ directory }) => directory));
   if (directories.size <= 1) return sessions[0]?.directory;

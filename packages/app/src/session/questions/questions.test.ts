@@ -41,7 +41,7 @@ function setUp(engine: Parameters<typeof testPage>[0] = {}) {
   return { page, state, resolver, owner: () => resolver.owner(state, SESSION), changes: () => changes };
 }
 
-test("the engine is asked once for a session that nobody has listed", async () => {
+test("the engine is asked once for a session that no list holds", async () => {
   const { page, state, resolver, owner, changes } = setUp({
     engine: [{ get: "/session/*", reply: at("/b", 1), delayMs: 5 }],
   });

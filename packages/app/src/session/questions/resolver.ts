@@ -14,7 +14,7 @@ const MAX_SESSIONS = 4096;
 const MAX_FETCHES = 2;
 const FETCH_TIMEOUT_MS = 5_000;
 const RETRY_MS = 30_000;
-/** Settled in every form that it may still come in. */
+/** Whatever revision of the question may still come, it is settled. */
 const ANY_REVISION = Number.POSITIVE_INFINITY;
 
 /** Which workspace a session's questions belong to, and which are settled. */
@@ -30,7 +30,8 @@ export interface QuestionOwnershipResolver {
 
 /**
  * Asks the engine for a session that waits for the user and that its list leaves out, and for those above it: without
- * them nobody knows in which workspace and conversation to ask. `adopt` puts them beside the listed ones.
+ * them the page can't tell in which workspace and conversation to show the question. `adopt` puts them beside the
+ * listed ones.
  */
 export function createQuestionOwnershipResolver(
   getState: () => EngineState,
@@ -59,7 +60,7 @@ export function createQuestionOwnershipResolver(
     return resolvedRevisions.has(keyOf(sessionID, questionID));
   }
 
-  /** True when that is news. */
+  /** True when it wasn't settled before, or only at a lower revision. */
   function settle(sessionID: string, questionID: string, revision = ANY_REVISION): boolean {
     const key = keyOf(sessionID, questionID);
     const before = resolvedRevisions.get(key);
@@ -87,7 +88,7 @@ export function createQuestionOwnershipResolver(
         changes.emit();
       }
     } catch {
-      // The agent waits for an answer, and without an owner nobody sees what it asks.
+      // Tried again below: without an owner the question isn't shown, and the agent waits for its answer.
     } finally {
       if (fetches.get(sessionID) === controller) fetches.delete(sessionID);
       if (!isDisposed && !known.has(sessionID)) {

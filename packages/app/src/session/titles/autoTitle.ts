@@ -5,7 +5,7 @@ import { joinTextParts } from "../../thread/models/displayItems";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
 import { findSession } from "../lists/metadataIndex";
 
-/** A conversation that nobody has named is named after its first prompt, once that is answered. */
+/** A conversation without a title of its own is named after its first prompt, once that is answered. */
 
 const AUTO_TITLE_MAX_CHARS = 48;
 
@@ -37,7 +37,7 @@ function firstPrompt(messages: readonly MessageInfo[], parts: PartsByMessage): M
   return messages.find(({ role, id }) => role === "user" && joinTextParts(partsOf(parts, id)).trim() !== "");
 }
 
-/** For lists: the engine's own names say nothing to people. */
+/** The title for lists. The engine's default titles hold only a time, so they are replaced. */
 export function listedTitle({ id, title }: Pick<SessionInfo, "id" | "title">, untitled = id): string {
   return isDefaultSessionTitle(title) ? translate("session.new") : title.trim() || untitled;
 }

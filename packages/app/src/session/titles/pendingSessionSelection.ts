@@ -1,6 +1,6 @@
 /**
- * Carries a session across a change of the workspace: the shell that asked for it goes, its successor selects it. Only
- * the latest request counts; an older one has failed as soon as there is a newer.
+ * Carries a session across a change of the workspace: the shell that asks for it is replaced by another one, which
+ * selects it. Only the latest request counts; an older one has failed as soon as there is a newer.
  */
 export interface PendingSessionSelection {
   /** The result says whether the session is on show in the end. */

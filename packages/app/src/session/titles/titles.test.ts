@@ -26,7 +26,7 @@ test.each([
   expect(titleFromPrompt(prompt)).toBe(title);
 });
 
-test("only a conversation that nobody has named, once its first prompt is answered", () => {
+test("a conversation is named only if it has no title of its own, once its first prompt is answered", () => {
   const given = {
     session: testSession(SESSION, { title: "New session - 2024-05-01T08:09:10.123Z" }),
     hydrated: true,

@@ -4,7 +4,7 @@ import type { EngineState } from "../../runtime/store/engineStore";
 import { findSession } from "../lists/metadataIndex";
 import { listedTitle } from "./autoTitle";
 
-/** What people read as a conversation's name; nothing while it isn't known. */
+/** The name of a conversation as lists show it; nothing while it isn't known. */
 export function useListedTitle(directory: string, sessionID: string | undefined): string | undefined {
   return useRuntimeSelector(
     useCallback(

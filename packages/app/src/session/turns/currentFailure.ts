@@ -62,7 +62,7 @@ interface LiveFailure {
   readonly time: number | undefined;
   /** Where the failed reply of the same request stands, when it is one of the latest turn. */
   readonly replyAt?: number | undefined;
-  /** It names a request that no reply of the latest turn alone carries. */
+  /** It has a request id, but no reply tells to which turn the request belongs. */
   readonly isUnplacedRequest: boolean;
 }
 

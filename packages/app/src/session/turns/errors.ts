@@ -97,7 +97,7 @@ export function readSessionErrorHistory(
   return readErrorHistoryStore(storage).get(directorySessionKey(directory, sessionID)) ?? NO_ERRORS;
 }
 
-/** By session: how many errors this page has added, and who wants to hear of the next. */
+/** By session: how many errors this page has added, and the listeners for the next one. */
 const additions = new Map<string, { count: number; readonly changes: Emitter<void> }>();
 
 function additionsOf(directory: string, sessionID: string) {
@@ -146,7 +146,7 @@ export function appendSessionErrorHistory(report: SessionErrorReport, storage = 
   );
   if (isRepeated) return;
   const next = new Map(store);
-  next.delete(key); // the last changed stands last
+  next.delete(key); // deleted first, so that it becomes the last entry
   if (!writeErrorHistoryStore(next.set(key, [...list, entry].slice(-MAX_ENTRIES)), storage)) return;
   const added = additionsOf(directory, sessionID);
   added.count += 1;

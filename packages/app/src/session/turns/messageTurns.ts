@@ -40,7 +40,7 @@ export function buildTurnOwnership(messages: readonly MessageInfo[], parts: Part
 
 /** Goes on from `older`, which stays as it is. */
 export function collectTurnOwnership(older?: TurnOwnershipCollector): TurnOwnershipCollector {
-  // There are as many of these as turns. All else is rare enough to be copied.
+  // These two grow with each turn, so they aren't copied. The others are small.
   const newTurnIDs = new Map<string, string>();
   const newTurns = new Map<string, string>();
   const turnIDByUserID = older ? joinMaps(older.turnIDByUserID, newTurnIDs) : newTurnIDs;
@@ -56,7 +56,7 @@ export function collectTurnOwnership(older?: TurnOwnershipCollector): TurnOwners
     if (message.turn === "continuation") {
       const owner = intents.get(message.sessionID) ?? declaredTurnOwner(message, turns);
       if (owner !== undefined) {
-        // It may stand in a part of the conversation that isn't loaded.
+        // The owner may stand in a part of the conversation that isn't loaded.
         if (!turns.has(owner)) newTurns.set(owner, message.sessionID);
         return owner;
       }

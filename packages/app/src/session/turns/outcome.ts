@@ -72,7 +72,7 @@ export function deriveTurnOutcome({ turnID, messages, parts, history, status }: 
   return { outcome, hasLivePart, pausePresentation: true, key };
 }
 
-/** A finished answer in words: what is still marked as running before it was left behind. */
+/** A finished answer without tool calls: those before it that are still marked as running were left behind. */
 function isPlainAnswer(message: MessageInfo | undefined, parts: PartsByMessage): boolean {
   if (message?.finish !== "stop" || message.error || message.time.completed === undefined) return false;
   const own = partsOf(parts, message.id);

@@ -26,7 +26,7 @@ export interface ErrorPlacement {
   /** One error at most for each row. */
   readonly byRow: ReadonlyMap<string, readonly PlacedError[]>;
   readonly unbound: readonly PlacedError[];
-  /** Those since the last prompt. */
+  /** The unbound errors since the last prompt. */
   readonly currentUnbound: readonly PlacedError[];
   readonly failedTurnIDs: ReadonlySet<string>;
   readonly successfulTurnIDs: ReadonlySet<string>;
@@ -217,7 +217,7 @@ function collectErrors(
     }
   }
 
-  /** The user's own stop is no failure, whoever reports it. */
+  /** A stop by the user is no failure, in whatever report it comes. */
   const isStop = ({ message, messageID }: PlacedError) =>
     isUserCancellationError(message) || isMessageAbortedError(replies.byID.get(messageID ?? "")?.error);
   const withTarget = (error: PlacedError): PlacedError => {
@@ -281,7 +281,10 @@ function isSameError(a: PlacedError, b: PlacedError): boolean {
   );
 }
 
-/** Takes its place from the nearest report of the same error; two at the same distance say nothing. */
+/**
+ * Takes its place from the nearest report of the same error. With two at the same distance, the error stays without
+ * one.
+ */
 function bindLike(error: PlacedError, candidates: readonly PlacedError[]): PlacedError {
   const distance = ({ time }: PlacedError) => Math.abs((time ?? Number.POSITIVE_INFINITY) - (error.time ?? 0));
   const [nearest, second] = candidates

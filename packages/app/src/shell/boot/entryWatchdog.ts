@@ -54,7 +54,10 @@ export function installEntryWatchdog(): EntryBoot {
     else document.addEventListener("DOMContentLoaded", showCard, { once: true });
   }
 
-  /** Loads of elements fail in the capture phase only; a picture that is missing stops nothing. */
+  /**
+   * Elements that can't be loaded are reported in the capture phase only. Of these only the application's script
+   * matters.
+   */
   function onError(event: ErrorEvent): void {
     const entryFailed = event.target instanceof HTMLScriptElement && event.target.type === "module";
     if (entryFailed || event.error) showFailure();

@@ -44,7 +44,7 @@ export function firstPaint({ read, systemPrefersDark, now }: PaintFacts): FirstP
   };
 }
 
-/** The forecast's sun, while the user wants the weather at all. */
+/** Sunrise and sunset from the stored forecast, unless the weather is switched off. */
 function sunTimes(read: PaintFacts["read"]): SunTimes {
   const forecast = read("ostrel.weather.v1");
   if (!isWeatherOn(read("ostrel.weather.prefs.v1")) || !isPlainRecord(forecast)) return {};

@@ -3,7 +3,7 @@ import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test } from "vitest";
 import { EmployeeLoginForm } from "./EmployeeLoginForm";
 
-test("the sign-in takes the focus, but not from who writes in it already", async () => {
+test("the sign-in takes the focus, but not from a field that the user is writing in", async () => {
   const place = document.body.appendChild(document.createElement("div"));
   onTestFinished(() => place.remove());
   const show = () => {

@@ -38,7 +38,8 @@ export function EmployeeLoginForm({ disabled, error, submit }: EmployeeLoginForm
 
   const begin = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    // While the application starts, its screen lies above the form until the next frame. Who writes by then goes on.
+    // Until the next frame the start-up screen may still cover the form. A field that the user has focused by then
+    // keeps the focus.
     const frame = requestAnimationFrame(() => {
       const field = begin.current;
       if (!field?.form?.contains(document.activeElement)) field?.focus();

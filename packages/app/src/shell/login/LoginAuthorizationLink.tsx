@@ -12,7 +12,7 @@ export interface LoginAuthorizationLinkProps {
 
 /** The address of the sign-in page, for a browser that didn't open by itself. */
 export function LoginAuthorizationLink({ url, reopen, failed }: LoginAuthorizationLinkProps) {
-  // Another address is another view of this.
+  // The mark stays for good: for another address this view is mounted anew.
   const { state, copy } = useCopyMark(Number.POSITIVE_INFINITY);
   return (
     <div className="login-link">

@@ -54,7 +54,7 @@ function RequiredLogin({ login }: { readonly login: LoginView }) {
   return (
     <>
       <LoginPanelView login={login} signOut={isEnabled || signOut.busy ? signOut : undefined} />
-      {/* Whoever can't sign in because of a fault gets its mending here. */}
+      {/* An update may mend the fault that keeps the user from signing in. */}
       <UpdateCenter showEntry={false} />
     </>
   );

@@ -82,7 +82,7 @@ test("a browser sign-in waits longer and longer, as the service wants, and ends 
   expect(controller.getSnapshot()).toMatchObject({ phase: "done", attemptUrl: undefined });
 });
 
-test("an answer that nobody can use ends the sign-in, a lost connection doesn't", async () => {
+test("an answer that can't be used ends the sign-in, a lost connection doesn't", async () => {
   const ended = testLogin({ exchanges: [new LoginHttpError(501, undefined)] });
   void ended.controller.start();
   await ended.clock.advance(3000);
@@ -153,7 +153,7 @@ test("what a check has just read is good for the next step, and for no later one
   }
 });
 
-test("who goes on in the very moment in which a check tells its outcome gets through", async () => {
+test("a sign-in that goes on as soon as a check reports its outcome succeeds", async () => {
   const { runtime } = testRuntime([
     { get: "/auth/status", reply: { status: "ready" } },
     { get: "/provider", reply: INVENTORY },

@@ -20,7 +20,7 @@ export interface LoginBinding {
 
 export interface LoginParts extends LoginBinding {
   readonly initialAuth: AuthStatusSnapshot | null;
-  /** Somebody has begun to fill in the form: it shows without being asked for. */
+  /** The user has begun to fill in the form: it is shown at once. */
   readonly employeeSupported?: boolean | undefined;
   readonly openBrowser: (url: string) => unknown;
   readonly timers?: Timers;

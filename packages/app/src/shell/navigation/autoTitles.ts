@@ -44,7 +44,8 @@ export function startAutoTitles(context: ShellContext): () => void {
     const key = JSON.stringify(candidate);
     if (waiting?.key === key) return;
     waiting?.stop();
-    // It stays when the wait is over: what failed is tried again when the conversation is selected again.
+    // `waiting` stays set after the wait: a name that couldn't be given is tried again only when the conversation is
+    // selected anew.
     waiting = candidate && { key, stop: timers.after(AUTO_TITLE_DELAY_MS, () => void rename(key, candidate)) };
   };
 

@@ -225,7 +225,7 @@ test("in a workspace without conversations the first one that begins opens nothi
   expect(start.isStillThere()).toBe(true);
 });
 
-test("a conversation that was created late takes nobody away, and is there for who comes back", async () => {
+test("a conversation that was created late doesn't move the user, and is there when he comes back", async () => {
   const ways = {
     "the tab on show": ({ mounted }: TestWindow) => mounted.tabs.selectProject("/a"),
     "another conversation": ({ mounted }: TestWindow) => mounted.navigation.navigateToSession("/a", "ses_a1"),
@@ -282,7 +282,7 @@ test("a session that is gone from the engine is let go, one that is only missing
   expect(window.shown.session).toBe("ses_a2");
 });
 
-test("who was writing in a conversation that is gone writes on in a new one", async () => {
+test("the draft of a conversation that is gone moves to a new one", async () => {
   const window = testWindow({ hash: "#/p/%2Fa/t/ses_a1", storage: LISTED, sessions: SESSIONS });
   await window.settle();
   writeComposerDraft("/a", "ses_a1", "half a thought");

@@ -32,7 +32,7 @@ interface QuickForkOptions {
   /** The last turn of the copy; else it is whole. */
   readonly messageID?: string;
   readonly showError?: QuickForkParts["showError"];
-  /** What the alert says when nobody knows why it failed. */
+  /** What the alert says when the reason isn't known. */
   readonly unexplained?: MessageKey;
 }
 
@@ -50,7 +50,7 @@ export function createQuickFork(
   const { page, runtime, storage } = context;
   const { transport, api, actions, store } = runtime;
 
-  /** Nothing: the user has gone elsewhere meanwhile. */
+  /** Returns nothing if the user has gone elsewhere meanwhile. */
   const createFork = async (
     directory: string,
     sessionID: string,
@@ -91,7 +91,7 @@ export function createQuickFork(
     markSessionActivity(directory, fork.id);
   };
 
-  /** False when the user has gone elsewhere: the copy waits in the list. */
+  /** Returns false if the user has gone elsewhere: the copy then waits in the list. */
   const show = async (
     directory: string,
     forkID: string,

@@ -11,7 +11,10 @@ export interface RouteWindow {
   removeEventListener(type: "hashchange" | "popstate", listener: () => void): void;
 }
 
-/** With this the host brings a page back that has failed: its last conversation may be what it can't bear. */
+/**
+ * The host adds this when it loads a page again that has crashed. The last conversation isn't opened then, since it may
+ * be the cause.
+ */
 const RECOVERED = "?recovered";
 
 /**
@@ -29,7 +32,10 @@ export function startRouteSync(context: ShellContext, navigation: SessionNavigat
     return buildHashRoute(view, directory, selectedSessionID ?? undefined);
   };
 
-  /** Kept in the history, the place of a conversation that is gone would stop every step back. */
+  /**
+   * Whether a route leads to a conversation that is gone. It is replaced: kept in the history, it would stop every step
+   * back.
+   */
   const leadsNowhere = (hash: string) => {
     const { dir, session } = parseHashRoute(hash);
     return dir === directory && session !== undefined && !findListedSession(context, session);
@@ -50,7 +56,7 @@ export function startRouteSync(context: ShellContext, navigation: SessionNavigat
     memory.writtenView = view;
   };
 
-  /** Whatever shell is on show afterwards puts its own route in the place of one that led nowhere. */
+  /** Follows a step in the history. Afterwards the shell on show replaces the route if it led nowhere. */
   const follow = async (go: () => Promise<unknown>) => {
     const { hash } = page.location;
     memory.followedRoute = hash;

@@ -76,7 +76,7 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
     const next =
       findListedSession(context, remembered) ??
       sessions.findLast((session) => !session.parentID && !session.time.archived);
-    // Not away from a new conversation for which a draft exists.
+    // The window stays at a new conversation for which there is a draft.
     if (next && !hasComposerDraft(directory, "")) navigation.selectSession(next.id);
     // A conversation that begins later, here or in another window, mustn't take the place of what is written now.
     else page.memory.markSwitch(directory, mode);
@@ -124,7 +124,7 @@ export function startSessionKeeper(context: ShellContext, navigation: SessionNav
     } else if (!check) scheduleCheck(selected, MISSING_SESSION_CHECK_MS);
   };
 
-  // Where the sidebar's own reading has worked, perhaps because the user asked for it, this one need wait no longer.
+  // Once the sidebar has read its list, the engine can answer: then this list is read again without waiting.
   const catalog = getSessionCatalogLoader(runtime);
   let wasListed = catalog.isLoaded(directory);
   const followCatalog = () => {

@@ -16,8 +16,8 @@ export interface SessionNavigation {
   showHomePage(page: string): void;
   selectSession(sessionID: string | null): void;
   /**
-   * Opens a session, in whichever workspace. False when it couldn't be opened, or the user has gone elsewhere. Who
-   * passes a generation has published the navigation, and records the activation of the workspace.
+   * Opens a session, in whichever workspace. False when it couldn't be opened, or the user has gone elsewhere. A caller
+   * that passes a generation has published the navigation itself, and records the activation of the workspace.
    */
   navigateToSession(directory: string, sessionID: string, generation?: number, mode?: WorkspaceMode): Promise<boolean>;
   goHome(): void;
@@ -85,7 +85,7 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
     return true;
   };
 
-  /** What the user asked for last may have been answered by a shell that is gone by now. */
+  /** A newer navigation may have begun in a shell that is gone by now: the shell on show takes it over. */
   const followNewer = (generation: number) => {
     const newer = page.sessionNavigationAfter(generation);
     if (newer && !memory.runningNavigations.has(newer.generation)) page.shell?.follow(newer);
@@ -117,7 +117,7 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
     }
     pendingSelection.completeSwitch(selection.owner, isSwitched);
     if (!isSwitched) {
-      // Who tries again still wants to see this conversation.
+      // When the user tries to open the workspace again, it shows this conversation.
       memory.holdPendingView();
       pendingSelection.completeSwitch(pendingSelection.beginUntracked(target, sessionID), true);
     }
@@ -175,7 +175,7 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
           void navigateToSession(directory, sessionID, publish(directory, sessionID));
           return;
         }
-        // Who has gone to another project finds it when they come back, also if they are on their way already.
+        // The user is in another project, or on the way there: this one shows the new conversation when he comes back.
         memory.clearSwitchMark(directory, mode());
         storeActiveSession(directory, mode(), sessionID, storage);
         selectSession(sessionID);
@@ -214,7 +214,7 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
       const intent = beginIntent();
       memory.markSwitch(target, mode(), intent);
       context.expectedSessionID = undefined;
-      // Another new conversation, also where one is being started already.
+      // Begins one more new conversation, even if one is being started already.
       memory.beginPlace(target);
       if (target !== directory) return moveTo(target, "work", intent);
       selectSession(null);

@@ -52,7 +52,7 @@ export interface ShellContextParts {
 
 /** What the parts of one shell share. */
 export interface ShellContext extends Omit<ShellContextParts, "hash"> {
-  /** Its workspace, but nothing while nobody has made it a workspace. */
+  /** The shell's workspace. Nothing while it is only the folder in which the engine has started. */
   listDirectory(): string | undefined;
   readonly storage: KeyValueStorage;
   readonly timers: Timers;

@@ -16,7 +16,7 @@ export interface ShellMemory {
   /** What the next shell of that workspace is to show. */
   setPendingView(directory: string, view: ShellView, owner?: number): void;
   clearPendingView(owner?: number): void;
-  /** The workspace couldn't be opened. Who tries again still wants to see that view. */
+  /** The workspace couldn't be opened: the view is kept for another try. */
   holdPendingView(): void;
   /** The user is on the way to another place. */
   isLeaving(): boolean;

@@ -101,7 +101,7 @@ export function createWorkspaceTabs(
       const picked = await (bridge?.pickWorkspaceDirectory ?? bridge?.pickDirectory)?.();
       return picked?.trim() || undefined;
     } catch {
-      // A picker that fails is a picker that was closed.
+      // A dialog that fails counts as closed without a choice.
       return undefined;
     }
   };

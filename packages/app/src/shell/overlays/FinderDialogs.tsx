@@ -46,7 +46,7 @@ function ShellPalette({ shell, notifications, onNewSession, onClose }: FinderPro
   );
   const stop = () => {
     sendQueue.pauseSession(directory, sessionID);
-    // The conversation shows that it goes on.
+    // If the turn can't be stopped, the conversation shows that it goes on.
     runtime.actions.stop(directory, sessionID).catch(() => {});
   };
   return (

@@ -10,7 +10,7 @@ interface SessionRename {
   readonly returnFocus: HTMLElement | null;
 }
 
-/** Once opened it stays with its conversation, hidden or not. */
+/** The window for side questions. Once opened, it stays with its conversation, hidden or not. */
 interface SideQuestions {
   readonly sessionID: string;
   readonly visible: boolean;

@@ -68,7 +68,7 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
           updateSettings(undefined, { theme: command.theme });
           return;
         case "pane":
-          // The others have a field that takes the focus.
+          // The other panes have a field, which takes the focus by itself.
           if (command.pane === "diff") workbench.patch({ openedFrom: document.activeElement });
           return workbench.openPane(command.pane);
         case "shortcut":

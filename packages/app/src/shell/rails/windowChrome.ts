@@ -32,7 +32,7 @@ export function writeHomeNavigationOpen(storage: KeyValueStorage | undefined, op
   try {
     storage?.setItem(HOME_NAVIGATION_KEY, String(open));
   } catch {
-    // It then lasts as long as the window.
+    // The choice then lasts as long as the window.
   }
 }
 

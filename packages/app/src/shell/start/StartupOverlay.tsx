@@ -7,11 +7,13 @@ import "./startup.css";
 
 const StartupGateContext = createContext<StartupGate | null>(null);
 
-/** Covers the application with the start-up screen until everybody who needs time is done. It works underneath. */
+/**
+ * Covers the application with the start-up screen as long as a view holds it. The application already works underneath.
+ */
 export function StartupOverlay({ children }: { readonly children: ReactNode }) {
   const [gate] = useState(createStartupGate);
   const shown = useStoreValue(gate);
-  // Effects of children run first: whoever wants to hold the screen has done so.
+  // Effects of children run first: views that need the screen already hold it.
   useLayoutEffect(() => gate.finishInitialCommit(), [gate]);
   return (
     <StartupGateContext value={gate}>
@@ -26,7 +28,7 @@ export function StartupOverlay({ children }: { readonly children: ReactNode }) {
       {shown && (
         <div className="startup-overlay" data-failed={shown.failed ? "" : undefined}>
           <StartupScreen {...shown} />
-          {/* Whoever can't start because of a fault gets its mending here. */}
+          {/* An update may mend the fault that stops the start. */}
           {shown.failed && <UpdateCenter showEntry={false} />}
         </div>
       )}

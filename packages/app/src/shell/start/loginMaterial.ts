@@ -9,7 +9,7 @@ const MATERIAL_TIMEOUT_MS = 5000;
 type MaterialHost = Partial<Pick<OstrelBridge, "getLoginMaterial" | "setLoginMaterial" | "onLoginMaterialChanged">>;
 type MaterialElement = Pick<Element, "setAttribute" | "removeAttribute" | "toggleAttribute">;
 
-/** One stretch of time in which somebody holds the material. */
+/** One stretch of time in which a view holds the material. */
 interface MaterialRecord {
   epoch: string | undefined;
   generation: number;
@@ -38,7 +38,7 @@ export function createLoginMaterialBridge(
 ): LoginMaterialBridge {
   const holders = new Set<symbol>();
   let current: MaterialRecord | undefined;
-  // They outlive the records: a new request must stand above all earlier ones of this document.
+  // Kept outside the records: a new request needs a higher number than all earlier ones of this document.
   let lastEpoch: string | undefined;
   let lastGeneration = 0;
 

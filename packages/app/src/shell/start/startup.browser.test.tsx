@@ -35,7 +35,8 @@ test("a start that failed lets the user update", async () => {
   reveal({ check: true });
   const dialog = page.getByTestId("update-dialog");
   await expect.element(dialog).toHaveAttribute("data-phase", "downloaded");
-  // Nothing lies over it. Impatient presses don't answer what the first one asks.
+  // Nothing lies over the dialog, and the second half of a double click doesn't answer the question that the first has
+  // raised.
   await dialog.getByTestId("update-action").dblClick();
   await expect.element(dialog).toHaveAttribute("data-phase", "confirm");
   await userEvent.click(document.documentElement, { position: { x: 2, y: 2 }, force: true });

@@ -7,7 +7,7 @@ export interface StartupDescriptor {
   readonly onRetry?: (() => void) | undefined;
 }
 
-/** One object for all who only wait, so that they come and go without a redraw. */
+/** One object for all holders that only wait, so that nothing is drawn anew when they come and go. */
 export const STARTUP_CONNECTING: StartupDescriptor = Object.freeze({ failed: false });
 
 export interface StartupGate extends Store<StartupDescriptor | undefined> {
@@ -19,7 +19,7 @@ export interface StartupGate extends Store<StartupDescriptor | undefined> {
   acquire(descriptor: StartupDescriptor, initialOnly?: boolean): () => void;
 }
 
-/** Collects those who hold the start-up screen. Whoever failed first is the one that it shows. */
+/** Collects the views that hold the start-up screen. It shows the failure of the first one that has failed. */
 export function createStartupGate(): StartupGate {
   const holders = new Map<symbol, StartupDescriptor>();
   const shown = createStore<StartupDescriptor | undefined>(STARTUP_CONNECTING);

@@ -26,7 +26,7 @@ const MARKS: Readonly<Partial<Record<SessionLifecycleState | SessionWorkPhase, M
   error: "error",
 };
 
-/** What the conversation on show is doing; an outcome that has been read gives way to what goes on beside it. */
+/** What the conversation on show is doing. Once an outcome has been read, work in the background is shown instead. */
 export function useSessionState(
   directory: string,
   sessionID: string | undefined,

@@ -70,7 +70,7 @@ function CompanionOpener({
       [directory],
     ),
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: both tell that there is more to read
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these change when there is more to read
   const urls = useMemo(
     () => companionUrlsOfSession(readSnapshot(context, sessionID)),
     [context, sessionID, content, outputSize],

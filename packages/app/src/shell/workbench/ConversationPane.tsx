@@ -105,7 +105,7 @@ export function ConversationPane(props: ConversationPaneProps) {
       </Suspense>
     );
   }
-  // Not the start of a new one: what is typed there would be cut off in the middle.
+  // Not the start of a new conversation: it would vanish while the user types there.
   if (isAwaited) return <ThreadViewLoading />;
   if (!sessionID) {
     return (

@@ -25,7 +25,7 @@ export interface WorkbenchAsideProps {
   readonly onResizing: (resizing: boolean) => void;
 }
 
-/** Leads to the chosen tab as soon as the panel beside it is there, unless the user has gone on elsewhere. */
+/** Focuses the chosen tab as soon as the panel is there, unless the user has focused something else meanwhile. */
 function TabFocus({ from, onDone }: { readonly from: Element | null; readonly onDone: () => void }) {
   const place = useRef<HTMLSpanElement>(null);
   useEffect(() => {
@@ -40,7 +40,7 @@ function TabFocus({ from, onDone }: { readonly from: Element | null; readonly on
   return <span ref={place} hidden />;
 }
 
-/** When the column closes under the focus, that goes back to where it came from. */
+/** When the column closes while it has the focus, the focus goes back to where it was before. */
 function useReturnedFocus(isOpen: boolean) {
   /** Nothing while the focus is elsewhere. */
   const cameFrom = useRef<EventTarget | null>(undefined);
@@ -80,7 +80,7 @@ export function WorkbenchAside(props: WorkbenchAsideProps) {
   const returnedFocus = useReturnedFocus(isOpen);
   const [forgetOpener] = useState(() => () => workbench.patch({ openedFrom: undefined }));
 
-  // An expanded preview covers the conversation: the way back is the key that closes things.
+  // An expanded preview covers the conversation. Escape brings the conversation back.
   useEffect(() => {
     if (!previewExpanded) return;
     const onKeyDown = (event: KeyboardEvent) => {

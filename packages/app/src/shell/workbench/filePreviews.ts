@@ -132,7 +132,7 @@ export function createFilePreviews(
   ) => {
     const { absolutePath } = request;
     if (ARCHIVE.test(absolutePath)) {
-      // It can't be shown, but the host can offer what opens it.
+      // An archive can't be shown, but the host can offer programs that open it.
       await showLocalFileContextMenu({ path: absolutePath, sessionID }, isCurrent);
       return;
     }

@@ -183,7 +183,7 @@ export interface CompanionMemory {
   readonly seen: Set<string>;
 }
 
-/** The page to open now. What was there when the conversation was opened isn't news. */
+/** The page to open now. Pages that were there when the conversation was opened don't count. */
 export function nextCompanionUrl(memory: CompanionMemory, urls: readonly string[]): string | undefined {
   let candidate: string | undefined;
   for (const url of urls) {

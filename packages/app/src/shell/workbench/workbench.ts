@@ -48,7 +48,7 @@ export interface WorkbenchState extends WorkbenchRequests {
   readonly previewExpanded: boolean;
   /** The summary of the outputs. Nothing: it is open where it fits. */
   readonly outputOpen?: boolean | undefined;
-  /** There is room for it beside the conversation. */
+  /** There is room for the summary beside the conversation. */
   readonly outputFits: boolean;
   readonly layoutMode: WorkbenchLayoutMode;
   readonly subagentActive: boolean;
@@ -93,7 +93,7 @@ export interface Workbench {
   subagentHandled(requestID: number): void;
   setWidth(width: number, bounds: WidthBounds): void;
   setLayoutMode(mode: WorkbenchLayoutMode): void;
-  /** The user has taken the workbench in hand: nothing opens there by itself any more. */
+  /** The user has used the workbench: nothing opens there by itself any more. */
   reportUserInteraction(owner?: RightPanelOwner): void;
 }
 
@@ -222,7 +222,7 @@ export function createWorkbench(context: ShellContext, navigation: SessionNaviga
       reportUserInteraction();
       const targets = [...(state.getSnapshot().subagentRequest?.targets ?? []), target].slice(-MAX_SUBAGENT_TARGETS);
       patch({ subagentRequest: { id: target.requestID, targets }, isMounted: true });
-      // Of a session that isn't loaded the workbench tells later whether it can be shown.
+      // If the session isn't loaded yet, the workbench opens later, when it knows that the session can be shown.
       if (!isPending) openRight();
     },
     openWorkflow: ({ section = "steps", ...detail }) => ask({ ...newRequest(), kind: "workflow", ...detail, section }),

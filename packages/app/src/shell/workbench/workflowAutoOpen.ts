@@ -22,7 +22,7 @@ export function startWorkflowAutoOpen(
   const ledger = page.workflowAutoOpenLedger;
   let isStopped = false;
 
-  /** Nothing while the list may lack one. */
+  /** Returns nothing while the list of runs may be incomplete. */
   const runningRunID = () => {
     const { sessionID } = workbench.owner();
     const { reliable, runID } = runningWorkflowEntry(workflows.getWorkspaceSnapshot(directory), {

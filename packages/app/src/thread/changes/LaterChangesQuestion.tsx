@@ -18,17 +18,17 @@ export interface LaterChangesQuestionProps {
   readonly files: readonly string[];
   /** What the user was about to do. */
   readonly action: string;
-  /** Where the focus was, and goes again. */
+  /** The button that was pressed. It gets the focus back. */
   readonly opener: RefObject<HTMLElement | null>;
   readonly onConfirm: () => void;
   readonly onCancel: () => void;
 }
 
-/** Going back to an earlier state takes what was written into the files since: that needs the user's word. */
+/** Asks before going back to an earlier state, which also drops what was written into the files since. */
 export function LaterChangesQuestion({ files, action, opener, onConfirm, onCancel }: LaterChangesQuestionProps) {
   const cancelButton = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
-    // The files were read before it asks: what somebody types elsewhere meanwhile is no answer.
+    // It takes a moment to compare the files. If the user is typing elsewhere by now, the focus stays there.
     const { activeElement, body } = document;
     if (activeElement === opener.current || activeElement === body) cancelButton.current?.focus();
   }, [opener]);

@@ -14,7 +14,7 @@ export interface TurnUndo {
   readonly busy: boolean;
   /** Why the last try has failed. */
   readonly error: string | undefined;
-  /** What was written after the turn would be lost with it: that needs the user's word. */
+  /** Present when taking the turn back would also drop what was written later: the user has to agree. */
   readonly question?: Pick<LaterChangesQuestionProps, "files" | "onConfirm" | "onCancel"> | undefined;
   run(): void;
 }

@@ -92,7 +92,7 @@ test("only the latest turn can be taken back from its card", async () => {
   await expect.poll(() => find("turn-change-summary-undo")).toBeNull();
 });
 
-test("a turn isn't taken back from under what was written later without a question", async () => {
+test("before a turn is taken back, the user is asked about what was written later", async () => {
   engine.answer({ post: "/session/ses_1/revert", reply: {} });
   const texts: Record<string, string> = { "a.ts": "agent\n", "b.ts": "agent\nand I\n" };
   engine.answer({

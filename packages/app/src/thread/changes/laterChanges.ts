@@ -8,8 +8,8 @@ import { getRevertMessageID, visibleMessagesAtRevert } from "../models/revertPoi
 const TIMEOUT_MS = 10_000;
 
 /**
- * The files changed from a prompt on that hold something else by now: whoever has gone on writing there loses it when the
- * conversation goes back to that prompt. Only a file whose whole text was recorded can be compared.
+ * The files that were changed from a prompt on and hold something else by now: what somebody has written there since is
+ * lost when the conversation goes back to that prompt. Only a file whose whole text was recorded can be compared.
  */
 export async function findLaterChanges(
   runtime: EngineRuntime,
@@ -26,7 +26,7 @@ export async function findLaterChanges(
   };
   const hasChangedIfKnown = (diff: TurnFileDiff) =>
     hasChanged(diff).catch((error: unknown) => {
-      // A file that the engine can't read holds nothing that could be lost. Without an answer nobody knows.
+      // A file that the engine can't read holds nothing that could be lost. Without an answer it isn't known.
       if (error instanceof EngineError && ["timeout", "unreachable"].includes(error.reason)) throw error;
       return false;
     });
@@ -35,7 +35,7 @@ export async function findLaterChanges(
   return diffs.filter((_, index) => answers[index]).map(({ file }) => file);
 }
 
-/** Of a file that several turns have changed, the last one tells what it should hold. */
+/** Where several turns have changed a file, the last one says what it should hold. */
 function lastDiffsFrom(
   { store }: EngineRuntime,
   directory: string,

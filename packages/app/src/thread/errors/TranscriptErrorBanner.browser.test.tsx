@@ -34,7 +34,7 @@ async function show(props: TranscriptErrorBannerProps): Promise<HTMLElement> {
   return banner;
 }
 
-test("a failure alerts, hides its secrets and keeps the rest for those who ask", async () => {
+test("a failure is an alert, hides its secrets and shows the rest on request", async () => {
   const action = { label: "Retry", onClick: () => {}, testId: "retry" };
   const banner = await show({ message: "No such model: x\ntoken=hunter2", action });
   expect(banner.getAttribute("role")).toBe("alert");
@@ -44,7 +44,7 @@ test("a failure alerts, hides its secrets and keeps the rest for those who ask",
   await expect.poll(() => banner.querySelector("pre")?.textContent).toBe("No such model: x\ntoken=[REDACTED]");
 });
 
-test("an error that came without a word is told in the language of the page", async () => {
+test("an error without a text is shown in the language of the page", async () => {
   const banner = await show({ message: MISSING_ERROR_DETAIL, publicError: { action: "retry" } });
   expect(banner.querySelector("b")?.textContent).toMatch(/^This reply did not complete/);
   expect(find("error-details")).toBeNull();

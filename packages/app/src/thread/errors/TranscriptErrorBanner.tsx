@@ -41,7 +41,7 @@ export interface TranscriptErrorBannerProps {
 }
 
 const HEADLINE_MAX_CHARS = 300;
-/** Its row may leave the view and come back: that makes no news of it. */
+/** An error is announced only if it is newer than this: its row may leave the page and come back later. */
 const NEWS_MS = 10_000;
 
 /** Says what went wrong, what to do about it, and on request everything else. */

@@ -7,7 +7,7 @@ export interface BackgroundTurns {
   readonly state?: BackgroundState;
 }
 
-/** When the conversation came on show: what failed before is no news. */
+/** When the conversation was opened: errors from before aren't announced. */
 export const ShownSinceContext = createContext(0);
 
 /** The conversation view says here what its background tasks do, so that errors can tell it. */

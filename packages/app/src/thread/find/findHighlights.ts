@@ -112,7 +112,7 @@ export function keepFindHighlights(
 ): () => void {
   const draw = () => {
     markMatches(root, query, matches, currentIndex);
-    // Only of a whole text it is certain which match is which.
+    // Only when the whole text has been drawn it is certain which match is the current one.
     if (!place.isShown) place.isShown = showCurrentMatch(root) && !root.querySelector(BUSY_TEXT);
     observer.takeRecords();
   };

@@ -86,7 +86,7 @@ function plainText(html: string): string {
   return new DOMParser().parseFromString(html, "text/html").body.textContent ?? "";
 }
 
-/** For `useMemo`: rows with the same texts give the same one. */
+/** A key for `useMemo`: rows with the same texts give the same one. */
 export function findRowsFingerprint(rows: readonly FindRow[]): string {
   return rows.map(({ id, role, text }) => `${id.length}:${id}:${role}:${text.length}:${text}`).join("\u0001");
 }

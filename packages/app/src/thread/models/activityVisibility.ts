@@ -17,7 +17,7 @@ import {
 } from "./toolFamilies";
 import { bashExitCode, describeToolInterruption, resolveToolStatus } from "./toolStatus";
 
-/** Which activity is told, which folds away, and why a call failed. */
+/** How the conversation shows an item of the agent's work. */
 export type ActivityVisibility =
   | "hidden"
   /** The turn's own words. */
@@ -108,7 +108,7 @@ function joinLines(...lines: readonly (string | undefined)[]): string {
   const text = lines.filter((line) => line !== undefined).join("\n");
   if (text.length <= FAILURE_HEAD_CHARS + FAILURE_TAIL_CHARS) return redactSecretText(text);
   const end = text.slice(-FAILURE_TAIL_CHARS);
-  // Of a line that is cut, the beginning may have told that it holds a secret.
+  // The beginning of a line may say that it holds a secret: so a line that is cut is left out.
   const tail = end.includes("\n") ? redactSecretText(end.slice(end.indexOf("\n") + 1)) : "";
   return `${redactedHead(text, FAILURE_HEAD_CHARS)}\n… ${translate("toolOutput.truncated")}\n${tail}`;
 }
@@ -120,7 +120,7 @@ function describeReportedFailure(part: ToolPart): string {
     failureMessageText(metadata["error"]) ??
     failureMessageText(metadata["reason"]);
   if (reported !== undefined) return reported;
-  // Also of a call that has failed.
+  // A failed call may have an output, too.
   const outputText = failureMessageText(asPlainRecord(part.state)?.["output"]);
   const code = bashExitCode(part);
   if (!code && outputText === undefined) return translate("conversation.docFailureUnknown");

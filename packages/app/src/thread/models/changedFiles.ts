@@ -38,7 +38,7 @@ export function workspaceFileDiffsOfToolPart(directory: string, part: ToolPart):
   return fileDiff(directory, isNonBlankText(filePath) ? filePath : first.file, first);
 }
 
-/** The same without hunks: cheaper, where the call names its files. */
+/** Like `workspaceFileDiffsOfToolPart`, but without hunks: cheaper, where the call names its files. */
 export function changedFilesOfToolPart(directory: string, part: ToolPart): ChangedFile[] {
   if (!FILE_MUTATION_TOOL_NAMES.has(part.tool)) return [];
   const { input, metadata } = toolFields(part);

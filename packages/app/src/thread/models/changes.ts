@@ -56,7 +56,7 @@ function indexAnswers(messages: readonly MessageInfo[]): Map<string, string[]> {
   return answers;
 }
 
-/** By the answer under which they are shown. The running turn shows only what the engine has noted. */
+/** The changes of each turn, by the answer that shows them. The running turn has only what the engine has noted. */
 export function collectTurnDiffsByAnswer(
   messages: readonly MessageInfo[],
   options: TurnDiffOptions & { readonly activeTurnID?: string | undefined } = {},
@@ -92,7 +92,7 @@ export function diffsForUserTurn(
   return message && turnDiffs(sessionID, message, createTurnDiffCollector(messages.slice(index), options));
 }
 
-/** Of the newest turn that tells of any; also when it tells that there are none. */
+/** The changes of the newest turn that reports any, or reports that there are none. */
 export function diffsForLatestTurn(
   sessionID: string,
   messages: readonly MessageInfo[],
@@ -292,7 +292,7 @@ function diffListFingerprint(diffs: readonly TurnFileDiff[]): string {
     .join("\u0002");
 }
 
-/** Of all from which the changes of a session's turns are made. */
+/** Changes with anything that the changes of a session's turns are made from. */
 export function turnChangesFingerprint(input: {
   readonly sessionID?: string | undefined;
   readonly turnID?: string | undefined;

@@ -11,7 +11,7 @@ const FLAG = new RegExp(`(?<=[-_])${SECRET}(?<=--[\\w-]*)(?:\\s+|=)(?:${QUOTED}|
 const PAIR = new RegExp(`${NAME}(["']? *: *)(?:${QUOTED}|[^,}\\s]+)`, "gi");
 const HEADER = /\b(authorization) *: *(?:bearer +)?[^"';\n]*/gi;
 
-/** For commands that are told of. One that the user decides about stands there as it will run. */
+/** For commands that are only mentioned. One that the user has to allow is shown as it will run. */
 export function redactCommandSecrets(command: string): string {
   return command
     .replace(/\\(["'])/g, "$1")

@@ -116,7 +116,7 @@ export interface CompactionNotice {
   readonly noticeKey: "compaction.autoNotice" | "compaction.manualNotice";
 }
 
-/** By summary message. */
+/** The notices that stand in place of summaries, by the summary's message id. */
 export function compactionNotices(
   messages: readonly MessageInfo[],
   parts: PartsByMessage,

@@ -70,7 +70,7 @@ const DELIVERY_LINE =
   /sandbox:|下载|生成|导出|保存|创建|输出|产物|generated|export|saved|created|download|output|artifact/i;
 const ADDRESS = /(?:https?|file|ftp|sandbox):\/\/[^\s<>"'`)}\]]*/gi;
 
-/** The same, only in the lines of an answer that speak of results. */
+/** Like `findWorkspacePathsInText`, but only in the lines of an answer that speak of results. */
 export function findDeliverablePathsInAnswer(directory: string, texts: readonly string[]): string[] {
   return findWorkspacePathsInText(directory, texts.flatMap(findDeliveryPathLines));
 }

@@ -42,7 +42,7 @@ export function createDiffCache(options: DiffCacheOptions = {}): DiffCache {
     if (cached && hasSameValues(cached.inputs, inputs)) return copyDiffs(cached.diffs);
     cache.delete(key);
     const diffs = compute();
-    // A copy, so that whoever gets the diffs may change them.
+    // The cache keeps a copy: the caller may change the diffs that it gets.
     cache.set(key, { inputs, diffs: copyDiffs(diffs) });
     return diffs;
   }
@@ -108,6 +108,5 @@ function estimateBytes({ inputs, diffs }: CachedDiffs, key: string): number {
   return bytes;
 }
 
-/** The page's own. */
 const SHARED_DIFF_CACHE = createDiffCache();
 export const { inline: cachedToolPartFileDiffs, hunks: cachedFileDiffHunks } = SHARED_DIFF_CACHE;

@@ -14,7 +14,7 @@ export interface ToolFileDiff {
 }
 
 const CONTEXT_LINES = 3;
-/** A search takes the square of the lines that differ. With more than these, one change stands for all of them. */
+/** The search takes time by the square of the lines that differ. With more than these, one change stands for all. */
 const MAX_SEARCHED_LINES = 400;
 
 /** Marks a last line that has no line break, since it differs from one that has. */

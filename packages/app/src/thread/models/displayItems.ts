@@ -211,7 +211,7 @@ export function separateInBandReasoning(items: readonly ThreadPartItem[]): Threa
   return items.flatMap((item) => {
     if (item.type === "step-finish") return [];
     if (item.type !== "text" && item.type !== "reasoning") return item;
-    // An engine may leave them out.
+    // An engine may leave out text or id.
     if (typeof item.part.text !== "string" || typeof item.part.id !== "string") return [];
     if (item.type === "reasoning") return item.part.text.trim() === "" ? [] : item;
     return splitTextItem(item);

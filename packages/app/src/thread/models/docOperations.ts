@@ -119,7 +119,7 @@ const ACTION_KEYS = {
   "waiting-approval": "conversation.docActionApproval",
 } as const satisfies Record<DocOperationStatus, MessageKey>;
 
-/** Once the turn has ended. */
+/** Sums up the calls of a turn that has ended. */
 export function summarizeDocOperations(
   operations: readonly DocToolOperation[],
 ): { readonly label: string; readonly tone: "success" | "warning" } | undefined {

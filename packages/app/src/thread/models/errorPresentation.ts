@@ -15,7 +15,7 @@ export interface ErrorPresentation {
   readonly truncated?: boolean;
 }
 
-/** Stored for an error that came without a word, whatever the language. */
+/** Stored in place of a missing error text, whatever the language of the page. */
 export const MISSING_ERROR_DETAIL = chineseText("shell.errorMissingDetail");
 const SUMMARY_MAX_CHARS = 300;
 /** Far more than anybody reads, and little enough to redact at once. */
@@ -37,7 +37,7 @@ export function redactErrorText(message: string): string {
   return redactedHead(message, ERROR_MAX_CHARS);
 }
 
-/** In the language of the page, also when it came without a word. */
+/** An error's text without secrets. In place of a missing one, a text in the language of the page. */
 export function shownErrorText(message: string): string {
   return message === MISSING_ERROR_DETAIL ? translate("shell.errorMissingDetail") : redactErrorText(message);
 }

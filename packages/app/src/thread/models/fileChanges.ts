@@ -27,19 +27,19 @@ export function cleanCount(value: number | undefined): number {
   return value !== undefined && value > 0 && Number.isFinite(value) ? Math.trunc(value) : 0;
 }
 
-/** From records of the agent's work, which spell the same path in several ways. */
+/** Sums up records of the agent's work, which spell the same path in several ways. */
 export function summarizeFileChanges(changes: readonly FileChangeEntry[], directory?: string): FileChangeSummary {
   return sumFileChanges(
     changes.map((change) => ({ ...change, path: normalizeChangedFilePath(change.path, directory) })),
   );
 }
 
-/** From the list of git. Blanks and backslashes there are part of a name: "a" and " a" are two files. */
+/** Sums up git's list. Blanks and backslashes there are part of a name: "a" and " a" are two files. */
 export function summarizeFileStatus(entries: readonly FileStatusEntry[]): FileChangeSummary {
   return sumFileChanges(entries.map(fileStatusToChange));
 }
 
-/** The same for paths that are spelled alike already. */
+/** Sums up changes whose paths are spelled alike already. */
 export function sumFileChanges(changes: readonly FileChangeEntry[]): FileChangeSummary {
   const files = mergeChanges(changes);
   let additions = 0;

@@ -12,7 +12,7 @@ export function markdownText(source: string): string {
   return readMarkdownBlocks(source).map(textOfToken).filter(Boolean).join("\n");
 }
 
-/** The same for one line, which may speak of tags. */
+/** The words of one line without its marks. What looks like HTML stays, since the line may speak of tags. */
 export function markdownLineText(source: string): string {
   return markdown.Lexer.lexInline(source, markdown.defaults)
     .map((token) => (token.type === "html" ? token.raw : textOfToken(token)))

@@ -19,7 +19,7 @@ export function memoryToolAction(tool: string): MemoryToolAction | undefined {
   return MEMORY_TOOL_NAMES.has(name) || MEMORIES_READ_TOOL_NAMES.has(name) ? "recall" : undefined;
 }
 
-/** For a card in that status; nothing for other tools. */
+/** What a memory tool's card says in that status; nothing for other tools. */
 export function memoryToolActivityLabel(part: ToolPart, status: string): string | undefined {
   const action = memoryToolAction(part.tool);
   if (!action) return undefined;

@@ -1,7 +1,7 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import type { PartsByMessage } from "./records";
 
-/** What happens in a conversation mostly happens to its latest messages. */
+/** So many of the latest messages are read each time: it is mostly these that change. */
 const LATEST_MESSAGES = 50;
 
 export interface MessageReader<T> {

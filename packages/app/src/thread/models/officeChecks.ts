@@ -127,7 +127,7 @@ export function isFailedArtifactCheck(metadata: unknown): boolean {
 
 // Checks
 
-/** Of the whole session, in the order of its messages, each once. */
+/** The checks of a whole session, in the order of its messages, each once. */
 export function collectOfficeArtifactChecks(input: {
   readonly sessionID: string;
   readonly messages: readonly MessageInfo[];

@@ -59,7 +59,7 @@ export function isVisibleContentPart(part: MessagePart): boolean {
   return part.type === "text" ? isVisibleTextPart(part) : part.type !== "reasoning";
 }
 
-/** A file, or words of somebody. */
+/** A file, or a visible text that isn't blank. */
 export function saysSomething(part: MessagePart): boolean {
   return part.type === "file" || (isVisibleTextPart(part) && part.text.trim() !== "");
 }

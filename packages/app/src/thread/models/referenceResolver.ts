@@ -126,7 +126,7 @@ async function resolveName(request: ReferenceResolutionRequest): Promise<Referen
   return searchByName(lookup, relative, direct);
 }
 
-/** A file may be called "a%20b.md" itself. Where the decoded name leads out of the workspace, nobody asks for this one. */
+/** A file may be called "a%20b.md" itself. Only tried if the decoded name lies inside the workspace, too. */
 async function probeAsWritten(request: ReferenceResolutionRequest): Promise<ReferenceResolution | undefined> {
   const { directory, rawTarget, documentPath } = request;
   // The links of a file are always encoded.

@@ -159,7 +159,7 @@ export function isFileLikeReference(text: string): boolean {
   return isFileLikeReferenceIn(undefined, text);
 }
 
-/** The same where the workspace is known. */
+/** Like `isFileLikeReference`, where the workspace is known. */
 export function isFileLikeReferenceIn(directory: string | undefined, text: string): boolean {
   const reference = parseFileReference(text, directory);
   return reference !== undefined && isFileLike(reference);
@@ -173,7 +173,7 @@ function isFileLike({ path }: FileReference): boolean {
 
 // In a workspace
 
-/** Where the reference leads, when that lies inside the workspace. Whether a file is there, nobody has looked. */
+/** Where the reference leads, when that lies inside the workspace. It isn't checked whether a file is there. */
 export function resolveFileReferenceInWorkspace(directory: string, text: string): AbsoluteFileReference | undefined {
   const reference = parseFileReference(text, directory);
   if (!reference) return undefined;

@@ -10,7 +10,7 @@ export function getRevertMessageID(session: Pick<SessionInfo, "revert"> | undefi
 
 type OrderedMessage = Parameters<typeof orderMessagesByCreated>[0][number];
 
-/** In order, up to and with that message; all when it isn't there. */
+/** The messages in order, up to and with that one; all when it isn't there. */
 export function messagesThroughRevertPoint<T extends OrderedMessage>(
   messages: readonly T[],
   revertMessageID?: string,
@@ -20,7 +20,7 @@ export function messagesThroughRevertPoint<T extends OrderedMessage>(
   return last === -1 || last === ordered.length - 1 ? ordered : ordered.slice(0, last + 1);
 }
 
-/** Without the last message when the user has taken it back into the composer. */
+/** The messages on show: without the last one when the user has taken it back into the composer. */
 export function visibleMessagesAtRevert<T extends OrderedMessage>(
   messages: readonly T[],
   revertMessageID?: string,

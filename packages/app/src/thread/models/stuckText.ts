@@ -7,13 +7,13 @@ import { Marked, Tokenizer, type Tokens } from "marked";
  * So are signs that mean themselves: in "3~5" and 20*30, and notes at the foot of a text.
  */
 
-/** So many quotes and lists that begin in one line. A rule (`- - -`) in one of them is none. */
+/** A line in which 13 quotes or lists begin, one inside the other. A rule (`- - -`) isn't a list. */
 const STUCK_LINE = /^(?:[ \t]*(?:>|(?!([*-])(?:[ \t]*\1)*[ \t]*(?:\n|$))(?:[*+-]|\d{1,9}[.)])[ \t])){13}/;
 const MAX_BLOCK_DEPTH = 12;
 const MAX_MARK_DEPTH = 50;
-/** This takes some tenths of a second. */
+/** To search so much takes some tenths of a second. */
 const MAX_SEARCHED_CHARS = 5_000_000;
-/** Others, as in `2 * 3`, look for no partner. */
+/** Marks that can open emphasis. Others, as in `2 * 3`, look for no partner. */
 const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 
 /** Where asterisks multiply */
@@ -30,7 +30,7 @@ const TIMES = [
 /** These begin no emphasis, nor do those of 2**10, nor those that hide something: 138****8000, 张*，李**。 */
 const OPENS_NOTHING = /×|(?<=\d\*{0,20})\*+(?=\d)|\*+(?=[，。、；：！？）])/y;
 
-/** Nobody slants that from the middle of a word to the middle of another: 李*明、王*芳, 单价*数量=金额；金额*税率. */
+/** Emphasis doesn't run from the middle of a word to the middle of another: 李*明、王*芳, 单价*数量=金额；金额*税率. */
 const SPANS_CLAUSES = /[，。、；：]|[=+]\p{sc=Han}/u;
 const LETTER = /^[\p{L}\p{N}]/u;
 
@@ -45,7 +45,7 @@ interface Reading {
   isStuck: boolean;
 }
 
-/** What reads Markdown anywhere in the pages begins with this. */
+/** Everything in the pages that reads Markdown is made with this. */
 export function createMarkdownReader(tokenizer: Tokenizer = new StuckTextTokenizer()): Marked {
   const emStrongMask = (text: string) =>
     TIMES.reduce((masked, times) => masked.replace(times, (found) => found.replaceAll("*", "×")), text);

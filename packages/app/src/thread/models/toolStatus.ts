@@ -59,7 +59,7 @@ function hasFailed(tool: string, part: ToolPart, { status, metadata }: ToolField
   );
 }
 
-/** Of a tool item, whose view knows the engine's word. */
+/** The status to show for a tool item, whose view knows the engine's word. */
 export function effectiveToolStatus(item: {
   readonly part: ToolPart;
   readonly view: { readonly kind: string; readonly status?: string };
@@ -69,7 +69,7 @@ export function effectiveToolStatus(item: {
 
 // Exit codes
 
-/** Of a command that ran in the foreground and has ended. */
+/** The exit code of a command that ran in the foreground and has ended. */
 export function bashExitCode(part: ToolPart): number | undefined {
   return commandExitCode(part.tool, toolFields(part));
 }

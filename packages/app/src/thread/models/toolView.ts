@@ -206,7 +206,7 @@ function readLinesLabel(output: string): string | undefined {
 
 // Input
 
-/** A call's input without its secrets. Whatever it holds twice stands there once. */
+/** A call's input without its secrets. An object that it holds twice is shown once. */
 export function redactToolInput(value: unknown): unknown {
   const seen = new Set<object>();
   const redact = (each: unknown): unknown => {

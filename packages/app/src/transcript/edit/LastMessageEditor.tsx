@@ -53,7 +53,7 @@ export interface LastMessageEditorProps {
   readonly snapshot: EditSnapshot;
   readonly onClose: () => void;
   readonly onError: (text: string) => void;
-  /** Tells what is left to say when the message is gone. */
+  /** Shows a notice in the conversation: the message itself is gone by then. */
   readonly onNotice: (text: string) => void;
 }
 
@@ -107,7 +107,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
     }
     runs.current = false;
     setSubmitting(false);
-    // Shows what the engine has now.
+    // Even a failed attempt may have changed the session.
     runtime.actions.hydrateSession(directory, sessionID).catch(() => {});
   };
   const handleKey = (event: KeyboardEvent) => {
@@ -122,7 +122,7 @@ export function LastMessageEditor({ place, snapshot, onClose, onError, onNotice 
   return (
     <div className="last-message-editor" data-testid="last-message-editor">
       <textarea
-        // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
+        // biome-ignore lint/a11y/noAutofocus: the user has just opened the editor
         autoFocus={changed === ""}
         ref={field}
         rows={1}

@@ -14,7 +14,7 @@ export interface RevertButtonProps {
   readonly place: PromptPlace;
   /** The text to show below the prompt; empty once it is out of date. */
   readonly onError: (text: string) => void;
-  /** Tells what is left to say when the prompt is gone. */
+  /** Shows a notice in the conversation: the prompt itself is gone by then. */
   readonly onNotice: (text: string) => void;
 }
 
@@ -29,7 +29,7 @@ export function RevertButton({ place, onError, onNotice }: RevertButtonProps) {
   const ask = async () => {
     setAsking(true);
     setLaterChanges(undefined);
-    // The question warns of every change; where the files can't be read, it only names none.
+    // The question warns of changed code in any case. Without this list it just names no files.
     setLaterChanges(await findLaterChanges(runtime, directory, sessionID, messageID).catch(() => []));
   };
   const revert = async () => {

@@ -12,7 +12,10 @@ import { joinTextParts, orderMessagesByCreated } from "../../thread/models/displ
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
 import { sendPageEvent } from "../../util/pageEvents";
 
-/** The last prompt can be changed and sent again: taken out of the engine's queue, or by going back to before it. */
+/**
+ * How the last prompt is replaced: "retract" takes it out of the engine's queue, "revert" takes the conversation back
+ * to before it.
+ */
 export type LastMessageEditMode = "revert" | "retract";
 
 export interface LastMessageFacts {
@@ -23,7 +26,7 @@ export interface LastMessageFacts {
   readonly status: string;
   /** The session is loaded, and the engine in reach. */
   readonly ready: boolean;
-  /** Something else waits, or must not be disturbed. */
+  /** A question, a queued message, a running goal or a lost connection stands in the way. */
   readonly blocked: boolean;
 }
 
@@ -40,7 +43,7 @@ export function lastMessageEditMode(facts: LastMessageFacts): LastMessageEditMod
   return find(messages) ? "retract" : undefined;
 }
 
-/** A file that the words have named goes when they no longer name it. */
+/** Leaves out the files that the old text mentioned and the new one doesn't. */
 export function withMeantFiles({ parts }: Pick<EditSnapshot, "parts">, draft: HistoricalDraft): HistoricalDraft {
   const names = draft.attachments.map(({ name }) => name);
   const named = mentionedPaths(joinTextParts(parts), names);
@@ -74,9 +77,9 @@ export function buildEditedRequest(message: MessageInfo, draft: HistoricalDraft)
 
 export interface SaveDraftAndMutateOptions {
   readonly draft: HistoricalDraft;
-  /** Throws when the message isn't as it was. */
+  /** Throws when the message has changed since the editor was opened. */
   readonly validate: () => void;
-  /** Takes the message back. */
+  /** Takes the message out of the conversation. */
   readonly mutate: () => Promise<void>;
   /** False when nothing may be sent now. */
   readonly enqueue: () => boolean;
@@ -110,7 +113,8 @@ export function saveDraftAndMutate(options: SaveDraftAndMutateOptions): Promise<
     } catch {
       return "retained";
     }
-    // The queue keeps the text from here on, and waits for nothing but the lock.
+    // The queue keeps the text from here on. Nothing waits for the removal: the queue may send as soon as the lock is
+    // free.
     void discard();
     return "queued";
   });
@@ -128,7 +132,7 @@ export function isSameMessage(
   parts: PartsByMessage,
 ): boolean {
   const { id, summary } = snapshot.message;
-  // Once a turn is over, the engine adds to its message what has changed.
+  // The summary isn't compared: the engine adds it when the turn ends.
   const message = { ...messages.find((message) => message.id === id), summary };
   return JSON.stringify({ message, parts: partsOf(parts, id) }) === JSON.stringify(snapshot);
 }

@@ -15,7 +15,9 @@ import { canSendTo, readEditMode } from "./useEditMode";
 
 const UNCONFIRMED = "未能确认编辑结果，修改内容已保留，请勿重复发送";
 
-/** The message that is being replaced: its conversation is taken back to it for a moment only. */
+/**
+ * The message that is being replaced. The conversation is reverted only for a moment: no banner offers to undo that.
+ */
 export const replacedMessageID = createStore<string | undefined>(undefined);
 
 export interface ResendResult {
@@ -43,7 +45,7 @@ export async function resendPrompt(
     if (!isUnchanged || !readEditMode(place)) throw new Error("消息状态已变化，请关闭编辑并重新确认");
     if (workObstacle(runtime, directory)) throw new Error("模型列表尚未就绪，未修改会话");
     const resolved = reconcileRequestModel(request, instance.providers);
-    // It is the same request when the model can still be used as it was.
+    // `reconcileRequestModel` returns the same object if the model can still be used as it was.
     if (resolved !== request) throw new Error("原模型或推理设置不可用，未修改会话");
     assertParentModelUnchanged(request, resolved);
   };
@@ -59,7 +61,7 @@ export async function resendPrompt(
       return;
     }
     const revert = async () => {
-      // What another window has sent while the engine was busy would be taken back as well.
+      // Checked before each attempt: a prompt that another window has sent meanwhile would be reverted as well.
       if (!readEditMode(place)) throw new PromptRetractError("not_found");
       await actions.revertToMessage(directory, sessionID, messageID);
     };

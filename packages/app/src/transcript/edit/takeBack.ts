@@ -50,7 +50,7 @@ const BUSY_RETRY_DELAY_MS = 1500;
 
 const isBusy = (error: unknown) => error instanceof EngineError && error.status === 409;
 
-/** While the engine still works it refuses to change the past: a moment later it may not. */
+/** Tries again for some seconds: a busy engine refuses to revert. */
 export async function retryWhileBusy(run: () => Promise<void>, isDone: () => boolean): Promise<void> {
   for (let retry = 0; ; retry += 1) {
     try {
@@ -77,7 +77,10 @@ export function isPromptLocked({ runtime, directory, sessionID, messageID }: Pro
   );
 }
 
-/** Their results would come up again without the prompt. Returns what to tell when that can't be prevented. */
+/**
+ * Marks the turn's background tasks as shown: else their results would appear in a conversation without the prompt.
+ * Returns the notice to show if that can't be stored.
+ */
 export function hideTasksOfTurn(place: PromptPlace): MessageKey | undefined {
   const { runtime, directory, sessionID, messageID, childTasks } = place;
   const instance = runtime.store.get().instances[directory];
@@ -88,7 +91,7 @@ export function hideTasksOfTurn(place: PromptPlace): MessageKey | undefined {
   return isHidden ? undefined : "taskNavigation.withdrawalNotSaved";
 }
 
-/** Returns what to tell besides. */
+/** Returns the notice to show, if there is one. */
 export async function revertToPrompt(place: PromptPlace): Promise<MessageKey | undefined> {
   const { runtime, directory, sessionID, messageID } = place;
   const parts = runtime.store.get().instances[directory]?.parts ?? {};
@@ -100,14 +103,15 @@ export async function revertToPrompt(place: PromptPlace): Promise<MessageKey | u
     await runtime.actions.revertToMessage(directory, sessionID, messageID);
   };
   const revert = async () => {
-    // Before the engine tells: the prompt must not show for a moment when its text is in the composer already.
+    // Before the engine's event: else the prompt would be visible for a moment, with its text already in the composer.
     writeRetractedMessageID(directory, sessionID, messageID);
-    // What waits was written for a conversation that is gone then, and would end it for good: the user decides.
+    // Queued messages were written for the conversation as it was, and sending one makes the revert final. So the queue
+    // stays paused until the user decides.
     const resume = sendQueue.pauseForOperation(directory, sessionID);
     try {
       await retryWhileBusy(attempt, () => revertPointOf(place) === messageID);
     } catch (error) {
-      // Without an answer the conversation may be gone all the same.
+      // If the engine didn't answer, it may have reverted all the same: then the queue stays paused.
       if (!(error instanceof EngineError) || error.reason === "refused") resume();
       writeRetractedMessageID(directory, sessionID, previous ?? "");
       throw error;
@@ -143,13 +147,13 @@ export async function undoRevert(place: SessionPlace): Promise<MessageKey | unde
 
 async function draftOf({ runtime, directory, sessionID }: SessionPlace, messageID: string) {
   const read = () => runtime.store.get().instances[directory];
-  // The page may have begun a moment ago.
+  // A page that has just started may not have loaded the messages.
   if (!read()?.hydrated[sessionID]) await runtime.actions.hydrateSession(directory, sessionID).catch(() => {});
   const parts = read()?.parts ?? {};
   try {
     return buildHistoricalDraft(directory, sessionID, messageID, partsOf(parts, messageID));
   } catch {
-    // It can't have been put into the composer.
+    // Such a prompt can't have been put into the composer either.
     return undefined;
   }
 }

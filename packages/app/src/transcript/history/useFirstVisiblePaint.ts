@@ -41,7 +41,7 @@ export function useFirstVisiblePaint(
   return hydrated && isPainted;
 }
 
-/** A row, or what follows the last one, when that alone fills the view. */
+/** Whether a row is in view, or what follows the last row, if that alone fills the view. */
 function isInSight(container: HTMLElement): boolean {
   const viewport = container.getBoundingClientRect();
   if (viewport.height <= 0) return false;

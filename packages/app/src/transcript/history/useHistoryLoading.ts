@@ -10,13 +10,13 @@ import type { TranscriptRow } from "../timeline/rows";
 const HYDRATE_RETRY_DELAYS_MS = [3000, 6000];
 const FINAL_STATUSES: ReadonlySet<number | undefined> = new Set([401, 403, 404, 405, 501]);
 
-/** Trying again by itself may help. */
+/** Whether the page tries again without being asked. */
 function isRetryableHydrateError(error: unknown): boolean {
   if (error instanceof EngineError) return error.reason !== "timeout" && !FINAL_STATUSES.has(error.status);
   return !(error instanceof Error && error.name === "AbortError");
 }
 
-// The state of the store tells what became of it.
+// For failed requests: the store keeps their errors, and the view shows them.
 const ignored = () => {};
 
 export interface HistoryLoading {
@@ -43,13 +43,13 @@ export function useHistoryLoading(input: {
     actions.selectSessionHistory(directory, sessionID);
   }, [actions, directory, sessionID, workbench]);
 
-  // A conversation that is still held may have missed something meanwhile.
+  // Messages that the store has kept since the last visit may be out of date.
   const wasHydrated = useRef(hydrated);
   useEffect(() => {
     if (workbench && wasHydrated.current) void actions.hydrateSession(directory, sessionID).catch(ignored);
   }, [actions, directory, sessionID, workbench]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each press of the retry button begins anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each press of the retry button loads again
   useEffect(() => {
     if (hydrated) return;
     let stop: (() => void) | undefined;
@@ -106,7 +106,7 @@ export function useVisibleHistory(input: {
   useEffect(() => {
     if (!hydrated) return;
     const abort = new AbortController();
-    // With nothing held back it still tells which of the loaded records may go.
+    // Called even when nothing is deferred: it also tells the store which loaded records are out of view and may go.
     void actions.hydrateVisibleHistory(directory, sessionID, messageIDs, abort.signal).catch(ignored);
     return () => abort.abort();
   }, [actions, directory, sessionID, hydrated, messageIDs]);

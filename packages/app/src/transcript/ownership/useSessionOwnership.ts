@@ -32,14 +32,14 @@ export function useSessionOwnership(
     const key = directorySessionKey(directory, sessionID);
     const follow = () => {
       const { phase, value } = own.getSnapshot();
-      // While it asks, the last answer stands: the composer must not come and go.
+      // The last answer holds until the next one: the composer must not disappear for a moment.
       if (phase === "checking") return;
       setReadOnly(phase === "error" || (phase === "ready" && value?.owned !== true));
       if (phase !== "ready" || !value) return;
       const { owned, available, epoch } = value;
       const known = views.get(key);
       const isBack = known?.isForeign === true && (owned || available);
-      // Another process may have gone on with it meanwhile.
+      // Another process may have added messages meanwhile.
       if (isBack || (owned && known !== undefined && known.epoch !== epoch)) {
         runtime.actions.hydrateSession(directory, sessionID).catch(() => {});
       }

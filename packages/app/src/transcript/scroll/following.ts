@@ -52,7 +52,7 @@ export interface ScrollFacts {
 }
 
 export interface ScrollView {
-  /** The view follows what comes. */
+  /** The view stays at the end while the conversation grows. */
   readonly pinned: boolean;
   /** Rises when other rows are to be drawn, or the room of those outside the document has changed. */
   readonly layout: number;
@@ -72,9 +72,9 @@ export interface ScrollerOptions {
 
 export type TranscriptScroller = ReturnType<typeof createTranscriptScroller>;
 
-/** What keeps the view from simply following or holding still. */
+/** What the view is busy with. Without a step it follows the end or holds the reader's place. */
 type Step =
-  /** The conversation has no place yet. */
+  /** The view hasn't got its first scroll position yet. */
   | {
       readonly kind: "placing";
       readonly restore?: RememberedAnchor | undefined;
@@ -87,11 +87,11 @@ type Step =
   | { readonly kind: "toggling"; readonly anchor: ToggleAnchor | undefined; readonly stop: () => void };
 
 type Selecting =
-  /** The mouse is down on the words: none of them may move away before the first letter is selected. */
+  /** The mouse is down on text: nothing may move before the first letter is selected. */
   | "pressing"
-  /** He has left the end only to select words there. */
+  /** The view has stopped following only because the reader selects text at the end. */
   | "holding"
-  /** Since he selected words he has scrolled: where that leads counts more. */
+  /** The reader has scrolled since he selected text: his scrolling decides whether the view follows. */
   | "leaving";
 
 /**
@@ -117,7 +117,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
   let hasUserScrolled = false;
   /** The scroll bar is being dragged: its end is the end, even if rows measured on the way move the view up. */
   let holdsScrollBar = false;
-  /** Where the view has last been put, or was found: elsewhere the reader has scrolled since. */
+  /** `scrollTop` as last set or seen. If it differs, the reader has scrolled. */
   let lastTop = 0;
   let wasRunning = false;
   /** Until the newest row says more, the view stays where a disclosure was opened at the end. */
@@ -293,7 +293,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     if (isPressed && selecting !== "holding") selecting = isPressOnWords(event) ? "pressing" : undefined;
     if (!container || direction === undefined) return;
     if (!facts?.hydrated) {
-      // Other presses mean what they hit, such as the button that loads again.
+      // A press on something else, such as the button that loads again, doesn't scroll.
       const isScrolling = event.type !== "pointerdown" || isScrollBarPress(event, container);
       if (isScrolling) step = { kind: "placing", startsAtTop: true };
       return;
@@ -309,14 +309,14 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       // The rest of a long conversation has only an estimated height: the browser would stop before its end.
       jumpToLatest();
     } else if ((direction === "down" || holdsScrollBar) && drawing.reachesEnd && distanceToEnd(container) <= 1) {
-      // It is at the end already: no `scroll` event will follow.
+      // The view is at the end already: no `scroll` event will follow.
       setPinned(true);
     }
   }
 
   function leaveEnd(): void {
     if (container?.scrollTop === 0) loadOlder();
-    // It is at the top already: no `scroll` event will follow.
+    // The view is at the top already: no `scroll` event will follow.
     if (lastTop === 0) return;
     setPinned(false);
     if (!anchor) captureReader();
@@ -387,7 +387,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       return;
     }
     captureReader();
-    // One viewport ahead, so that a quick hand doesn't meet an empty page.
+    // One viewport ahead, so that quick scrolling doesn't show an empty page.
     const edge = Math.max(WINDOW_EDGE_PX, viewport.height);
     if (!drawing.reachesEnd && last.bottom < viewport.bottom + edge) {
       drawing.growNewer();
@@ -429,7 +429,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     step = { kind: "toggling", anchor: isSeen ? captureToggle(container, element) : undefined, stop };
   }
 
-  /** A picture that waits for a press opens like a row. */
+  /** A picture that loads only when it is clicked grows like a disclosure. */
   function holdPicture({ target }: Event): void {
     if (target instanceof HTMLImageElement && !target.hasAttribute("src")) beforeDisclosureToggle(target);
   }
@@ -443,7 +443,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
     else captureReader();
   }
 
-  /** What is under way is over: the reader, or a newer wish, comes first. */
+  /** Ends the current step: the reader's input, or a newer step, takes its place. */
   function endStep(): void {
     if (step?.kind === "toggling") step.stop();
     if (step?.kind === "revealing") step.finish(false);
@@ -484,7 +484,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       height = container.scrollHeight;
       stableFrames = isStable ? stableFrames + 1 : 0;
       if (stableFrames < SETTLE_STABLE_FRAMES && frame < SETTLE_MAX_FRAMES - 1) return;
-      // While the turn runs, the jump goes on as a wish to follow it.
+      // `jump` stays set while the turn runs: the view goes on following it.
       stop();
       if (!facts.running) endJump();
     });
@@ -544,7 +544,8 @@ export function createTranscriptScroller(options: ScrollerOptions) {
         holdToggle();
         break;
       case "following":
-        // A card that waits for the user there must be whole, whatever was opened above it.
+        // What has changed below the rows may be a card that waits for the user: the view scrolls to it, even if a
+        // disclosure was opened above.
         if (facts.running && entries.some(({ target }) => target.matches(TAIL_SELECTOR))) contentAtToggle = undefined;
         follow(facts.running);
         break;
@@ -592,7 +593,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
       element.addEventListener("scroll", onScroll, { passive: true });
       element.addEventListener("click", keepOpened);
       element.addEventListener("click", holdPicture, { capture: true });
-      // Not before the button is up: whoever presses it may select other words, or turn back to where he began.
+      // Only when the button is up: while it is down, the selection may be empty for a moment.
       for (const end of ["mouseup", "keyup"]) document.addEventListener(end, selectionEnd.request);
       for (const end of PRESS_ENDS) document.addEventListener(end, endPress);
       const stopWords = subscribeAfterBeat(followWords);
@@ -621,7 +622,7 @@ export function createTranscriptScroller(options: ScrollerOptions) {
         evaluation.request();
       }
       if (!next.hydrated) return;
-      // A page may hold nothing that can be shown.
+      // A page of history may hold no message that is shown.
       if (drawing.count === 0 && container && container.clientHeight > 0) loadOlder();
       switch (phase()) {
         case "placing":

@@ -1,8 +1,8 @@
-/** At most so far from the end the view follows what comes. */
+/** The view follows new words while it is at most this far from the end. */
 export const FOLLOW_THRESHOLD_PX = 80;
 export const SCROLLED_THRESHOLD_PX = 8;
 const PROGRAMMATIC_TOLERANCE_PX = 1;
-/** Less than this is no movement. */
+/** Shorter distances aren't scrolled. */
 export const SCROLL_EPSILON_PX = 0.5;
 const NEAR_TOP_MIN_PX = 1200;
 const NEAR_TOP_MAX_PX = 4000;

@@ -9,8 +9,8 @@ const CONTROL_SELECTOR = 'button, a, [role="button"], [role="menuitem"], [role="
 const NESTED_SELECTOR = '[data-testid="turn-tool-batch-viewport"]';
 
 /**
- * Tells where an input leads, as far as it shows; nothing when it doesn't scroll the conversation, which stood at
- * `lastTop`.
+ * Returns the way in which an input scrolls the conversation, "unknown" if the input doesn't tell, and nothing if it
+ * doesn't scroll. `lastTop` is the conversation's `scrollTop` before the input.
  */
 export function createScrollIntentReader() {
   let fingerY = 0;
@@ -18,7 +18,8 @@ export function createScrollIntentReader() {
     const moved = event instanceof TouchEvent ? (event.touches[0]?.clientY ?? fingerY) - fingerY : 0;
     fingerY = event instanceof PointerEvent ? event.clientY : fingerY + moved;
     if (event instanceof FocusEvent) {
-      // The browser has brought it into view already. A card that takes a free focus leads nobody anywhere.
+      // The browser has already scrolled to what got the focus. Without a `relatedTarget` nothing had the focus before:
+      // a card took it by itself, and the reader stays where he is.
       const isLedAway = event.relatedTarget !== null && readScrollPosition(container, lastTop).kind === "user";
       return isLedAway ? "up" : undefined;
     }

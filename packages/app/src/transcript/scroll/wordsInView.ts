@@ -4,7 +4,7 @@
  */
 export interface Words {
   readonly text: string;
-  /** How often the row says the same before. */
+  /** How often the same text stands before this place in the row. */
   readonly occurrence: number;
 }
 

@@ -22,7 +22,7 @@ export function placeTimelineErrors(
   };
   const withTurn = (error: SessionErrorEntry): SessionErrorEntry =>
     error.turnID === undefined ? error : { ...error, turnID: ownerOf(error.turnID) };
-  // A later row of the same turn takes the error: its work tells more of it than its words, unless it cut them off.
+  // Of a turn's rows the last one in this order gets the error: the message that it cut off, else the turn's work.
   const rankOf = (row: TranscriptRow) => (row.kind === "activity-turn" ? 1 : row.message.error ? 2 : 0);
   const ordered = rows.toSorted((a, b) => rankOf(a) - rankOf(b));
   return placeSessionErrors({

@@ -72,7 +72,7 @@ export function groupTurnActivity(
     const isCurrent = currentTurn !== undefined && parentID === currentTurn;
     const isActive = isCurrent && parentID === activeTurnID;
     const isBeingWritten = isActive && !message.finish;
-    // The reply has only just begun.
+    // A reply that has only just begun has nothing to show.
     if (isBeingWritten && own.length === 0) continue;
 
     const mayGoOn = !message.finish || message.finish === "tool-calls";

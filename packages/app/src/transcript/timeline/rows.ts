@@ -11,7 +11,7 @@ export interface MessageRowRecord {
   readonly kind: "message";
   readonly id: string;
   readonly message: MessageInfo;
-  /** Those that this row shows. */
+  /** The parts of the message that this row shows. */
   readonly parts: readonly MessagePart[];
   readonly sourceMessageIDs: readonly string[];
 }

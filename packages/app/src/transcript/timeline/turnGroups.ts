@@ -22,7 +22,7 @@ export interface TurnGroup {
   readonly continuationIDs: readonly string[];
   /** Replies that may be answers. */
   readonly candidates: readonly FirstPassMessage[];
-  /** Of its first row of work. */
+  /** The id of its first row of work. */
   readonly activityID?: string | undefined;
 }
 
@@ -82,7 +82,7 @@ export function consolidateTurn(
     if (id !== lastWithNews?.id || id !== facts.liveContentID) return undefined;
     const isBeingWritten = isSimple && !finish && time.completed === undefined;
     const mayStand = isSimple || (!isActive && !isPending);
-    // Words that were cut off stay where they were being read.
+    // A text that was cut off stays in its place as an answer, where the reader has seen it being written.
     return mayStand && (id === facts.finalID || isBeingWritten || error) ? last : undefined;
   }
 

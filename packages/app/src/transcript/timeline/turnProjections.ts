@@ -41,7 +41,7 @@ function parseTodoList(value: unknown): TodoItem[] | undefined {
   const todos: TodoItem[] = [];
   for (const entry of value) {
     const { id, content, status, priority } = asPlainRecord(entry) ?? {};
-    // Whatever a status that isn't known yet may mean, the step isn't done.
+    // A step with an unknown status counts as not done.
     const knownStatus = TODO_STATUSES.find((each) => each === status) ?? "pending";
     if (!isNonBlankText(id) || seen.has(id)) return undefined;
     if (typeof content !== "string" || typeof priority !== "string" || typeof status !== "string") return undefined;
@@ -94,7 +94,7 @@ function isTodoItem(item: ThreadPartItem): item is ToolItem {
   return item.type === "tool" && item.view.kind === "todo" && TODO_WRITE_TOOL_NAMES.has(item.part.tool);
 }
 
-/** While the plan stands above the composer, the calls that wrote it needn't show it too. */
+/** Leaves out the calls that wrote the plan: it is already shown above the composer. Failed ones stay. */
 export function withoutLivePlan(
   items: readonly ThreadPartItem[],
   projection: LiveTodoProjection | undefined,
@@ -239,7 +239,7 @@ export function partIDsOfItem(item: ThreadPartItem): string[] {
   return [item.part.id];
 }
 
-/** They stand together below the row. */
+/** The calls to workflows are shown together below the row. */
 export function withoutWorkflowCalls(
   views: readonly ThreadPartItem[],
   activity: RowWorkflowActivity | undefined,
@@ -253,7 +253,7 @@ export function buildActivityViews(
   parts: PartsByMessage,
   directory: string,
   options: {
-    /** One sentence about a message that shows none of its own. */
+    /** Returns a sentence for a message that has no words of its own. */
     readonly publicNarration?:
       | ((items: readonly ThreadPartItem[], message: MessageInfo) => string | undefined)
       | undefined;

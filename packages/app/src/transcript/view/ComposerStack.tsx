@@ -36,7 +36,7 @@ export interface ComposerStackProps extends Pick<ComposerProps, "sessionID" | "o
   readonly recoveryNotice: PlacedError | undefined;
 }
 
-/** Where the user writes, and above it what the agent is at. Streamed words leave it alone. */
+/** Where the user writes, and above it what the agent is doing. It doesn't render again for streamed words. */
 export const ComposerStack = memo(function ComposerStack(props: ComposerStackProps) {
   const { directory, sessionID, mode, readOnly, isNew, queuedItems, running } = props;
   const connection = useSseState();

@@ -16,7 +16,7 @@ export interface RevertBannerProps {
 /** The conversation was taken back to an earlier message, and can be brought forward again. */
 export function RevertBanner({ directory, sessionID, onNotice }: RevertBannerProps) {
   const runtime = useRuntime();
-  // The banner comes as soon as the engine tells, before the prompt's text is back in the composer.
+  // The banner appears with the engine's event. Its button waits until the prompt's text is in the composer.
   const isBusy = useHistoricalDraftBusy(directory, sessionID);
   const [failure, setFailure] = useState("");
   const undo = async () => {

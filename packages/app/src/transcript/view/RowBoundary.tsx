@@ -33,7 +33,7 @@ function UndrawnRow({ row, surroundings, onChange }: RowBoundaryProps & { readon
   useLocale();
   const revision = useMessageRevisions(directory, sessionID, sourceMessageIDs).join("\n");
   const messages = row.kind === "message" ? [row.message] : row.messages;
-  // Each word that still comes would only fail again.
+  // Not while the message is being written: each new word would only fail again.
   const isGrowing = messages.some(({ role, time }) => role === "assistant" && time.completed === undefined);
   const seen = useRef(revision);
   useEffect(() => {

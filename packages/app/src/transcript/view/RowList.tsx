@@ -80,7 +80,7 @@ export function RowList(props: RowListProps) {
   });
 }
 
-/** The same for a prompt before and after it has its place among the rows. */
+/** React's key of a sent prompt: the same before and after the prompt has its place among the rows. */
 export function pendingKey({ directory, sessionID }: RowSurroundings, { item }: PendingItem): string {
   return `${directory}:${sessionID}:${item.id}`;
 }
@@ -169,7 +169,9 @@ function TurnRow({
   );
 }
 
-/** Silence is shown as waiting: each word of the row is a sign that the agent is at work. */
+/**
+ * Each change of the row counts as a sign of life. Without one for a while, the status says that the agent is waiting.
+ */
 function useSignOfLife(progress: ProgressModel | undefined, revision: string): ProgressModel | undefined {
   return useKeyed([progress, revision], () => progress && { ...progress, signalAt: Date.now() });
 }

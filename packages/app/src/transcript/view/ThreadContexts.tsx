@@ -30,7 +30,7 @@ export interface ThreadContextsProps {
   readonly children: ReactNode;
 }
 
-/** What reaches the views inside rows without being handed down. */
+/** The React contexts for views inside the rows. */
 export function ThreadContexts(props: ThreadContextsProps) {
   const { directory, model, workflowReadOnly, readOnly, scroller, isForkDisabled, verifier, children } = props;
   const { background, rowIDByMessageID, waitingToolReferences } = model;

@@ -4,7 +4,7 @@ import { Toast, ToastPlace } from "../../ui/Toast";
 
 const SHOWN_MS = 8000;
 
-/** Tells what can't stand at a message, since the message is gone. */
+/** A short notice about a message that is gone, so it can't stand at the message itself. */
 export function ThreadToast({ text, onEnd }: { readonly text: string; readonly onEnd: () => void }) {
   const end = useLatest(onEnd);
   useEffect(() => {

@@ -25,7 +25,7 @@ import type { MarkdownProps } from "../../markdown/markdownProps";
 import { updateSettings } from "../../state/settings";
 import { ThreadView, type ThreadViewHandle, type ThreadViewProps } from "./ThreadView";
 
-// The view is about what stands above it.
+// The composer isn't tested here.
 vi.mock("../../composer/Composer", () => ({ Composer: () => <textarea aria-label="composer" /> }));
 
 const UNDRAWABLE = "An answer that nobody can draw";
@@ -99,7 +99,9 @@ function streaming(before: readonly MessageEntry[] = longConversation(60)) {
   return { entries: [...before, question, answer], part, answer, question };
 }
 
-/** A busy browser drops the wheel over a page that it hasn't drawn yet: it turns until the page hears of it. */
+/**
+ * A busy browser may drop a wheel event over a page that it hasn't drawn yet: this turns the wheel until one arrives.
+ */
 async function turnWheel(transcript: HTMLElement, y: number): Promise<void> {
   let isHeard = false;
   transcript.addEventListener("wheel", () => (isHeard = true), { once: true, passive: true });
@@ -185,7 +187,7 @@ test("a finger that pulls down lets go, too", async () => {
     await frame();
   }
   await touch("touchEnd");
-  // The text glides on for a while.
+  // The scrolling goes on for a while after the finger is lifted.
   for (let top = Number.NaN; top !== transcript.scrollTop; await frames(6)) top = transcript.scrollTop;
   const held = rows(transcript).find((row) => topOf(row) > 20);
   const before = topOf(held);
@@ -218,7 +220,7 @@ test("words that are selected at the end stay in place until the reader clicks e
     getSelection()?.modify("extend", "forward", "word");
     const before = topOf(last());
     await write();
-    // He selects other words, and on the way comes back to where he began.
+    // Another selection is begun, and is empty for a moment on the way.
     await mouse("mousePressed", 300);
     for (const x of [400, 300, 450]) await mouse("mouseMoved", x);
     await mouse("mouseReleased", 450);
@@ -236,7 +238,7 @@ test("words that are selected at the end stay in place until the reader clicks e
     }
     await expect.poll(() => distance(transcript)).toBeLessThan(1);
   }
-  // Between the press and the first letter they don't move either.
+  // Between the press and the first selected letter the words don't move either.
   const top = topOf(last());
   await mouse("mousePressed", 300);
   await write();
@@ -456,7 +458,7 @@ test("what the reader sees stays while the window changes, also when all above i
   transcript.style.paddingRight = "500px";
   await frames(4);
   expect(transcript.scrollHeight).toBeGreaterThan(height + 600);
-  // Between two frames: the browser tells that it has moved the view to the new end before it tells of any size.
+  // Between two frames, so that the `scroll` event comes before the `ResizeObserver` is called.
   await new Promise((resolve) => setTimeout(resolve));
   transcript.style.paddingRight = "";
   expect(transcript.scrollHeight).toBeLessThan(height + 600);
@@ -572,7 +574,7 @@ test("an export holds the whole conversation, or there is none", async () => {
   await failing.handle.current?.exportMarkdown();
   expect(saved).toHaveLength(1);
 
-  // What became of it is told when the reader comes back.
+  // The result is shown when the reader comes back.
   failing.hide();
   whole.show();
   await isOffered(whole);
@@ -600,7 +602,7 @@ test("streamed words render nothing but the row that they stand in", async () =>
   await frames(2);
   const audit = globalThis.__ORVANE_PERFORMANCE_AUDIT__;
   expect(Object.keys(audit.rowRendersBySession?.[SESSION] ?? {})).toEqual([answer.info.id]);
-  // It may still have been settling.
+  // The view may still have been settling, so a few renders are allowed.
   const renders = audit["threadRendersBySession"];
   expect(typeof renders === "object" ? Number(renders[SESSION]) : 0).toBeLessThan(5);
 });

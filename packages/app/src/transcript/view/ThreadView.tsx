@@ -168,7 +168,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
   const outgoing = useSyncExternalStore(outbox.subscribe, () =>
     outbox.itemsFrom(directorySessionKey(directory, sessionID)),
   );
-  // A prompt that will have to wait for its turn stands where it will wait.
+  // A prompt that has to wait is shown above the composer at once, not first in the conversation.
   const waits = (running && model.rows.length > 0) || model.queuedItems.length > 0;
   const isNew =
     workbench &&
@@ -180,7 +180,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
     model.queuedItems.length === 0 &&
     pending.trailing.length === 0 &&
     !gaps.hasDeferred;
-  // With the next prompt on its way, nothing can be brought back any more.
+  // Once the next prompt is queued, the revert can't be undone any more.
   const isQueuePaused = useSessionQueuePaused(directory, sessionID);
   const isReplaced =
     useStoreValue(replacedMessageID) === revertMessageID ||

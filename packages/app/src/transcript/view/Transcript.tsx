@@ -80,7 +80,7 @@ export function Transcript(props: TranscriptProps) {
   const hasUnknownHistory =
     !hydrated || historyWindow.loading || historyWindow.hasOlder || historyWindow.incomplete === true;
 
-  // It has room for what one can do with the answer.
+  // Nothing else stands in the line below the last answer: the answer's buttons can always be shown there.
   const isLineFree =
     statusLine.isFree && errors.currentUnbound.length === 0 && pending.trailing.length + props.outgoing.length === 0;
 
@@ -92,7 +92,7 @@ export function Transcript(props: TranscriptProps) {
         className={running ? "transcript streaming-follow" : "transcript"}
         data-testid="transcript"
         aria-label={title}
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: who reads with the keyboard must be able to scroll
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users must be able to scroll
         tabIndex={0}
       >
         <div className="scroll-shadow" />

@@ -21,7 +21,7 @@ export interface ConversationFacts {
 export interface ConversationFactsInput {
   readonly messages: readonly MessageInfo[];
   readonly parts: PartsByMessage;
-  /** What was known under another one is out of date. */
+  /** When it changes, nothing that was read from the messages before holds any more. */
   readonly contentEpoch: string;
   readonly changedMessages: (since: number | undefined) => MessageChanges;
 }

@@ -19,7 +19,7 @@ export interface StatusLine {
   readonly backgroundDetail: string | undefined;
   /** It tells of the work in the background, so that nothing else has to. */
   readonly tellsBackground: boolean;
-  /** It says nothing at all. */
+  /** The line is empty. */
   readonly isFree: boolean;
 }
 

@@ -170,7 +170,7 @@ test("rows that are made step by step are those of the whole conversation", () =
   }
 });
 
-/** In plain data. */
+/** The facts as plain data. */
 function readFacts({ ownership, compactions, launching, specifying }: ConversationFacts) {
   const { add: _, ...owners } = ownership;
   const idsOf = (messages: readonly MessageInfo[]) => messages.map(({ id }) => id);

@@ -18,7 +18,7 @@ export interface ThreadRowsInput extends TurnRowsInput {
   readonly errorHistory: readonly SessionErrorEntry[];
   readonly liveError: SessionErrorEntry | undefined;
   readonly recoveryInStatus: boolean;
-  /** What was known under another one is out of date. */
+  /** When it changes, nothing that was read from the messages before holds any more. */
   readonly contentEpoch: string;
   readonly changedMessages: (since: number | undefined) => MessageChanges;
 }
@@ -96,7 +96,7 @@ export function createThreadRowsBuilder(): (input: ThreadRowsInput) => ThreadRow
   };
 }
 
-// What is over
+// Turns that are over
 
 function isStillTrue(closed: ClosedTurns, input: ThreadRowsInput, { messageIDs }: MessageChanges): boolean {
   const { messages, turnIDByMessageID } = closed;
@@ -166,7 +166,7 @@ function closeTurns(closed: ClosedTurns, messages: readonly MessageInfo[], input
 
 // Errors
 
-/** Of the turns that are over only those matter that an error is about. */
+/** Places the session's errors. Of the turns that are over only those are looked at that an error is about. */
 function placeErrors(
   closed: ClosedTurns,
   tail: TurnRows,

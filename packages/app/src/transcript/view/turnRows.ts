@@ -39,7 +39,7 @@ export interface TurnRowsInput {
 /** What a stretch of the conversation shows. It holds whole turns, so what comes before or after doesn't matter. */
 export interface TurnRows {
   readonly rows: readonly TranscriptRow[];
-  /** Those that call a workflow, with the prompts that they answer. */
+  /** Messages that call a workflow, with the prompts that they answer. */
   readonly workflowMessages: readonly MessageInfo[];
   readonly compactionRows: readonly MessageRowRecord[];
   /** By summary of the conversation. */

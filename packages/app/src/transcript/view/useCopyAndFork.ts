@@ -22,7 +22,7 @@ export interface CopyAndFork {
 
 export function useCopyAndFork(input: {
   readonly model: ThreadModel;
-  /** Something that would belong into the copy isn't loaded. */
+  /** Part of the message isn't loaded, so it can't be copied whole. */
   readonly isPartial: (messageID: string) => boolean;
   /** Shows why it failed before it rejects. */
   readonly onForkAnswer: ((messageID: string) => Promise<void>) | undefined;
@@ -47,7 +47,7 @@ export function useCopyAndFork(input: {
     const mine = copies.current;
     setCopied(undefined);
     const show = (failed: boolean) => {
-      // A later copy, or a view that is gone.
+      // Not if something else was copied since, or the view is gone.
       if (mine !== copies.current) return;
       setCopied({ id, failed });
       clearTimeout(timer.current);
@@ -76,7 +76,7 @@ export function useCopyAndFork(input: {
       if (!onForkAnswer || forkInFlight || forks.current) return;
       forks.current = true;
       setForking(true);
-      await onForkAnswer(id).catch(() => {}); // the reason is on show
+      await onForkAnswer(id).catch(() => {}); // the parent already shows why it failed
       forks.current = false;
       setForking(false);
     },

@@ -3,16 +3,16 @@ import type { ThreadModel } from "./useThreadModel";
 
 export interface HistoryGaps {
   readonly hasDeferred: boolean;
-  /** Some of the message, or of its turn, isn't here. */
+  /** Part of the message, or of its turn, isn't loaded. */
   readonly isPartial: (messageID: string) => boolean;
 }
 
-/** Large records come later than the rest, and some never. */
+/** Tells which messages still lack large records: these load after the rest, and some can't be loaded. */
 export function useHistoryGaps({ historyWindow, viewMessages, structureKey }: ThreadModel): HistoryGaps {
   const { deferred = [], incomplete } = historyWindow;
   return useKeyed([historyWindow.deferred, incomplete, structureKey], () => {
     const deferredIDs = new Set(deferred.map((record) => record.messageID));
-    // Mostly nothing is missing, and nobody needs to know whose reply a message is.
+    // The map is only needed when something is missing.
     const parentIDs = new Map(deferred.length > 0 ? viewMessages.map(({ id, parentID }) => [id, parentID]) : []);
     const isUnknown = incomplete === true || deferred.some((record) => record.kind === "message");
     const turnIDs = new Set([...deferredIDs].flatMap((id) => parentIDs.get(id) ?? []));

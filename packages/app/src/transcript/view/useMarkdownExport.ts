@@ -43,7 +43,10 @@ interface MarkdownExportInput {
 
 type ExportNotices = ReadonlyMap<string, ExportNotice>;
 
-/** Of each conversation. An export goes on when the user looks elsewhere: what became of it is told on return. */
+/**
+ * The result of each conversation's last export. An export goes on when the user leaves the conversation: its result is
+ * shown when he comes back.
+ */
 const exportNotices = perOwner((_runtime: EngineRuntime) => createStore<ExportNotices>(new Map()));
 
 /** Saves the whole conversation as a Markdown document. Only the main conversation offers it. */
@@ -74,7 +77,7 @@ export function useMarkdownExport(input: MarkdownExportInput): MarkdownExport {
       if (!available.current || notices.getSnapshot().get(key) === "export.saving") return;
       tell("export.saving");
       if (getHistoryWindowState(directory, sessionID).hasOlder) {
-        // The state of the history tells what is still missing.
+        // The state of the history, which is read next, tells what couldn't be loaded.
         await runtime.actions.loadAllSessionMessages(directory, sessionID).catch(() => {});
       }
       const { hasOlder, incomplete, deferred = [] } = getHistoryWindowState(directory, sessionID);

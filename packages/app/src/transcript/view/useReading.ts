@@ -25,7 +25,7 @@ export interface ReadingInput {
   readonly sessionID: string;
   /** Whose reading position it is. */
   readonly positionKey: string;
-  /** Of the prompts that are on their way. */
+  /** Changes with the prompts that are on their way. */
   readonly pendingFingerprint: string;
   readonly loadOlder: () => void;
 }
@@ -38,7 +38,10 @@ export interface Reading {
   readonly revealMessage: (messageID: string) => Promise<boolean>;
 }
 
-/** A turn's work keeps its fold, whatever rows it is spread over; after an interruption it has a new one. */
+/**
+ * The key under which an opened or closed row is remembered. All rows of a turn's work share it, until the turn is
+ * continued after an answer.
+ */
 export function disclosureKeyOfRow(sessionID: string, row: TranscriptRow): string {
   if (row.kind === "message") return `${sessionID}:${row.message.parentID ?? row.message.id}`;
   const key = `${sessionID}:${row.turnID}`;
@@ -113,7 +116,7 @@ export function useReading(input: ReadingInput): Reading {
       const { rows: now, rowIDByMessageID: rowIDs, metadata: places } = latest.current;
       const rowID = rowIDs.get(messageID) ?? "";
       const row = now[places.rowIndexByID.get(rowID) ?? -1];
-      // Its words may be folded away.
+      // The message may be in a closed disclosure.
       if (row) setDisclosurePolicy(disclosureKeyOfRow(sessionID, row), "user-open");
       return scroller.revealMessage(messageID);
     },
@@ -123,7 +126,8 @@ export function useReading(input: ReadingInput): Reading {
     () =>
       sendQueue.onEnqueue((queueDirectory, queueSessionID) => {
         if (queueDirectory !== directory || queueSessionID !== sessionID) return;
-        // Whoever sends a prompt wants to see its answer. While the agent is busy the prompt waits above the composer.
+        // The view goes to the end, where the answer will appear. While the agent is busy, the prompt waits above the
+        // composer instead.
         if (latest.current.status === "idle") scroller.jumpToLatest();
       }),
     [latest, scroller, directory, sessionID],
@@ -140,7 +144,7 @@ export function useReading(input: ReadingInput): Reading {
       const messageID = taskID && findTaskMessageID(taskID, viewMessages, viewParts);
       if (!messageID) return;
       answered = taskID;
-      // A card that doesn't show must not bring the reader back here each time.
+      // The request ends after a while even if the task's card doesn't appear: else each visit would scroll here again.
       if (await revealMessage(messageID)) timer = setTimeout(finish, TASK_CARD_WAIT_MS);
     };
     if (hydrated) void reveal(peekFocusedBackgroundTask());

@@ -72,7 +72,7 @@ export function useRowSurroundings(input: RowSurroundingsInput): {
   );
 
   const isForkBlocked = forkInFlight || isForking;
-  // Of a turn that runs nothing can be copied; what it does meanwhile changes nothing about the others.
+  // A running turn can't be forked. What it does meanwhile doesn't change which other turns can.
   const { currentTurnID, latestTurnID, viewMessages } = model;
   const forkable = useKeyed([running, currentTurnID, latestTurnID, viewMessages[0]?.id, model.contentEpoch], () =>
     running ? forkableMessageIds(runtime, directory, sessionID) : undefined,

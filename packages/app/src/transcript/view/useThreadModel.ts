@@ -67,9 +67,9 @@ export interface ThreadModel extends ThreadRows, WaitingCalls {
   readonly historyWindow: HistoryWindowState;
   /** Changes with the messages, but not with streamed words. */
   readonly structureKey: string;
-  /** Changes when nothing that is known of the messages' content holds any more. */
+  /** When it changes, nothing that was read from the messages before holds any more. */
   readonly contentEpoch: string;
-  /** Changes with the files and links that came out of it. */
+  /** Changes with the files and links that the conversation has produced. */
   readonly outputsRevision: string;
   messageRevision(messageID: string): string;
   readonly revertMessageID: string | undefined;
@@ -81,7 +81,7 @@ export interface ThreadModel extends ThreadRows, WaitingCalls {
   readonly viewParts: PartsByMessage;
   readonly facts: ConversationFacts;
   readonly latestTurnID: string | undefined;
-  /** The one that the agent is at, or the latest one. */
+  /** The turn that the agent is working on, else the latest one. */
   readonly currentTurnID: string | undefined;
   readonly status: "idle" | "busy" | "retry";
   readonly outcome: TurnOutcome;
@@ -100,8 +100,8 @@ export interface ThreadModel extends ThreadRows, WaitingCalls {
 }
 
 /**
- * What the conversation consists of, from the records of the engine. What hasn't changed stays the same object. Streamed
- * words don't make it anew: rows read them, the status line and the scroller look for themselves.
+ * What the conversation consists of, from the records of the engine. What hasn't changed stays the same object.
+ * Streamed words don't change the model: the rows, the status line and the scroller read them from the store.
  */
 export function useThreadModel(input: ThreadModelInput): ThreadModel {
   const { directory, sessionID, workbench, workflowReadOnly, fallbackUserPrompt } = input;
@@ -156,7 +156,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
 
   const workingTurnID = useKeyed([conversation, structureKey], () => findWorkingTurnID(viewMessages));
   const knownStatus = instance?.statuses[sessionID]?.type ?? (instance?.statusesKnown ? "idle" : undefined);
-  // Until the engine has told, an answer without an end is still being written.
+  // Until the engine has reported a status, an answer without an end counts as being written.
   const status = knownStatus ?? (workingTurnID === undefined ? "idle" : "busy");
   const busy = status !== "idle";
   const currentTurnID = (busy ? workingTurnID : undefined) ?? latestTurnID;
@@ -174,7 +174,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
       history: errorHistory,
     }),
   );
-  // Most changes lead to the same outcome, and must not make the rows anew.
+  // Most changes lead to the same outcome: it stays the same object, so that the rows aren't made anew.
   const outcome = useKeyed([JSON.stringify(derivedOutcome)], () => derivedOutcome);
   const isGuess = knownStatus === undefined;
   const running = usePresentationRunning({ directory, sessionID, turnID: currentTurnID, busy, isGuess, outcome });
@@ -305,7 +305,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
   };
 }
 
-/** In the transcript of a workflow's step, rows see nothing but what it shows. */
+/** In the transcript of a workflow's step, rows get only the parts that the transcript shows. */
 function workflowPublicParts(
   parts: PartsByMessage,
   messages: readonly MessageInfo[],
@@ -320,7 +320,7 @@ function usePresentationRunning(input: {
   readonly sessionID: string;
   readonly turnID: string | undefined;
   readonly busy: boolean;
-  /** The engine hasn't told yet. */
+  /** The engine hasn't reported a status yet. */
   readonly isGuess: boolean;
   readonly outcome: TurnOutcome;
 }): boolean {

@@ -53,7 +53,7 @@ export function useWorkspaceTargets(
   const contexts = useKeyed([directory, sessionID, model.structureKey, model.visibleMessages], () => {
     let resolver: ReferenceContextLookup | undefined;
     const find: ReferenceContextLookup = (messageID, target) => {
-      // Made only when somebody asks.
+      // Made only when a file name has to be resolved.
       resolver ??= createReferenceContextResolver({
         directory,
         sessionID,

@@ -55,9 +55,9 @@ export function createOrbitAnimationController(root: HTMLElement): OrbitAnimatio
   let paused = false;
   let stopFrames: (() => void) | undefined;
   let lastFrameTime: number | undefined;
-  /** There as soon as the pictures are. */
+  /** Undefined until the pictures are loaded. */
   let film: RingFilm | undefined;
-  /** Begins with what the markup says: a mark that rests changes nothing in it. */
+  /** What the markup says now. At first it is the mark at rest, so that such a mark changes nothing. */
   const written: {
     sheenOpacity: number;
     sheenX?: number;
@@ -206,7 +206,7 @@ export function createOrbitAnimationController(root: HTMLElement): OrbitAnimatio
       },
     ),
   );
-  // A mark at rest doesn't hold up the page that is just opening.
+  // Loads the pictures when the browser is idle, so that a mark at rest doesn't slow down the start of the page.
   const rest = requestIdleCallback(() => loadPictures());
   update();
 

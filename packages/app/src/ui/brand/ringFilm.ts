@@ -11,11 +11,14 @@ import {
 import { RING_PICTURE } from "./ringPicture";
 import { type AffineMatrix, planeMatrixForPose } from "./ringPose";
 
-/** One whole turn, drawn ahead. The compositor moves it alone: a page that only waits has nothing to do for it. */
+/** One whole turn of the ring, drawn ahead as frames. The compositor plays them without the page's thread. */
 export interface RingFilm {
-  /** It is drawn while the page rests. */
+  /** All frames are drawn. This happens while the page is idle. */
   isReady(): boolean;
-  /** Plays from this moment of the turn on. On a display with other pixels it has to be stopped. */
+  /**
+   * Plays from this moment of the turn on. When the window moves to a display with another resolution, `onOtherDisplay`
+   * is called: it has to stop the film.
+   */
   play(orbitMs: number, onOtherDisplay: () => void): void;
   /** Returns how long it has played, if it did. */
   stop(): number | undefined;
@@ -26,13 +29,13 @@ interface RingPictures {
   readonly star: HTMLImageElement;
 }
 
-/** These stand beside a text, often for minutes. A film of larger ones would take too much memory. */
+/** Marks up to this size stand beside texts, often for minutes. A film of larger ones would take too much memory. */
 const FILM_MAX_SIZE = 24;
 /** Thirty a second, like everything that moves without end. */
 const FRAMES = 180;
 const COLUMNS = 12;
 const ROWS = FRAMES / COLUMNS;
-/** The page has more urgent things to do when it has just opened. */
+/** No frame is drawn before this time: a page that has just opened has more urgent things to do. */
 const BEGIN_MS = 3_000;
 const FRAME_DRAWING_MS = 2;
 /** Around the mark in each frame, since the turning ring reaches over its edge. A whole number at all usual scales. */
@@ -101,7 +104,9 @@ function copyCanvas(canvas: HTMLCanvasElement): HTMLCanvasElement {
   return copy;
 }
 
-/** The same as the live scene: behind its middle the star covers the ring, in front the ring covers the star. */
+/**
+ * Draws one half as the live scene shows it: behind its middle the star covers the ring, in front the ring the star.
+ */
 function drawScene(to: CanvasRenderingContext2D, side: "far" | "near", atMs: number, pictures: RingPictures): void {
   const drawStar = () => to.drawImage(pictures.star, viewX, viewY, viewWidth, viewHeight);
   if (side === "near") drawStar();
@@ -157,7 +162,7 @@ function paletteGradient(
   { x1, y1, x2, y2, gradientTransform }: LinearGradient,
   stops: readonly GradientStop[],
 ): CanvasGradient {
-  // It only makes larger and moves.
+  // The transforms in the palette only scale and move.
   const [scale = 1, , , , left = 0, top = 0] = (gradientTransform.match(/-?[\d.]+/g) ?? []).map(Number);
   const middle: Point = [(x1 + x2) / 2, (y1 + y2) / 2];
   const reach: Point = [((x2 - x1) / 2) * scale, ((y2 - y1) / 2) * scale];

@@ -39,7 +39,7 @@ export interface WeatherFrame {
 export interface AdaptiveForegroundOptions {
   /** The home stage: the backdrop lies in it, and the texts do. */
   readonly root: HTMLElement;
-  /** One colour for each point, or none when nobody knows. */
+  /** One colour for each point, or none when the colours aren't known. */
   readonly sample: (points: readonly ScenePoint[], frame: WeatherFrame) => readonly Rgb[];
 }
 
@@ -237,7 +237,8 @@ export function createAdaptiveWeatherForeground({ root, sample }: AdaptiveForegr
       const isRunning = next.active && next.moving;
       const isChanged = next.timeMs !== frame.timeMs || next.moving !== frame.moving || next.active !== frame.active;
       frame = next;
-      // Texts come and go over a backdrop that rests as well, so only to follow a moving one takes the focus.
+      // A moving backdrop is only followed while the window has the focus. Over a still one the texts may change at any
+      // time.
       if (isRunning ? page.hasFocus() : isChanged) schedule();
     },
     refresh: invalidate,

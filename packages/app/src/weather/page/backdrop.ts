@@ -133,7 +133,7 @@ export function createWeatherBackdrop({
     if (!viewport) return;
     const candidate = createCandidate(input, viewport);
     const urls = [...new Set(candidate.presentation.fallbackLayers.map((layer) => layer.url))];
-    // Its errors come again when the images stand in the page.
+    // Errors come again when the images are put into the page.
     preloadWeatherImages(urls, signal).catch(() => {});
     const { shown } = view.getSnapshot();
     if (shown && shown.key !== candidate.key) {
@@ -246,7 +246,7 @@ export function createWeatherBackdrop({
       };
     },
     async reveal(candidate, images) {
-      // Replaced since it was rendered: its images must not be held against the next candidate.
+      // The candidate was replaced after it was rendered: a failure of its images doesn't concern the next one.
       if (candidate !== view.getSnapshot().pending) return;
       const { signal } = preparing;
       try {

@@ -33,7 +33,7 @@ export function createForegroundLink(element: HTMLElement) {
   let frame: WeatherFrame = { timeMs: 0, width: 1, height: 1, moving: false, active: true };
   let stopHookUp = new AbortController();
 
-  /** How long the renderer has gone on since it told us. */
+  /** How long the renderer has gone on since its last report. */
   const sinceStats = (now: number) => (stats?.active && !stats.disposed ? Math.max(0, now - stats.observedAt) : 0);
 
   const fadeProgress = (now: number) =>

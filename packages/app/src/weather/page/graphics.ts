@@ -1,6 +1,6 @@
 let known: string | undefined;
 
-/** The name of what draws this page's graphics; empty where nobody tells. */
+/** The name of what draws this page's graphics; empty where the platform doesn't tell. */
 export function graphicsName(): string {
   known ??= readGraphicsName();
   return known;

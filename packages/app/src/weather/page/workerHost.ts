@@ -168,7 +168,7 @@ export function createWeatherWorkerHost(
       fail(new Error(message.message));
       return;
     }
-    // It answers what the page wished before.
+    // The message still answers an older state of the page.
     if (message.sequence < sequence) return;
     stats = message.stats;
     const phase = message.type === "state" ? message.phase : stats.phase;

@@ -8,7 +8,7 @@ const aborted = () => new DOMException("Aborted", "AbortError");
 
 /** Asks the page for a file: its policy lets no worker read the page's files. */
 function createAssetClient(port: MessagePort) {
-  // A renderer loads one scene at a time, so who asks again for a file has given up the first request.
+  // A renderer loads one scene at a time: when it asks for a file again, it has given up the first request.
   const waiting = new Map<string, (reply: AssetReply) => void>();
   port.addEventListener("message", ({ data }: MessageEvent<AssetReply>) => {
     const settle = waiting.get(data.url);

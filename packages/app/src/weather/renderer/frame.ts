@@ -62,7 +62,7 @@ export function composeDrawLayers(
     for (const record of flow ? [texture, flow] : [texture]) textures.setPeriodic(record, motion?.periodicX ?? false);
     const rect = boxOfLayer(layer);
     const crop = fitLayer(layer, texture.width, texture.height, viewport.width, viewport.height);
-    // So far can the flow pull the picture beyond its box.
+    // The flow can pull the picture this far beyond its box.
     const margin: Pair = motion
       ? [
           ((Math.abs(motion.displacement[0]) + Math.abs(motion.drift[0])) / crop.scaleX) * rect[2],

@@ -124,7 +124,7 @@ describe("a run that is followed", () => {
     expect(asked(GET)).toBe(attempts);
   });
 
-  test("nobody follows a run that has ended, or that nobody looks at", async () => {
+  test("a run isn't followed once it has ended, or while no view shows it", async () => {
     const first = await open();
     await first.send(revision(5, { status: "succeeded" }));
     expect(first.stream.connections).toBe(0);
@@ -155,7 +155,7 @@ describe("a run that is followed", () => {
     const states = ids.map((id) => controller.getRunSnapshot(DIRECTORY, SESSION, id));
     expect(states.map(({ revision }) => revision)).toEqual([2, 2, 2, 3, 3]);
     expect(states.at(-1)?.connection).toBe("synced");
-    // That is no new revision.
+    // What a step does changes without a new revision.
     text = "Waits for the user";
     await clock.advance(2000);
     expect(controller.getRunSnapshot(DIRECTORY, SESSION, "e").snapshot?.nodes[0]?.activity?.text).toBe(text);
@@ -194,7 +194,7 @@ describe("the runs of a session", () => {
     expect(runs.slice(0, 4).map(({ id }) => id)).toEqual(["l3", "l2", "l1", "e69"]);
   });
 
-  test("its live runs are followed as long as somebody looks", async () => {
+  test("its live runs are followed as long as a view shows them", async () => {
     const { controller, stream, send } = setUp([{ get: LIST, reply: { runs: [workflowRun(4)] } }]);
     const release = controller.acquireSession(DIRECTORY, SESSION);
     await settle();
@@ -238,7 +238,7 @@ describe("commands", () => {
       (error: Error) => error.message,
     );
 
-  test("one capture is one request, whoever sends it", async () => {
+  test("one capture is one request, however often it is sent", async () => {
     const { controller, asked, state, engine } = await open([
       { post: COMMAND, reply: workflowRun(5, { status: "paused" }) },
     ]);
@@ -290,7 +290,7 @@ describe("commands", () => {
     expect([state().command.status, asked(GET) - before]).toEqual([expected, reloads]);
   });
 
-  test("who looks away while a command is on its way can't know how it ended", async () => {
+  test("the outcome of a command is unknown if the last view goes while it is on its way", async () => {
     const { controller, clock, state, release } = await open([
       { post: COMMAND, reply: workflowRun(5), delayMs: 10, times: 1 },
     ]);

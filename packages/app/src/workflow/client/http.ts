@@ -175,7 +175,7 @@ async function* readEvents(body: ReadableStream<Uint8Array>, signal: AbortSignal
       }
     }
   } finally {
-    // Nobody wants the rest. That a broken stream can't be cancelled doesn't matter.
+    // The rest isn't needed. If the stream is broken, it can't be cancelled, which doesn't matter.
     reader.cancel().catch(() => {});
   }
 }

@@ -22,7 +22,7 @@ export interface RunEntry {
   readonly sessionID: string;
   readonly runID: string;
   holders: number;
-  /** It is live, and its session is held. */
+  /** The run is live, and its session is held. */
   isDiscovered: boolean;
   /** Rises whenever the entry is stopped: what was begun before is void. */
   epoch: number;
@@ -292,7 +292,7 @@ export function createRunEntries({ http, maxCachedRuns, onPublish }: RunEntriesP
   };
 }
 
-/** What a step does just now changes without a new revision. */
+/** Compares what the steps are doing, too: that changes without a new revision. */
 function isSameRun(a: WorkflowRun, b: WorkflowRun): boolean {
   const isSameNode = ({ activity }: WorkflowNode, index: number) =>
     activity?.updatedAt === b.nodes[index]?.activity?.updatedAt;

@@ -168,13 +168,14 @@ export function createWorkflowActivityStore(
       }
     };
     entry.load = started;
-    // What is known stays good enough until the answer is there: no session shall seem unsure because another one works.
+    // What is known stays until the answer is there: else the states of all sessions would be uncertain whenever one
+    // works.
     if (entry.state.status !== "ready") publishLoading(entry);
     started.promise = run();
     return started.promise;
   }
 
-  /** A run reports many changes at once. */
+  /** Waits a moment, since a run reports many changes at once. */
   function loadSoon(entry: Entry): void {
     if (isDisposed || entry.stopDebounce) return;
     entry.stopDebounce = timers.after(DEBOUNCE_MS, () => {

@@ -85,7 +85,7 @@ export function workflowCommandErrorMessage(
   return message || translate(fallbackKey);
 }
 
-/** A command that hasn't worked, as the user is told. */
+/** Why a command has failed, as the user reads it. */
 export interface WorkflowCommandError {
   readonly runID: string;
   /** "retry-unknown": the command whose outcome was unconfirmed was sent again. */

@@ -78,7 +78,7 @@ test("a command whose outcome isn't known is never shown as done", async () => {
   expect(second).toEqual(first);
 });
 
-test("who pauses a run by key resumes it with the same one", async () => {
+test("a run that was paused by key is resumed with the same key", async () => {
   const { sent } = await open([running], {
     post: COMMAND,
     reply: ({ body }: { body?: unknown }) =>
@@ -105,7 +105,7 @@ test("the details of the steps are shown without their results", async () => {
   expect(engine.requests.filter(({ path }) => path.includes("/artifact/"))).toEqual([]);
 });
 
-test("a run is stopped only after a second word, and a refusal is told where it was asked", async () => {
+test("a run is stopped only after a confirmation, and a refusal is shown in the same dialog", async () => {
   const { engine, sent } = await open([running], { post: COMMAND, status: 400, reply: { message: "Not now" } });
   await button("Stop workflow").click();
   const dialog = page.getByRole("dialog");
@@ -143,7 +143,7 @@ test("what was written to adjust a run stays until it was carried out", async ()
   await button("Adjust workflow").click();
   await expect.element(field).toHaveValue("");
 
-  // Escape may be a slip, "Cancel" is a word.
+  // Escape may be pressed by mistake: the text is kept. "Cancel" drops it.
   await field.fill("Name the tides");
   await userEvent.keyboard("{Escape}");
   await button("Adjust workflow").click();

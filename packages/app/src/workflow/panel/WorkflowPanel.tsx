@@ -71,9 +71,9 @@ function WorkflowPanelBody({ directory, sessionID, request, onOpenChild }: Workf
   const errors = isEditError
     ? { dialog: commands.error?.message }
     : routeWorkflowCommandError(commands.error, dialog?.kind === "cancel" ? dialog.run.id : undefined);
-  // The panel may have gone on to another one.
+  // The command may have been sent to a run that the panel no longer shows.
   const failedRun = runs.find(({ id }) => id === commands.error?.runID && id !== selected?.id);
-  // The error of a gap that isn't shown belongs to it.
+  // During a short gap the panel still shows the old connection: the error of the new one isn't shown either.
   const error = connection === workflows.connection ? workflows.error : undefined;
   const message = workflowConnectionMessage(connection, error) ?? undefined;
   const continuationDisabledReason = workspaceActivityStatusText(activityStatus);
@@ -168,7 +168,7 @@ function useRefreshOnceWhenLost({ connection, refresh }: SessionWorkflows): void
   const isFirst = useRef(true);
   useEffect(() => {
     const isLost = connection === "disconnected" || connection === "reconnecting";
-    // The connection's state tells what came of it.
+    // If it fails, the state of the connection says so.
     if (isFirst.current && isLost) refresh().catch(() => {});
     isFirst.current = false;
   }, [connection, refresh]);
@@ -180,7 +180,7 @@ interface NavigationProps {
   readonly change: (change: (view: WorkflowPanelView) => WorkflowPanelView) => void;
 }
 
-/** From run to run. */
+/** Chooses another run, and reads the list again. */
 function Navigation({ workflows, selected, change }: NavigationProps) {
   const { runs, loading, refresh } = workflows;
   const returnText = translate("wb.workflow.returnCurrent");
@@ -214,7 +214,7 @@ function Navigation({ workflows, selected, change }: NavigationProps) {
         aria-label={refreshText}
         tip={refreshText}
         disabled={loading}
-        // The connection's state tells what came of it.
+        // If it fails, the state of the connection says so.
         onClick={() => refresh().catch(() => {})}
       >
         <RefreshCw className="i i-s" />

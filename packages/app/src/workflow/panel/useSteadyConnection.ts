@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import type { WorkflowConnection } from "../model/connection";
 
-/** Shorter gaps, like that of each command, aren't worth a word. */
+/** Shorter gaps, such as that of each command, aren't shown. */
 const GAP_MS = 500;
-/** As long a connection has to hold before it counts as back. */
+/** A connection has to hold this long before it counts as back. */
 const HOLD_MS = 1_000;
 
 const LOST: ReadonlySet<WorkflowConnection> = new Set(["reconnecting", "disconnected", "sync-failed"]);
@@ -11,7 +11,7 @@ const LOST: ReadonlySet<WorkflowConnection> = new Set(["reconnecting", "disconne
 /** The connection as a view shows it: notices and marks don't flicker with each attempt. */
 export function useSteadyConnection(connection: WorkflowConnection): WorkflowConnection {
   const [shown, setShown] = useState(connection);
-  // An attempt to connect may hang: what was lost isn't back before something has come.
+  // An attempt to connect may hang: a lost connection counts as lost until data has come.
   const known = connection === "connecting" && LOST.has(shown) ? shown : connection;
   const isGap = shown === "synced" && (known === "connecting" || LOST.has(known));
   const isBack = LOST.has(shown) && known === "synced";

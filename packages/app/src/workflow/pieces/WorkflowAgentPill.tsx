@@ -42,7 +42,7 @@ export interface WorkflowAgentPillProps {
   readonly run: WorkflowRun;
   readonly node: WorkflowNode;
   readonly onOpenChild?: ((target: WorkflowChildTarget) => void) | undefined;
-  /** What it shows was so when last confirmed. */
+  /** What the pill shows may be out of date. */
   readonly stale?: boolean | undefined;
   readonly density?: "card" | "row" | undefined;
   readonly meta?: ReactNode;

@@ -30,7 +30,7 @@ export interface WorkflowStatusBadgeProps {
   /** Whether the status stands there in words too. */
   readonly label?: boolean | undefined;
   readonly reason?: string | undefined;
-  /** It was so when last confirmed. */
+  /** The status may be out of date. */
   readonly stale?: boolean | undefined;
   readonly traceID?: string | undefined;
 }

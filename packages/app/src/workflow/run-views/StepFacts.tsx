@@ -17,7 +17,7 @@ export interface StepFactsProps {
   readonly run: WorkflowRun;
   readonly node: WorkflowNode;
   readonly connection: WorkflowConnection;
-  /** By artifact, for those who know it: how well the results are backed. Nothing is read for it. */
+  /** By artifact, where that is already known: how well the results are backed. Nothing is read for it. */
   readonly artifactMetadata?: Readonly<Record<string, WorkflowArtifactMetadata>> | undefined;
   /** In place of the node's own. */
   readonly status?: WorkflowNodeStatus;

@@ -23,7 +23,7 @@ export function WorkflowDeliveries({ run, readArtifact, connection }: WorkflowDe
   const [selected, setSelected] = useState<{ readonly artifactID: string; readonly scope: string }>();
   const reports = listWorkflowReports(run);
   const scope = workflowRunScopeKey(run);
-  // A result never changes under its id: who reads one goes on while the run does.
+  // A result never changes under its id: it can stay open while the run goes on.
   const shown = selected?.scope === scope && reports.find(({ artifactID }) => artifactID === selected.artifactID);
   if (reports.length === 0) return null;
   return (

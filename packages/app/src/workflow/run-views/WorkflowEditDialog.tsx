@@ -27,10 +27,10 @@ export interface WorkflowEditDialogProps {
   readonly error?: string | undefined;
   /** What was written before and not carried out. */
   readonly draft?: PlanEditForm | undefined;
-  /** Called with each change: whatever opens another tab of the panel takes the dialog away. */
+  /** Called with each change: when another tab of the panel is opened, the dialog goes without a further call. */
   readonly onWrite: (draft: PlanEditForm) => void;
   readonly onCancel: () => void;
-  /** Put aside, maybe by mistake. */
+  /** The dialog was closed by Escape or a click beside it, maybe by mistake: the draft is kept. */
   readonly onSlip: () => void;
   readonly onSubmit: (command: WorkflowCommand) => void;
 }

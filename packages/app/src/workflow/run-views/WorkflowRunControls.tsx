@@ -26,7 +26,7 @@ export function WorkflowRunControls(props: WorkflowRunControlsProps) {
   return (
     <div className="workflow-controls" role="group" aria-label={translate("workflow.title")}>
       <Control icon={SlidersHorizontal} text={translate("workflow.editTitle")} allowed={canEdit} onClick={onEdit} />
-      {/* One button: who has paused the run by key resumes it there. */}
+      {/* The same button pauses and resumes, so that it keeps the focus in between. */}
       {(status === "running" || canResume) && (
         <Control
           icon={canResume ? Play : Pause}

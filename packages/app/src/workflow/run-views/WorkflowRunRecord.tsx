@@ -102,7 +102,7 @@ export function WorkflowRunRecord(props: WorkflowRunRecordProps) {
             id={id}
             className="workflow-record-body"
             role="tabpanel"
-            // biome-ignore lint/a11y/noNoninteractiveTabindex: who reads with the keyboard must be able to scroll
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users must be able to scroll
             tabIndex={0}
             aria-labelledby={`${id}-${technical ? "details" : "phases"}`}
             onScroll={(event) => props.onScroll(event.currentTarget.scrollTop)}

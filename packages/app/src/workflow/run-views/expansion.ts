@@ -15,7 +15,7 @@ export interface ExpansionSummary {
 export function summarizeExpansion(entry: WorkflowNodeEntry, run: Pick<WorkflowRun, "status">): ExpansionSummary {
   const items = flattenWorkflowProgressItems([entry]);
   const { status } = entry.node;
-  // It waits for its children, also for one that asks for the user.
+  // An expansion waits for its children even if one has failed: the failure is what the user has to see.
   const broken = (["failed", "interrupted"] as const).find((each) => items.some((item) => item.status === each));
   return { items, status: (status === "waiting" && broken) || status, count: countText(entry, run, items) };
 }

@@ -33,7 +33,7 @@ function open() {
   return (view: ReactNode) => root.render(view);
 }
 
-test("who reads a report goes on when the connection comes back", async () => {
+test("an open report stays as it is when the connection comes back", async () => {
   const show = open();
   const delivery = { id: "d", kind: "final", title: "Plan", nodeID: "Plan", artifactID: "result" } as const;
   let count = 0;

@@ -25,7 +25,8 @@ export function useDeliveryArtifact(input: DeliveryArtifactInput): Reading & { r
   const { artifactID, nodeID } = delivery;
   const [reading, setReading] = useState(NOTHING_READ);
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
-  // A result never changes under its id: who reads one keeps the place when the connection comes back.
+  // A result never changes under its id: it isn't read again when the connection comes back, so the reader keeps the
+  // place.
   const isWanted = connection === "synced" && !reading.artifact;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads again
   useEffect(() => {

@@ -106,7 +106,7 @@ describe("the snapshot", () => {
   });
 });
 
-test("nothing works while nobody looks, or for a run that is gone", async () => {
+test("nothing works while no view holds the adapter, or for a run that is gone", async () => {
   const { adapter, controller } = setUp([workflowRun(1)]);
   await expect(adapter.refresh()).rejects.toMatchObject({ name: "AbortError" });
   const release = adapter.acquire();

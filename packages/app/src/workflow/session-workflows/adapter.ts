@@ -49,7 +49,7 @@ export function createSessionWorkflowAdapter(
       : createSessionSnapshotReader(controller, directory, sessionID);
   const runHolds = new Set<() => void>();
   let holders = 0;
-  /** Of the time during which somebody holds the adapter. */
+  /** Aborted when the last holder lets go of the adapter. */
   let held = new AbortController();
   held.abort();
 

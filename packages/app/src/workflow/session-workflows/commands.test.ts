@@ -38,7 +38,7 @@ async function startRun() {
     runID,
     reaches,
     statuses,
-    /** It runs until then. */
+    /** The first step runs until this is called. */
     endFirstStep: () => writeFileSync(join(directory, go), ""),
     send: (command: WorkflowCommand) => adapter.command(runID, command),
   };

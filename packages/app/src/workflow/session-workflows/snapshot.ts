@@ -13,7 +13,7 @@ export interface SessionWorkflowSnapshot {
   /** The newest first, with what their steps do right now. */
   readonly runs: readonly WorkflowRun[];
   readonly loading: boolean;
-  /** Whether the engine knows workflows; null while nobody can tell. */
+  /** Whether the engine knows workflows; null while that isn't known. */
   readonly supported: boolean | null;
   readonly connection: WorkflowConnection;
   readonly error: string | null;

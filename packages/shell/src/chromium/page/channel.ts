@@ -99,7 +99,7 @@ export interface PageSettings {
   application: boolean;
   /** `WindowOptions.bridge.data` */
   data: Json;
-  /** Its page may show guests */
+  /** The page may show guests */
   guests: boolean;
 }
 

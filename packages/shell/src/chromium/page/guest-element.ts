@@ -4,8 +4,9 @@ import type { Link } from "./link";
 type Take = (state: GuestState, events: readonly GuestEvent[]) => void;
 
 /**
- * Defines `shell-guest`, which shows a page of the built-in browser: the page's half of it, with the face of Electron's
- * `webview`. The picture and the user's input belong to the other script, which finds the element through `node`.
+ * Defines `shell-guest`, which shows a page of the built-in browser and has the members of Electron's `webview`. This
+ * is the half of it that the page can reach. The picture and the user's input belong to the other script, which finds
+ * the element through `node`.
  */
 export function defineGuestElement(node: EventTarget, link: Link, states: Map<number, Take>): void {
   let lastId = 0;

@@ -7,7 +7,7 @@ const STYLE = `
 canvas, textarea { position: absolute; inset: 0; width: 100%; height: 100% }
 textarea { box-sizing: border-box; overflow: hidden; opacity: 0; border: 0; padding: 0; resize: none; cursor: default; caret-color: transparent }
 `;
-/** By their number; with the bit that each has while it is held down */
+/** Mouse buttons by their number in `MouseEvent.button`, with the bit of each in `MouseEvent.buttons` */
 const BUTTONS = [
   { name: "left", bit: 1 },
   { name: "middle", bit: 4 },
@@ -79,7 +79,7 @@ function createView(
   sheet.replaceSync(STYLE);
   root.adoptedStyleSheets = [sheet];
   const canvas = document.createElement("canvas");
-  // It takes what an input method writes, and the paste; its own text is never seen.
+  // Gets what an input method writes and what is pasted. Its own text is never seen.
   const field = document.createElement("textarea");
   const name = () => field.setAttribute("aria-label", element.getAttribute("aria-label") ?? "");
   name();
@@ -94,7 +94,7 @@ function createView(
   const sizes = new ResizeObserver(tellSize);
   sizes.observe(element);
   const stopped = new AbortController();
-  /** On another display the same size has other pixels. */
+  /** Reports the size again on another display, where it has another number of pixels. */
   function watchDisplay(): void {
     const next = () => {
       tellSize();
@@ -193,7 +193,7 @@ function createView(
       const number = come;
       const bytes = Uint8Array.from(atob(picture), (sign) => sign.charCodeAt(0));
       const image = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));
-      // A simple picture is read sooner than the one that came before it.
+      // A small picture may be decoded before an earlier, larger one, which is dropped then.
       if (number < drawn) return image.close();
       drawn = number;
       if (canvas.width !== image.width || canvas.height !== image.height) {

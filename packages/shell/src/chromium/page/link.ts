@@ -1,6 +1,6 @@
 /**
- * Joins two script worlds of one page over a DOM node that hangs nowhere: its events are synchronous, and nobody who
- * doesn't hold the node can hear them. Values are copied on the way; functions and promises cross as numbers.
+ * Joins two script worlds of one page over a DOM node outside of the document: its events are synchronous, and only
+ * code that holds the node can hear them. Values are copied on the way; functions and promises cross as numbers.
  */
 export interface Link {
   /** Calls a member that the other side offers, or a function that it has handed over. */

@@ -30,6 +30,6 @@ function takeLink(event: Event): void {
 // An inner frame has no bridge, and its sandbox says which windows it may open.
 if (window === top) {
   addEventListener("shell:link", takeLink, { once: true, capture: true });
-  // For the other script, in case it has come first.
+  // Asks the adapter's other script for the link, in case that one has run first.
   dispatchEvent(new Event("shell:hello"));
 }

@@ -187,7 +187,7 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
     );
   }
   const follow = ({ isTrusted, clientX: x, clientY: y, screenX, screenY }: PointerEvent) => {
-    // The page passes presses in its frames on, with their places there.
+    // For a press inside a frame the application dispatches a copy, with the place in that frame.
     if (!isTrusted) return;
     pointer = { x, y };
     known = { x, y, screenX, screenY };
@@ -224,7 +224,7 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
       spoken.className = "spoken";
       spoken.setAttribute("aria-live", "assertive");
       root.append(spoken);
-      // What stands outside of a modal dialog takes no events.
+      // Elements outside of a modal dialog get no events.
       const dialogs = document.querySelectorAll("dialog:modal");
       (dialogs[dialogs.length - 1] ?? document.body ?? document.documentElement).append(host);
       host.showPopover();

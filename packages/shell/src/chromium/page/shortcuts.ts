@@ -6,8 +6,8 @@ const KEPT_WITH_CONTROL = /^[acvxyz]$/i;
 const KEPT_WITH_SHIFT = /^[vz]$/i;
 
 /**
- * What a key writes, or under another script than the Latin one the letter of its place. A French "A" stands where others
- * have the "Q".
+ * The sign that a key writes; with a keyboard of another script the Latin letter at the key's place. Not always by
+ * place: a French keyboard has the "A" where others have the "Q".
  */
 export function signOf({ key, code }: KeyboardEvent): string {
   const letter = /[^\0-\x7f]/.test(key) ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;

@@ -67,8 +67,8 @@ export function holdUnrequested(say: Say): void {
 }
 
 /**
- * For an inner frame of the application, whose foreign document leads nowhere. By itself Chromium would put an error in
- * its place for a mail link, and fetch a download that is clicked with a key held down.
+ * Keeps links from working in an inner frame of the application, which shows a foreign document. By itself Chromium
+ * would put an error in its place for a mail link, and fetch a download that is clicked with a key held down.
  */
 export function holdLinks(): void {
   for (const type of ["click", "auxclick"]) {
@@ -80,9 +80,9 @@ export function holdLinks(): void {
   }
 }
 
-/** What nobody takes Chromium would open in a window of its own. Only fields take something by themselves. */
+/** Refuses what is dropped outside of a field that takes it: Chromium would open it in a window of its own. */
 export function refuseDrops(): void {
-  // The last one too: who lets go at the moment in which another element comes below the mouse has heard no refusal.
+  // The "drop" as well: if another element has just come below the mouse, it has had no "dragover" to refuse.
   for (const type of ["dragenter", "dragover", "drop"]) {
     whenUser(type, (event) => {
       if (!(event instanceof DragEvent) || !event.dataTransfer) return;
@@ -110,8 +110,8 @@ function addressOf(link: ReturnType<typeof linkOf>): string {
 }
 
 /**
- * A link that would open a window: by its target, by a key held down, or by the middle button. In an inner frame the
- * sandbox has a say in the first, so Chromium decides that.
+ * Reports a link that would open a window: by its target, by a key held down, or by the middle button. In an inner
+ * frame the sandbox may forbid the first, so that is left to Chromium.
  */
 function reportLink(event: Event, say: Say): void {
   if (!(event instanceof MouseEvent) || event.button === 2) return;

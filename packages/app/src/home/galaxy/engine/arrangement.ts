@@ -17,7 +17,7 @@ import {
 import { type PlacedBox, searchStage } from "./stageSearch";
 
 const DEFAULT_ASPECT = 1.4;
-/** By which a cluster stands beside its place of the cloud. */
+/** How far a cluster may stand from its point of the cloud. */
 const MAX_JITTER = 10;
 
 /** Places for clusters: dense near the hub, thinner outwards, nearest first. */

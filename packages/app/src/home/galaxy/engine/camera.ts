@@ -236,7 +236,7 @@ export interface StageFit extends CameraFit {
 
 const stageFits = new WeakMap<GalaxyLayout, { readonly key: string; readonly fit: StageFit | undefined }>();
 
-/** The same, but only if nothing touches the page's panels, the brand or another cluster. */
+/** Shows the whole galaxy on the stage, but only if nothing touches the page's panels, the brand or another cluster. */
 export function fitGalaxyToStage(layout: GalaxyLayout, stage: GalaxyStage): StageFit | undefined {
   const key = fitKey(stage, stage.labels, stage);
   const known = stageFits.get(layout);

@@ -231,7 +231,7 @@ describe("arrangement", () => {
     expect(shiftOf(980, 200)).toEqual({ x: 0, y: 66 });
   });
 
-  it("draws a straight line to a planet at the hub, whoever stands beside it", () => {
+  it("draws a straight line to a planet at the hub, whatever stands beside it", () => {
     const layout = arrangeGalaxy(base, {}, undefined, NOW);
     const { hub } = layout;
     const place = (id: string) =>

@@ -16,7 +16,7 @@ const UINT32_RANGE = 2 ** 32;
 
 /** 0 to 1, the same for the same text. */
 export const fnvToUnit = (text: string): number => fnv1a32(text) / UINT32_RANGE;
-/** The same, spread better: neighbouring texts have nothing to do with each other. */
+/** Also 0 to 1, but similar texts get unrelated numbers. */
 export const hashToUnit = (text: string): number => mix32(fnv1a32(text)) / UINT32_RANGE;
 
 /** The colour family that a planet has before its galaxy gives it one. */
@@ -225,7 +225,7 @@ export function clusterContent(
   const boxes = nodes.map((node) => nodeLabelBox(node, heights));
   if (collapsedCount === 0 || boxes.length === 0) return { boxes };
   const { left, right, bottom } = boundsOf(boxes);
-  // Its text grows with the names.
+  // The chip's text grows with the names.
   const ry = Math.max(COLLAPSED_CHIP_HEIGHT, ...nodes.map(({ id }) => heights?.get(id) ?? 0)) / 2;
   const chip = { x: (left + right) / 2, y: bottom + CHIP_GAP + ry, rx: 70, ry, angle: 0, box: true };
   return { boxes: [...boxes, chip], chip };

@@ -76,7 +76,7 @@ export function resolveOverlap(shape: GalaxyShape, placed: readonly GalaxyShape[
     if (offset && (!best || Math.hypot(offset.x, offset.y) < Math.hypot(best.x, best.y))) best = offset;
   }
   if (best) return { x: shape.x + best.x, y: shape.y + best.y };
-  // A crowd: to the right of it all.
+  // There is no free place nearby: the shape goes to the right of all others.
   const right = Math.max(shape.x, ...placed.map((each) => each.x + shapeExtentAlong(each, 1, 0)));
   return { x: shape.x + Math.ceil(right + shapeExtentAlong(shape, 1, 0) + 12 - shape.x), y: shape.y };
 }

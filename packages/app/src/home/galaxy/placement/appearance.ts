@@ -164,7 +164,7 @@ export function usePaletteLedger(
   useEffect(() => {
     const { indices, lastAssigned } = balanced;
     const document = { version: 1, familyCount, entries: [...indices], lastAssigned };
-    // Unstored, the colours hold for this page.
+    // If the colours can't be stored, they last as long as the page.
     pageStorage.write(key, JSON.stringify(document));
   }, [balanced, familyCount, key]);
   return balanced.indices;

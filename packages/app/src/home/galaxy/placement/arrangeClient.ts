@@ -2,7 +2,7 @@ import type { GalaxyArrangeReply, GalaxyArrangeRequest } from "../engine/arrange
 
 const FAILED = "整理未完成，请重试";
 
-/** Arranges in a worker of its own. Returns the function that gives up; then nobody is called. */
+/** Arranges in a worker of its own. Returns the function that ends it early: `onDone` isn't called then. */
 export function startGalaxyArrange(
   request: GalaxyArrangeRequest,
   onDone: (reply: GalaxyArrangeReply) => void,

@@ -28,7 +28,7 @@ const GAP = 10;
 const SEARCH_STEPS = 192;
 
 function settled(anchors: GalaxyAnchors, layout: GalaxyLayout, anchorClusterId: string): GalaxyPlan {
-  // Folded groups take less room than they seem to: nobody has to make way for the rest of them.
+  // A folded layout isn't settled: that would make room for planets that aren't drawn.
   const next = layout.isFolded ? layout : settleGalaxyLayout(layout, anchorClusterId);
   return { ok: true, layout: next, anchors: captureLayout(anchors, next) };
 }

@@ -11,7 +11,7 @@ import type { GalaxyCluster, GalaxyLayout, Point } from "../engine/model";
 
 /** Groups of the user, as dragging reads and changes them. Messages are translated where they are shown. */
 
-/** The same for two documents that are alike. */
+/** A text that is the same for two documents with the same groups and members. */
 export const galaxySignature = ({ groups, assignments }: ProjectGalaxyDocument): string =>
   JSON.stringify({ groups, assignments: Object.entries(assignments).sort(([a], [b]) => a.localeCompare(b)) });
 
@@ -25,7 +25,8 @@ export function readStoredGroups(): ProjectGalaxyDocument {
 export function writeStoredGroups(projectGalaxy: ProjectGalaxyDocument): void {
   const storage = resolveSettingsStorage();
   if (!saveSettings(storage, { ...loadSettings(storage), projectGalaxy })) throw new Error("星群未能保存，请重试");
-  // The settings tell it later. Until then the old groups would be drawn with the new places, and count as another edit.
+  // The settings announce the change only later. Until then the old groups would be drawn with the new places, and
+  // would count as another edit.
   sendPageEvent("ostrel:settings-changed");
 }
 

@@ -111,7 +111,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
   const onPointerDownCapture = (event: ReactPointerEvent<HTMLElement>) => {
     const { placement, view, viewport, beforeDrag } = latest.current;
     const isPrimary = event.button === 0 && event.isPrimary && !event.ctrlKey && !event.metaKey;
-    // A click that never came must not cost the next one.
+    // If the click that should end the last drag never came, the next click is a new one and must count.
     if (!drag.current) swallowsClick.current = false;
     if (!enabled || !isPrimary || drag.current || !(event.target instanceof Element)) return;
     const press = findPress(event.target);
@@ -214,7 +214,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     }
     cancel();
     if (!gesture.moved) {
-      // What moved into place meanwhile was meant all the same; the browser clicks only what is still there.
+      // The picture may have moved under the pointer: then the browser doesn't click what was pressed.
       const { pressed } = gesture;
       if (pressed && event.target instanceof Node && !pressed.contains(event.target)) pressed.click();
       return;
@@ -310,7 +310,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
 
   // What ends a gesture, an arrangement or both
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another scene is another drag
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another scene ends the drag
   useLayoutEffect(() => {
     cancel(true);
     setError("");
@@ -325,7 +325,7 @@ export function useGalaxyInteraction(options: GalaxyInteractionOptions) {
     const isForeign = drag.current !== undefined && drag.current.membership !== signature;
     if (!enabled || isForeign) cancel(true);
   }, [enabled, signature, cancel]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an arrangement of what was is worth nothing
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an arrangement ends when one of these changes
   useEffect(() => endArrange, [scene, topology, signature, enabled, layout, arrangeContext, fitLabels, endArrange]);
 
   useEffect(() => {

@@ -71,7 +71,7 @@ export function useGalaxyPlacement(
     if (isFolded) return { ...known, isFolded };
     return anchors ? settleGalaxyLayout(known, "", anchors.nodes) : known;
   }, [known, anchors, isFolded]);
-  // Who put something out of sight in this very window wants it there.
+  // What the user has placed in a window of this size stays there, even if it is out of sight.
   const placed = useMemo(
     () => (isOwn || stages.length === 0 ? kept : gatherOnStage(kept, ...stages)),
     [isOwn, kept, stages],

@@ -26,7 +26,7 @@ export function GalaxyHeading(props: GalaxyHeadingProps) {
           data-home-scene-role="interactive"
           data-home-scene-surface="label"
           onClick={props.onReturn}
-          // It has the focus when the cluster has just been opened.
+          // When a cluster has just been opened, this button has the focus: Escape leads back from here too.
           onKeyDown={(event) => {
             if (event.key !== "Escape" || event.defaultPrevented) return;
             event.preventDefault();

@@ -118,9 +118,9 @@ function Relations({ layout, projects, concept, light }: GalaxyLinesProps) {
 
 interface SpokeProps {
   readonly edge: GalaxyEdge;
-  /** It leads to a group, not to a single planet. */
+  /** The line leads to a group, not to a single planet. */
   readonly isGrouped: boolean;
-  /** Somebody in its cluster knows of the selected concept. */
+  /** A project of its cluster has the selected concept. */
   readonly isShared: boolean;
   readonly hasShared: boolean;
   readonly light: GalaxyLightStore;

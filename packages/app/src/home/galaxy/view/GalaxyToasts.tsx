@@ -10,7 +10,7 @@ import type { GalaxyInteraction } from "../placement/useGalaxyInteraction";
 
 const TOAST_MS = 10_000;
 
-/** For a while after the value has changed. */
+/** True for a while after the value has changed. */
 function useFresh(value: unknown): boolean {
   const [old, setOld] = useState<unknown>();
   useEffect(() => {

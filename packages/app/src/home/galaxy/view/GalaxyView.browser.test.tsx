@@ -74,7 +74,7 @@ const middleOf = (element: Element) => {
   return { clientX: Math.round(x + width / 2), clientY: Math.round(y + 16) };
 };
 
-/** Until the galaxy has arranged itself. */
+/** Shows the projects and waits until the galaxy has arranged itself. */
 async function show(projects: readonly GalaxyProject[]): Promise<void> {
   root.render(<Galaxy projects={projects} />);
   await expect.poll(() => host.querySelectorAll(".galaxy-project").length).toBe(Math.max(1, projects.length));
@@ -94,7 +94,7 @@ test("a dragged planet stays where it was dropped, and wasn't opened by that", a
   const hub = middleOf(find(".hub"));
   const others = () => ["tidewatch", "field-notes"].map((name) => middleOf(planet(name)).clientX);
   const before = others();
-  // Outwards, where nobody has to make room.
+  // Outwards, where no other planet has to make room.
   const canvas = find('[data-testid="graph-canvas"]');
   const frame = canvas.getBoundingClientRect();
   const target = {
@@ -107,7 +107,7 @@ test("a dragged planet stays where it was dropped, and wasn't opened by that", a
     targetPosition: { x: target.x - frame.x, y: target.y - frame.y },
   });
   await expect.poll(() => Math.abs(middleOf(planet("harbor-map")).clientX - target.x)).toBeLessThan(4);
-  // They may make a little room for its label.
+  // The other planets may make a little room for its label.
   others().forEach((x, index) => {
     expect(Math.abs(x - (before[index] ?? 0))).toBeLessThan(8);
   });
@@ -157,7 +157,7 @@ test("planets stay when the side rail leaves the page more room, and when an opt
     return { id: `/w/${label}`, label, sessions: 1, sessionState: "ready", busy: 0, hue: 200, sub: "" };
   });
   for (const label of ["p3", "p17"]) recordProjectActivation(localStorage, `/w/${label}`);
-  await page.viewport(1200, 800); // of no other test: the page is measured anew
+  await page.viewport(1200, 800); // a size that no other test has: the page is measured anew
   host.style.left = "172px";
   await show(many);
   const places = () =>
@@ -169,7 +169,7 @@ test("planets stay when the side rail leaves the page more room, and when an opt
   await expect.poll(world).not.toBe(seen);
   expect(places()).toEqual(before);
 
-  // What was shown once has its place.
+  // What was shown once keeps its place.
   root.render(null);
   await expect.poll(() => host.childElementCount).toBe(0);
   await show(many);

@@ -32,7 +32,7 @@ function sessionsText({ sessionState, sessions, activityCounts, busy }: GalaxyPr
 /** All about the project that is pointed at. It goes to the right where the project itself stands at the lower left. */
 export function GalaxyInspector(props: GalaxyInspectorProps) {
   const { projects, layout, viewport } = props;
-  // After the planet has lit up: the pointer on its way over many planets isn't held up by words that nobody reads.
+  // Deferred, so that the planet lights up first, and the pointer can pass over many planets without a delay.
   const id = useDeferredValue(useLight(props.light, (light) => light.project));
   const project = id === undefined ? undefined : projects.get(id);
   const node = layout.nodes.find((each) => each.id === id);

@@ -281,7 +281,7 @@ interface PlanetProps extends GalaxyNode {
   readonly Glyph: GalaxyStylePresentation["Glyph"];
   readonly family: number | undefined;
   readonly conceptCount: number;
-  /** It knows of the concept that is selected. */
+  /** The project has the selected concept. */
   readonly isShared: boolean;
   readonly isPairTarget: boolean;
   readonly isPaused: boolean;

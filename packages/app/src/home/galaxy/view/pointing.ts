@@ -64,7 +64,7 @@ export function createGalaxyLight(pointing: GalaxyPointing, { nodes }: GalaxyLay
   };
 }
 
-/** An answer that the light gives. Whoever asks is drawn anew only when it is another one. */
+/** A value read from the light. The component renders only when it changes. */
 export const useLight = <T extends string | boolean | undefined>(
   light: GalaxyLightStore,
   read: (light: GalaxyLight) => T,

@@ -76,7 +76,7 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
   const [sent, setSent] = useState<GalaxyCamera>();
   const [restZoom, setRestZoom] = useState<number>();
   const restTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** Perhaps not shown yet. */
+  /** The camera that was asked for last. It may not be shown yet. */
   const requested = useRef<GalaxyCamera>(undefined);
   const pan = useRef<CameraPan>(undefined);
   const suppressReveal = useRef(false);
@@ -230,7 +230,7 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
         camera: from,
         scale: fitted.scale * from.zoom,
         element,
-        // Some ways to lose the pointer tell nobody.
+        // The pointer can be lost without any event.
         captureCheck: setInterval(() => {
           if (!element.hasPointerCapture(event.pointerId)) endPan();
         }, CAPTURE_CHECK_MS),
@@ -257,8 +257,8 @@ export function useGalaxyCamera(options: GalaxyCameraOptions) {
     },
   };
 
-  // The page is hidden, in the background or has another size: the pointer's way means nothing any more.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each size is another one
+  // Panning ends when the page is hidden, is in the background or gets another size.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new size ends panning
   useEffect(() => {
     const listeners = new AbortController();
     const { signal } = listeners;

@@ -40,12 +40,12 @@ const INITIAL: StageMeasurements = { ...EMPTY, window: "", lasting: { open: EMPT
 const BRAND_MARGIN = 12;
 /** On both sides together. */
 const FOOTER_MARGIN = 40;
-/** Its least widths. */
+/** The least widths of the side rail. */
 const RAIL_PX = { open: 208, closed: 52 };
 
 const windowSize = () => `${window.innerWidth}x${window.innerHeight}`;
 
-/** The last measurements: who comes back finds the final picture at once. */
+/** The last measurements. With them the home view shows its final picture at once when the user comes back. */
 let cache = INITIAL;
 
 /** `delta`: by how much the side rail will be wider. */
@@ -74,7 +74,7 @@ function measure(root: HTMLElement, viewport: HTMLElement, last: StageRoom, delt
     ),
   ].flatMap((element) => {
     const box = element.getBoundingClientRect();
-    // Those at the right edge move with it; a long footer ends there.
+    // Widgets at the right edge move when the edge does; a long footer ends there.
     const isRight = element.matches(".wdg-clock,.wdg-stack");
     const isFooter = element.matches(".galaxy-footer");
     const rect = {

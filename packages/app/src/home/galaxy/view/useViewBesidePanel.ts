@@ -25,7 +25,7 @@ export function useViewBesidePanel(options: BesidePanelOptions) {
   useLayoutEffect(() => {
     if (!stage) return;
     const panel = isOpen && sidePanel(obstacles, stage);
-    // Once more after an arrangement, which shows everything.
+    // Also after an arrangement, which has shown the whole galaxy again.
     if (panel && (!aside.current || !camera.override())) {
       const view = camera.view();
       const fit = fitBesidePanel(layout, stage, panel, obstacles, view);

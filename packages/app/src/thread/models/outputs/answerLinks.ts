@@ -20,7 +20,10 @@ export function extractAnswerLinks(parts: Iterable<MessagePart>, limit = 6): Ans
   return [...links.values()];
 }
 
-/** Not across the middle of a Markdown link, whose text is often an address too, nor out of the cell of a table. */
+/**
+ * An address. It doesn't run across the middle of a Markdown link, whose text is often an address too, nor out of the
+ * cell of a table.
+ */
 const ADDRESS = /https?:\/\/(?:(?!\]\()[^\s<>"'|])+/g;
 
 const linksOfText = rememberForPart(({ text }: TextPart): readonly AnswerLink[] =>
@@ -33,7 +36,7 @@ const linksOfText = rememberForPart(({ text }: TextPart): readonly AnswerLink[] 
 
 const OPENING: Readonly<Record<string, string>> = { ")": "(", "]": "[", "}": "{" };
 
-/** Without the marks of the sentence around it. A bracket that was opened in the address belongs to it. */
+/** The address without the marks of the sentence around it. A bracket that was opened in it belongs to it. */
 function trimMarks(address: string): string {
   const count = (sign = "") => address.split(sign).length;
   const unopened = new Map(Object.entries(OPENING).map(([close, open]) => [close, count(close) - count(open)]));

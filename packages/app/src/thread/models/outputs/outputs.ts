@@ -26,7 +26,7 @@ export interface SessionOutputsSnapshot {
   readonly activityFingerprint: string;
   /** Of the live previews of presentations. */
   readonly presentationFingerprint: string;
-  /** Both. */
+  /** Both fingerprints together. */
   readonly snapshot: string;
 }
 
@@ -53,7 +53,7 @@ export function createSessionOutputsMemo(build = buildSessionOutputs, limit = MA
   };
 }
 
-/** The page's own. */
+/** One memory for the whole page. */
 export const { project: projectSessionOutputs } = createSessionOutputsMemo();
 
 function takeSnapshot(summary: SessionOutputsProjection): SessionOutputsSnapshot {

@@ -237,7 +237,7 @@ const filesOfCall = rememberForPart((part: ToolPart, directory): readonly FoundF
   return findWorkspacePathsInText(directory, [output, metadata["output"]]).map((path) => ({ path, origin: "tool" }));
 });
 
-/** Of a command that went on in the background. */
+/** The process of a command that went on in the background. */
 function processOfCall(part: ToolPart, message: MessageInfo): HistoricalProcess | undefined {
   const { metadata } = toolFields(part);
   const shellId = part.tool === "bash" ? firstFilledText(metadata["shellId"]) : undefined;

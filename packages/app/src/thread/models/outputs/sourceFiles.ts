@@ -20,7 +20,7 @@ export interface SessionSourceFile {
   readonly url?: string;
 }
 
-/** Of a session's messages, oldest first, each once. */
+/** The attachments of a session's messages, oldest first, each once. */
 export function collectSessionSourceFiles(
   messages: readonly MessageInfo[],
   parts: PartsByMessage,
@@ -94,7 +94,7 @@ function screenshotDisplayName(image: ImageName): string {
   return nameImage(image, translate("wb.screenshot"));
 }
 
-/** The same for a file: no system refuses it. */
+/** A name under which every system can store a pasted picture. */
 export function pastedImageFileName(image: ImageName): string {
   return isGenericName(image) ? nameImage(image, "截图").replaceAll(":", "-") : (image.name ?? "");
 }

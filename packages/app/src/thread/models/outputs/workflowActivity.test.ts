@@ -79,7 +79,7 @@ test("a run's activity is gathered in the row that started it", () => {
   const groups = rows.get("row1")?.groups ?? [];
   expect(groups.map(({ title, entries }) => [title, entries.length])).toEqual([["Survey", 2]]);
   expect(orderWorkflowActivityEntries(groups).map(({ entry }) => entry.part.id)).toEqual(["start", "look"]);
-  // The call of a run that nobody knows stays where it is.
+  // The call of an unknown run stays in its row.
   expect([...(rows.get("row2")?.hiddenPartKeys ?? [])]).toEqual(["msg_b\0look"]);
   expect(group(input).get("row1")?.fingerprint).toBe(rows.get("row1")?.fingerprint);
 });

@@ -45,7 +45,7 @@ const CONTROL_KEYS: ReadonlyMap<unknown, MessageKey> = new Map([
   ["continue", "wb.activity.continue"],
 ]);
 
-/** In the language of the moment. */
+/** What a call does or asks for, in the language of the page. */
 export function describeWorkflowCall(part: ToolPart): WorkflowActivityPresentation {
   const { input, output: rawOutput } = toolFields(part);
   const output = toolOutputRecord(rawOutput);

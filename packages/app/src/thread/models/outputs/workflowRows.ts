@@ -113,7 +113,7 @@ export interface CachedWorkflowActivityInput extends Omit<WorkflowActivityInput,
   messageRevision(messageID: string): string | number;
 }
 
-/** The same, but reads again only the parts of messages that have changed. */
+/** Like `groupWorkflowActivityByRow`, but reads again only the parts of messages that have changed. */
 export function createWorkflowActivityGrouper(): (
   input: CachedWorkflowActivityInput,
 ) => ReadonlyMap<string, RowWorkflowActivity> {

@@ -52,7 +52,7 @@ test("a list doesn't undo what events said while it was read", () => {
   expect(registry.get("lost", "/w")?.status).toBe("unknown");
 });
 
-test("after a reconnect nobody knows, until the engine tells", () => {
+test("after a reconnect a live task is unknown until the engine lists it", () => {
   const { registry, task } = setUp(event("warning", 9));
   registry.reconnect();
   expect(task()?.status).toBe("unknown");

@@ -25,7 +25,7 @@ export interface BackgroundTaskRegistry {
   get(taskId: string, directory?: string): BackgroundTaskRecord | undefined;
   /** Newest first. */
   list(directory?: string, parentSessionId?: string): readonly BackgroundTaskRecord[];
-  /** The same for one parent, as one list that stays the same until a record in it changes. */
+  /** The tasks of one parent, newest first. The list stays the same object until a record in it changes. */
   getParentSnapshot(directory: string | undefined, parentSessionId: string): readonly BackgroundTaskRecord[];
   subscribe(listener: () => void): () => void;
   subscribeForParent(directory: string | undefined, parentSessionId: string, listener: () => void): () => void;
@@ -35,7 +35,7 @@ export interface BackgroundTaskRegistry {
   /** Takes in single tasks. With the current version, live tasks that are missing become "unknown". */
   reconcileSnapshot(directory: string, records: readonly BackgroundTaskRecord[], version: number): void;
   dispatch(event: EngineEvent): void;
-  /** The connection broke: nobody knows what the live tasks do now. */
+  /** The connection broke: all live tasks become "unknown". */
   reconnect(): void;
   /** Gives the ticket with which the list that is asked for now may be applied. */
   beginSnapshot(directory: string): number;

@@ -228,7 +228,7 @@ export function resolveSubagentTarget<T extends SubagentTargetRequest>(
   return { kind: "invalid" };
 }
 
-/** The same, but a pending answer keeps the request. */
+/** Like `resolveSubagentTarget`, but a pending answer keeps the request. */
 export function resolveSubagentTargetRequest<T extends SubagentTargetRequest>(
   input: SubagentTargetInput<T>,
 ): Exclude<SubagentTargetResolution, { kind: "pending" }> | { readonly kind: "pending"; readonly target: T } {

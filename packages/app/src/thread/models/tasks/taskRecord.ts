@@ -234,7 +234,7 @@ export function checkCompletionTime(record: BackgroundTaskRecord): BackgroundTas
   return live;
 }
 
-/** The newer fields over the older ones. Whether the task has ended is the newer one's to say. */
+/** The newer fields over the older ones. Only the newer record says whether the task has ended. */
 export function overlayTask(
   stored: BackgroundTaskRecord | undefined,
   update: BackgroundTaskRecord,

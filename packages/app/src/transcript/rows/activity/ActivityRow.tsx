@@ -48,14 +48,14 @@ export interface ActivityRowProps {
   readonly foregroundReplyEnded: boolean;
   readonly taskOutcome?: TurnBackgroundOutcome | undefined;
   readonly taskSummarizing: boolean;
-  /** The status under the last message tells it already. */
+  /** The line below the last answer already says what the agent is doing. */
   readonly currentStatusElsewhere: boolean;
-  /** Goes on with the row above. */
+  /** The row continues the turn of the row above. */
   readonly continuation: boolean;
   readonly consolidated: boolean;
-  /** Its steps don't fold under the reader's eyes. */
+  /** The reader is at this row: its steps don't fold when the turn ends. */
   readonly beingRead: boolean;
-  /** One sentence for each message that shows none of its own. */
+  /** Each message without words of its own gets a sentence that sums up its actions. */
   readonly compactPublicNarration: boolean;
   readonly historyPartial: boolean;
   readonly errors: readonly PlacedError[];
@@ -136,7 +136,7 @@ function ActivityTurn(props: ActivityRowProps) {
 
   const isPlainlyRunning =
     mode !== "doc" && props.currentStatusElsewhere && !turn.needsAttention && turn.status !== "waiting-approval";
-  // Here or under the answer.
+  // The error is shown in this row or under the answer.
   const isErrorShown = errors.length > 0 || props.sessionError;
   const showsActivity =
     publicNarration.length > 0 ||
@@ -266,7 +266,7 @@ const renderDocItem = (scope: ProcessScope) => (item: ActivityItem) =>
     <DocItem key={item.id} item={item} scope={scope} />
   );
 
-/** What the engine says it does, unless it only says that it does something. */
+/** The engine's status text, but not a generic one such as "Processing…". */
 function liveStatusText(progress: ProgressModel | undefined): string | undefined {
   if (!progress) return undefined;
   const text = formatProgressStatus(progress, progress.signalAt);

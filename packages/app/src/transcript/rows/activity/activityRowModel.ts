@@ -98,9 +98,9 @@ export interface TurnStepsOptions {
   readonly directory: string;
   /** The conversation is shown to somebody who writes code. */
   readonly isCode: boolean;
-  /** Goes on with the row above. */
+  /** The row continues the turn of the row above. */
   readonly continuation: boolean;
-  /** One sentence for each message that shows none of its own. */
+  /** Each message without words of its own gets a sentence that sums up its actions. */
   readonly compactNarration: boolean;
   readonly liveTodos: LiveTodoProjection | undefined;
   readonly workflowActivity: RowWorkflowActivity | undefined;

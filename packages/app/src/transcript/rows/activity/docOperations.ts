@@ -152,7 +152,7 @@ export interface DocRun {
   readonly entries: readonly DocEntry[];
 }
 
-/** Work on the web stands by itself. */
+/** Separates the work on the web from the other operations: each kind is shown as a group of its own. */
 export function splitDocRuns(entries: readonly DocEntry[]): readonly DocRun[] {
   const runs: { isBrowser: boolean; entries: DocEntry[] }[] = [];
   for (const entry of entries) {

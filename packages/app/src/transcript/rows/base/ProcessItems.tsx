@@ -32,7 +32,7 @@ export interface ProcessScope {
   readonly sourceMessageIDByPartID: ReadonlyMap<string, string>;
   readonly fallbackSourceID: string | undefined;
   readonly liveTodos?: LiveTodoProjection | undefined;
-  /** Pictures that the agent looked at stand with the steps. */
+  /** Pictures that the agent has looked at: they are shown among the steps. */
   readonly images: readonly ImageArtifact[];
 }
 

@@ -84,7 +84,7 @@ function ToolImage({ artifact, directory }: { readonly artifact: ImageArtifact; 
   if (image.kind === "direct") return <LoadedToolImage url={image.url} name={image.name} />;
   const path = workspaceRelativePath(directory, image.path);
   if (path === undefined) return <ToolImageUnavailable reason="outside-workspace" path={image.path} />;
-  // The file may have been written again between two looks at it.
+  // The key holds the call: the file may have changed between two calls that read it.
   const cacheKey = [directory, path, sourcePartID].join("\0");
   return <WorkspaceImage key={cacheKey} cacheKey={cacheKey} path={path} mime={image.mime} directory={directory} />;
 }

@@ -12,7 +12,6 @@ import type { LiveTodoProjection } from "../../timeline/turnProjections";
 
 const LONG_STRING_THRESHOLD = 256;
 
-/** One hash over a list of tokens. */
 export function tokenListHash(tokens: readonly (string | number)[]): string {
   let hash = fnv1a32("");
   let length = 0;

@@ -5,7 +5,7 @@ import { tokenListHash } from "./fingerprints";
 
 /** Where rows are and how tall they are, also those that aren't in the document. */
 
-/** Rows hold their distance in themselves. */
+/** The room between rows is part of their own padding. */
 export const ROW_GAP_PX = 0;
 export const INITIAL_ROW_HEIGHT_ESTIMATE = 96;
 const MIN_ROW_HEIGHT_ESTIMATE = 24;

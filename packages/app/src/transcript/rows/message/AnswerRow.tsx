@@ -155,7 +155,10 @@ export function AnswerRow(props: MessageRowProps) {
 
 const isFilledText = (view: ThreadPartItem): view is TextItem => view.type === "text" && view.part.text.trim() !== "";
 
-/** A reply that went on to call tools is work, except for what only an answer can hold. */
+/**
+ * In a reply that ends with tool calls, texts, thoughts and tools count as work. What else it holds is shown as an
+ * answer.
+ */
 function separateWork(
   views: readonly ThreadPartItem[],
   isToolStep: boolean,
@@ -167,7 +170,7 @@ function separateWork(
   return { work: views.filter(isWork), answer: views.filter((view) => !isWork(view)) };
 }
 
-/** All words of the answer stand together, where the first of them came. */
+/** Puts all texts of the answer together, in the place of the first one. */
 function FinalAnswer(props: {
   readonly views: readonly ThreadPartItem[];
   readonly scope: ProcessScope;

@@ -44,7 +44,7 @@ function openLink(event: MouseEvent, url: string): void {
   event.preventDefault();
   const openExternal = getDesktopBridge()?.openExternal;
   if ((event.metaKey || event.ctrlKey) && openExternal) {
-    // A refusal of the host leaves the reader where he is.
+    // Nothing happens if the host refuses to open the link.
     void Promise.resolve(openExternal(url)).catch(() => {});
   } else dispatchOpenDetail({ kind: "url", url });
 }

@@ -15,7 +15,7 @@ export interface MessageRowProps {
   readonly surroundings: RowSurroundings;
   readonly rowID: string;
   readonly message: MessageInfo;
-  /** Those that this row shows. */
+  /** The parts of the message that this row shows. */
   readonly parts: readonly MessagePart[];
   /** Stands for the message and its parts. */
   readonly fingerprint: string;
@@ -26,7 +26,7 @@ export interface MessageRowProps {
   readonly turnFailed: boolean;
   /** Part of the message, or of its turn, isn't loaded. */
   readonly historyPartial: boolean;
-  /** Goes on with the turn above. */
+  /** The row continues the turn of the row above. */
   readonly continuation: boolean;
 
   // User messages
