@@ -111,7 +111,7 @@ export interface ComposerCore extends Store<ComposerState> {
   readonly sessionID: string;
   readonly owner: string;
   /**
-   * Key of its line in `outbox.ts`, through which its prompts are sent. Each start of a new conversation has its own.
+   * Key of its queue in `outbox.ts`, through which its prompts are sent. Each start of a new conversation has its own.
    */
   readonly outboxKey: string;
   readonly timers: Timers;

@@ -40,7 +40,7 @@ import { sendQueue } from "../state/sendQueue";
 import { clearStopRequests, failStopRequest, recordStopRequest } from "../state/stopRequests";
 import { reportClientError } from "../util/diagnostics";
 import { directorySessionKey } from "../util/ids";
-import { whenPageStays } from "../util/leavingPage";
+import { unlessLeavingPage } from "../util/leavingPage";
 import { onPageEvent } from "../util/pageEvents";
 import { isEquivalentPath } from "../util/paths";
 import { type KeyValueStorage, onStorageChange } from "../util/storage";
@@ -296,7 +296,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
         await engineStore.deleteSession(directory, sessionID);
         forgetSession(directory, sessionID);
       } catch (error) {
-        await whenPageStays();
+        await unlessLeavingPage();
         resumeQueue();
         throw error;
       } finally {
@@ -308,7 +308,7 @@ export function createOstrelRuntime(parts: RuntimeParts): EngineRuntime {
       try {
         await engineStore.stop(directory, sessionID);
       } catch (error) {
-        await whenPageStays();
+        await unlessLeavingPage();
         failStopRequest(directory, sessionID);
         throw error;
       }

@@ -33,7 +33,7 @@ export interface ShortcutKeyPress {
 }
 
 /** What a key writes, or under another script than the Latin one the letter of its place: Ctrl+С is Ctrl+C. */
-export function signOf({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
+export function keyCharacter({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
   const letter = /[^\0-\x7f]/.test(key) ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
   return letter?.toLowerCase() ?? key;
 }

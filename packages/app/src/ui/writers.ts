@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from "react";
-import { isApplePlatform, signOf } from "./shortcuts";
+import { isApplePlatform, keyCharacter } from "./shortcuts";
 
 /**
  * Keeps the focus in the text field in which the user writes, whatever is clicked meanwhile:
@@ -118,12 +118,12 @@ const isCommand = ({ ctrlKey, metaKey }: KeyboardEvent): boolean => ctrlKey || m
 export const isText = (event: KeyboardEvent): boolean =>
   /^(.|Process)$/u.test(event.key) &&
   (!event.altKey || isApplePlatform()) &&
-  (/^v$/i.test(signOf(event)) || !isCommand(event));
+  (/^v$/i.test(keyCharacter(event)) || !isCommand(event));
 
 /** Keys that scroll, mark or close, and the window's shortcuts. */
 const isForClicked = (event: KeyboardEvent): boolean =>
   /^(Arrow(Up|Down)|Page(Up|Down)|Home|End|Escape)$/.test(event.key) ||
-  (/^[^\scvxyz]$/i.test(signOf(event)) && !event.altKey && isCommand(event));
+  (/^[^\scvxyz]$/i.test(keyCharacter(event)) && !event.altKey && isCommand(event));
 
 /** What was clicked gets the key, and has the focus until the key is up. */
 function handOver(event: KeyboardEvent, element: HTMLElement): void {

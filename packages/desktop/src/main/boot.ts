@@ -30,7 +30,7 @@ export function startHost(options: HostOptions & { readonly launches: SecondLaun
   installLifecycle(host, options.launches);
   host.shell.app
     .ready()
-    .then(() => proveRoom(options.dataFolder))
+    .then(() => checkFreeSpace(options.dataFolder))
     .then(() => boot(host, options.launches))
     .catch((error: unknown) => {
       // The user has quit while the first page was loading: that isn't a failed start.
@@ -43,7 +43,7 @@ export function startHost(options: HostOptions & { readonly launches: SecondLaun
 }
 
 /** On a full disk Chromium takes the pages' storage for broken and empties it: projects, settings and drafts. */
-async function proveRoom(folder: string): Promise<void> {
+async function checkFreeSpace(folder: string): Promise<void> {
   const file = path.join(folder, "room");
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });

@@ -7,11 +7,11 @@ import { callKnowledgeBridge, knowledgeBridgeCall } from "../knowledge/bridge";
 import { linkSessionKnowledgeSelection, resolveBoundKnowledgeSelection } from "../knowledge/gate";
 import { findKnowledgeReferences } from "../knowledge/references";
 import type { Submission } from "./checks";
-import { explained, refuse } from "./refusal";
+import { refuse, runOrRefuse } from "./refusal";
 
 /** References in the text must come from the knowledge service that the user is signed in to. */
 export async function checkReferences(text: string): Promise<void> {
-  await explained(async () => {
+  await runOrRefuse(async () => {
     const references = findKnowledgeReferences(text);
     if (references.length === 0) return;
     const account = readAccountSummary(
@@ -32,7 +32,7 @@ export async function settleKnowledge(core: ComposerCore, { selection }: Submiss
   const target = { directory, sessionID, active: () => isWindowAt(directory) };
   const call = knowledgeBridgeCall();
   if (!selection) {
-    const bound = explained(
+    const bound = runOrRefuse(
       () => resolveBoundKnowledgeSelection({ ...target, call }),
       chineseText("conversation.notice.defaultUnavailable"),
     );
@@ -41,7 +41,7 @@ export async function settleKnowledge(core: ComposerCore, { selection }: Submiss
     return bound.catch((error) => (isUnbound && !isWindowAt(directory) ? undefined : Promise.reject(error)));
   }
   const required = call ?? (() => Promise.reject(new Error(chineseText("conversation.notice.desktopKnowledge"))));
-  return explained(
+  return runOrRefuse(
     () => linkSessionKnowledgeSelection({ ...target, selection, call: required }),
     chineseText("conversation.notice.defaultSave"),
   );

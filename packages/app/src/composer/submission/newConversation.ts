@@ -16,8 +16,8 @@ import { TrustModeUnsupportedError } from "../rules/trustErrors";
 import { applyUltraForSession, ultraErrorText } from "../rules/ultra";
 import { markSpecEntry } from "../spec/specEntry";
 import type { Submission, SubmissionParts } from "./checks";
-import { type OutboxLine, outbox } from "./outbox";
-import { explained, refuse, SubmissionError } from "./refusal";
+import { type OutboxQueue, outbox } from "./outbox";
+import { refuse, runOrRefuse, SubmissionError } from "./refusal";
 
 /**
  * Creates the conversation of a first prompt, with the choices that the user had made for it. It is shown where the
@@ -26,18 +26,18 @@ import { explained, refuse, SubmissionError } from "./refusal";
 export async function openConversation(
   { core }: SubmissionParts,
   submission: Submission,
-  line: OutboxLine,
+  queue: OutboxQueue,
 ): Promise<void> {
   const { runtime, directory, timers } = core;
   const { prefs, startsUltra, start } = submission;
   if (!start) throw new Error("session required");
   const target = await start.create();
-  line.sessionID = target;
+  queue.sessionID = target;
   writeComposerPrefs(target, prefs);
   if (prefs.executionIntent === "spec") markSpecEntry(directory, target);
   announceComposerPrefs(target);
   await new Promise<void>((resolve) => core.whenComposed(resolve));
-  outbox.open(directorySessionKey(directory, target), line);
+  outbox.open(directorySessionKey(directory, target), queue);
   const isSameDraft =
     core.isShown() || composerSnapshotMatches(captureComposerSnapshot(directory, ""), core.getSnapshot());
   if (start.isStillThere() && isSameDraft) {
@@ -46,7 +46,7 @@ export async function openConversation(
   }
 
   let level: PermissionLevel | undefined;
-  const release = await explained(() => holdNewSession(runtime, directory, target, timers), "");
+  const release = await runOrRefuse(() => holdNewSession(runtime, directory, target, timers), "");
   try {
     if (startsUltra) {
       await applyUltraForSession(runtime, directory, target, true).catch((error: unknown) =>

@@ -24,7 +24,7 @@ export const refuse = (...args: ConstructorParameters<typeof SubmissionError>): 
 };
 
 /** Runs a step whose own message tells the user what is wrong. */
-export async function explained<T>(step: () => T | Promise<T>, fallback: string): Promise<T> {
+export async function runOrRefuse<T>(step: () => T | Promise<T>, fallback: string): Promise<T> {
   try {
     return await step();
   } catch (error) {

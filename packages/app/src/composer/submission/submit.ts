@@ -21,7 +21,7 @@ import {
 import { runEngineCommand } from "./engineCommand";
 import { checkReferences, settleKnowledge } from "./knowledge";
 import { openConversation, resetNewConversationPrefs } from "./newConversation";
-import { type OutboxLine, outbox } from "./outbox";
+import { type OutboxQueue, outbox } from "./outbox";
 import { buildPromptRequest } from "./promptRequest";
 import { assertDispatch, refuse } from "./refusal";
 
@@ -123,7 +123,7 @@ async function runLocal(core: ComposerCore, submission: Submission): Promise<voi
   }
 }
 
-/** The composer is empty from here on: the queue has the prompt, or the user gets it back. */
+/** The composer is empty from here on: the send queue has the prompt, or the user gets it back. */
 function sendPrompt(parts: SubmissionParts, submission: Submission): void {
   const { core } = parts;
   const { directory, sessionID, outboxKey } = core;
@@ -148,11 +148,11 @@ function sendPrompt(parts: SubmissionParts, submission: Submission): void {
     mentions,
     refinement,
     attachments: files,
-    async deliver(line) {
+    async deliver(queue) {
       try {
-        await deliver(parts, submission, line, files, bound);
+        await deliver(parts, submission, queue, files, bound);
       } catch (error) {
-        if (goalDraft) writeGoalDraftFlag(directory, line.sessionID, true);
+        if (goalDraft) writeGoalDraftFlag(directory, queue.sessionID, true);
         throw error;
       }
     },
@@ -166,7 +166,7 @@ function sendPrompt(parts: SubmissionParts, submission: Submission): void {
 async function deliver(
   parts: SubmissionParts,
   sent: Submission,
-  line: OutboxLine,
+  queue: OutboxQueue,
   files: Promise<readonly ComposerAttachment[]>,
   bound: ReturnType<typeof settleKnowledge> | undefined,
 ): Promise<void> {
@@ -180,16 +180,16 @@ async function deliver(
   // The user has closed the dialog for a folder.
   if (text === "" && (await files).length === 0) return;
   await whenSendable(parts, submission);
-  const { error } = runtime.ultra.getSnapshot(directory, line.sessionID);
+  const { error } = runtime.ultra.getSnapshot(directory, queue.sessionID);
   if (submission.isUltraChosen && error?.during === "change") refuse(ultraErrorText(error.cause, "change"));
   await checkReferences(text);
-  const isFirst = line.sessionID === "";
-  if (isFirst) await openConversation(parts, submission, line);
-  const target = line.sessionID;
+  const isFirst = queue.sessionID === "";
+  if (isFirst) await openConversation(parts, submission, queue);
+  const target = queue.sessionID;
   if (selection) knowledgeSelectionStore.transfer(directory, knowledgeSelectionKey(core.sessionID), target, selection);
   acknowledgeSettledStop(core, target);
   if (kind.engineCommand) await runEngineCommand(core, submission, target);
-  else await enqueuePrompt(core, submission, line, await files, bound);
+  else await enqueuePrompt(core, submission, queue, await files, bound);
   if (isFirst) resetNewConversationPrefs(core, submission);
   core.history.append(text);
 }
@@ -197,19 +197,19 @@ async function deliver(
 async function enqueuePrompt(
   core: ComposerCore,
   submission: Submission,
-  line: OutboxLine,
+  queue: OutboxQueue,
   attachments: readonly ComposerAttachment[],
   bound: ReturnType<typeof settleKnowledge> | undefined,
 ): Promise<void> {
   const { directory, sessionID } = core;
   const { text, goalDraft } = submission;
-  const target = line.sessionID;
+  const target = queue.sessionID;
   const request = buildPromptRequest(core, submission, attachments);
   if (goalDraft) await setGoal(core, text, target);
   const knowledge = await (bound ?? settleKnowledge(core, submission, target));
   sendQueue.enqueue({ directory, sessionID: target, text, request, ...(knowledge && { knowledge }) });
-  // The user has stopped the conversation since: the prompt waits until they let the queue go on.
-  if (line.isStopped) sendQueue.pauseSession(directory, target);
+  // The user has stopped the conversation since: the prompt waits until they let the send queue go on.
+  if (queue.isStopped) sendQueue.pauseSession(directory, target);
   for (const key of [knowledgeSelectionKey(sessionID), target]) {
     const chosen = knowledgeSelectionStore.get(directory, key);
     if (submission.selection && chosen) knowledgeSelectionStore.clear(directory, key, chosen);

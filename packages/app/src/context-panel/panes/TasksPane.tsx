@@ -2,7 +2,7 @@ import { lazy, Suspense, useCallback } from "react";
 import { translate } from "../../i18n/translate";
 import { useChildBackgroundTasks, useStableRuntimeSelector } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { isBackgroundTaskPresented, usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
+import { isBackgroundTaskWithdrawn, usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
 import type { SubagentTarget } from "../../state/paneRequests";
 import { listSubagentTargets } from "../conversations/subagentTargets";
 import { PaneLoading } from "../panel/PaneLoading";
@@ -40,7 +40,7 @@ function useSubagentTargets(
           directory,
           parentSessionID,
           backgroundTasks,
-          isPresented: (task) => isBackgroundTaskPresented(task, markers),
+          isPresented: (task) => isBackgroundTaskWithdrawn(task, markers),
         }),
       [directory, parentSessionID, backgroundTasks, markers],
     ),

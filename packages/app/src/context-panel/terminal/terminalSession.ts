@@ -3,7 +3,7 @@ import { WebLinksAddon } from "@xterm/addon-web-links";
 import { Terminal } from "@xterm/xterm";
 import { inLanguage, subscribeLocale } from "../../i18n/translate";
 import type { EngineRuntime } from "../../runtime/core/engineRuntime";
-import { signOf } from "../../ui/shortcuts";
+import { keyCharacter } from "../../ui/shortcuts";
 import { adjustPerformanceAuditGauge, bumpPerformanceAuditCount, setPerformanceAuditValue } from "../../util/audit";
 import { getDesktopBridge, openExternalLink } from "../../util/bridge";
 import { onPageEvent } from "../../util/pageEvents";
@@ -88,7 +88,7 @@ export function createTerminalSession(parts: TerminalSessionParts): TerminalSess
   // Ctrl+Shift+C copies, since Ctrl+C goes to the program.
   terminal.attachCustomKeyEventHandler((event) => {
     const { type, ctrlKey, shiftKey } = event;
-    if (type !== "keydown" || !ctrlKey || !shiftKey || signOf(event).toLowerCase() !== "c") return true;
+    if (type !== "keydown" || !ctrlKey || !shiftKey || keyCharacter(event).toLowerCase() !== "c") return true;
     event.preventDefault();
     // This can't fail: a page with the focus may always write to the clipboard.
     if (terminal.hasSelection()) navigator.clipboard.writeText(terminal.getSelection()).catch(() => {});

@@ -3,7 +3,7 @@ import { isTerminalWorkflowStatus } from "@ostrel/protocol/workflow";
 import { useCallback, useEffect, useSyncExternalStore } from "react";
 import { groupShellRuns, type ShellRunGroup } from "../../activity/model/shellRuns";
 import { useChildBackgroundTasks, useRuntime } from "../../runtime/provider/hooks";
-import { isBackgroundTaskPresented, type PresentationMarker } from "../../session/lifecycle/withdrawnTasks";
+import { isBackgroundTaskWithdrawn, type PresentationMarker } from "../../session/lifecycle/withdrawnTasks";
 import type { SessionOutputsProjection } from "../../thread/models/outputs/projection";
 import type { SubagentOutputItem } from "../../thread/models/outputs/subagentItems";
 import { latestSessionWorkflowRuns } from "../../thread/models/outputs/workflowRuns";
@@ -43,7 +43,7 @@ export function useRunningWork(
   const shells = processes.flatMap((process) => ("historical" in process ? [] : [process]));
   const tasks = useChildBackgroundTasks(sessionID, directory).filter(
     (task) =>
-      task.mode === "background" && !isWorkflowBackgroundTask(task) && !isBackgroundTaskPresented(task, markers),
+      task.mode === "background" && !isWorkflowBackgroundTask(task) && !isBackgroundTaskWithdrawn(task, markers),
   );
   const backgroundAgents = items.filter(({ background, workflow }) => background && !workflow);
   const known = new Set(backgroundAgents.map(({ taskID }) => taskID));

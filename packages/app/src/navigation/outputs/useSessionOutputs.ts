@@ -8,7 +8,7 @@ import {
   useStableRuntimeSelector,
 } from "../../runtime/provider/hooks";
 import type { EngineState } from "../../runtime/store/engineStore";
-import { isBackgroundTaskPresented, usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
+import { isBackgroundTaskWithdrawn, usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
 import { childSessionsOf, findSession } from "../../session/lists/metadataIndex";
 import { isAtWork } from "../../session/lists/overviewEvents";
 import { collectSubagentReferences, projectSessionOutputs } from "../../thread/models/outputs/outputs";
@@ -62,7 +62,7 @@ export function useSessionOutputs(directory: string, sessionID: string) {
       : undefined,
     backgroundTask: (taskID, place) => {
       const task = place === directory ? lookup(taskID) : undefined;
-      return task && !isBackgroundTaskPresented(task, markers) ? task : undefined;
+      return task && !isBackgroundTaskWithdrawn(task, markers) ? task : undefined;
     },
     backgroundTaskVersion: JSON.stringify([fingerprint, markers]),
     revision,

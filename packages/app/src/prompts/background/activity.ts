@@ -1,4 +1,4 @@
-import { isBackgroundTaskPresented, type PresentationMarker } from "../../session/lifecycle/withdrawnTasks";
+import { isBackgroundTaskWithdrawn, type PresentationMarker } from "../../session/lifecycle/withdrawnTasks";
 import type { TurnOwnership } from "../../session/turns/messageTurns";
 import { backgroundTaskDisplayStatus, type TaskDisplayStatus } from "../../thread/models/tasks/reminders";
 import { type BackgroundTaskRecord, isWorkflowBackgroundTask } from "../../thread/models/tasks/taskRecord";
@@ -76,7 +76,7 @@ export function buildBackgroundActivity(input: BackgroundActivityInput): Backgro
   const { directory, sessionID, context, ownership, parentBusy, transcriptReady } = input;
   const { intentID, taskContinuations, workflowContinuations, workflowContinuation } = context;
   const ownTasks = backgroundTasksOfSession(input.tasks, directory, sessionID);
-  const isWithdrawn = (task: BackgroundTaskRecord) => isBackgroundTaskPresented(task, input.withdrawnTaskMarkers);
+  const isWithdrawn = (task: BackgroundTaskRecord) => isBackgroundTaskWithdrawn(task, input.withdrawnTaskMarkers);
   const allRuns = mergeWorkflowRunEvidence(input).map((run) => ({
     run,
     owner: ownership.workflowOwnerByRunID.get(run.id) ?? run.originMessageID,

@@ -56,7 +56,7 @@ export interface BackgroundWorkInput {
   readonly directory: string;
   readonly sessionID: string;
   /** The workspace's main conversation, not a workflow's own. */
-  readonly workbench: boolean;
+  readonly isMain: boolean;
   /** Changed in place: the revision stands for them. */
   readonly messages: readonly MessageInfo[];
   /** Messages that have started a task in the background. */
@@ -77,12 +77,12 @@ export interface BackgroundWorkInput {
 }
 
 export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundWork {
-  const { directory, sessionID, workbench, messages, parts, structureRevision, resultOwnership: ownership } = input;
+  const { directory, sessionID, isMain, messages, parts, structureRevision, resultOwnership: ownership } = input;
   const { hydrated, status, activeTurnID, latestTurnID, needsUserAction } = input;
-  const workflows = useSessionWorkflows(directory, workbench ? sessionID : undefined);
+  const workflows = useSessionWorkflows(directory, isMain ? sessionID : undefined);
   const workspace = useWorkspaceWorkflowActivity(directory);
-  const tasks = useChildBackgroundTasks(workbench ? sessionID : undefined, directory);
-  const withdrawnTaskMarkers = usePresentedBackgroundTasks(directory, workbench ? sessionID : undefined);
+  const tasks = useChildBackgroundTasks(isMain ? sessionID : undefined, directory);
+  const withdrawnTaskMarkers = usePresentedBackgroundTasks(directory, isMain ? sessionID : undefined);
 
   const tasksKey = JSON.stringify(tasks.map(taskIdentity));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the revision stands for messages and parts

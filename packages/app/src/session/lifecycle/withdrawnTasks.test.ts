@@ -3,7 +3,7 @@ import { testPage } from "../../../test/page";
 import { DIRECTORY, SESSION } from "../../../test/sessionRecords";
 import type { BackgroundTaskRecord } from "../../thread/models/tasks/taskRecord";
 import { localPageStorage } from "../../util/storage";
-import { createBackgroundTaskPresentationStore, isBackgroundTaskPresented } from "./withdrawnTasks";
+import { createBackgroundTaskPresentationStore, isBackgroundTaskWithdrawn } from "./withdrawnTasks";
 
 const task: BackgroundTaskRecord = {
   taskId: "task_1",
@@ -33,7 +33,7 @@ test("the results of a withdrawn message stay hidden, in each window", () => {
     [{ attempt: 2 }, false],
   ];
   for (const [fields, isHidden] of cases) {
-    expect(isBackgroundTaskPresented({ ...task, ...fields }, markers)).toBe(isHidden);
+    expect(isBackgroundTaskWithdrawn({ ...task, ...fields }, markers)).toBe(isHidden);
   }
   other?.clear(DIRECTORY, SESSION);
   expect(store?.read()).toEqual([]);

@@ -85,7 +85,7 @@ function isMarkerOfTask(marker: PresentationMarker, task: BackgroundTaskRecord):
 }
 
 /** The task has ended, and the user has withdrawn the message that it worked for. */
-export function isBackgroundTaskPresented(task: BackgroundTaskRecord, markers: readonly PresentationMarker[]): boolean {
+export function isBackgroundTaskWithdrawn(task: BackgroundTaskRecord, markers: readonly PresentationMarker[]): boolean {
   return isTerminalTaskStatus(task.status) && markers.some((marker) => isMarkerOfTask(marker, task));
 }
 

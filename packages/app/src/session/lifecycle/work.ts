@@ -11,7 +11,7 @@ import { storedSessionKey } from "../../util/ids";
 import { findSession } from "../lists/metadataIndex";
 import { getAttentionStore } from "./attentionStore";
 import {
-  isBackgroundTaskPresented,
+  isBackgroundTaskWithdrawn,
   readBackgroundTaskPresentations,
   subscribeBackgroundTaskPresentations,
 } from "./withdrawnTasks";
@@ -238,7 +238,7 @@ function readSessionWork(
   const entries = sendQueue.entriesOf(directory, sessionID);
   const queueCount = countQueuedWork(entries);
   return {
-    backgroundTasks: tasks.filter((task) => !isBackgroundTaskPresented(task, markers)),
+    backgroundTasks: tasks.filter((task) => !isBackgroundTaskWithdrawn(task, markers)),
     workflowRunIDs: [...listed.keys()],
     // The list knows a newer version of the other runs, which is being read.
     workflows: runs.filter((run) => run.revision >= (listed.get(run.id) ?? 0)),

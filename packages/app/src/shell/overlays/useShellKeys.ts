@@ -5,7 +5,7 @@ import { getAuthSnapshot, subscribeAuthSnapshots } from "../../runtime/account/a
 import { updateSettings } from "../../state/settings";
 import { recordManualThemeChoice } from "../../state/theme";
 import { useLatest } from "../../ui/layers";
-import { isShortcutOverlayOpen, type ShortcutId, shortcutDecision, signOf } from "../../ui/shortcuts";
+import { isShortcutOverlayOpen, keyCharacter, type ShortcutId, shortcutDecision } from "../../ui/shortcuts";
 import { onPageEvent, sendPageEvent } from "../../util/pageEvents";
 import type { Shell } from "../createShell";
 import { shownConversation } from "../navigation/shellContext";
@@ -85,7 +85,7 @@ export function useShellKeys(shell: Shell, shortcuts: ShortcutActions): void {
       const { metaKey, ctrlKey, altKey, shiftKey, isComposing, defaultPrevented, repeat } = event;
       const command = shellCommandOf(
         {
-          key: signOf(event),
+          key: keyCharacter(event),
           metaKey,
           ctrlKey,
           altKey,

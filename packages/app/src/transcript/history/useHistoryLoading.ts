@@ -29,25 +29,25 @@ export interface HistoryLoading {
 export function useHistoryLoading(input: {
   readonly directory: string;
   readonly sessionID: string;
-  readonly workbench: boolean;
+  readonly isMain: boolean;
   readonly hydrated: boolean;
   readonly window: HistoryWindowState;
 }): HistoryLoading {
-  const { directory, sessionID, workbench, hydrated, window } = input;
+  const { directory, sessionID, isMain, hydrated, window } = input;
   const { actions, store } = useRuntime();
   const [retries, setRetries] = useState(0);
 
   useLayoutEffect(() => {
-    if (!workbench) return;
+    if (!isMain) return;
     void preloadMarkdownPresentation().catch(ignored);
     actions.selectSessionHistory(directory, sessionID);
-  }, [actions, directory, sessionID, workbench]);
+  }, [actions, directory, sessionID, isMain]);
 
   // Messages that the store has kept since the last visit may be out of date.
   const wasHydrated = useRef(hydrated);
   useEffect(() => {
-    if (workbench && wasHydrated.current) void actions.hydrateSession(directory, sessionID).catch(ignored);
-  }, [actions, directory, sessionID, workbench]);
+    if (isMain && wasHydrated.current) void actions.hydrateSession(directory, sessionID).catch(ignored);
+  }, [actions, directory, sessionID, isMain]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each press of the retry button loads again
   useEffect(() => {

@@ -32,7 +32,7 @@ const NO_GOALS: readonly CompletedGoalMarker[] = [];
 export interface RowListProps {
   readonly model: ThreadModel;
   readonly surroundings: RowSurroundings;
-  readonly workbench: boolean;
+  readonly isMain: boolean;
   readonly drawn: DrawnRows;
   /** The line below the last answer tells what goes on in the background. */
   readonly statusInFooter: boolean;
@@ -98,7 +98,7 @@ function TurnRow({
   readRowID,
   model,
   surroundings,
-  workbench,
+  isMain,
   policies,
   isPartial,
   statusInFooter,
@@ -156,7 +156,7 @@ function TurnRow({
       continuation={isAfterBoundary || model.continuationTurnIDs.has(turnID)}
       consolidated={isGrouped}
       beingRead={row.id === readRowID}
-      compactPublicNarration={!workbench}
+      compactPublicNarration={!isMain}
       historyPartial={sourceMessageIDs.some(isPartial)}
       errors={placedErrors}
       errorFingerprint={errorsFingerprint(placedErrors)}

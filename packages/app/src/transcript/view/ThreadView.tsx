@@ -105,25 +105,25 @@ interface ThreadViewContentProps extends ThreadViewProps {
 function ThreadViewContent(props: ThreadViewContentProps) {
   const { directory, positionKey, sessionID, mode = "code", variant = "workbench", workflowReadOnly = false } = props;
   const { ref } = props;
-  const workbench = variant === "workbench" && !workflowReadOnly;
+  const isMain = variant === "workbench" && !workflowReadOnly;
   useLocale();
   bumpPerformanceAuditCount("threadRendersBySession", sessionID);
   const runtime = useRuntime();
   const model = useThreadModel({
     directory,
     sessionID,
-    workbench,
+    isMain,
     workflowReadOnly,
     fallbackUserPrompt: props.fallbackUserPrompt,
     onWorkflowHistory: props.onWorkflowHistory,
   });
   const { hydrated, running, activeTurnID, revertMessageID } = model;
-  const ownership = useSessionOwnership(runtime, directory, sessionID, workbench);
-  const readOnly = !workbench || ownership.readOnly;
-  const pending = usePendingMessages(model, directory, sessionID, workbench);
-  const history = useHistoryLoading({ directory, sessionID, workbench, hydrated, window: model.historyWindow });
+  const ownership = useSessionOwnership(runtime, directory, sessionID, isMain);
+  const readOnly = !isMain || ownership.readOnly;
+  const pending = usePendingMessages(model, directory, sessionID, isMain);
+  const history = useHistoryLoading({ directory, sessionID, isMain, hydrated, window: model.historyWindow });
   const gaps = useHistoryGaps(model);
-  const taskNotice = useTaskNotice(directory, sessionID, workbench ? model.instance : undefined);
+  const taskNotice = useTaskNotice(directory, sessionID, isMain ? model.instance : undefined);
   const [rowNotice, showNotice] = useState("");
   const agentHue = useAgentHue(sessionID);
   const { scroll, policies, setDisclosurePolicy, revealMessage } = useReading({
@@ -141,7 +141,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
     mode,
     readOnly,
     isPartial: gaps.isPartial,
-    onForkAnswer: workbench ? props.onForkAnswer : undefined,
+    onForkAnswer: isMain ? props.onForkAnswer : undefined,
     forkInFlight: props.forkInFlight ?? false,
     onWorkspacePreview: props.onWorkspacePreview,
     onWorkspaceDownload: props.onWorkspaceDownload,
@@ -153,7 +153,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
     directory,
     sessionID,
     mode,
-    workbench,
+    isMain,
     onAvailabilityChange: props.onExportAvailabilityChange,
   });
   useImperativeHandle(ref, () => ({ revealMessage, exportMarkdown, canExport }), [
@@ -161,7 +161,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
     exportMarkdown,
     canExport,
   ]);
-  useCompactionFindMessages(model, directory, sessionID, workbench ? props.onCompactionFindMessages : undefined);
+  useCompactionFindMessages(model, directory, sessionID, isMain ? props.onCompactionFindMessages : undefined);
   useDiagnosis(runtime, directory, sessionID, model.outcome);
 
   const hasCloudTask = useSessionHasCloudTask(directory, sessionID, CLOUD_TASKS_ENABLED);
@@ -171,7 +171,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
   // A prompt that has to wait is shown above the composer at once, not first in the conversation.
   const waits = (running && model.rows.length > 0) || model.queuedItems.length > 0;
   const isNew =
-    workbench &&
+    isMain &&
     !hasCloudTask &&
     hydrated &&
     outgoing.length === 0 &&
@@ -186,12 +186,12 @@ function ThreadViewContent(props: ThreadViewContentProps) {
     useStoreValue(replacedMessageID) === revertMessageID ||
     (!isQueuePaused && model.queuedItems.some(({ state }) => state !== "failed"));
   const turnDiffs = useKeyed([model.structureKey, activeTurnID, revertMessageID], () =>
-    !workbench || activeTurnID === undefined || revertMessageID !== undefined
+    !isMain || activeTurnID === undefined || revertMessageID !== undefined
       ? undefined
       : diffsForUserTurn(sessionID, model.viewMessages, activeTurnID, { partsByMessageID: model.viewParts, directory }),
   );
   const statusLine = useStatusLine(model);
-  const workflowActivity = useWorkflowActivity(model, directory, sessionID, workbench);
+  const workflowActivity = useWorkflowActivity(model, directory, sessionID, isMain);
   const knowledge = useRowKnowledge(model, { directory, sessionID, isEditable: !readOnly });
 
   return (
@@ -219,7 +219,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
         {rowNotice !== "" && <ThreadToast key={rowNotice} text={rowNotice} onEnd={() => showNotice("")} />}
         <div className="thread-notices">
           {props.children}
-          {workbench && cloudSlots && (
+          {isMain && cloudSlots && (
             <Suspense fallback={null}>
               <cloudSlots.LocalSource directory={directory} sessionID={sessionID} />
             </Suspense>
@@ -241,7 +241,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
             model={model}
             statusLine={statusLine}
             surroundings={surroundings}
-            workbench={workbench}
+            isMain={isMain}
             workflowReadOnly={workflowReadOnly}
             scroll={scroll}
             history={history}
@@ -254,7 +254,7 @@ function ThreadViewContent(props: ThreadViewContentProps) {
             marks={marks}
           />
         )}
-        {workbench && (
+        {isMain && (
           <div className="composer-stack">
             {isNew && <ComposerErrors model={model} mode={mode} />}
             {revertMessageID !== undefined && !isReplaced && (

@@ -37,7 +37,7 @@ export interface TranscriptProps {
   readonly model: ThreadModel;
   readonly statusLine: StatusLine;
   readonly surroundings: RowSurroundings;
-  readonly workbench: boolean;
+  readonly isMain: boolean;
   readonly workflowReadOnly: boolean;
   readonly scroll: TranscriptScroll;
   readonly history: HistoryLoading;
@@ -52,7 +52,7 @@ export interface TranscriptProps {
 
 /** The part of the view that scrolls: rows around the reader, room for the others, and what waits for the user. */
 export function Transcript(props: TranscriptProps) {
-  const { model, statusLine, surroundings, workbench, workflowReadOnly, scroll, history, gaps, pending } = props;
+  const { model, statusLine, surroundings, isMain, workflowReadOnly, scroll, history, gaps, pending } = props;
   const { directory, sessionID, mode } = surroundings;
   const { hydrated, historyWindow, instance, running, errors, background } = model;
   const title = useListedTitle(directory, sessionID);
@@ -71,7 +71,7 @@ export function Transcript(props: TranscriptProps) {
   });
   const isPainted = useFirstVisiblePaint(scroll.containerRef, hydrated, rowCount);
   // Words that still stream in can't have been read to their end.
-  const isAtRest = workbench && isPainted && model.status === "idle";
+  const isAtRest = isMain && isPainted && model.status === "idle";
   useOutcomeReadReceipt(scroll.containerRef, directory, sessionID, isAtRest);
   const hydrationError = instance?.hydrationErrors[sessionID];
   const goalsByFooter = useGoalCompletions(model, directory, sessionID);
@@ -116,7 +116,7 @@ export function Transcript(props: TranscriptProps) {
           <RowList
             model={model}
             surroundings={surroundings}
-            workbench={workbench}
+            isMain={isMain}
             drawn={scroll.drawn}
             statusInFooter={statusLine.tellsBackground}
             readRowID={scroll.readRowID}
@@ -142,7 +142,7 @@ export function Transcript(props: TranscriptProps) {
           ))}
           <OutgoingMessages items={props.outgoing} />
           <div className="thread-tail">
-            {!workbench && (
+            {!isMain && (
               <RetryStatus directory={directory} sessionID={sessionID} recoveryNotice={errors.recoveryNotice} />
             )}
             {workflowReadOnly ? (
@@ -159,11 +159,11 @@ export function Transcript(props: TranscriptProps) {
                   readOnly={surroundings.readOnly}
                   deferUnloaded={hasUnknownHistory || gaps.hasDeferred}
                 />
-                <PendingPromptList sessionID={sessionID} mode={mode} directory={directory} dockQuestions={workbench} />
+                <PendingPromptList sessionID={sessionID} mode={mode} directory={directory} dockQuestions={isMain} />
               </>
             )}
             <ComposerErrors model={model} mode={mode} />
-            {!workbench && hydrated && rows.length === 0 && !gaps.hasDeferred && (
+            {!isMain && hydrated && rows.length === 0 && !gaps.hasDeferred && (
               <p className="muted" data-testid="thread-compact-empty">
                 {translate("subagent.empty")}
               </p>
@@ -180,7 +180,7 @@ export function Transcript(props: TranscriptProps) {
               />
             )}
             {/* Below the status line: the last answer's buttons hang over the line that follows it. */}
-            {workbench && cloudSlots && (
+            {isMain && cloudSlots && (
               <Suspense fallback={null}>
                 <cloudSlots.SessionTasks directory={directory} sessionID={sessionID} />
               </Suspense>

@@ -124,7 +124,7 @@ test("rows that are made step by step are those of the whole conversation", () =
       const busy = random() < 0.5;
       const input = {
         directory: "/work",
-        workbench: true,
+        isMain: true,
         parts,
         ownership,
         activeTurnID: busy ? latestTurnID : undefined,

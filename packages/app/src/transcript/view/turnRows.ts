@@ -28,7 +28,7 @@ import { buildTranscriptTimeline } from "../timeline/timeline";
 
 export interface TurnRowsInput {
   readonly directory: string;
-  readonly workbench: boolean;
+  readonly isMain: boolean;
   readonly parts: PartsByMessage;
   readonly ownership: TurnOwnership;
   readonly activeTurnID: string | undefined;
@@ -189,7 +189,7 @@ export function collectTurnRows(previousBoundaryID?: string): TurnRowsCollector 
         else if (isCompactionRow(row)) compactionRows.push(row);
       }
       addFooters(messages, addAnswers(newRows, input.parts), input);
-      if (input.workbench) addDiffs(messages, input, newRows);
+      if (input.isMain) addDiffs(messages, input, newRows);
     },
   };
 }

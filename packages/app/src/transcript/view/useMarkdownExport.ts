@@ -37,7 +37,7 @@ interface MarkdownExportInput {
   readonly directory: string;
   readonly sessionID: string;
   readonly mode: WorkspaceMode;
-  readonly workbench: boolean;
+  readonly isMain: boolean;
   readonly onAvailabilityChange: ((available: boolean) => void) | undefined;
 }
 
@@ -51,14 +51,14 @@ const exportNotices = perOwner((_runtime: EngineRuntime) => createStore<ExportNo
 
 /** Saves the whole conversation as a Markdown document. Only the main conversation offers it. */
 export function useMarkdownExport(input: MarkdownExportInput): MarkdownExport {
-  const { model, directory, sessionID, workbench, onAvailabilityChange } = input;
+  const { model, directory, sessionID, isMain, onAvailabilityChange } = input;
   const runtime = useRuntime();
   const latest = useLatest(input);
   const notices = exportNotices(runtime);
   const key = directorySessionKey(directory, sessionID);
   const notice = useStoreValue(notices).get(key);
   const hasSession = model.instance?.sessions.some(({ id }) => id === sessionID) === true;
-  const isAvailable = workbench && model.hydrated && hasSession && notice !== "export.saving";
+  const isAvailable = isMain && model.hydrated && hasSession && notice !== "export.saving";
   const available = useLatest(isAvailable);
 
   useEffect(() => onAvailabilityChange?.(isAvailable), [onAvailabilityChange, isAvailable]);

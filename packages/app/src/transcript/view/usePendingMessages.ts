@@ -28,7 +28,7 @@ export function usePendingMessages(
   model: ThreadModel,
   directory: string,
   sessionID: string,
-  workbench: boolean,
+  isMain: boolean,
 ): PendingMessages {
   const [memory] = useState<{ cache?: QueuedMessagesCache | undefined }>(() => ({}));
   const { queuedItems: items, rows, visibleMessages, viewParts: parts, instance } = model;
@@ -36,8 +36,8 @@ export function usePendingMessages(
     if (memory.cache?.item?.id === item.id) memory.cache = undefined;
   };
   const remembered = memory.cache?.item;
-  if (!workbench || (items.length === 0 && !remembered)) {
-    return { tray: workbench ? items : EMPTY_LIST, inRows: new Map(), trailing: NO_ITEMS, fingerprint: "", dismiss };
+  if (!isMain || (items.length === 0 && !remembered)) {
+    return { tray: isMain ? items : EMPTY_LIST, inRows: new Map(), trailing: NO_ITEMS, fingerprint: "", dismiss };
   }
 
   const wanted = new Set([...items, ...(remembered ? [remembered] : [])].flatMap(({ messageID }) => messageID ?? []));

@@ -55,7 +55,7 @@ export interface ThreadModelInput {
   readonly directory: string;
   readonly sessionID: string;
   /** The window's main conversation: it alone has a composer, and may change things. */
-  readonly workbench: boolean;
+  readonly isMain: boolean;
   readonly workflowReadOnly: boolean;
   readonly fallbackUserPrompt: string | undefined;
   readonly onWorkflowHistory: BackgroundWorkInput["onWorkflowHistory"];
@@ -104,7 +104,7 @@ export interface ThreadModel extends ThreadRows, WaitingCalls {
  * Streamed words don't change the model: the rows, the status line and the scroller read them from the store.
  */
 export function useThreadModel(input: ThreadModelInput): ThreadModel {
-  const { directory, sessionID, workbench, workflowReadOnly, fallbackUserPrompt } = input;
+  const { directory, sessionID, isMain, workflowReadOnly, fallbackUserPrompt } = input;
   const runtime = useRuntime();
   const shapeRevision = useThreadShapeRevision(directory, sessionID);
   const structureRevision = useSessionStructureRevision(directory, sessionID);
@@ -140,7 +140,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
       sessionID,
       messages: visibleMessages,
       partsByMessageID: parts,
-      fallbackUserPrompt: workbench ? undefined : fallbackUserPrompt,
+      fallbackUserPrompt: isMain ? undefined : fallbackUserPrompt,
     });
     return {
       visibleMessages,
@@ -197,7 +197,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
   const background = useThreadBackgroundWork({
     directory,
     sessionID,
-    workbench,
+    isMain,
     messages: viewMessages,
     launchingMessages: facts.launching,
     parts: viewParts,
@@ -239,7 +239,7 @@ export function useThreadModel(input: ThreadModelInput): ThreadModel {
     () =>
       buildRows({
         directory,
-        workbench,
+        isMain,
         messages: viewMessages,
         parts: viewParts,
         ownership,

@@ -9,13 +9,13 @@ export function useWorkflowActivity(
   model: ThreadModel,
   directory: string,
   sessionID: string,
-  workbench: boolean,
+  isMain: boolean,
 ): ReadonlyMap<string, RowWorkflowActivity> {
   const [group] = useState(createWorkflowActivityGrouper);
   const { structureKey, contentEpoch, rowIDByMessageID, workflowMessages: messages, viewParts: parts } = model;
   const { runs } = model.background.workflowData;
-  return useKeyed([structureKey, rowIDByMessageID, runs, workbench], () => {
-    if (!workbench) return new Map();
+  return useKeyed([structureKey, rowIDByMessageID, runs, isMain], () => {
+    if (!isMain) return new Map();
     const conversation = { directory, sessionID, messages, parts, runs };
     return group({
       ...conversation,

@@ -1,6 +1,6 @@
 import type { Point } from "../../port";
 import type { FromPage, GuestReport } from "./channel";
-import { signOf } from "./shortcuts";
+import { keyCharacter } from "./shortcuts";
 
 const STYLE = `
 :host { position: relative }
@@ -141,7 +141,7 @@ function createView(
     // An input method is at work, or the application wants the key.
     if (event.isComposing || event.keyCode === 229 || isShortcut(event)) return;
     const shortcut = event.ctrlKey || event.metaKey;
-    const name = signOf(event).toLowerCase();
+    const name = keyCharacter(event).toLowerCase();
     if (shortcut && name === "v") return; // the paste follows
     event.preventDefault();
     event.stopPropagation();

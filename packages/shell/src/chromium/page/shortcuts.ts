@@ -9,7 +9,7 @@ const KEPT_WITH_SHIFT = /^[vz]$/i;
  * The sign that a key writes; with a keyboard of another script the Latin letter at the key's place. Not always by
  * place: a French keyboard has the "A" where others have the "Q".
  */
-export function signOf({ key, code }: KeyboardEvent): string {
+export function keyCharacter({ key, code }: KeyboardEvent): string {
   const letter = /[^\0-\x7f]/.test(key) ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
   return letter?.toLowerCase() ?? key;
 }
@@ -19,7 +19,7 @@ const matches = (event: KeyboardEvent, { key, control, meta, alt, shift }: Short
   event.metaKey === meta &&
   event.altKey === alt &&
   event.shiftKey === shift &&
-  signOf(event).toLowerCase() === key;
+  keyCharacter(event).toLowerCase() === key;
 
 export interface PageShortcuts {
   set(shortcuts: readonly Shortcut[]): void;
@@ -53,5 +53,5 @@ function isBrowserShortcut(event: KeyboardEvent): boolean {
   if (event.altKey && !event.ctrlKey && !event.metaKey) return /^(Arrow(Left|Right)|Home|[a-z])$/i.test(key);
   if (!event.ctrlKey && !event.metaKey) return false;
   if (KEPT.test(key)) return false;
-  return !(event.shiftKey ? KEPT_WITH_SHIFT : KEPT_WITH_CONTROL).test(signOf(event));
+  return !(event.shiftKey ? KEPT_WITH_SHIFT : KEPT_WITH_CONTROL).test(keyCharacter(event));
 }
