@@ -128,6 +128,29 @@ describe("what can be done with a conversation of two turns", { sequential: true
     const waiting = page.getByTestId("queued-message-tray").filter({ hasText: "队列已暂停" });
     await waiting.getByRole("button", { name: "移出队列" }).click();
   });
+
+  test("a prompt changed while the agent works goes out afterwards, without the file that it no longer mentions", async () => {
+    await app.engine("POST", "/test/steps", { directory, body: { steps: [{ wait: 2_000 }, { say: "Ebb.", cps: 0 }] } });
+    const field = page.getByTestId("composer-input");
+    await field.click();
+    await page.keyboard.type("read @READ");
+    await page.getByTestId("composer-menu").waitFor();
+    await page.keyboard.press("Enter");
+    await field.filter({ hasText: "README.md" }).waitFor();
+    await page.keyboard.press("Enter");
+    await page.getByTestId("msg-user").filter({ hasText: "README.md" }).hover();
+    await page.getByTestId("last-message-edit").click();
+    await page.getByTestId("last-message-edit-input").fill("read nothing");
+    await page.getByTestId("msg-assistant").filter({ hasText: "Ebb." }).waitFor();
+    await page.getByTestId("composer-send").waitFor();
+    await page.getByTestId("last-message-edit-send").click();
+    await page.getByTestId("last-message-editor").waitFor({ state: "detached" });
+    const readParts = async () => {
+      const log = (await app.engine("GET", "/test/log")) as { path: string; body?: { parts: unknown } }[];
+      return log.findLast(({ path }) => path.endsWith("/prompt_async"))?.body?.parts;
+    };
+    await expect.poll(readParts).toEqual([{ type: "text", text: "read nothing" }]);
+  });
 });
 
 describe("what waits for an answer", { sequential: true }, () => {

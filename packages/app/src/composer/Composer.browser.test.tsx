@@ -197,6 +197,40 @@ test("a file that was chosen from the list isn't inserted again by the search fo
   expect(text()).toBe("Look at @src/gauge.ts ");
 });
 
+test("without an answer to the search Enter neither sends nor inserts; the next one takes the file from the list", async () => {
+  const { runtime } = await open();
+  const search = vi.spyOn(runtime.api, "findFiles").mockRejectedValueOnce(new Error("Too slow"));
+  await userEvent.keyboard("Look at @gau{Enter}");
+  await expect.poll(() => find("composer-menu")?.textContent).toContain("src/gauge.ts");
+  expect([search.mock.calls.length, text(), queued()]).toEqual([2, "Look at @gau", []]);
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(text).toBe("Look at @src/gauge.ts ");
+});
+
+test("a file chosen by mouse takes the place of the letters that an input method is composing", async () => {
+  await open();
+  await userEvent.keyboard("See @");
+  await expect.poll(() => find("composer-menu")).not.toBeNull();
+  await cdp().send("Input.imeSetComposition", { text: "cai", selectionStart: 3, selectionEnd: 3 });
+  const pressed = new MouseEvent("mousedown", { bubbles: true, cancelable: true });
+  find("composer-menu-item")?.dispatchEvent(pressed);
+  // The press ends the composition.
+  await cdp().send("Input.insertText", { text: "采" });
+  await expect.poll(text).toBe("See @src/gauge.ts ");
+  await userEvent.keyboard("now");
+  await expect.poll(text).toBe("See @src/gauge.ts now");
+});
+
+test("words composed while the file of an earlier Enter is still searched for stay", async () => {
+  const answers = await openSearch();
+  await userEvent.keyboard("gau{Enter}");
+  await cdp().send("Input.imeSetComposition", { text: "li", selectionStart: 2, selectionEnd: 2 });
+  for (const answer of answers) answer(["src/gauge.ts"]);
+  await new Promise((resolve) => setTimeout(resolve));
+  await cdp().send("Input.insertText", { text: "里" });
+  await expect.poll(text).toBe("Look at @src/gauge.ts 里");
+});
+
 test("an input method's Enter never sends", async () => {
   await open();
   const session = cdp();
@@ -292,6 +326,15 @@ test("a file that was chosen goes along, though its name was taken out and put b
   for (const { request } of sendQueue.getSnapshot()) {
     expect(request.parts).toMatchObject([{ type: "text" }, { filename: "src/gauge.ts" }]);
   }
+  // A prompt that was taken back has it attached.
+  const [path, url] = ["/work/src/gauge.ts", "file:///work/src/gauge.ts"];
+  fillComposerDraft(DIRECTORY, SESSION, "@src/gauge.ts", [
+    { id: "1", name: "gauge.ts", mime: "text/plain", path, url },
+  ]);
+  await expect.poll(text).toBe("@src/gauge.ts");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(queued).toHaveLength(3);
+  expect(sendQueue.getSnapshot()[2]?.request.parts.map(({ type }) => type)).toEqual(["text", "text"]);
 });
 
 test.each([

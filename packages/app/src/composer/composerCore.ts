@@ -389,7 +389,7 @@ export function createComposerCore(parts: ComposerCoreParts): ComposerCore {
           { isQuiet: true },
         );
       };
-      // A draft that came back after the first render is only in the storage so far.
+      // A draft may have been returned to the storage since the first render, so it is read again.
       const stopWatching = windowDrafts.show(draftPlace, () => core.whenComposed(showStored));
       showStored();
       const { error, workspaceFailure } = takeReturnReason(directory, sessionID) ?? {};

@@ -89,7 +89,7 @@ function takeKnowledgeReference(core: ComposerCore, detail: Detail): void {
   detail["accepted"] = true;
 }
 
-/** Takes back what this composer has sent, or one before it. */
+/** Takes back a draft that was sent by this composer, or by an earlier one of the same conversation. */
 function takeReturnedDraft(core: ComposerCore, returned: Detail): void {
   if (!isReturnedDraft(returned)) return;
   returned.isTaken = true;

@@ -24,7 +24,7 @@ interface SyncRecord {
   readonly applying: boolean;
   /** The engine's level has been read. */
   readonly isRead: boolean;
-  /** The level that the engine has last confirmed; "read" when none was wanted. */
+  /** The level that the engine has last confirmed; "read" when it was only read, not set. */
   readonly applied: PermissionLevel | "read" | undefined;
   readonly syncFailed: boolean;
   readonly error: string | undefined;

@@ -10,7 +10,7 @@ export interface ModelInventory {
   readonly providers: ProviderInventory | undefined;
   /** The account's own models are known: they can be chosen. */
   readonly isReady: boolean;
-  /** "error": the list couldn't be read the last time; the one before stays in use. */
+  /** "error": the last read of the list has failed; the previous list stays in use. */
   readonly refreshState: "idle" | "loading" | "error";
   /** While it isn't ready, the last good list. */
   readonly options: readonly ModelOption[];

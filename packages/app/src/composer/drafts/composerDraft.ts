@@ -64,7 +64,7 @@ export function appendParagraphOnce(text: string, added: string): string {
 /** Puts a text in the place of `before`, which has grown into `now` meanwhile: what was added stays. */
 export function carryOver(text: string, before: string, now: string): string {
   if (now === before) return text;
-  // A text that was made of the draft ends with it.
+  // Something was added in front of the draft: only the draft itself, at the end, is replaced.
   return text.endsWith(before) ? text.slice(0, text.length - before.length) + now : joinDrafts(text, now);
 }
 
@@ -91,7 +91,7 @@ const draftFiles = createDraftFiles(windowDrafts.isFileNamed);
 export function getDraftAttachments(directory: string, sessionID: string): readonly ComposerAttachment[] {
   const key = composerDraftKey(directory, sessionID);
   const known = attachmentDrafts.get(key) ?? NO_ATTACHMENTS;
-  // The draft may have gone on without them in another window.
+  // Another window may have changed the draft: files in memory count only if the stored draft still names them.
   const { files } = windowDrafts.read(key);
   return known.every(({ id }) => files.includes(id)) ? known : NO_ATTACHMENTS;
 }

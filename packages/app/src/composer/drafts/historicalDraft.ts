@@ -153,7 +153,7 @@ export function retractWithDraftSaved(
       await store.remove(directory, sessionID).catch(() => {});
       return "restored";
     } catch {
-      // The first copy is still there.
+      // The message's saved copy is still in the store, so nothing is lost.
       return "retained";
     }
   });

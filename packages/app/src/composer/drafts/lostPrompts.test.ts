@@ -24,7 +24,8 @@ test("prompts that waited in a conversation deleted elsewhere wait in the next o
   const mention = { type: "file", mime: "text/plain", url: "file:///work/c.ts", filename: "c.ts" } as const;
   const attached = [createAttachmentPart(file), picture].filter((part) => part !== undefined);
   returnLostPrompts([
-    // It was waiting, too: the deletion has ended the turn before it, and so released it.
+    // This prompt was still waiting, though it says "sending": the deletion ended the turn before it, which released
+    // it.
     entry("first", { state: "sending" }),
     entry("see @c.ts", { request: { parts: [...attached, { type: "text", text: "see @c.ts" }, mention] } }),
   ]);

@@ -15,9 +15,10 @@ function readPrompt({ id, directory, sessionID, text, request }: SendQueueEntry)
 }
 
 /**
- * Gives back the prompts that waited in a conversation which somebody else has deleted. They go into its own composer
- * while that is on show, since its draft is moved to a new conversation next; else straight to the start of a new one.
- * Not if the user is writing there, who would send them with that text. Like every prompt they can be recalled.
+ * Gives back the prompts that waited in a conversation which was deleted elsewhere. If that conversation is on show,
+ * they go into its composer, whose draft is moved to a new conversation next. Else they go into the draft of a new
+ * conversation, unless the user is writing there and would send them along. They can also be recalled, like every
+ * prompt.
  */
 export function returnLostPrompts(entries: readonly SendQueueEntry[]): void {
   const [first] = entries;

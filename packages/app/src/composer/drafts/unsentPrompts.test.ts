@@ -4,7 +4,7 @@ import type { PageClaims } from "../../state/pageClaims";
 import { readComposerDraft, writeComposerDraft } from "./composerDraft";
 import { createUnsentPrompts } from "./unsentPrompts";
 
-/** The pages of one browser; `end` is what happens to the names of a page that is gone. */
+/** The pages of one browser; `end` frees the names that an ended page has held. */
 function createBrowser() {
   const held = new Set<string>();
   const open = () => {

@@ -106,7 +106,7 @@ test("after a restart all drafts come back one after the other, the newest first
   localStorage.setItem(PLACE, "a\u0001b\u00011798450124803-ya1p61\nprt_1");
   localStorage.setItem(`ostrel.draftAside.v1.${PLACE}`, "8=FIX\u000110=1\0\u00011798450124803-ya1p61");
   for (const window of windows) window.end();
-  // The browser frees their names a little later.
+  // The browser frees the locks of closed windows a little later.
   const names = stores.flatMap(({ content }) => Object.values(content));
   const held = async () => (await navigator.locks.query()).held?.filter(({ name = "" }) => names.includes(name));
   await expect.poll(held).toEqual([]);

@@ -41,7 +41,7 @@ function parseDraft(stored = "null"): Draft {
   try {
     return { ...NO_DRAFT, ...asPlainRecord(JSON.parse(stored)) };
   } catch {
-    return NO_DRAFT; // another record of the conversation
+    return NO_DRAFT; // not JSON: another record of the conversation
   }
 }
 

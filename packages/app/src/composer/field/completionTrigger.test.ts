@@ -20,6 +20,7 @@ test.each([
   ["请看@old/pur|chase.xlsx，然后总结", "请看@采购合同.xlsx ，然后总结"],
   ["请看　@pur|", "请看　@采购合同.xlsx "],
   ["给方法加上@Te|", undefined],
+  ["给样式加上@font-f|", undefined],
   ["请核对@12|", "请核对@采购合同.xlsx "],
   ["See @pur|chase/old.md now", "See @采购合同.xlsx  now"],
   ["写信给user@ho|", undefined],

@@ -28,7 +28,7 @@ export function detectCompletionTrigger(text: string, caret: number): Completion
   const query = match[2] ?? match[4] ?? "";
   if (sign !== "@" && sign !== "/" && sign !== "$") return undefined;
   // "给方法加上@Test" names no file: Enter sends it. "看@a.ts" and "看@2026" do, and behind a blank any word may.
-  if (/^[^\s@]@[a-z_]\w*$/iu.test(match[0])) return undefined;
+  if (/^[^\s@]@[a-z_][\w-]*$/iu.test(match[0])) return undefined;
   return { kind: KINDS[sign], query, start: caret - query.length - 1, end: caret, index: 0 };
 }
 
@@ -44,7 +44,7 @@ export function insertCompletion(text: string, trigger: CompletionTrigger, inser
   if (text.slice(start, trigger.end) !== sign + query) return undefined;
   const word = kind === "skill" ? /^[\p{L}\p{N}_./:-]+/u : /^[\p{L}\p{N}_./-]+/u;
   const rest = word.exec(text.slice(trigger.end))?.[0] ?? "";
-  // Chinese goes on without a blank: what follows may be the sentence.
+  // Chinese has no blanks between words: what follows the caret may be the rest of the sentence, so it stays.
   const end = trigger.end + (HAS_UNSPACED.test(rest) ? 0 : rest.length);
   return { text: text.slice(0, start) + insert + text.slice(end), caret: start + insert.length };
 }

@@ -10,6 +10,8 @@ const FIRST_ASK_DELAY_MS = 120;
 const NEXT_ASK_DELAY_MS = 600;
 const MAX_FURTHER_ASKS = 6;
 const MAX_FILES = 20;
+/** A search that takes longer counts as empty: else Enter could never send. */
+const SEARCH_LIMIT_MS = 15_000;
 /** How long Enter or Tab waits for the files that fit the word. */
 const TAKE_LIMIT_MS = 1500;
 
@@ -33,7 +35,8 @@ function useFileMatches(core: ComposerCore, query: string | undefined) {
     let asksLeft = MAX_FURTHER_ASKS;
     let cancel = () => {};
     const ask = async () => {
-      const files = await runtime.api.findFiles(directory, query, MAX_FILES).catch(() => undefined);
+      const search = () => runtime.api.findFiles(directory, query, MAX_FILES);
+      const files = await withTimeout(search, { timeoutMs: SEARCH_LIMIT_MS, timers }).catch(() => undefined);
       if (!isCurrent) return;
       setFound({ query, files: files ?? [] });
       if (!files || files.length > 0 || asksLeft === 0) return;
@@ -91,26 +94,20 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
   const close = () => core.update({ completion: undefined });
   /** The word for which Enter or Tab was pressed before its files were found. */
   const taking = useRef<CompletionTrigger>(undefined);
-  const put = (entry: CompletionEntry, at = trigger, hasTypedOn = false) => {
-    if (at?.start === taking.current?.start) taking.current = undefined;
-    const { text } = core.getSnapshot();
-    const end = hasTypedOn && at ? at.end : text.length;
-    const completed = at && insertCompletion(text.slice(0, end), at, entry.insert);
-    close();
-    if (!completed) return;
-    if (at.kind === "file") core.chosenFiles.add(entry.id);
-    const typed = (core.editor()?.getSnapshot().selection.end ?? at.end) - at.end;
-    const caret = completed.caret + typed;
-    core.setText(completed.text + text.slice(end), { caret });
-    core.focusField(caret);
-  };
-
   const insert = (entry: CompletionEntry, at = trigger, hasTypedOn = false) => {
+    // While an input method composes, its letters aren't in this text: the entry takes their place.
     const { text } = core.getSnapshot();
     core.whenComposed(() => {
-      // The click may have ended an input method's word, which has changed the text: the text from before is put back.
-      if (at && !hasTypedOn && core.getSnapshot().text !== text) core.setText(text, { caret: at.end });
-      put(entry, at, hasTypedOn);
+      if (at?.start === taking.current?.start) taking.current = undefined;
+      const end = hasTypedOn && at ? at.end : text.length;
+      const completed = at && insertCompletion(text.slice(0, end), at, entry.insert);
+      close();
+      if (!completed) return;
+      if (at.kind === "file") core.chosenFiles.add(entry.id);
+      const typed = hasTypedOn ? (core.editor()?.getSnapshot().selection.end ?? at.end) - at.end : 0;
+      const caret = completed.caret + typed;
+      core.setText(completed.text + text.slice(end), { caret });
+      core.focusField(caret);
     });
   };
 
@@ -123,17 +120,19 @@ export function useCompletion(core: ComposerCore, state: ComposerState, mode: Wo
       timeoutMs: TAKE_LIMIT_MS,
       timers: core.timers,
     }).catch(() => undefined);
-    // The files have been listed meanwhile, and the user has chosen one.
-    if (taking.current !== wanted) return;
-    taking.current = undefined;
-    const { text, completion } = core.getSnapshot();
-    const hasTypedOn = text !== before;
-    // The user has closed the list.
-    if (!hasTypedOn && !completion) return;
-    const path = found?.[0];
-    if (path !== undefined) insert(fileEntry(path), wanted, hasTypedOn);
-    // After a failed search nothing happens: the word may still name a file, and the key can be pressed again.
-    else if (found && !hasTypedOn) otherwise();
+    core.whenComposed(() => {
+      // The files have been listed meanwhile, and the user has chosen one.
+      if (taking.current !== wanted) return;
+      taking.current = undefined;
+      const { text, completion } = core.getSnapshot();
+      const hasTypedOn = text !== before;
+      // The user has closed the list.
+      if (!hasTypedOn && !completion) return;
+      const path = found?.[0];
+      if (path !== undefined) insert(fileEntry(path), wanted, hasTypedOn);
+      // After a failed search nothing happens: the word may still name a file, and the key can be pressed again.
+      else if (found && !hasTypedOn) otherwise();
+    });
   };
 
   return {

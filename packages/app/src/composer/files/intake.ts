@@ -37,7 +37,7 @@ export function isGenericImageName(name: string): boolean {
 /** Whether a line that was copied along with a picture is its address, path, name or description. */
 function isAboutPicture(line: string, html: string): boolean {
   const pictures = html === "" ? undefined : [...new DOMParser().parseFromString(html, "text/html").images];
-  // Cells may hold addresses and names too.
+  // Without a picture in the HTML the line is copied text: table cells may hold addresses and names, too.
   if (pictures?.length === 0) return false;
   const isDescription = pictures?.length === 1 && pictures[0]?.alt.trim() === line;
   return isDescription || /^(?:https?|file|data|blob):\S+$/i.test(line) || PICTURE_NAME.test(line);
@@ -71,7 +71,7 @@ function resolveOnHost(file: File) {
 async function readImage(file: File, now: number, pastePosition: number | undefined): Promise<ComposerAttachment> {
   let name = file.name || "image.png";
   if (pastePosition !== undefined && isGenericImageName(file.name)) {
-    // A picture that was copied in the file manager has a name there.
+    // The host knows the name of a picture file that was copied in the file manager.
     const granted = await getDesktopBridge()
       ?.resolveLocalAttachment?.(file)
       .catch(() => null);

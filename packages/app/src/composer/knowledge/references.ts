@@ -8,7 +8,7 @@ export interface PastedKnowledgeReference {
   readonly nexil: string;
   readonly projectId: string;
   readonly path: string;
-  /** The page is read as it was then. */
+  /** The version of the page that the reference was copied from. */
   readonly revision: string;
   readonly title?: string;
 }
@@ -95,7 +95,7 @@ function findObjects(text: string): string[] {
     if (start === undefined) continue;
     while ((found.at(-1)?.start ?? -1) > start) found.pop();
     found.push({ start, end: at });
-    // Quotes of the words between objects mean nothing.
+    // Outside an object, quotes begin no string: the search goes on at the next brace.
     if (open.length === 0) at = text.indexOf("{", at);
   }
   return found.map(({ start, end }) => text.slice(start, end));

@@ -68,7 +68,10 @@ export function useContinuationForSession(directory: string, sessionID: string):
   });
 }
 
-/** Shows a text while a task's continuation is prepared; nothing when another one holds it. */
+/**
+ * Shows a label while a cloud task's continuation is prepared. Returns nothing when the task is already being
+ * continued.
+ */
 export function claimContinuationLabel(directory: string, taskID: string, label: string): (() => void) | undefined {
   const key = storedSessionKey(directory, taskID);
   if (labels.has(key)) return undefined;

@@ -178,7 +178,7 @@ test("a prompt that is held back just before it goes out keeps its place in the 
 test("a conversation that left the page's memory still gets its prompts", async () => {
   const { queue, send, openSession, runtime } = await openPage();
   const sessionID = await openSession();
-  // These six take its place in the page's memory.
+  // The page keeps only a few conversations in memory: these six push the first one out.
   for (let count = 0; count < 6; count += 1) await openSession();
   expect(runtime.store.get().instances[directory]?.hydrated[sessionID]).toBeUndefined();
   send(sessionID, "first");
@@ -226,7 +226,7 @@ test("after a crash of the page an interrupted send is proved or offered again",
   const { request, messageID } = first.queue.getSnapshot()[0] ?? {};
   expect(request?.messageID).toBe(messageID);
   first.close();
-  // The same moment in another session, but there the engine had it already.
+  // A second entry, as if the page had ended at the same moment; but the engine already had this one's message.
   const stored = storage.getItem("ostrel.composerQueue.v1") ?? "";
   const document = JSON.parse(stored);
   const copy = { ...document.items[0], id: "queue_copy", sessionID: arrived, text: "arrived" };

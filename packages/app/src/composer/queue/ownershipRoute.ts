@@ -57,7 +57,7 @@ function failureOf(status: number, body: unknown): OwnershipError | undefined {
     isPlainRecord(body) && body["name"] === "SessionOwnershipError" ? asPlainRecord(body["data"]) : undefined;
   const kind = OWNERSHIP_ERROR_CODES.get(data?.["code"]);
   if (kind) return new OwnershipError(kind, kind !== "scope" && data?.["retryable"] === true);
-  // A conflict that names no reason carries the current record.
+  // A 409 answer without a reason is no error: it carries the current record.
   if (status === 409) return undefined;
   const isRefused = status === 401 || status === 403;
   return new OwnershipError(

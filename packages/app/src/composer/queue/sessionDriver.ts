@@ -52,7 +52,10 @@ export function isSessionOwnershipBlocked(runtime: object, directory: string, se
 }
 
 export interface SessionOwnershipController extends Store<SessionOwnershipSnapshot> {
-  /** The user asks for it, or the session has just been opened. */
+  /**
+   * Makes this page the one that drives the session. Called by the user's wish, or when the session has just been
+   * opened.
+   */
   attach(): void;
   /** Looks again; does nothing while a request is under way. */
   refresh(): void;

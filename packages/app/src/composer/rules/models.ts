@@ -162,7 +162,9 @@ function overridesFor(preferences: DelegationPreferences, { model, variant }: Pa
   return hasDelegationOverrides(preferences, undefined, { ...(model && { model }), variant });
 }
 
-/** A copy of the settings' preferences when they change anything for work that this parent hands on. */
+/**
+ * The settings for subagents, to be sent with a request. Nothing when they change nothing for this parent's subagents.
+ */
 export function delegationPreferencesForRequest(
   preferences: DelegationPreferences | undefined,
   parent: ParentChoice,

@@ -37,7 +37,7 @@ describe("a refinement", () => {
     expect(mergeRefineIntoDraft(draft, ACTION)?.text).toBe(expected);
   });
 
-  test("takes the place of the one before, and keeps what was added to it", () => {
+  test("takes the place of an earlier one, and keeps what the user has added to that", () => {
     const other: SpecAction = { ...ACTION, title: "Other" };
     expect(mergeRefineIntoDraft(`${PROMPT} faster`, other, PROMPT)?.text).toBe(`${specActionPrompt(other)} faster`);
   });

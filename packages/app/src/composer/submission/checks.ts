@@ -74,7 +74,7 @@ export function goesToCloud({ directory, sessionID }: ComposerCore, kind: DraftK
   return isPlainPrompt(kind) && readComposerRunTarget(directory, sessionID) === "cloud";
 }
 
-/** What decides about the draft, or about one that has left the field already. */
+/** The facts that decide whether a draft can be sent: the draft in the field, or `sent`, which has already left it. */
 export function readComposerFacts(
   { core, permission }: SubmissionParts,
   { props = core.inputs().props, sent }: { readonly props?: ComposerProps; readonly sent?: Submission } = {},

@@ -36,7 +36,8 @@ export async function settleKnowledge(core: ComposerCore, { selection }: Submiss
       () => resolveBoundKnowledgeSelection({ ...target, call }),
       chineseText("conversation.notice.defaultUnavailable"),
     );
-    // A conversation that was just created has no project of its own: its prompt needs no window that shows it.
+    // A new conversation in a workspace without a knowledge project needs none: its prompt is sent even if the window
+    // has left the workspace.
     const isUnbound = core.sessionID === "" && !getWorkspaceKnowledgeBinding(directory);
     return bound.catch((error) => (isUnbound && !isWindowAt(directory) ? undefined : Promise.reject(error)));
   }

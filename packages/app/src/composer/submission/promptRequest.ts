@@ -26,6 +26,8 @@ export function buildPromptRequest(
   const attachmentParts = attachments.map(
     (attachment) => createAttachmentPart(attachment) ?? refuse(makeMessageDescriptor("composer.attachmentPickFailed")),
   );
+  // A prompt that was taken back holds the files that it mentions as attachments, too.
+  const attachedUrls = attachments.map(({ url }) => url);
   const marks: PromptPart[] = goalDraft
     ? [createGoalInitialPart(text)]
     : agent === "spec"
@@ -39,7 +41,7 @@ export function buildPromptRequest(
       ...(agent === "spec" && refinement ? [createSpecActionPart(refinement)] : []),
       ...attachmentParts,
       ...(text === "" ? [] : [{ type: "text" as const, text }]),
-      ...mentionParts,
+      ...mentionParts.filter((part) => part.type !== "file" || !attachedUrls.includes(part.url)),
     ],
     agent,
     ...(parent.model && { model: parent.model }),

@@ -83,7 +83,7 @@ test("the composer keeps what fits, each once", () => {
   expect(mergeLocalAttachments([], paths)).toHaveLength(3);
 });
 
-test("small words about attachments", () => {
+test("an attachment's label names its type", () => {
   expect(attachmentTypeLabel("a.jpeg", "image/jpeg")).toBe("JPEG");
   expect(attachmentTypeLabel("Makefile", "text/plain")).toBe("PLAIN");
   expect(attachmentTypeLabel("a.extraordinary", "application/octet-stream")).toBe("FILE");
@@ -96,7 +96,10 @@ test.each([
   ["@报告二.pdf和@报告说了什么？", ["报告", "报告二.pdf"], ["报告", "报告二.pdf"]],
   ["@My notes.md\n", ["My notes.md", "My"], ["My notes.md"]],
   ["看看👍@𠮷野家.md𠮷", ["𠮷野家.md"], ["𠮷野家.md"]],
-  ["@a.tsx @a.ts.bak rené@b.ts", ["a.ts", "b.ts"], []],
+  ["@a.tsx @a.ts.bak @a.ts/b @a.ts-old @a.ts_1 @a.tsé rené@b.ts", ["a.ts", "b.ts"], []],
+  ["(@a.ts), «@b.ts», “@c.ts”s end--", ["a.ts", "b.ts", "c.ts"], ["a.ts", "b.ts", "c.ts"]],
+  ["@a.ts's end, @b.ts: the start. Or @c.ts?", ["a.ts", "b.ts", "c.ts"], ["a.ts", "b.ts", "c.ts"]],
+  ["Look at @a.ts. Then at @b.ts--or @c.ts...", ["a.ts", "b.ts", "c.ts"], ["a.ts", "b.ts", "c.ts"]],
 ])("%j mentions of %j these: %j", (text, remembered, mentioned) => {
   expect(mentionedPaths(text, remembered)).toEqual(mentioned);
 });

@@ -114,9 +114,11 @@ export function createGoalInitialPart(objective: string): PromptPart {
 
 /** Chinese letters and marks, and emoji, for the brackets of a pattern: no blanks part them from a mention. */
 export const UNSPACED = String.raw`\u2010-\u{10FFFF}`;
-const MENTION_SIGN = new RegExp(`(?<=^|[\\s${UNSPACED}])@`, "gu");
-/** "@a.ts, then" means the file, "@a.tsx", "@a.ts.bak" and "@a.ts/b" others. */
-const MENTION_END = /^(?![\w/\u00aa-\u200f-]|\.\w)/;
+const NAME_CHARACTER = String.raw`(?![${UNSPACED}])[\p{L}\p{M}\p{N}_]`;
+/** "(@a.ts" is a mention, "x@a.ts" a mail address. */
+const MENTION_SIGN = new RegExp(`(?<!${NAME_CHARACTER})@`, "gu");
+/** "@a.ts, then" means the file, "@a.tsx", "@a.ts.bak", "@a.ts-old" and "@a.ts/b" others. */
+const MENTION_END = new RegExp(`^(?![./-]?${NAME_CHARACTER})`, "u");
 
 /** The remembered paths that the text still mentions as "@path". */
 export function mentionedPaths(text: string, rememberedPaths: readonly string[]): string[] {
@@ -162,7 +164,7 @@ export function parseLocalAttachmentPart(part: MessagePart): LocalAttachmentMeta
   if (record["kind"] === "directory") {
     return mime === DIRECTORY_MIME ? { schema: METADATA_SCHEMA, name, mime, path, kind: "directory" } : undefined;
   }
-  // A folder's type without its kind contradicts itself.
+  // Only a folder may have a folder's type, and this record doesn't say that it is one.
   const verified = mime === DIRECTORY_MIME ? undefined : verifiedAttachmentMime(name, path, mime);
   return verified === undefined ? undefined : { schema: METADATA_SCHEMA, name, mime: verified, path };
 }

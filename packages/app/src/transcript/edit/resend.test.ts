@@ -1,9 +1,12 @@
+import type { MessagePart, PromptPart } from "@ostrel/protocol/engine";
 import { beforeEach, expect, test } from "vitest";
 import { answerMessage, partsIn, textPart, toolPart, userMessage } from "../../../test/records";
 import type { HistoricalDraft, HistoricalDraftStore } from "../../composer/drafts/draftStore";
+import { buildHistoricalDraft } from "../../composer/drafts/historicalDraft";
 import { HistoricalDraftError, PromptRetractError } from "../../composer/drafts/historicalDraftError";
+import { createAttachmentPart, mentionFileParts } from "../../thread/models/attachments";
 import { EngineError } from "../../util/engineHttp";
-import { buildEditedRequest, isSameMessage, lastMessageEditMode, saveDraftAndMutate, withMeantFiles } from "./resend";
+import { buildEditedRequest, isSameMessage, lastMessageEditMode, saveDraftAndMutate } from "./resend";
 
 const last = userMessage("msg_u", 2, { agent: "build", model: { providerID: "lyra", modelID: "lyra-2" } });
 const draft: HistoricalDraft = {
@@ -41,27 +44,46 @@ test.each([
 });
 
 test("the edited prompt goes out as the first one did", () => {
-  expect(buildEditedRequest(last, draft)).toEqual({
+  const sent = { message: last, parts: [textPart("Count")] };
+  expect(buildEditedRequest(sent, draft)).toEqual({
     agent: "build",
     model: { providerID: "lyra", modelID: "lyra-2" },
     parts: [{ type: "text", text: "Count again" }],
   });
-  expect(() => buildEditedRequest(last, { ...draft, text: " " })).toThrow("消息不能为空");
-  expect(() => buildEditedRequest(last, { ...draft, messageID: "msg_0" })).toThrow("消息归属已变化");
+  expect(() => buildEditedRequest(sent, { ...draft, text: " " })).toThrow("消息不能为空");
+  expect(() => buildEditedRequest(sent, { ...draft, messageID: "msg_0" })).toThrow("消息归属已变化");
 });
 
-test("a file that the edited prompt no longer names stays behind, attached ones go along", () => {
-  const attachments = ["pay.xlsx", "a.ts", "b.pdf"].map((name) => ({ id: name, name, mime: "", url: "" }));
-  const parts = [textPart("See @pay.xlsx and @a.ts")];
-  const edited = withMeantFiles({ parts }, { ...draft, text: "See @a.ts, please", attachments });
-  expect(edited.attachments.map(({ name }) => name)).toEqual(["a.ts", "b.pdf"]);
+const attach = (path: string) => {
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  return createAttachmentPart({ id: "", name, mime: "application/pdf", url: "", path });
+};
+
+test.each([
+  ["See @docs/工资 表.xlsx and @a.ts", "See @a.ts, please", ["a.ts"]],
+  ["See @a.ts and @a.ts.bak, and @a.ts again", "See @a.ts.bak", ["a.ts.bak"]],
+  ["See @a.ts and @a.ts.bak, and @a.ts again", "See @a.ts again", ["a.ts"]],
+  ["See @pay.pdf", "See", []],
+])("%j becomes %j with the files that it still mentions, and with all attached ones", (before, after, named) => {
+  const mentions = mentionFileParts(before, "/work", ["docs/工资 表.xlsx", "a.ts", "a.ts.bak", "pay.pdf"]);
+  const picture: PromptPart = { type: "file", mime: "image/png", url: "data:image/png;base64,AA==", filename: "a.ts" };
+  const attached = [picture, attach("/work/pay.pdf"), attach("/work/b.pdf")].filter((part) => part !== undefined);
+  const edit = (parts: readonly PromptPart[], text: string) => {
+    const stored = parts.map((part, index) => ({ ...textPart(""), ...part, id: `prt_${index}` }) as MessagePart);
+    const sent = { ...buildHistoricalDraft("/work", "ses_1", "msg_u", stored), text };
+    return buildEditedRequest({ message: last, parts: stored }, sent).parts;
+  };
+  const unchanged = edit([...attached, { type: "text", text: before }, ...mentions], before);
+  // An edit that keeps the mentions doesn't attach their files.
+  const edited = edit(unchanged, after);
+  expect(edited).toEqual([...attached, { type: "text", text: after }, ...mentionFileParts(after, "/work", named)]);
 });
 
-test("the end of a turn leaves its message the same", () => {
+test("a message is the same until something changes that is sent again", () => {
   const snapshot = { message: last, parts: [textPart("Count")] };
   const isSame = (message: object, text = "Count") =>
     isSameMessage(snapshot, [{ ...last, ...message }], { [last.id]: [textPart(text)] });
-  expect(isSame({ summary: { diffs: [] } })).toBe(true);
+  expect(isSame({ summary: { diffs: [] }, time: { created: 2, completed: 3 } })).toBe(true);
   expect([isSame({ agent: "plan" }), isSame({}, "Count on")]).toEqual([false, false]);
 });
 

@@ -7,7 +7,13 @@ import {
 } from "../../composer/drafts/draftStore";
 import { findRetractableUserMessage } from "../../composer/drafts/historicalDraft";
 import { HistoricalDraftError, isSurelyRefused } from "../../composer/drafts/historicalDraftError";
-import { createAttachmentPart, mentionedPaths } from "../../thread/models/attachments";
+import {
+  createAttachmentPart,
+  imageAttachmentsOfParts,
+  listMessageAttachments,
+  mentionedPaths,
+  mentionFileParts,
+} from "../../thread/models/attachments";
 import { joinTextParts, orderMessagesByCreated } from "../../thread/models/displayItems";
 import { type PartsByMessage, partsOf } from "../../thread/models/records";
 import { sendPageEvent } from "../../util/pageEvents";
@@ -43,23 +49,25 @@ export function lastMessageEditMode(facts: LastMessageFacts): LastMessageEditMod
   return find(messages) ? "retract" : undefined;
 }
 
-/** Leaves out the files that the old text mentioned and the new one doesn't. */
-export function withMeantFiles({ parts }: Pick<EditSnapshot, "parts">, draft: HistoricalDraft): HistoricalDraft {
-  const names = draft.attachments.map(({ name }) => name);
-  const named = mentionedPaths(joinTextParts(parts), names);
-  const stillNamed = mentionedPaths(draft.text, names);
-  const attachments = draft.attachments.filter(({ name }) => !named.includes(name) || stillNamed.includes(name));
-  return { ...draft, attachments };
+/** The message when the editor was opened. */
+export interface EditSnapshot {
+  readonly message: MessageInfo;
+  readonly parts: readonly MessagePart[];
 }
 
-/** The prompt as it was sent, with the new text. */
-export function buildEditedRequest(message: MessageInfo, draft: HistoricalDraft): PromptRequest {
+/** The prompt as it was sent, with the new text. A file that only the old text has mentioned is left out. */
+export function buildEditedRequest({ message, parts }: EditSnapshot, draft: HistoricalDraft): PromptRequest {
   const isBlank = draft.text.trim() === "";
   if (isBlank && draft.attachments.length === 0) throw new Error("消息不能为空");
   if (draft.messageID !== message.id || draft.sessionID !== message.sessionID) {
     throw new Error("消息归属已变化，请重新打开编辑");
   }
-  const attachments = draft.attachments.map((attachment): PromptPart => {
+  // Attached files are sent as texts, and attached pictures have their own type: all other file parts are mentions.
+  const files = parts.filter((part) => part.type === "file" && !part.mime.startsWith("image/")).map(({ id }) => id);
+  const names = draft.attachments.filter(({ id }) => files.includes(id)).map(({ name }) => name);
+  const mentions = mentionedPaths(joinTextParts(parts), names);
+  const attached = draft.attachments.filter(({ id, name }) => !files.includes(id) || !mentions.includes(name));
+  const attachments = attached.map((attachment): PromptPart => {
     const part = createAttachmentPart(attachment);
     if (!part) throw new Error("原消息附件无法完整恢复，未修改会话");
     return part;
@@ -71,7 +79,11 @@ export function buildEditedRequest(message: MessageInfo, draft: HistoricalDraft)
     ...(variant !== undefined && { variant }),
     ...(system !== undefined && { system }),
     ...(delegationPreferences && { delegationPreferences }),
-    parts: isBlank ? attachments : [...attachments, { type: "text", text: draft.text }],
+    parts: [
+      ...attachments,
+      ...(isBlank ? [] : [{ type: "text" as const, text: draft.text }]),
+      ...mentionFileParts(draft.text, draft.directory, mentions),
+    ],
   });
 }
 
@@ -120,19 +132,17 @@ export function saveDraftAndMutate(options: SaveDraftAndMutateOptions): Promise<
   });
 }
 
-/** What must not have changed since the editor was opened. */
-export interface EditSnapshot {
-  readonly message: MessageInfo;
-  readonly parts: readonly MessagePart[];
-}
-
+/** Compares what an edit sends again. The engine adds other fields to a message, such as `summary` when the turn ends. */
 export function isSameMessage(
   snapshot: EditSnapshot,
   messages: readonly MessageInfo[],
   parts: PartsByMessage,
 ): boolean {
-  const { id, summary } = snapshot.message;
-  // The summary isn't compared: the engine adds it when the turn ends.
-  const message = { ...messages.find((message) => message.id === id), summary };
-  return JSON.stringify({ message, parts: partsOf(parts, id) }) === JSON.stringify(snapshot);
+  const readSent = (sent: EditSnapshot) => {
+    const { model, agent, variant, system, delegationPreferences } = sent.message;
+    const files = [...listMessageAttachments(sent.parts), ...imageAttachmentsOfParts(sent.parts)];
+    return JSON.stringify([model, agent, variant, system, delegationPreferences, joinTextParts(sent.parts), files]);
+  };
+  const message = messages.find(({ id }) => id === snapshot.message.id);
+  return message !== undefined && readSent({ message, parts: partsOf(parts, message.id) }) === readSent(snapshot);
 }

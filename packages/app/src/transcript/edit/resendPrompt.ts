@@ -9,7 +9,7 @@ import { workObstacle } from "../../runtime/workspace/workObstacle";
 import { sendQueue } from "../../state/sendQueue";
 import { mayHaveHappened } from "../../util/engineHttp";
 import { createStore } from "../../util/store";
-import { buildEditedRequest, type EditSnapshot, isSameMessage, saveDraftAndMutate, withMeantFiles } from "./resend";
+import { buildEditedRequest, type EditSnapshot, isSameMessage, saveDraftAndMutate } from "./resend";
 import { hideTasksOfTurn, isPromptLocked, type PromptPlace, retryWhileBusy, revertPointOf } from "./takeBack";
 import { canSendTo, readEditMode } from "./useEditMode";
 
@@ -34,7 +34,7 @@ export async function resendPrompt(
 ): Promise<ResendResult> {
   const { runtime, directory, sessionID, messageID } = place;
   const { actions, api, store, transport } = runtime;
-  const request = buildEditedRequest(snapshot.message, withMeantFiles(snapshot, draft));
+  const request = buildEditedRequest(snapshot, draft);
   await actions.hydrateSession(directory, sessionID).catch((error: unknown) => {
     throw new Error(describeRequestFailure(error, "session-load"));
   });

@@ -153,7 +153,7 @@ async function draftOf({ runtime, directory, sessionID }: SessionPlace, messageI
   try {
     return buildHistoricalDraft(directory, sessionID, messageID, partsOf(parts, messageID));
   } catch {
-    // Such a prompt can't have been put into the composer either.
+    // A message that can't be read as a draft was never put into the composer either.
     return undefined;
   }
 }
