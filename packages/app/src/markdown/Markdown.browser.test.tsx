@@ -594,7 +594,7 @@ test.each(["top", "end"])(
   },
 );
 
-test("neither much text at once nor its end makes an answer shorter", async () => {
+test("an answer gets no shorter when much text comes at once, nor when it ends", async () => {
   const text = "Some **words**.\n\n\n\n```ts\ncode\n```\n\n\n- a\n\n\n- b\n\n\n\n".repeat(900);
   const heights: number[] = [];
   const watch = new ResizeObserver(() => heights.push(host.offsetHeight));

@@ -15,7 +15,7 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
   return <MarkdownBody key={props.inert ? `${identity}\0inert` : identity} {...props} identity={identity} />;
 });
 
-/** One text, however much it grows. Another identity discards the body with all that it knows. */
+/** Identifies the text on show, however much it grows. Another identity mounts the body anew. */
 function useSelectionIdentity(props: MarkdownProps): string {
   const { text, streaming = false, streamingKey, workspaceDirectory = "", workspaceFilePath } = props;
   const previous = useRef({ text, streaming, generation: 0 });

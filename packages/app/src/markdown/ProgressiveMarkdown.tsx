@@ -58,8 +58,8 @@ function isTailAloneChanged(before: SectionsProps, next: SectionsProps): boolean
 
 /**
  * Shows a text section by section, each keyed by where it begins: so the open end that becomes a section keeps its
- * element. Sections turn rich over some frames. Of a live text the others aren't there yet, since it would get shorter
- * again when they turn; a finished one keeps room for them.
+ * element. Sections turn rich over some frames. A growing text leaves out those that aren't rich yet, since it would
+ * get shorter when they turn; a finished text keeps room for them.
  */
 const Sections = memo(function Sections(props: SectionsProps) {
   const { text, streaming, preserveStructure, className, chunks, tail, openTail } = props;

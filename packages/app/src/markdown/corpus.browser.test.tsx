@@ -201,7 +201,7 @@ const a = "<b>";
 words <b>in it</b> and words`;
 
 test.each([...READMES, ["hard ends", HARD_ENDS] as const])(
-  "%s is at every moment what it would be without its past",
+  "%s looks at every moment as if it had been rendered at once",
   (name, whole) => {
     const text = whole.slice(0, 4000);
     const random = createRandom(name.length);

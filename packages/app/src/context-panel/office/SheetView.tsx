@@ -4,7 +4,6 @@ import {
   type KeyboardEvent,
   memo,
   type PointerEvent,
-  type MouseEvent as ReactMouseEvent,
   startTransition,
   useCallback,
   useEffect,
@@ -13,7 +12,7 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import { translate } from "../../i18n/translate";
-import { isApplePlatform } from "../../ui/shortcuts";
+import { isApplePlatform, keyCharacter } from "../../ui/shortcuts";
 import { Tab, TabList } from "../../ui/Tabs";
 import { DocumentPreviewToolbar, type FixedToolbarProps } from "../viewers/DocumentPreviewToolbar";
 import { zoomBy } from "../viewers/zoom";
@@ -217,29 +216,33 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
   const { rows, columnWidths, rowHeights, frozenRows, showGridLines } = sheet;
   const { body, seen } = useSeenRows(sheet);
   const drawn = drawnPlace(rows, selected);
-  /**
-   * Copies the selected cell when no text is selected. A selection that reaches into another cell copies both, and all
-   * between them.
-   */
+  useEffect(() => (body.current ? selectByDrag(body.current) : undefined), [body]);
+  /** Copies the selected cell when no text is selected, and else whole cells, from the data: not all rows are drawn. */
   const copyCells = (event: ClipboardEvent) => {
-    const marks = getSelection();
-    const from = cellAround(marks?.anchorNode);
-    const to = cellAround(marks?.focusNode);
-    const text = marks?.isCollapsed
-      ? textBetween(rows, drawn, drawn)
-      : from && to && from !== to && textBetween(rows, placeOf(from), placeOf(to));
-    if (typeof text !== "string") return;
-    event.clipboardData.setData("text/plain", text);
-    event.preventDefault();
+    const copy = (from: GridPlace, to = from) => {
+      event.clipboardData.setData("text/plain", textBetween(rows, from, to));
+      event.preventDefault();
+    };
+    const { anchorNode, focusNode, isCollapsed = true } = getSelection() ?? {};
+    const from = cellAround(anchorNode);
+    const to = cellAround(focusNode);
+    if (isCollapsed) copy(drawn);
+    else if (anchorNode === body.current) copy(FIRST_CELL, { row: rows.length - 1, column: columnWidths.length - 1 });
+    // A word of one cell is copied by the browser.
+    else if (from && to && (from !== to || from === anchorNode)) copy(placeOf(from), placeOf(to));
   };
   const selectByKey = (event: KeyboardEvent) => {
+    if (body.current && keyCharacter(event) === "a" && (event.ctrlKey || event.metaKey)) {
+      event.preventDefault();
+      getSelection()?.selectAllChildren(body.current);
+    }
     const next = placeBeside(rows, selected, event.key);
     if (!next || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
     event.preventDefault();
     flushSync(() => onSelect(next.row, next.column));
     const cell = body.current?.querySelector<HTMLElement>('[aria-pressed="true"]');
     cell?.focus({ preventScroll: true });
-    unmark();
+    getSelection()?.collapse(cell ?? null);
     cell?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest" });
   };
   const width = ROW_NUMBER_PX + sum(columnWidths);
@@ -252,10 +255,6 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
       data-grid-lines={showGridLines}
       style={{ width, "--xlsx-frozen-bottom": `${frozenBottom}px` }}
       onPointerDown={unmarkByPress}
-      onPointerOver={markByDrag}
-      onMouseDown={endDragAtNearest}
-      // Else a drag that begins on selected text would move that text.
-      onDragStart={(event) => event.preventDefault()}
       onKeyDown={selectByKey}
       onCopy={copyCells}
     >
@@ -300,21 +299,14 @@ function SheetTable({ sheet, selected, onSelect }: SheetTableProps) {
 }
 
 const cellAround = (node: unknown) =>
-  node instanceof Node ? (node instanceof Element ? node : node.parentElement)?.closest("td") : undefined;
+  node instanceof Node
+    ? (node instanceof Element ? node : node.parentElement)?.closest<HTMLTableCellElement>(".sheet-scroll td")
+    : undefined;
 
 const placeOf = (cell: HTMLTableCellElement): GridPlace => ({
   row: cell.closest("tr")?.sectionRowIndex ?? 0,
   column: Number(cell.dataset["column"]),
 });
-
-/** A drag from one cell to another selects both whole, wherever in them it begins and ends. */
-function markByDrag({ buttons, currentTarget, target }: PointerEvent): void {
-  const from = buttons === 1 ? currentTarget.querySelector("td:active") : null;
-  const to = cellAround(target);
-  if (!from || !to) return;
-  mark(from, to);
-  if (from === to) unmark();
-}
 
 function mark(from: Element, to: Element): void {
   const isBackwards = (from.compareDocumentPosition(to) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
@@ -322,48 +314,71 @@ function mark(from: Element, to: Element): void {
   getSelection()?.setBaseAndExtent(from, isBackwards ? 1 : 0, to, isBackwards ? 0 : 1);
 }
 
-/**
- * Beside the cells the browser would end the selection at any of them. When the mouse is released there, it ends at the
- * nearest cell on show.
- */
-function endDragAtNearest({ button, currentTarget: table, target }: ReactMouseEvent): void {
-  const from = cellAround(target);
-  if (button !== 0 || !from) return;
-  const end = ({ clientX, clientY, target }: MouseEvent) => {
-    const view = table.parentElement;
-    const corner = table.querySelector("th")?.getBoundingClientRect();
-    if (!view || !corner || (cellAround(target) && table.contains(target as Node))) return;
-    const { left, top } = view.getBoundingClientRect();
-    const { right, bottom } = table.getBoundingClientRect();
-    const x = Math.max(corner.right + 1, Math.min(clientX, right - 2, left + view.clientWidth - 2));
-    const y = Math.max(corner.bottom + 1, Math.min(clientY, bottom - 2, top + view.clientHeight - 2));
-    const to = cellAround(document.elementFromPoint(x, y));
-    if (to) mark(from, to);
+/** A drag selects whole cells, from the pressed one to the nearest one to its end, which may be outside the window. */
+function selectByDrag(body: HTMLElement): () => void {
+  const stopped = new AbortController();
+  const { signal } = stopped;
+  let from: Element | null | undefined;
+  const press = ({ button, shiftKey, target }: MouseEvent) => {
+    const cell = button === 0 && body.contains(target as Node) ? cellAround(target) : undefined;
+    from = (cell && shiftKey && cellAround(getSelection()?.anchorNode)) || cell;
   };
-  window.addEventListener("mouseup", end, { once: true });
+  const release = ({ clientX, clientY, detail }: MouseEvent) => {
+    const to = from && cellNearest(body, clientX, clientY);
+    if (!from || !to) return;
+    if (from !== to) mark(from, to);
+    // A double click has selected a word.
+    else if (detail === 1) getSelection()?.collapse(from);
+  };
+  window.addEventListener("mousedown", press, { signal });
+  window.addEventListener("mouseup", release, { signal });
+  return () => stopped.abort();
+}
+
+/** The cell on show that is nearest to a point. */
+function cellNearest(body: HTMLElement, x: number, y: number): Element | null | undefined {
+  const table = body.closest("table");
+  const view = table?.parentElement;
+  const corner = table?.querySelector("th")?.getBoundingClientRect();
+  if (!table || !view || !corner) return undefined;
+  const { left, top } = view.getBoundingClientRect();
+  const { right, bottom } = table.getBoundingClientRect();
+  const nearestX = Math.max(corner.right + 1, Math.min(x, right - 2, left + view.clientWidth - 2));
+  const nearestY = Math.max(corner.bottom + 1, Math.min(y, bottom - 2, top + view.clientHeight - 2));
+  return cellAround(document.elementFromPoint(nearestX, nearestY));
 }
 
 /** As spreadsheet programs read it: a line for each row, a tab between two cells. */
-function textBetween(rows: SheetGrid["rows"], a: GridPlace, b: GridPlace): string {
-  const between = <T,>(list: readonly T[], one: number, other: number) =>
-    list.slice(Math.min(one, other), Math.max(one, other) + 1);
-  const lines = between(rows, a.row, b.row).map((cells) =>
-    between(cells, a.column, b.column).map(({ text, covered }) => (covered ? "" : text)),
-  );
-  if (lines.length === 1 && lines[0]?.length === 1) return lines[0][0] ?? "";
-  const written = (text: string) => (/^"|[\t\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
-  return lines.map((texts) => texts.map(written).join("\t")).join("\n");
+function textBetween(rows: SheetGrid["rows"], from: GridPlace, to: GridPlace): string {
+  const cell = rows[from.row]?.[from.column];
+  if (cell === rows[to.row]?.[to.column]) return cell?.text ?? "";
+  const corners = [from, to].flatMap(({ row, column }) => {
+    const { rowSpan = 1, colSpan = 1 } = rows[row]?.[column] ?? {};
+    return [
+      { row, column },
+      { row: row + rowSpan - 1, column: column + colSpan - 1 },
+    ];
+  });
+  const between = <T,>(list: readonly T[], axis: keyof GridPlace) => {
+    const places = corners.map((corner) => corner[axis]);
+    return list.slice(Math.min(...places), Math.max(...places) + 1);
+  };
+  const written = ({ text, covered }: GridCell) => {
+    if (covered) return "";
+    return /^"|[\t\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+  };
+  const lines = between(rows, "row").map((cells) => between(cells, "column").map(written).join("\t"));
+  return lines.join("\n");
 }
 
-/** Neither an arrow key nor a press beside a text removes the old text selection by itself. */
-const unmark = () => getSelection()?.empty();
-
+/** A press beside a text doesn't remove the old text selection by itself. */
 function unmarkByPress({ button, ctrlKey, shiftKey, target }: PointerEvent): void {
   const opensMenu = button > 0 || (ctrlKey && isApplePlatform());
   const cell = cellAround(target);
+  const marks = getSelection();
   // The menu copies only what is marked.
-  if (opensMenu && cell && !getSelection()?.containsNode(cell, true)) mark(cell, cell);
-  else if (!opensMenu && !shiftKey) unmark();
+  if (opensMenu && cell && (marks?.isCollapsed || !marks?.containsNode(cell, true))) mark(cell, cell);
+  else if (!opensMenu && !shiftKey) marks?.empty();
 }
 
 const NO_CELLS: readonly GridCell[] = [];

@@ -20,6 +20,8 @@ test.each([
   [1234.5, "[$€-407]#,##0.00", "€1,234.50"],
   [7, '0 "days"', "7 days"],
   [7, "0_);(0)", "7"],
+  [2000.3333, "#,##0.00_ ;\\-#,##0.00\\ ", "2,000.33"],
+  [-1.5, "#,##0.00_ ;\\-#,##0.00\\ ", "-1.50"],
   [1, "0.00E+00", undefined],
   [1.5, "# ?/?", undefined],
   [45_000, "yyyy-mm-dd", undefined],
@@ -34,6 +36,9 @@ test.each([
   ["dddd, mmmm", "Tuesday, March"],
   ["hh:mm:ss", "09:07:02"],
   ['yy"年"m"月"', "24年3月"],
+  ["m/d aaaa", "3/5 星期二"],
+  ["[$-F800]dddd\\,\\ mmmm\\ dd\\,\\ yyyy", "2024年3月5日"],
+  ["[$-F400]h:mm:ss\\ AM/PM", "9:07:02"],
   [undefined, "2024-03-05"],
 ])("a date under %s reads %s", (code, text) => expect(formatDateWithPattern(date, code)).toBe(text));
 

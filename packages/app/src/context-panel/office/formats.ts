@@ -25,8 +25,11 @@ export function dateOfSerial(serial: number): Date | undefined {
 
 /** Quoted and escaped text, space and filling, brackets, the two halves of a day, Chinese weekdays, and exponents. */
 const NOTABLE_PIECES = /"[^"]*"?|\\.|!(.)|[_*].?|\[([^\]]*)\]?|上午\/下午|a\/p|aaaa?|e(?=[+-][0#?])/gi;
-/** The system's long date, which is stored in English everywhere. */
-const LONG_DATE = /^\[\$-F800\]/i;
+/** The system's long date and time, which are stored in English everywhere, and how they read in Chinese. */
+const SYSTEM_FORMATS: readonly (readonly [stored: RegExp, chinese: string])[] = [
+  [/^\[\$-(?:F800|x-sysdate)\]/i, 'yyyy"年"m"月"d"日"'],
+  [/^\[\$-(?:F400|x-systime)\]/i, "h:mm:ss"],
+];
 const KNOWN_BRACKET = /^(?:[<>=]|(?:h+|m+|s+)$)/i;
 
 interface Code {
@@ -39,7 +42,8 @@ const codes = new LimitedMap<string, Code>(500);
 
 /** The code as the formatter reads it. Colours, widths and the separators of other countries mean nothing here. */
 function readCode(code: string): Code {
-  if (LONG_DATE.test(code) && getLocale() === "zh-CN") return readCode('yyyy"年"m"月"d"日"');
+  const chinese = getLocale() === "zh-CN" && SYSTEM_FORMATS.find(([stored]) => stored.test(code))?.[1];
+  if (chinese) return readCode(chinese);
   const known = codes.get(code);
   if (known) return known;
   let language = "";

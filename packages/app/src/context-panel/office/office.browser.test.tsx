@@ -372,10 +372,19 @@ test("a press anywhere in a cell selects it, and it is what one copies unless it
   await words?.dblClick({ position: below });
   await userEvent.keyboard("{ArrowRight}");
   expect(await copy()).toEqual(["B1", ""]);
-  const last = [...place.querySelectorAll<HTMLElement>("td")].at(-1);
-  if (words && last)
-    await userEvent.dragAndDrop(words, last, { sourcePosition: below, targetPosition: { x: 3, y: 3 } });
-  expect(await copy()).toEqual(["B1", "ebb and flood\t\t\n249.63\t\t6"]);
+  const [number, last] = [...place.querySelectorAll("td")].slice(-2).map((cell) => page.elementLocator(cell));
+  const heading = page.elementLocator(find("th:nth-child(2)") ?? place);
+  for (const [from, to, text] of [
+    [words, last, "ebb and flood\t\t\n249.63\t\t6"],
+    [number, number, "249.63"],
+    [number, heading, "ebb and flood\t\n249.63\t"],
+  ] as const) {
+    const places = { sourcePosition: { x: 30, y: 10 }, targetPosition: { x: 3, y: 3 } };
+    if (from && to) await userEvent.dragAndDrop(from, to, places);
+    expect((await copy())[1]).toBe(text);
+  }
+  await userEvent.keyboard("{Control>}a{/Control}");
+  expect((await copy())[1]).toBe("ebb and flood\t\t\n249.63\t\t6");
 });
 
 test("what is typed or pasted after a look into a document goes on in the begun words", async () => {

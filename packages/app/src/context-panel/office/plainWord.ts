@@ -139,7 +139,7 @@ function simplify(parent: Element): void {
     const next: Element | null = element.nextElementSibling;
     if (form) {
       element.replaceWith(...form);
-      // What has come instead may be a wrapper too.
+      // The replacement may be a wrapper, too.
       element = (form[0] as Element | undefined) ?? next;
     } else {
       simplify(element);

@@ -278,7 +278,7 @@ export function createKnowledgeCredentialController(parts: KnowledgeCredentialCo
     const { isCurrent, isOpen, isRead } = context;
     const { authorizationCancelling, authorizationCancellationUnconfirmed: isUnconfirmed } = get();
     if (operation === "authorize" && authorizationCancelling) {
-      // The user has given up: what counts is whether the host has stopped.
+      // The user has cancelled the authorization: the notice says whether the host has confirmed that it stopped.
       const isConfirmed = code !== "credential_cancel_unconfirmed";
       return patch({
         phase: "error",

@@ -40,7 +40,7 @@ export function WorkspaceKnowledgePicker({ directory, sessionID, returnFocusRef 
       onPageEvent("ostrel:workspace-knowledge-picker", (detail) => {
         const request = isPlainRecord(detail) && readPickerRequest(detail, directory, sessionID);
         if (!request) return;
-        Object.assign(detail, { accepted: true }); // the shell asks until a picker is there
+        Object.assign(detail, { accepted: true }); // tells the shell to stop asking: it repeats the request until a picker is there
         picker.open(request);
       }),
       getDesktopBridge()?.onKnowledgeChanged?.((change) => {

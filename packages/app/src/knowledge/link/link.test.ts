@@ -117,7 +117,7 @@ test.each([
   ]);
 });
 
-test("wishes during a check become one more, and another project's record is never shown", async () => {
+test("requests during a check lead to one more check, and another project's record is never shown", async () => {
   const host = knowledgeHost();
   const release = host.hold("publication-status");
   const target = { directory, projectId: HANDBOOK.id, endpoint: PROFILE.endpoint, actorID: "lin", accountVersion: 1 };

@@ -28,7 +28,7 @@ import { useEngineList, useMarketEngine } from "./useEngineList";
 const SKILL_GROUP_TITLES: Readonly<Record<SkillSourceKind, MessageKey | undefined>> = {
   mine: "ws.market.mine",
   orvane: "ws.market.orvane",
-  claude: undefined, // a name
+  claude: undefined, // a name, the same in both languages
   marketplace: "ws.market.marketplace",
   builtin: "ws.market.builtin",
 };

@@ -13,7 +13,7 @@ type Result = { readonly key: string } & (
 export interface PersonalMemorySummaryProps {
   readonly transport: EngineTransport;
   readonly directory: string;
-  /** Another value reads it again. */
+  /** When this changes, the summary is read again. */
   readonly revision?: number;
 }
 

@@ -83,9 +83,17 @@ export function hasMarkdownSection(text: string, title: string): boolean {
 }
 
 const FENCE = /^\s*(?:```|~~~)/;
-/** A heading, a list item, an address for links, a quotation, a row of a table, a rule or HTML begins a line of its own. */
-const BEGINNING =
-  /^\s*(?:#{1,6}\s|[-*+]\s|\d+[.)]\s|[（(]?[\d一二三四五六七八九十]+[、）)]|\[[^\]]+\]:|[>|<]|=+$|(?:[-*_]\s*){3,}$|$)/;
+const NUMBER = "[\\d一二三四五六七八九十]+";
+/** What begins a line of its own */
+const BEGINNING = new RegExp(
+  `^\\s*(?:${[
+    String.raw`#{1,6}\s|=+$|(?:[-*_]\s*){3,}$|$`, // a heading, a rule
+    String.raw`[-*+]\s|\d+[.．]\D|[•·●○■□◆①-⑳]`, // a list item
+    `[（(]?(?:${NUMBER}|[a-z]|[ivx]+)[、）)]|第${NUMBER}[章节条款步](?:[\\s、：:]|$)`, // 一、 （1） a) 第一章
+    String.raw`\[[^\]]+\]:|[>|<]`, // an address for links, a quotation, a row of a table, HTML
+  ].join("|")})`,
+  "i",
+);
 /** Behind these nothing goes on: a heading, a rule, a row of a table, a break that is meant. */
 const END = /^\s*(?:#{1,6}\s.*|=+|(?:[-*_]\s*){3,})?$|(?:\||\\| {2})$/;
 const CHINESE = String.raw`[\p{scx=Han}\u3001-\u303f\uff01-\uffef]`;

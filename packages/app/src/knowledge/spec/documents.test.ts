@@ -95,8 +95,8 @@ test.each<[string, string, string]>([
   ],
   [
     "so do Chinese ones, and what is underlined",
-    "一、背景\n二、目标\n\nTitle\n===\ntext",
-    "一、背景\n二、目标\n\nTitle\n===\ntext",
+    "一、背景\n（二）目标\n3、范围\n④步骤\n第十五条 费用\n• 其他\n\nTitle\n===\ntext",
+    "一、背景\n（二）目标\n3、范围\n④步骤\n第十五条 费用\n• 其他\n\nTitle\n===\ntext",
   ],
   ["Chinese needs no blank", "第一行，\n第二行\nand words", "第一行，第二行 and words"],
   ["code stays", "see\n```\na\nb\n```\nend\nhere\n\n    c\n    d", "see\n```\na\nb\n```\nend here\n\n    c\n    d"],

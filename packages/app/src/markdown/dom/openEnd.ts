@@ -26,7 +26,10 @@ const MIN_SETTLED_CHARS = 4096;
 /** The last characters, which may still change. */
 const OPEN_CHARS = 512;
 const ROW_TAGS = ["<li>", "<tr>", "<p>", "<div>"];
-/** Elements in which the cut may lie: behind their start tags alone the parser reads on as behind all their content. */
+/**
+ * Elements in which the cut may lie: after their start tag alone, the parser goes on just as after all of their
+ * content.
+ */
 const CONTAINERS = "div, details, blockquote, ul, ol, li, table, tbody, pre, code";
 const CUT = "<!--cut-->";
 

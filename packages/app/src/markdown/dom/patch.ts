@@ -78,7 +78,7 @@ function appendWords(before: string, html: string, roots: readonly Node[]): stri
   return words;
 }
 
-/** Tags of blocks, and of what the section puts something around. */
+/** Tags of blocks, and of elements around which the section puts a frame or the like. */
 const MORE_THAN_WORDS = /<(?:\/?(?:p|li|ul|ol|h[1-6]|pre|table|blockquote|div)\b|img)/;
 
 /** Most other appends change the last paragraph, heading or item alone: then only that is parsed and compared. */

@@ -63,7 +63,7 @@ export function createMathExtension(renderMath?: (token: MathToken) => string, f
         level: "block",
         start(rest) {
           const record = records.get(this.lexer);
-          // The lexer asks from the second character on.
+          // The lexer leaves out the first character of the source here.
           if (!record || record.source.length !== rest.length + 1 || !MAY_OPEN_DISPLAY.test(rest)) return undefined;
           const { source, interruptions } = examine(record, linksOf(this.lexer));
           const position = source.length - record.source.length;

@@ -63,7 +63,7 @@ test("a search finds words and prices, not formulas", () => {
   expect(renderSearchableMarkdown("![The harbour](a.png)")).toContain("The harbour</a>");
 });
 
-test("what streams is as clean as what has ended", () => {
+test("a text that streams is sanitised like a finished one", () => {
   const text =
     'a <b onclick="x()">b</b> [c](javascript:x) [d](https://e.org "t")\n\n<div>\n\n**e**\n\n</div>\n\n`<f>` "g"';
   expect(createStreamingRenderer()(text)).toBe(renderMarkdown(text));

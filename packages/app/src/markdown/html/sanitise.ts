@@ -86,7 +86,7 @@ function parkRemoteSources(element: Element): void {
   }
 }
 
-/** On a page that is a file, "//a.org/b.png" would be one, too. */
+/** On a page that was loaded from a file, "//a.org/b.png" would mean a file, too. */
 function completeRemoteSources(element: Element): void {
   for (const [name, address] of remoteSourcesOf(element)) element.setAttribute(name, address);
 }
@@ -143,7 +143,7 @@ function inertSanitiser(): DOMPurify {
   return purify;
 }
 
-/** What an image or a task's box says once it is gone. */
+/** The text that stands in for an image or a task's box. */
 function inertTextOf(node: Node): string {
   if (node instanceof Element) {
     const name = node.localName;

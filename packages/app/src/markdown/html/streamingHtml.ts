@@ -116,7 +116,7 @@ function settledBlocks(tokens: readonly Token[], isLong: boolean) {
     const rows: unknown[] = last["rows"].slice(0, -OPEN_ROWS);
     const lines = last.raw.split("\n").map((line) => `${line}\n`);
     const table = { ...last, rows, raw: lines.slice(0, 2 + rows.length).join("") };
-    // The rest gets a body of its own: the browser leaves the earlier ones alone.
+    // The rows that follow get a `tbody` of their own: the browser then leaves the earlier rows alone.
     return { blocks: [...before, table], head: lines.slice(0, 2).join(""), reopening: "</thead>", closing: "</table>" };
   }
   const blocks = tokens.slice(0, -OPEN_ROWS);

@@ -48,7 +48,7 @@ export function useSettledCount(streaming: boolean, richCount: number): number {
         return chars;
       });
     }
-    // In the second frame, the browser has seen their heights.
+    // Only in the second frame the browser knows the heights of the chunks.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => setGroups(ready));
     });

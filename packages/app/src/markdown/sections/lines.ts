@@ -80,8 +80,8 @@ export function continuesBlock(first: string | undefined, line: string | undefin
 }
 
 /**
- * The line that later ones are measured by. A list or a quote right below a line of text belongs to the same block,
- * and what follows after a blank line may continue that list.
+ * The line that decides whether later ones still belong to its block. A list or a quote right below a line of text
+ * belongs to the same block, and what follows after a blank line may continue that list.
  */
 export function leadingLine(first: string | undefined, line: string): string {
   if (first === undefined) return line;

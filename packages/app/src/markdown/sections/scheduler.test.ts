@@ -26,7 +26,7 @@ test("what is visible goes first, the oldest has its turn after three, and all s
     try {
       frame();
     } catch {
-      // The page reports it; the others go on.
+      // The page reports the error; the other tasks go on.
     }
   }
   expect(done).toEqual("now 16384,frame,frame,a 16384,b 8192,frame,c 16384,old 8192,frame,d 16384".split(","));

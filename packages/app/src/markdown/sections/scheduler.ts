@@ -46,7 +46,7 @@ export function createFrameWorkScheduler<Handle>({ request, cancel }: FrameReque
 
   function runFrame(): void {
     frame = undefined;
-    // What was run at once since the last frame is painted with this one, and has taken of its room.
+    // Work that was run at once since the last frame is painted with this one, and has used up some of its room.
     try {
       while (room > 0 && tasks.size > 0) spend(takeNextTask().run);
     } finally {

@@ -55,7 +55,7 @@ export function useRichSections(
       const taken = takeChars(texts, isFirst ? chars : LATER_CHARS);
       if (!isLive) known.current = new Set([...known.current, ...taken]);
       redraw();
-      // Takes the rest of the frame as well, which is too little to draw the text once more.
+      // Counts the whole frame as used: what is left of it is too little to draw the text once more.
       return taken.length < texts.length ? chars : taken.join("").length;
     };
     let withdraw: (() => void) | undefined;

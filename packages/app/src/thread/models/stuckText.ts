@@ -20,19 +20,27 @@ const OPENING_MARK = /^(?:\*+[^\s*]|_+[^\s_])/;
 const TIMES = [
   // 5元*3，4元*2
   /(?:[^\s*]\*(?=\d)[^*]*){2,}/g,
-  // 20*30, （1+2）*3
-  /(?<=[\d)）])\*(?=\d)/g,
-  // 3*（1+2）, but not *表2*（见下）
-  /(?<=[\d)）])\*(?=[(（])(?<!(?:^|[^\w*)）])\*[^*]*\*)/g,
-  // 金额=单价*数量*税率
-  /= ?(?:[^\s*=，。、；：]*[\p{L}\p{N})）]\*(?=[\p{L}\p{N}(（]))+/gu,
+  // 20*30, （1+2）*3, and 138****8000
+  /(?<=[\d)）])\*(?=\d)|(?<=\d)\*{3,}(?=\d)/g,
+  // 长*宽*高, A1*B1*C1
+  /(?<![\p{L}\p{N}*])\p{L}\d*(?:\*\p{L}\d*)+(?![\p{L}\p{N}*])/gu,
 ];
-/** These begin no emphasis, nor do those of 2**10, nor those that hide something: 138****8000, 张*，李**。 */
-const OPENS_NOTHING = /×|(?<=\d\*{0,20})\*+(?=\d)|\*+(?=[，。、；：！？）])/y;
+const CLAUSE = /(?: ?[=+] ?|[^\s，。、；：])+/g;
+/** An asterisk that stands beside no word, or two that aren't a power, as in x**2 */
+const NO_TIMES = /(?<![\p{L}\p{N})）*])\*|\*(?![\p{L}\p{N}(（*])|\*\*(?!\d)/u;
 
-/** Emphasis doesn't run from the middle of a word to the middle of another: 李*明、王*芳, 单价*数量=金额；金额*税率. */
-const SPANS_CLAUSES = /[，。、；：]|[=+]\p{sc=Han}/u;
-const LETTER = /^[\p{L}\p{N}]/u;
+/** These begin no emphasis: 2**10, 5*（3+2）, *.ts, COUNT(*), nor do those that hide a name: 张*，李**。 */
+const OPENS_NOTHING = /×|(?<=\d\*?)\*+(?=\d)|(?<=[\d)）])\*(?=[(（])|(?<!\*)\*(?=\.\w)|\*+(?=[，。、；：！？）,;)])/y;
+
+/** What two asterisks enclose, with one sign before and behind, when each of them means itself */
+const NO_EMPHASIS = [
+  // 李*明、王*芳, 李*和王*
+  /^[\p{L}\p{N}]\*\p{sc=Han}?[，、和与 ]\p{sc=Han}{1,2}\*/u,
+  // *明、*芳
+  /^.?\*\p{sc=Han}{1,2}[、；]\*/u,
+  // 按单价*数量收费，按重量*体积退税, (单价*数量)/(重量*体积), 单价*数量+重量*体积
+  /^[\p{L}\p{N}]\*[\p{L}\p{N}](?=.*[\p{L}\p{N}]\*[\p{L}\p{N}]$).*?(?:[，。；：]|[)）][^()（）]*[(（]|\+ ?\p{sc=Han})/su,
+];
 
 /** What is known of a paragraph while it is read. */
 interface Reading {
@@ -47,8 +55,13 @@ interface Reading {
 
 /** Everything in the pages that reads Markdown is made with this. */
 export function createMarkdownReader(tokenizer: Tokenizer = new StuckTextTokenizer()): Marked {
-  const emStrongMask = (text: string) =>
-    TIMES.reduce((masked, times) => masked.replace(times, (found) => found.replaceAll("*", "×")), text);
+  const mask = (found: string) => found.replaceAll("*", "×");
+  // 金额 = 单价*数量*税率
+  const maskFormula = (clause: string) => (clause.includes("=") && !NO_TIMES.test(clause) ? mask(clause) : clause);
+  const emStrongMask = (text: string) => {
+    const masked = text.includes("=") ? text.replace(CLAUSE, maskFormula) : text;
+    return TIMES.reduce((last, times) => last.replace(times, mask), masked);
+  };
   return new Marked({ hooks: { emStrongMask } }).setOptions({ tokenizer });
 }
 
@@ -78,11 +91,12 @@ export class StuckTextTokenizer extends Tokenizer {
   override emStrong(source: string, masked: string, before = ""): Tokens.Em | Tokens.Strong | undefined {
     const isInWord = source.startsWith("_") && /\w/.test(before);
     if (isInWord || !OPENING_MARK.test(source)) return super.emStrong(source, masked, before);
-    OPENS_NOTHING.lastIndex = masked.length - source.length;
+    const start = masked.length - source.length;
+    OPENS_NOTHING.lastIndex = start;
     if (OPENS_NOTHING.test(masked)) return undefined;
     const token = this.#readMarks(source, masked, () => super.emStrong(source, masked, before));
-    const isInWords = token?.type === "em" && LETTER.test(before) && LETTER.test(source.slice(token.raw.length));
-    return isInWords && SPANS_CLAUSES.test(token.text) ? undefined : token;
+    const enclosed = token?.type === "em" ? masked.slice(Math.max(0, start - 1), start + token.raw.length + 1) : "";
+    return NO_EMPHASIS.some((pattern) => pattern.test(enclosed)) ? undefined : token;
   }
 
   override del(source: string, masked: string, before = ""): Tokens.Del | undefined {
@@ -100,7 +114,8 @@ export class StuckTextTokenizer extends Tokenizer {
   override escape(source: string): Tokens.Escape | undefined {
     const reading = this.#reading;
     const isInVain = reading?.by === this.lexer && reading.isStuck && reading.depth > 0;
-    // What stands in marks that turned out to be text is read once more, with them.
+    // The marks around this text turned out to be plain text: everything is read once more, so this result doesn't
+    // matter.
     return isInVain ? { type: "escape", raw: source, text: source } : super.escape(source);
   }
 
@@ -119,7 +134,7 @@ export class StuckTextTokenizer extends Tokenizer {
   #readingOf(text: string): Reading {
     const { lexer } = this;
     const last = this.#reading?.by === lexer ? this.#reading : undefined;
-    // The words of marks and links belong to the paragraph around them.
+    // The text inside marks and links is counted with the paragraph around it.
     if (last && (last.depth > 0 || lexer.state.inLink || last.paragraph === text)) return last;
     this.#reading = { by: lexer, paragraph: text, depth: 0, searchedChars: 0, isStuck: false };
     return this.#reading;
