@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Application, newUser, openProject, sendPrompt, type User } from "./application";
 
@@ -130,18 +130,44 @@ test("a project's tab opens it wherever one presses its name, and lists and keys
   await page.keyboard.press("Enter");
   await composer.waitFor();
 
-  // A click elsewhere closes the menu of the field.
-  await composer.click({ button: "right" });
-  await expect.poll(() => app.run.shell.menu()).not.toEqual([]);
-  const { x = 0, y = 0 } = (await composer.boundingBox()) ?? {};
-  await page.mouse.click(x, y - 100);
-  await expect.poll(() => app.run.shell.menu()).toEqual([]);
-
   await row.focus();
   await page.keyboard.press("Control+j");
   await page.locator('.context-panel [role="tab"]:focus').waitFor();
   await page.keyboard.press("Control+j");
   await expect.poll(() => row.evaluate((element) => element.matches(":focus"))).toBe(true);
+});
+
+test("the right-click menu leaves the focus in its field, and closes with a click elsewhere", async () => {
+  const { app, page } = await start();
+  await addProject(app, page, user.project("tidewatch", { "README.md": "# Readme\n" }));
+  await openProject(page, "tidewatch");
+  await ask(page, "read README.md", "That is");
+  const composer = page.locator("[data-testid=composer-input]:focus");
+  await page.keyboard.type("low tide");
+  const openMenu = async (field: Locator) => {
+    await field.click({ button: "right" });
+    await expect.poll(() => app.run.shell.menu()).toContain("全选");
+    const { x, y, width, height } = (await field.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+    return { x: x + width / 2, y: y + height / 2 };
+  };
+
+  // The composer's menu ends at the lower edge of the window, and selects all with its last item.
+  const { x } = await openMenu(composer);
+  await page.mouse.click(x + 20, (await page.evaluate(() => innerHeight)) - 20);
+  await expect.poll(() => page.evaluate(() => getSelection()?.toString())).toBe("low tide");
+  await page.keyboard.type("high tide");
+  await openMenu(composer);
+  await page.getByText("That is").click();
+  await expect.poll(() => app.run.shell.menu()).toEqual([]);
+  await page.keyboard.type(" at noon");
+  await composer.filter({ hasText: "high tide at noon" }).waitFor();
+
+  // A press in the menu isn't one beside the list of models, which stays open.
+  await page.getByTestId("pill-effort").click();
+  const filter = page.getByTestId("composer-model-menu").getByRole("textbox");
+  const corner = await openMenu(filter);
+  await page.mouse.click(corner.x + 3, corner.y + 3);
+  expect(await filter.evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
 test("a conversation on show is there again after a reload, though the lists can't be read at first", async () => {

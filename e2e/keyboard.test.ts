@@ -222,3 +222,20 @@ test("a press in the menu of a right click leaves the focus in the field that it
   await page.mouse.down();
   expect(await page.locator(`${FIELD}:focus`).count()).toBe(1);
 });
+
+test("after a click into the answer of a side question the next words are a question, not a prompt", async () => {
+  await openProject();
+  await send("What now?", [{ say: "The ebb." }]);
+  await page.keyboard.type("/btw Why?");
+  await press("Enter");
+  const side = page.getByTestId("btw-window");
+  const answer = side.getByText("Why?").last();
+  await expect.poll(() => side.getByText("Why?").count()).toBe(2);
+  for (const before of [side.getByRole("textbox"), page.locator(FIELD)]) {
+    await before.click();
+    await answer.click();
+    await page.keyboard.type("So ");
+  }
+  expect(await side.getByRole("textbox").inputValue()).toBe("So So ");
+  expect(await page.locator(FIELD).textContent()).toBe("");
+});

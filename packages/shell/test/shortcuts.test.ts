@@ -7,6 +7,7 @@ test.each([
   ["a", "KeyQ", "is the page's"], // French: it selects all
   ["q", "KeyA", "quits"],
   ["с", "KeyC", "is the page's"], // Russian: it copies
+  ["۰", "Digit0", "is the page's"], // Persian: it undoes a zoom
   ["p", "KeyP", "does nothing"], // no page to print
 ])("Ctrl+%s at the place of %s %s", (key, code, effect) => {
   const say = vi.fn();

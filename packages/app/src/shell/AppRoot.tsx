@@ -26,7 +26,7 @@ export function AppRoot() {
   const [page] = useState(createShellPage);
   const [hasViews, setHasViews] = useState(false);
   const [failure, setFailure] = useState<unknown>();
-  // The views' code may take until the engine has said who is signed in.
+  // The views' code loads while the engine is asked who is signed in: the views aren't needed earlier.
   const loadStartCode = useCallback(() => {
     void preloadFirstViews(location.hash).then(() => setHasViews(true));
     LoginGate.preload().catch(setFailure);

@@ -27,7 +27,7 @@ export function EngineNotice({ page }: { readonly page: ShellPage }) {
     let latest: EngineStateEvent | undefined;
     return bridge?.onEngineState?.(async (next) => {
       latest = next;
-      // A page that was loaded while the engine was down may already have the new one.
+      // A page that was loaded while the engine was down may already know the new engine.
       const isConnected = next.status === "restarted" && (await hasGivenEngine(bridge));
       if (latest === next) setState(isConnected ? undefined : next);
     });

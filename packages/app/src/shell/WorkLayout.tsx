@@ -60,7 +60,7 @@ export function WorkLayout(props: LayoutProps) {
       }),
     [overlays, sessionID],
   );
-  // The notification centre goes with this layout.
+  // The notification centre closes when this layout is left.
   useEffect(() => () => overlays.patch({ notifications: undefined }), [overlays]);
   useEffect(() => {
     // After a failure only what is loaded can be found. The conversation itself offers to load the rest again.

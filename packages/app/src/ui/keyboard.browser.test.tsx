@@ -643,6 +643,61 @@ test("after a click into a text the caret is back in the field, but keys that sc
   expect(focused()).toBe("text");
 });
 
+test.each([
+  ["field", "field"],
+  ["composer", "text"],
+])(
+  "after a click into a text from the empty %s the focus is on the %s, and no other field gets the words",
+  async (id, owner) => {
+    await show(
+      <>
+        <textarea data-testid="words" defaultValue="Half" />
+        <input data-testid="field" />
+        <div className="composer">
+          <input data-testid="composer" />
+        </div>
+        <p tabIndex={-1} data-testid="text">
+          Ebb and flow
+        </p>
+      </>,
+    );
+    await userEvent.click(get("words"));
+    await userEvent.click(get(id));
+    await userEvent.click(get("text"));
+    expect(focused()).toBe(owner);
+    for (let times = 0; times < 2; times += 1) await userEvent.dblClick(get("text"), { position: { x: 10, y: 8 } });
+    await press("on");
+    expect([get("words"), get("field")].map((field) => (field as HTMLInputElement).value)).toEqual([
+      "Half",
+      id === "field" ? "on" : "",
+    ]);
+  },
+);
+
+test("a key that scrolls reaches the window although what was clicked has gone", async () => {
+  const keys: string[] = [];
+  const view = (hasText: boolean) => (
+    <>
+      <textarea data-testid="words" defaultValue="Half" />
+      {hasText && (
+        <pre tabIndex={-1} data-testid="text">
+          Ebb
+        </pre>
+      )}
+    </>
+  );
+  await show(view(true));
+  await userEvent.click(get("words"));
+  await userEvent.click(get("text"));
+  await show(view(false));
+  await expect.poll(() => find("text")).toBeNull();
+  const note = ({ key, target }: KeyboardEvent) => target === document.body && keys.push(key);
+  window.addEventListener("keydown", note);
+  await press("{PageUp}");
+  window.removeEventListener("keydown", note);
+  expect(keys).toEqual(["PageUp"]);
+});
+
 test("a field that goes away while a word is composed in it ends the typing", async () => {
   const field = document.createElement("input");
   host.append(field);

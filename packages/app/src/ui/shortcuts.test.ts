@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import {
   formatShortcutLabel,
+  keyCharacter,
   listShortcuts,
   matchShortcut,
   type ShortcutKeyPress,
@@ -42,6 +43,19 @@ test("keys lead to their commands", () => {
     ["j", { ctrlKey: true, isComposing: true }, undefined],
   ];
   for (const [key, held, id] of cases) expect(press(key, held), `${key} ${JSON.stringify(held)}`).toBe(id);
+});
+
+test.each([
+  ["л", "KeyK", "k"], // Russian
+  ["б", "Comma", ","],
+  ["ё", "Backquote", "`"],
+  ["؟", "Slash", "?"], // Arabic, with Shift
+  ["۵", "Digit5", "5"], // Persian
+  ["a", "KeyQ", "a"], // French
+  ["é", "Digit2", "é"],
+  [",", "KeyW", ","], // Dvorak
+])("%s at the place of %s counts as %s", (key, code, character) => {
+  expect(keyCharacter({ key, code, shiftKey: character === "?" })).toBe(character);
 });
 
 test("labels and the filter of the help", () => {

@@ -32,10 +32,14 @@ export interface ShortcutKeyPress {
   overlayOpen: boolean;
 }
 
-/** What a key writes, or under another script than the Latin one the letter of its place: Ctrl+С is Ctrl+C. */
-export function keyCharacter({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
-  const letter = /[^\0-\x7f]/.test(key) ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
-  return letter?.toLowerCase() ?? key;
+/** What the keys with other signs write on an American keyboard, alone and with Shift. */
+const SIGNS: Readonly<Record<string, string>> = { Backquote: "`~", Comma: ",<", Slash: "/?" };
+
+/** What a key writes; on a keyboard of another script, what an American one writes at its place: Ctrl+С is Ctrl+C. */
+export function keyCharacter(event: Pick<KeyboardEvent, "key" | "code" | "shiftKey">): string {
+  const { key, code, shiftKey } = event;
+  if (!/[^\p{scx=Latin}\p{scx=Common}]/u.test(key)) return key;
+  return SIGNS[code]?.[Number(shiftKey)] ?? /^(?:Key|Digit)(.)$/.exec(code)?.[1]?.toLowerCase() ?? key;
 }
 
 function shortcut(

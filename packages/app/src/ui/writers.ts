@@ -44,6 +44,13 @@ export function hasWords(field: Element | null | undefined): boolean {
   return isTextField(field) && text?.trim() !== "";
 }
 
+/**
+ * Gets the caret back after a click. Not an empty composer: cards that ask take keys then, and the space bar scrolls the
+ * conversation. Nor a terminal: the next words would run as a command.
+ */
+const keepsCaret = (field: Element | undefined): boolean =>
+  hasWords(field) || field?.closest(".composer,.xterm") === null;
+
 /** The field that a click has left, unless what has the focus now takes letters itself. */
 function findLeftField(): HTMLElement | undefined {
   const taker = document.activeElement?.closest(OWN_LETTERS);
@@ -51,12 +58,12 @@ function findLeftField(): HTMLElement | undefined {
   return canGoOn ? writer : undefined;
 }
 
-/** Where the next letter goes: the field with the focus, or the one that was left in the middle of its words. */
+/** Where the next letter goes: the field with the focus, or the one that a click has left. */
 export function findWriter(): HTMLElement | undefined {
   const { activeElement: focus } = document;
   if (focus instanceof HTMLElement && isTextField(focus)) return focus;
   const left = findLeftField();
-  return hasWords(left) ? left : undefined;
+  return keepsCaret(left) ? left : undefined;
 }
 
 /** Focuses what a click has brought up or leads to, unless the user is writing in a field. */
@@ -88,7 +95,7 @@ function onPress(event: MouseEvent): void {
   isMouse = true;
   const { activeElement: focus } = document;
   if (focus instanceof HTMLElement && isTextField(focus)) writer = focus.matches(IN_SEARCH) ? writer : focus;
-  else if (!hasWords(writer)) writer = undefined;
+  else if (!keepsCaret(writer)) writer = undefined;
   const button = event.target instanceof Element ? event.target.closest(BUTTON) : null;
   // A disabled button gets a `pointerdown`, but no `mousedown`.
   const isTold = event.type === (button?.matches(":disabled") ? "pointerdown" : "mousedown");
@@ -99,16 +106,18 @@ function onPress(event: MouseEvent): void {
 }
 
 /** The press has ended, as a click, a menu or a drag. */
-function onRelease({ type }: Event): void {
+function onRelease({ type, button }: MouseEvent): void {
   const { activeElement: focus } = document;
   const selection = getSelection();
+  const field = findWriter();
   if (!(focus instanceof HTMLElement) || (type === "mouseup" && focus.matches(`${ARROW_ITEMS},${PAGEABLE}`))) return;
   // The menu offers to copy what is selected.
   if (type === "contextmenu" && !selection?.isCollapsed) return;
   if (focus.matches(`${ARROW_ITEMS},${DRAGGABLE}`)) findLeftField()?.focus({ preventScroll: true });
-  else if (selection?.isCollapsed && findWriter() !== focus) {
+  // After a right click into a text "Select all" is meant for that text.
+  else if (button !== 2 && selection?.isCollapsed && field && field !== focus) {
     clicked = { element: focus, node: selection.anchorNode, offset: selection.anchorOffset };
-    findWriter()?.focus({ preventScroll: true });
+    field.focus({ preventScroll: true });
   }
 }
 
@@ -130,7 +139,9 @@ function handOver(event: KeyboardEvent, element: HTMLElement): void {
   writer?.blur();
   element.focus({ preventScroll: true });
   event.stopImmediatePropagation();
-  if (!element.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+  // The page itself, if the element has gone meanwhile.
+  const target = document.activeElement ?? document.body;
+  if (!target.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
 }
 
 function onKeyUp(): void {
@@ -163,7 +174,7 @@ export function watchWriters(signal: AbortSignal): void {
   const options = { capture: true, signal };
   window.addEventListener("pointerdown", onPress, options);
   window.addEventListener("mousedown", onPress, options);
-  for (const type of ["mouseup", "contextmenu", "dragend"]) window.addEventListener(type, onRelease, options);
+  for (const type of ["mouseup", "contextmenu", "dragend"] as const) window.addEventListener(type, onRelease, options);
   window.addEventListener("keydown", onKey, options);
   window.addEventListener("keyup", onKeyUp, options);
 }

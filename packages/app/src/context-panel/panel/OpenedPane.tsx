@@ -143,7 +143,7 @@ export function OpenedPane(props: PaneLayersProps) {
   );
 }
 
-/** Where the user came from has the focus again, unless they are writing. */
+/** Gives the focus back to where the user came from, unless they are writing. */
 function leadBack(focus: () => void): void {
   requestAnimationFrame(() => {
     if (!isTextField(document.activeElement)) focus();
@@ -152,7 +152,7 @@ function leadBack(focus: () => void): void {
 
 const LIST_WAIT_MS = 3_000;
 
-/** The tab of the list, then the row that leads to this subagent: the list may still have to load. */
+/** Focuses the tab of the list, then the row that leads to this subagent: the list may still have to load. */
 function focusListEntry(partID: string): void {
   focusRightPanelTab("tasks");
   const tab = document.activeElement;

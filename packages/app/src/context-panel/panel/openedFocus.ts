@@ -6,7 +6,7 @@
 interface OpenedFocus {
   /** The user has opened something. */
   begin(): void;
-  /** `focus` gives it the focus, and returns whether it was there to take it. */
+  /** `focus` tries to focus what was opened, and returns false while it isn't drawn yet. */
   aim(focus: () => boolean): void;
   /** To be called whenever something may have been drawn. */
   settle(): void;
@@ -22,7 +22,7 @@ function swallowText(event: KeyboardEvent): void {
 export function createOpenedFocus(findPanel: () => HTMLElement | null): OpenedFocus {
   let opener: Element | null = null;
   let panel: HTMLElement | null = null;
-  /** While something is awaited. */
+  /** Set while the opened element isn't drawn yet. */
   let focus: (() => boolean) | undefined;
 
   const holdFocus = () => {

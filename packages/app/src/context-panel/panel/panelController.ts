@@ -165,7 +165,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
     openedFocus.begin();
     openedFocus.aim(() => tabs().activeTab === tab && focus());
   };
-  /** Unless the user is writing in a field. */
+  /** Moves the focus to a tab, unless the user is writing in a field. */
   const leadToTab = (tab: string, focus: () => boolean) => {
     if (!isTextField(document.activeElement)) focusWhenDrawn(tab, focus);
   };
@@ -450,7 +450,7 @@ export function createPanelController({ runtime, host }: PanelParts): PanelContr
         const own = { ...request, requestID: attempt.requestID };
         previewUnder({ request: own, source: "assistant", scope: "workspace" }, attempt, directory);
       } catch {
-        // The text names a file that can't be found.
+        // The file can't be found, so nothing opens.
       }
     },
   };
@@ -466,11 +466,11 @@ const focusAddress = () => focusField('[data-shown="true"] [data-testid="browser
 function focusField(selector: string): boolean {
   const input = document.querySelector<HTMLElement>(selector);
   input?.focus({ preventScroll: true });
-  // Behind another tab it takes no focus.
+  // A field behind another tab can't take the focus.
   return input !== null && input === document.activeElement;
 }
 
-/** To the next tab, or back to where the closed one was opened. */
+/** Moves the focus to the next tab, or back to where the closed one was opened. */
 function moveFocusAfterClose(next: string | null, subagentPartID: string | undefined): void {
   requestAnimationFrame(() => {
     if (isTextField(document.activeElement)) return;

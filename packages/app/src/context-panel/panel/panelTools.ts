@@ -42,7 +42,10 @@ export function panelToolIcon(id: PanelToolID): LucideIcon {
   return id === "diff" ? FileDiff : TOOLS[id].icon;
 }
 
-/** What the menu and the home of the panel offer. Changes open from where they are named. */
+/**
+ * The tools that the panel's menu and home view offer. The review isn't among them: it opens from where changes are
+ * named.
+ */
 export function rightPanelTools(mode: WorkspaceMode): readonly RightPanelTool[] {
   const isDocument = mode === "doc";
   return [

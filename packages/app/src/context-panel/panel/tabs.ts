@@ -75,7 +75,7 @@ interface WorkflowChildTab extends TabTitle {
 }
 
 export interface PanelTabs {
-  /** Nothing: the panel's home. */
+  /** Nothing while the panel shows its home view. */
   readonly activeTab: string | null;
   readonly openedTools: readonly PanelToolID[];
   readonly fileTabs: readonly FileTab[];
@@ -149,7 +149,7 @@ function nextTabAfterClose(order: readonly string[], id: string): string | null 
 
 // Opening
 
-/** In the place of the tab with the same id, else at the end; the oldest go when there are too many. */
+/** Puts a tab in the place of the one with the same id, else at the end; the oldest go when there are too many. */
 function putTab<T extends TabTitle>(list: readonly T[], tab: T, limit: number): readonly T[] {
   if (list.some(({ id }) => id === tab.id)) return list.map((each) => (each.id === tab.id ? tab : each));
   return [...list, tab].slice(-limit);

@@ -8,7 +8,7 @@ export interface ReviewFilesInput {
   readonly requestedPath?: string | undefined;
   /** Rises with each request to show the files, also for the same path. */
   readonly requestRevision: number;
-  /** Another review altogether: the filter starts empty. */
+  /** Names the review: for another one the filter starts empty. */
   readonly owner?: string;
 }
 

@@ -23,7 +23,7 @@ export function OutputRow({ icon, title, facts = [], tone, running, tip, label, 
     <>
       {icon}
       {tone ? (
-        // What is wrong is told in full, and leaves the name its room.
+        // The words about a problem stand in full on a line of their own, so that the name keeps its room.
         <span className="grow">
           <span className="cut">{title}</span>
           <span className="output-facts">{shown}</span>

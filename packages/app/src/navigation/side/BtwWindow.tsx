@@ -54,7 +54,10 @@ export function BtwWindow({ sessionID, sessionTitle, visible, command, onClose }
       role="dialog"
       // After a click into an answer, what is typed goes into this window's field, not into the composer.
       tabIndex={-1}
-      onKeyDown={({ target, nativeEvent }) => target === windowRef.current && isText(nativeEvent) && focusField()}
+      onKeyDown={({ target, nativeEvent }) => {
+        // A code block has the focus after a click on it.
+        if (target instanceof Element && target.matches(".btw-window, pre") && isText(nativeEvent)) focusField();
+      }}
       aria-labelledby={titleId}
       className="btw-window"
       data-testid="btw-window"

@@ -51,7 +51,7 @@ export function EngineUnavailableDialog(props: EngineUnavailableDialogProps) {
   const primary = useRef<HTMLButtonElement>(null);
   const [isRestarting, setRestarting] = useState(false);
   const [hasFailed, setFailed] = useState(false);
-  // Each state that the host tells ends what was asked for in the one before.
+  // A new state from the host ends what the user asked for in the previous one.
   const [known, setKnown] = useState(state);
   if (known !== state) {
     setKnown(state);

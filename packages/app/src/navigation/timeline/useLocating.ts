@@ -30,7 +30,7 @@ export function useLocating({ directory, sessionID, reveal, onError }: LocatingP
     setRunning(controller);
     try {
       let isFound = await ensureTimelineMessageLoaded(runtime, directory, sessionID, messageID, signal);
-      // The conversation draws it first.
+      // The conversation has to draw the message first.
       await nextFrame();
       await nextFrame();
       if (signal.aborted) return;

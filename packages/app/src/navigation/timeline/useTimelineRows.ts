@@ -26,7 +26,7 @@ export function useTimelineRows(count: number) {
     setWanted(Math.max(0, target - ROWS_BEFORE));
     setFocused({ index: target });
   };
-  // The row exists only now.
+  // The row that gets the focus has only now been drawn.
   useLayoutEffect(() => {
     const list = listRef.current;
     if (!list || !focused) return;

@@ -45,9 +45,10 @@ const MESSAGES = [userMessage("msg_u", 1), answerMessage("msg_a", 2)];
 const PARTS: PartsByMessage = { msg_u: [textPart("Go", { messageID: "msg_u" })], ...partsIn("msg_a", start) };
 const REPORT = textPart("<!-- orvane-workflow-report:run_1:3 -->\nDone", { messageID: "msg_r", synthetic: true });
 
-function facts(messages = MESSAGES, parts = PARTS, tasks: readonly BackgroundTaskRecord[] = []) {
+function facts(messages = MESSAGES, parts = PARTS, tasks: readonly BackgroundTaskRecord[] = [], createdAt = 0) {
   const ownership = buildTurnOwnership(messages, parts);
-  return { ownership, tasks, context: resolveBackgroundTurnContext({ ...PLACE, messages, parts, ownership, tasks }) };
+  const input = { ...PLACE, createdAt, messages, parts, ownership, tasks };
+  return { ownership, tasks, context: resolveBackgroundTurnContext(input) };
 }
 
 function build(input: Partial<BackgroundActivityInput>) {
@@ -64,12 +65,16 @@ function build(input: Partial<BackgroundActivityInput>) {
   });
 }
 
-test("a run that nobody knows any more is over when its report has come", () => {
-  expect(build({}).states).toEqual(["unknown"]);
-  const messages = [...MESSAGES, userMessage("msg_r", 3, { turn: "continuation" }), answerMessage("msg_b", 4)];
-  const { states, turnOutcomes } = build(facts(messages, { ...PARTS, msg_r: [REPORT] }));
-  expect(states).toEqual([]);
-  expect(turnOutcomes.size).toBe(0);
+const REPORTED = [...MESSAGES, userMessage("msg_r", 3, { turn: "continuation" }), answerMessage("msg_b", 4)];
+
+test.each([
+  ["is unconfirmed", facts(), ["unknown"]],
+  ["is over when its report has come", facts(REPORTED, { ...PARTS, msg_r: [REPORT] }), []],
+  ["isn't awaited in a fork", facts(MESSAGES, PARTS, [], 5), []],
+])("a run that the engine doesn't know %s", (_name, input, expected) => {
+  const { states, turnOutcomes } = build(input);
+  expect(states).toEqual(expected);
+  expect(turnOutcomes.size).toBe(expected.length);
 });
 
 test("two sources that contradict each other make a run unknown", () => {

@@ -194,12 +194,8 @@ function isOldNews(task: BackgroundTaskRecord, intentCreatedAt: number | undefin
 
 /** The conversation names work of the current request that no source knows. */
 function findMissingRecords({ ownership, context, tasks }: BackgroundActivityInput, runs: readonly RunItem[]) {
-  const { intentID } = context;
-  const known = new Set([
-    ...runs.map(({ run }) => run.id),
-    ...tasks.map(({ taskId }) => taskId),
-    ...context.returnedWork,
-  ]);
+  const { intentID, settledWorkIDs } = context;
+  const known = new Set([...runs.map(({ run }) => run.id), ...tasks.map(({ taskId }) => taskId), ...settledWorkIDs]);
   const isMissing = ([id, owner]: readonly [string, string]) =>
     (intentID === undefined || owner === intentID) && !known.has(id);
   return {
@@ -227,7 +223,7 @@ function collectTurnOutcomes(
   allTasks: readonly TaskItem[],
   { snapshotUnknown, bringsRuns, isWithdrawn }: OutcomeFacts,
 ): ReadonlyMap<string, TurnBackgroundOutcome> {
-  const { continuationTurnID, workflowContinuations, taskContinuations, returnedWork } = context;
+  const { continuationTurnID, workflowContinuations, taskContinuations, settledWorkIDs } = context;
   const found = new Map<string, Set<string>>();
   const record = (turnID: string, ...states: readonly (string | false | undefined)[]) => {
     const known = found.get(turnID) ?? new Set();
@@ -236,7 +232,7 @@ function collectTurnOutcomes(
   for (const [runID, turnID] of ownership.workflowOwnerByRunID) {
     const item = allRuns.find(({ run }) => run.id === runID);
     if (!item) {
-      record(turnID, workflows.supported !== false && !returnedWork.has(runID) && "unknown");
+      record(turnID, workflows.supported !== false && !settledWorkIDs.has(runID) && "unknown");
       continue;
     }
     const isNamed = workflowContinuations.size === 0 || workflowContinuations.has(runID);
@@ -246,7 +242,7 @@ function collectTurnOutcomes(
   for (const [taskID, turnID] of ownership.backgroundOwnerByTaskID) {
     const item = allTasks.find(({ task }) => task.taskId === taskID);
     const belongsToRun = !item && tasks.some((task) => task.taskId === taskID && isWorkflowBackgroundTask(task));
-    if (belongsToRun || isWithdrawn(taskID) || (!item && returnedWork.has(taskID))) continue;
+    if (belongsToRun || isWithdrawn(taskID) || (!item && settledWorkIDs.has(taskID))) continue;
     const isProcessed = item && parentBusy && taskContinuations.has(taskID) && turnID === continuationTurnID;
     record(turnID, item ? item.state : "unknown", isProcessed && "processing-result");
   }

@@ -19,8 +19,8 @@ export interface BackgroundTurnContext extends TaskResultSettlement {
   readonly workflowContinuation: boolean;
   /** The workflows whose results it brings, if the message names them. */
   readonly workflowContinuations: ReadonlySet<string>;
-  /** Runs and tasks whose results stand in the conversation: they are over, whoever still knows of them. */
-  readonly returnedWork: ReadonlySet<string>;
+  /** Work that no longer concerns the conversation, even if the engine has forgotten it. */
+  readonly settledWorkIDs: ReadonlySet<string>;
   /** The turn that goes on with the results. */
   readonly continuationTurnID?: string | undefined;
   /** What the user has asked for last. */
@@ -61,6 +61,8 @@ export function backgroundTasksOfSession(
 
 export function resolveBackgroundTurnContext(
   input: ConversationInput & {
+    /** When the conversation began. */
+    readonly createdAt: number;
     readonly ownership: TurnOwnership;
     readonly tasks: readonly BackgroundTaskRecord[];
   },
@@ -85,16 +87,10 @@ export function resolveBackgroundTurnContext(
   const delivered = isContinuation ? newestParts.flatMap((part) => backgroundTaskIdFromReminder(part) ?? []) : [];
   const taskContinuations = new Set(delivered.filter((taskID) => knownTaskIDs.has(taskID)));
 
-  const returnedWork = new Set<string>();
-  if (ownership.workflowOwnerByRunID.size + ownership.backgroundOwnerByTaskID.size > 0) {
-    for (const message of messages.filter(isFromUser)) {
-      for (const part of partsOf(parts, message.id)) {
-        if (part.type !== "text" || !part.synthetic) continue;
-        const workID = parseWorkflowReport(part.text)?.runID ?? backgroundTaskIdFromReminder(part);
-        if (workID !== undefined) returnedWork.add(workID);
-      }
-    }
-  }
+  // A fork's older turns are copies: their results go to the conversation that it was made from.
+  const isCopied = (turnID: string) => messages.some(({ id, time }) => id === turnID && time.created < input.createdAt);
+  const launched = [...ownership.workflowOwnerByRunID, ...ownership.backgroundOwnerByTaskID];
+  const copiedWorkIDs = launched.flatMap(([id, turnID]) => (isCopied(turnID) ? id : []));
 
   const intent = messages.findLast((message) => isFromUser(message) && isIntent(message, partsOf(parts, message.id)));
   const intentCreatedAt = intent?.time.created;
@@ -103,7 +99,7 @@ export function resolveBackgroundTurnContext(
     ...(isContinuation && { taskContinuations, continuationTurnID: ownership.turnIDByUserID.get(newest.id) }),
     workflowContinuations,
     workflowContinuation: workflowContinuations.size > 0 || texts.some((text) => text.startsWith(INBOX_NOTE)),
-    returnedWork,
+    settledWorkIDs: new Set([...ownership.returnedWorkIDs, ...copiedWorkIDs]),
     intentID: intent?.id,
     ...(Number.isFinite(intentCreatedAt) && { intentCreatedAt }),
   };

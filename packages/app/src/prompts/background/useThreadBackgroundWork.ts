@@ -1,9 +1,10 @@
 import type { MessageInfo } from "@ostrel/protocol/engine";
 import type { WorkflowRun } from "@ostrel/protocol/workflow";
-import { useEffect, useMemo, useRef } from "react";
-import { useChildBackgroundTasks } from "../../runtime/provider/hooks";
+import { useCallback, useEffect, useMemo, useRef } from "react";
+import { useChildBackgroundTasks, useRuntimeSelector } from "../../runtime/provider/hooks";
 import { useWorkspaceWorkflowActivity } from "../../session/lifecycle/hooks";
 import { usePresentedBackgroundTasks } from "../../session/lifecycle/withdrawnTasks";
+import { findSession } from "../../session/lists/metadataIndex";
 import { type TurnOwnership, turnOwnerIdForUserMessage } from "../../session/turns/messageTurns";
 import type { BackgroundState } from "../../thread/models/errorPresentation";
 import { associateWorkflowRuns } from "../../thread/models/outputs/workflowOwners";
@@ -84,6 +85,13 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
   const tasks = useChildBackgroundTasks(isMain ? sessionID : undefined, directory);
   const withdrawnTaskMarkers = usePresentedBackgroundTasks(directory, isMain ? sessionID : undefined);
 
+  const createdAt = useRuntimeSelector(
+    useCallback(
+      ({ instances }) => findSession(instances[directory], sessionID)?.time.created ?? 0,
+      [directory, sessionID],
+    ),
+  );
+
   const tasksKey = JSON.stringify(tasks.map(taskIdentity));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the revision stands for messages and parts
   const backgroundTaskTargets = useMemo(
@@ -92,8 +100,8 @@ export function useThreadBackgroundWork(input: BackgroundWorkInput): BackgroundW
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above, and the key stands for the tasks
   const context = useMemo(
-    () => resolveBackgroundTurnContext({ directory, sessionID, messages, parts, ownership, tasks }),
-    [directory, sessionID, structureRevision, ownership, tasksKey],
+    () => resolveBackgroundTurnContext({ directory, sessionID, createdAt, messages, parts, ownership, tasks }),
+    [directory, sessionID, createdAt, structureRevision, ownership, tasksKey],
   );
 
   const retained = useRetainedDock(directory, sessionID);

@@ -81,7 +81,6 @@ export function PermissionCard(props: PermissionCardProps) {
       title={mode === "doc" ? undefined : permissionTitle(request.permission)}
       trailing={mode === "doc" ? undefined : <PromptSourceLabel source={props.source} />}
       headID={headID}
-      aria-description={subject}
       aria-busy={pending || undefined}
     >
       {mode === "doc" ? <p>{translate("conversation.docPermission")}</p> : <PermissionSubject {...props} />}

@@ -198,7 +198,7 @@ function SubQuestionBlock(props: {
   readonly card: CardState;
   readonly directory: string;
   readonly submitsAtOnce: boolean;
-  /** The digits answer it. */
+  /** The digit keys answer this sub-question. */
   readonly isCurrent: boolean;
   /** The question already stands in the card's first line. */
   readonly hasHeadline: boolean;

@@ -134,7 +134,7 @@ export function useQuestionCard({ runtime, directory, request, plan, isConfirmat
       try {
         await runtime.actions.stop(directory, sessionID);
       } catch {
-        // The conversation shows the reason. Here it matters that the task may still be running.
+        // The conversation shows why the stop failed. The card only says that the task may still be running.
         release();
         setStopFailed(true);
       }

@@ -215,7 +215,7 @@ function useDock(directory: string, listed: readonly ListedQuestion[]) {
       await runtime.actions.stop(directory, request.sessionID);
       setStopState(undefined);
     } catch {
-      // The conversation shows the reason. Here it matters that the task may still be running.
+      // The conversation shows why the stop failed. The card only says that the task may still be running.
       release();
       setStopState({ key, pending: false, hasFailed: true });
     }

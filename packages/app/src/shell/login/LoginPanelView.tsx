@@ -29,7 +29,7 @@ export interface LoginPanelViewProps {
   readonly login: Pick<LoginView, "controller" | "state" | "auth">;
   /** The sign-in was opened from the application and can be left again. */
   readonly onClose?: (() => void) | undefined;
-  /** For an account that can't be used as it is. */
+  /** Signs out of an account that can't be used, so that the user can sign in with another one. */
   readonly signOut?: Logout | undefined;
 }
 

@@ -90,7 +90,7 @@ export function createLoginController(parts: LoginParts): LoginController {
 
   const cancelEmployeeAttempt = () => {
     if (!attempt?.employee || attempt.ready) return;
-    // It ends by itself on the engine's side too.
+    // If this fails, the attempt runs out in the engine by itself.
     api.cancelEmployee(attempt.attemptId).catch(() => {});
     attempt = undefined;
   };
@@ -333,7 +333,7 @@ export function createLoginController(parts: LoginParts): LoginController {
         publish({ ...CLEARED, phase: "starting", verified: false, employeeFlow: true });
         const created = await api.employeeAttempt(signal);
         if (!isLive(current)) {
-          if (created.ok) api.cancelEmployee(created.attemptId).catch(() => {}); // see above
+          if (created.ok) api.cancelEmployee(created.attemptId).catch(() => {}); // it runs out by itself
           return;
         }
         if (!created.ok) throw new StageError("attempt", created.error);

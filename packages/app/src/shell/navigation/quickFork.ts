@@ -29,7 +29,7 @@ function failureText(error: unknown, receipt: ForkReceipt | undefined, unexplain
 }
 
 interface QuickForkOptions {
-  /** The last turn of the copy; else it is whole. */
+  /** Copies up to the end of this message's turn; without it the whole conversation. */
   readonly messageID?: string;
   readonly showError?: QuickForkParts["showError"];
   /** What the alert says when the reason isn't known. */

@@ -137,7 +137,7 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
   };
 
   const navigateToSession: SessionNavigation["navigateToSession"] = async (target, sessionID, generation, wanted) => {
-    // Work that a former shell began ends in the one that is on show.
+    // If another shell is on show by now, it carries out the navigation.
     if (page.shell && page.shell !== navigation) {
       return page.shell.navigateToSession(target, sessionID, generation, wanted);
     }
@@ -175,7 +175,7 @@ export function createSessionNavigation(context: ShellContext, parts: SessionNav
           void navigateToSession(directory, sessionID, publish(directory, sessionID));
           return;
         }
-        // The user is in another project, or on the way there: this one shows the new conversation when he comes back.
+        // The user is in another project, or on the way there: this one shows the new conversation when they come back.
         memory.clearSwitchMark(directory, mode());
         storeActiveSession(directory, mode(), sessionID, storage);
         selectSession(sessionID);

@@ -34,7 +34,7 @@ export interface ShellMemory {
   takeRouteRead(): boolean;
   /** The view of the last hash that was written. */
   writtenView: ShellView | undefined;
-  /** A step in the history is on its way there. */
+  /** The route to which a step in the history leads, until that place is on show. */
   followedRoute: string | undefined;
   /** Of the shell on show: puts its route in the place of the window's. */
   settleRoute: (() => void) | undefined;

@@ -50,7 +50,7 @@ export function createFileMenuLink(
     const text = JSON.stringify(state);
     if (text === sent) return;
     sent = text;
-    // The menu then shows what it showed before; its commands are checked again here.
+    // If this fails, the menu keeps its old state; each command is checked again before it runs.
     bridge?.updateFileMenuState?.(state).catch(() => {});
   };
   const allows = (command: FileMenuCommand) => fileMenuStateOf(read())[ALLOWED_BY[command]];

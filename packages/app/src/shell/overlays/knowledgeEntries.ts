@@ -29,7 +29,7 @@ function handToComposer(
   navigation.setView("work");
   const stop = runForFrames(COMPOSER_WAIT_FRAMES, (frame) => {
     if (frame === 0) return; // the market gives the focus back first
-    // Coming from the home view with none, the workspace opens its last conversation by itself.
+    // If no conversation was selected, the workspace opens its last one by itself: that is the right one.
     const isSameSession = sessionID === null || state.getSnapshot().selectedSessionID === sessionID;
     const isSame = isWindowAt(directory) && isSameSession;
     const detail = { directory, ...request, accepted: false };

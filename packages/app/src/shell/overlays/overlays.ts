@@ -73,7 +73,7 @@ export function createOverlays(): Overlays {
   };
 }
 
-/** Whether something has the keys. Menus leave them to the shell. */
+/** Whether a dialog takes the key presses. Menus don't count: the shell's keys still work. */
 export function isOverlayOpen(state: OverlayState): boolean {
   const { workspacePath, login, settings, finder, notifications, rename, timeline, compact, find } = state;
   if (state.market || state.memory || state.workspaceKnowledge) return true;

@@ -38,7 +38,7 @@ function useFullScreen(): boolean {
       if (fullscreen) root.dataset["ostrelFullscreen"] = "true";
       else delete root.dataset["ostrelFullscreen"];
     };
-    bridge.getWindowState().then(apply, () => {}); // the first change tells it too
+    bridge.getWindowState().then(apply, () => {}); // the window's next change tells its state, too
     const stop = bridge.onWindowState?.(apply);
     return () => {
       isMounted = false;

@@ -24,7 +24,7 @@ export function readHomeNavigationOpen(storage: KeyValueStorage | undefined): bo
   try {
     return storage?.getItem(HOME_NAVIGATION_KEY) !== "false";
   } catch {
-    return true; // as at the first start
+    return true; // open, as at the first start
   }
 }
 

@@ -68,7 +68,7 @@ test("several holders ask once; the last one to go lets the material go", async 
   ]);
 });
 
-test("older news and those of another document are ignored; contrast makes it solid", async () => {
+test("older events and those of another document are ignored; high contrast makes the window opaque", async () => {
   const { bridge, marks, change } = testMaterial();
   bridge.acquire();
   await settle();

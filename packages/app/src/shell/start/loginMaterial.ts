@@ -100,7 +100,7 @@ export function createLoginMaterialBridge(
     try {
       record.unsubscribe();
     } catch {
-      // The record is gone: its events have no effect any more.
+      // If this fails, later events still do nothing: the record is gone.
     }
     const { epoch } = record;
     const setLoginMaterial = host?.setLoginMaterial;

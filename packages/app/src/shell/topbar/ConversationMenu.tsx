@@ -34,7 +34,7 @@ export interface ConversationMenuProps {
   readonly onDelete?: (() => Promise<void>) | undefined;
 }
 
-/** What the engine can't do yet. */
+/** A menu entry for what the engine can't do yet. */
 function PendingItem(props: { readonly icon: ReactNode; readonly name: string; readonly reason: string }) {
   return (
     <MenuItem icon={props.icon} disabledReason={props.reason}>

@@ -105,7 +105,7 @@ export function useHoldScroll(scroller: RefObject<HTMLElement | null>, direction
   };
 
   const onClick = () => {
-    // The hold has done it already.
+    // This click ends a hold, which has already scrolled the tabs.
     if (hasMoved.current) {
       hasMoved.current = false;
       return;

@@ -49,7 +49,7 @@ export interface ConversationPaneProps extends PassedOn {
   readonly threadRef: Ref<ThreadViewHandle>;
   /** Given while the board of the project stands in the conversation's place. */
   readonly brief?: Pick<BriefViewProps, "onSelectSession" | "onNewSession"> | undefined;
-  /** Given while a cloud task does. */
+  /** Given while a cloud task stands in the conversation's place. */
   readonly cloudPage?: CloudTaskPageProps | undefined;
   readonly children?: ReactNode;
 }

@@ -45,7 +45,7 @@ const LINK_TEXTS: ReadonlyMap<string, MessageKey> = new Map([
 ]);
 
 export interface FilePreviews {
-  /** The workbench is about to show a file by itself. */
+  /** Called when the workbench is about to show a file by itself: answers to older requests are then dropped. */
   beginPreviewRequest(): PreviewAttempt;
   /** Shows a file that the conversation names, or says why it can't. */
   preview(

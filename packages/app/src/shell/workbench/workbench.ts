@@ -46,7 +46,7 @@ export interface WorkbenchState extends WorkbenchRequests {
   readonly rightOpen: boolean;
   /** The preview takes all the room beside the left column. */
   readonly previewExpanded: boolean;
-  /** The summary of the outputs. Nothing: it is open where it fits. */
+  /** Whether the summary of the outputs is open. Nothing: the user hasn't chosen, so it is open where it fits. */
   readonly outputOpen?: boolean | undefined;
   /** There is room for the summary beside the conversation. */
   readonly outputFits: boolean;
@@ -57,7 +57,10 @@ export interface WorkbenchState extends WorkbenchRequests {
   /** The workbench was needed once; from then on it only hides. */
   readonly isMounted: boolean;
   readonly occupancy?: RightPanelOccupancy | undefined;
-  /** A key has just opened the workbench: its chosen tab gets the focus that is here. */
+  /**
+   * The element that had the focus when a key opened the workbench. If it still has it, the focus goes to the chosen
+   * tab.
+   */
   readonly openedFrom?: Element | null | undefined;
 }
 
@@ -77,7 +80,7 @@ export interface Workbench {
   openRight(): void;
   closeRight(): void;
   toggleRight(): void;
-  /** By key: the focus goes along into the workbench. */
+  /** Opens or closes the workbench for a key press: the focus moves into it, too. */
   toggleRightByKey(): void;
   toggleOutput(): void;
   openOutput(): void;

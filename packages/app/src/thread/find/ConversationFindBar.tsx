@@ -4,7 +4,7 @@ import { translate } from "../../i18n/translate";
 import { Button } from "../../ui/Button";
 import { SearchField } from "../../ui/Field";
 import { isComposingKey, useLatest } from "../../ui/layers";
-import { isTextEntryElement } from "../../ui/shortcuts";
+import { isTextEntryElement, keyCharacter } from "../../ui/shortcuts";
 import { getFrameScheduler } from "../../util/frames";
 import "./ConversationFindBar.css";
 import { type ConversationFindInput, useConversationFind } from "./useConversationFind";
@@ -34,7 +34,7 @@ export function ConversationFindBar(props: ConversationFindBarProps) {
     if (isComposingKey(event.nativeEvent)) return;
     if (event.key === "Escape") onClose();
     else if (event.key === "Enter") step(event.shiftKey ? -1 : 1);
-    else if (event.key.toLowerCase() === "f" && (event.ctrlKey || event.metaKey)) {
+    else if (keyCharacter(event).toLowerCase() === "f" && (event.ctrlKey || event.metaKey)) {
       event.preventDefault();
       event.currentTarget.select();
       return;

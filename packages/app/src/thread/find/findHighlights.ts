@@ -145,7 +145,7 @@ function markMatches(root: Element, query: string, matches: readonly FindMatch[]
 
 function showCurrentMatch(root: Element): boolean {
   const current = root.querySelector('[data-conversation-find-current="true"]');
-  // Scrolled to in closed code, the match would push the code's beginning out of reach.
+  // A collapsed code block is expanded first: else scrolling to the match would push the code's beginning out of reach.
   current?.closest(".code-block[data-collapsed]")?.querySelector<HTMLElement>(".code-block-expand")?.click();
   for (let fold = current?.closest("details"); fold; fold = fold.parentElement?.closest("details")) fold.open = true;
   current?.scrollIntoView({ block: "center", inline: "nearest" });

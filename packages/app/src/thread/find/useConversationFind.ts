@@ -68,7 +68,7 @@ export function useConversationFind(input: ConversationFindInput): ConversationF
       try {
         if (next) await revealMessage(next.messageID);
       } catch {
-        // It may still be on the page; without it only the mark is missing.
+        // The match is chosen all the same: it may already be on the page.
       }
       if (target.current === next) setChosen(next);
     },
@@ -102,7 +102,7 @@ export function useConversationFind(input: ConversationFindInput): ConversationF
     },
     count: matches.length,
     current,
-    // From where the last step leads: quick ones add up.
+    // Starts from the match to which the last step leads, so that quick steps add up.
     step: (direction) => void goTo(nextFindIndex(indexOfMatch(matches, target.current), direction, matches.length)),
   };
 }

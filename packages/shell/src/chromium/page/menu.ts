@@ -32,8 +32,6 @@ interface OpenMenu {
   readonly root: ShadowRoot;
   readonly spoken: HTMLElement;
   readonly levels: Level[];
-  /** The button was pressed in the menu: the press that has opened it may end above an item. */
-  isPressed: boolean;
 }
 interface Level {
   element: HTMLElement;
@@ -43,7 +41,7 @@ interface Level {
 }
 
 /**
- * Draws menus in the page. They hang in a closed shadow root, which the page can't look into, and take the user's events
+ * Draws menus in the page. They hang in a closed shadow root, which the page can't look into, and take the user's keys
  * before the page does. The focus stays where it is, so an editing command finds its field and selection.
  */
 export function createPageMenus(say: (...message: FromPage) => void): PageMenus {
@@ -91,7 +89,8 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
       item.addEventListener("pointermove", ({ isTrusted, movementX, movementY }) => {
         if (isTrusted && (movementX !== 0 || movementY !== 0)) activate(depth, index, true);
       });
-      item.addEventListener("pointerup", (event) => event.isTrusted && open?.isPressed && choose(depth, index));
+      // Not by `pointerup`: after a tap the click would follow, and press what lies below the closed menu.
+      item.addEventListener("click", (event) => event.isTrusted && choose(depth, index));
       return item;
     });
     open.root.append(element);
@@ -173,7 +172,7 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
     } else if (key === "Tab" || key === "F10") finish(null);
   }
 
-  // Registered before every listener of the page, so an open menu keeps the user's events to itself.
+  // Registered before every listener of the page, so an open menu keeps the keys to itself.
   for (const type of ["keydown", "keyup", "keypress"]) {
     addEventListener(
       type,
@@ -194,18 +193,21 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
   };
   for (const type of ["pointermove", "pointerdown"] as const)
     addEventListener(type, follow, { capture: true, passive: true });
-  for (const type of ["pointerdown", "mousedown", "contextmenu", "wheel"]) {
+  for (const type of ["pointerdown", "mousedown", "mouseup", "contextmenu", "wheel"]) {
     addEventListener(
       type,
       (event) => {
-        if (!open || !event.isTrusted || event.target === open.host) return;
+        if (event.target !== open?.host) {
+          // A press elsewhere closes the menu, and also does what it does without one.
+          if (type !== "mouseup") finish(null);
+          return;
+        }
+        // The page would take a press in the menu for one beside its own menus, and close them.
         event.stopImmediatePropagation();
-        // A refused `pointerdown` would bring no `mousedown`, and the menu would stay.
-        if (event.cancelable && type !== "pointerdown") event.preventDefault();
-        // The rest of the same click belongs to the menu too.
-        if (type === "mousedown" || type === "wheel") finish(null);
+        // It would also take the focus from the field that the chosen command is for.
+        if (type === "mousedown" || type === "contextmenu") event.preventDefault();
       },
-      { capture: true, passive: false },
+      true,
     );
   }
   addEventListener("blur", (event) => event.target === window && finish(null));
@@ -228,13 +230,7 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
       const dialogs = document.querySelectorAll("dialog:modal");
       (dialogs[dialogs.length - 1] ?? document.body ?? document.documentElement).append(host);
       host.showPopover();
-      const menu: OpenMenu = { id, host, root, spoken, levels: [], isPressed: false };
-      root.addEventListener("pointerdown", () => {
-        menu.isPressed = true;
-      });
-      // The press would take the focus from the field that the chosen command is for.
-      root.addEventListener("mousedown", (event) => event.preventDefault());
-      open = menu;
+      open = { id, host, root, spoken, levels: [] };
       drawLevel(entries, at ?? pointer);
     },
     close(id) {

@@ -5,13 +5,13 @@ const KEPT = /^(Insert|Delete|Backspace|Home|End|PageUp|PageDown|Tab|Arrow\w+|[-
 const KEPT_WITH_CONTROL = /^[acvxyz]$/i;
 const KEPT_WITH_SHIFT = /^[vz]$/i;
 
-/**
- * The sign that a key writes; with a keyboard of another script the Latin letter at the key's place. Not always by
- * place: a French keyboard has the "A" where others have the "Q".
- */
-export function keyCharacter({ key, code }: KeyboardEvent): string {
-  const letter = /[^\0-\x7f]/.test(key) ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
-  return letter?.toLowerCase() ?? key;
+/** What the keys with other signs write on an American keyboard, alone and with Shift. */
+const SIGNS: Readonly<Record<string, string>> = { Backquote: "`~", Comma: ",<", Slash: "/?" };
+
+/** What a key writes; on a keyboard of another script, what an American one writes at its place: Ctrl+С is Ctrl+C. */
+export function keyCharacter({ key, code, shiftKey }: KeyboardEvent): string {
+  if (!/[^\p{scx=Latin}\p{scx=Common}]/u.test(key)) return key;
+  return SIGNS[code]?.[Number(shiftKey)] ?? /^(?:Key|Digit)(.)$/.exec(code)?.[1]?.toLowerCase() ?? key;
 }
 
 const matches = (event: KeyboardEvent, { key, control, meta, alt, shift }: Shortcut) =>
@@ -20,6 +20,9 @@ const matches = (event: KeyboardEvent, { key, control, meta, alt, shift }: Short
   event.altKey === alt &&
   event.shiftKey === shift &&
   keyCharacter(event).toLowerCase() === key;
+
+const isMenuBarKey = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
+  key === "F10" && !ctrlKey && !metaKey && !altKey && !shiftKey;
 
 export interface PageShortcuts {
   set(shortcuts: readonly Shortcut[]): void;
@@ -34,11 +37,11 @@ export function createPageShortcuts(say: (...message: FromPage) => void): PageSh
     set(next) {
       shortcuts = next;
     },
-    has: (event) => event.key === "F10" || shortcuts.some((shortcut) => matches(event, shortcut)),
+    has: (event) => isMenuBarKey(event) || shortcuts.some((shortcut) => matches(event, shortcut)),
     take(event) {
       const shortcut = shortcuts.find((candidate) => matches(event, candidate));
       if (shortcut) say("shortcut", shortcut.item);
-      else if (event.key === "F10" && !event.ctrlKey && !event.altKey && !event.metaKey) say("menu-bar");
+      else if (isMenuBarKey(event)) say("menu-bar");
       else if (!isBrowserShortcut(event)) return;
       event.preventDefault();
     },
@@ -47,11 +50,12 @@ export function createPageShortcuts(say: (...message: FromPage) => void): PageSh
 
 /** New tabs, printing, developer tools and the like: an application's window has none of them. */
 function isBrowserShortcut(event: KeyboardEvent): boolean {
-  const { key } = event;
-  if (/^F\d+$/.test(key)) return key !== "F11" && !(key === "F4" && event.altKey);
+  const key = keyCharacter(event);
+  // Shift+F10 opens the right-click menu.
+  if (/^F\d+$/.test(key)) return key !== "F11" && !(key === "F4" && event.altKey) && !(key === "F10" && event.shiftKey);
   if (event.getModifierState("AltGraph")) return false;
-  if (event.altKey && !event.ctrlKey && !event.metaKey) return /^(Arrow(Left|Right)|Home|[a-z])$/i.test(key);
+  if (event.altKey && !event.ctrlKey && !event.metaKey) return /^(Arrow(Left|Right)|Home|[a-z])$/i.test(event.key);
   if (!event.ctrlKey && !event.metaKey) return false;
   if (KEPT.test(key)) return false;
-  return !(event.shiftKey ? KEPT_WITH_SHIFT : KEPT_WITH_CONTROL).test(keyCharacter(event));
+  return !(event.shiftKey ? KEPT_WITH_SHIFT : KEPT_WITH_CONTROL).test(key);
 }
