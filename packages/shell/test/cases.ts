@@ -582,6 +582,10 @@ export const cases: Cases = {
       await guest.run("onmousedown = ({ clientX, clientY }) => (document.title = [clientX, clientY]); 1");
       await guest.command("Input.dispatchMouseEvent", { type: "mousePressed", x: 40, y: 180, button: "left" });
       assert.equal(await guest.run("document.title"), "40,180");
+      const clip = { x: 0, y: 0, width: 120, height: 60, scale: 1 };
+      const picture = await guest.command("Page.captureScreenshot", { format: "png", clip });
+      const { data } = picture as { data: string };
+      assert.equal(Buffer.from(data, "base64").readUInt32BE(16), 120); // a PNG picture's width
       await window.page.run(`guest.src = "http://127.0.0.1:1/"; 1`);
       await until(() => window.page.run("events.some((e) => e.startsWith('did-fail-load'))"));
 

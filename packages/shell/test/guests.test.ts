@@ -28,20 +28,31 @@ async function pageAt(address: string, part: string): Promise<Page> {
   return found() ?? Promise.reject(new Error("The page has gone"));
 }
 
-/** The colour of the guest's picture at a place, as the user sees it. */
-async function colourAt(page: Page, x: number, y: number): Promise<string> {
-  const picture = (await page.screenshot({ clip: { x, y, width: 1, height: 1 } })).toString("base64");
+/** A row of the guest's picture as the user sees it: red, green, blue and opacity of each pixel of the display. */
+async function rowAt(page: Page, x: number, y: number, width = 1): Promise<number[]> {
+  const picture = (await page.screenshot({ clip: { x, y, width, height: 1 } })).toString("base64");
   return page.evaluate(async (data) => {
     const image = new Image();
     image.src = `data:image/png;base64,${data}`;
     await image.decode();
-    const context = new OffscreenCanvas(1, 1).getContext("2d");
+    const context = new OffscreenCanvas(image.width, 1).getContext("2d");
     context?.drawImage(image, 0, 0);
-    return [...(context?.getImageData(0, 0, 1, 1).data ?? [])]
-      .slice(0, 3)
-      .map((part) => Math.round(part / 64))
-      .join();
+    return [...(context?.getImageData(0, 0, image.width, 1).data ?? [])];
   }, picture);
+}
+
+async function colourAt(page: Page, x: number, y: number): Promise<string> {
+  const pixel = await rowAt(page, x, y);
+  return pixel
+    .slice(0, 3)
+    .map((part) => Math.round(part / 64))
+    .join();
+}
+
+/** The smallest step between neighbours: large while lines as thin as a pixel of the display are sharp everywhere. */
+async function smallestStep(page: Page): Promise<number> {
+  const reds = (await rowAt(page, 0, 300, 560)).filter((_part, index) => index % 4 === 0);
+  return Math.min(...reds.slice(1).map((red, index) => Math.abs(red - (reds[index] ?? 0))));
 }
 
 test("a user clicks, types Chinese, scrolls and stays logged in, also on another display", async () => {
@@ -99,8 +110,12 @@ test("a user clicks, types Chinese, scrolls and stays logged in, also on another
     const page = await pageAt(await again.address(), "browser.html");
     await page.evaluate("guest.style.width = '601px'");
     await expect.poll(() => guest.evaluate("[innerWidth, devicePixelRatio]")).toEqual([601, 1.25]);
-    await guest.evaluate("document.body.style.background = 'rgb(255, 0, 0)'");
-    await expect.poll(() => colourAt(page, 300, 300)).toBe("4,0,0");
+    await guest.evaluate(
+      "document.body.style.background = 'repeating-linear-gradient(90deg, #000 0 .8px, #fff 0 1.6px)'",
+    );
+    await expect.poll(() => smallestStep(page)).toBeGreaterThan(150);
+    await page.mouse.click(80, 40);
+    await expect.poll(() => guest.textContent("#button")).toBe("clicked");
   } finally {
     await again.stop();
   }

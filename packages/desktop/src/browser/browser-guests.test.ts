@@ -164,6 +164,23 @@ describe("a guest", () => {
     });
     bindings.setSession(owner, "ses_2");
     expect(rules.download(download(true))).toBeNull();
+    bindings.setSession(owner, null);
+    expect(rules.download(download(true))).toBeNull();
+  });
+
+  it("saves what the user clicks in a new conversation, which has no session, and is out of the agent's reach", async () => {
+    const guest = fakeGuest("https://example.com/");
+    window.emit("guest", guest);
+    const done = Promise.resolve({ completed: true, cancelled: false, path: "" });
+    const download = (gesture = true) => rules.download({ guest: guest.id, url: "", name: "a.txt", gesture, done });
+    expect(download()).toBeNull();
+    bindings.setSession(owner, null);
+    expect(download()).toMatchObject({ title: "保存下载文件" });
+    expect(download(false)).toBeNull();
+    window.setState({ minimized: true });
+    expect(download()).toBeNull();
+    const action = guests.executeBrowserUse(owner, { browserID: "a", action: "inspect" });
+    await expect(action).rejects.toThrow("browser guest session is not active");
   });
 });
 

@@ -66,7 +66,10 @@ export function createBrowserGuests(parts: {
     browserSessionConfigured = true;
     const isGuestCurrent = (guestID: number): boolean => {
       const binding = tabs.bindingOf(guestID);
-      return binding !== undefined && tabs.isCurrent(binding.ownerID, binding.browserID, binding.sessionID);
+      if (binding) return tabs.isCurrent(binding.ownerID, binding.browserID, binding.sessionID);
+      // A new conversation has no session before its first prompt, so its tabs are registered only then.
+      const ownerID = controller.ownerOf(guestID);
+      return ownerID !== undefined && tabs.sessionNow(ownerID) === null && tabs.isWindowVisible(ownerID);
     };
     shell.guests.setRules(BROWSER_PARTITION, createDownloadRules({ shell, isGuestCurrent }));
   }
@@ -91,14 +94,12 @@ export function createBrowserGuests(parts: {
   function confineGuest(window: Window, guest: Guest): void {
     const ownerID = window.page.id;
     controller.attach(ownerID, guest);
-    const isBoundToSession = () => {
-      const binding = tabs.bindingOf(guest.id);
-      return binding?.ownerID === ownerID && binding.sessionID === tabs.sessionNow(ownerID);
-    };
+    /** A new conversation has no session yet, and neither have its tabs. */
+    const isOfSession = () => (tabs.bindingOf(guest.id)?.sessionID ?? null) === tabs.sessionNow(ownerID);
     contextMenus.install({
       window,
       page: guest,
-      isCurrent: () => trust.isTrustedOstrelWindow(window) && isBoundToSession(),
+      isCurrent: () => trust.isTrustedOstrelWindow(window) && isOfSession(),
     });
     installBrowserGuestHealthRelay({
       guest,

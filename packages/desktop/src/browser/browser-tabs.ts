@@ -55,15 +55,13 @@ export function createBrowserTabs(parts: {
     },
   });
 
-  function isVisible(ownerID: number, browserID: string, sessionID: string): boolean {
+  function isWindowVisible(ownerID: number): boolean {
     const window = windowOf(ownerID);
-    return (
-      trust.isTrustedOstrelWindow(window) &&
-      window.state.visible &&
-      !window.state.minimized &&
-      activeBrowserIDBySession.get(keyOf(ownerID, sessionID)) === browserID
-    );
+    return trust.isTrustedOstrelWindow(window) && window.state.visible && !window.state.minimized;
   }
+
+  const isVisible = (ownerID: number, browserID: string, sessionID: string) =>
+    isWindowVisible(ownerID) && activeBrowserIDBySession.get(keyOf(ownerID, sessionID)) === browserID;
 
   const isCurrent = (ownerID: number, browserID: string, sessionID: string) =>
     sessionNow(ownerID) === sessionID &&
@@ -175,6 +173,7 @@ export function createBrowserTabs(parts: {
     setActive,
     waitForGuest,
     waitUntilVisible,
+    isWindowVisible,
     isCurrent,
     sessionNow,
     /** The session that owns a tab. */

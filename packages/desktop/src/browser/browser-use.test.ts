@@ -37,7 +37,7 @@ afterAll(async () => {
 
 beforeEach(async () => {
   await page?.close();
-  page = await browser.newPage({ viewport: { width: 800, height: 600 } });
+  page = await browser.newPage({ viewport: { width: 800, height: 600 }, deviceScaleFactor: 1.5 });
   session = await page.context().newCDPSession(page);
   activities = [];
   isCurrent = true;
@@ -106,6 +106,11 @@ it("scrolls to what it is to click", async () => {
 it("takes pictures no larger than asked", async () => {
   const picture = await controller.use(1, { browserID: "a", action: "screenshot", maxWidth: 400 }, () => true);
   expect(picture).toMatchObject({ width: 400, height: 300, mimeType: "image/jpeg" });
+  const taken = await page.evaluate(async (data) => {
+    const { width, height } = await createImageBitmap(await (await fetch(`data:image/jpeg;base64,${data}`)).blob());
+    return { width, height };
+  }, String(picture["data"]));
+  expect(taken).toEqual({ width: 400, height: 300 });
   expect(activities.at(-1)?.result).toMatchObject({ width: 400, url: address });
   expect(activities.at(-1)?.result).not.toHaveProperty("data");
 });

@@ -19,6 +19,8 @@ const ANNOTATION_MAX_SIZE = { maxWidth: 1200, maxHeight: 1200 };
 
 export interface BrowserUseController {
   attach(ownerID: number, guest: Guest): void;
+  /** The window that a guest is attached to. */
+  ownerOf(guestID: number): number | undefined;
   /** Fails for a guest that isn't attached to this window. */
   register(ownerID: number, input: BrowserGuestRegistration): { readonly browserID: string };
   /** `removed` is false when the tab has another guest by now. */
@@ -67,6 +69,8 @@ export function createBrowserUseController(parts: {
       });
       guests.set(guest.id, { guest, ownerID, browserIDs, stop });
     },
+
+    ownerOf: (guestID) => guests.get(guestID)?.ownerID,
 
     register(ownerID, { browserID, guestID }) {
       const record = guests.get(guestID);

@@ -5,7 +5,7 @@ import { NOTICE_TEXTS } from "../util/texts";
 
 export function createDownloadRules(parts: {
   readonly shell: Pick<Shell, "app" | "system" | "notifications">;
-  /** Is the guest's tab the visible one of the session on screen? */
+  /** Is the guest's tab the visible one of the conversation on screen? */
   readonly isGuestCurrent: (guestID: number) => boolean;
 }) {
   const { shell } = parts;

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Clipboard, Dialogs, Guests, Window } from "../port";
+import type { Clipboard, Dialogs, Guests, Point, Window } from "../port";
 import type { Browser, ProgramUser, Session } from "./browser";
 import { createDownloads } from "./downloads";
 import type { MessageRouter } from "./messages";
@@ -46,8 +46,11 @@ interface Shown {
   target?: Session;
   /** The address that the element wants, until there is a page to load it */
   wanted: string;
+  /** The element's, in pixels of the display. The browser draws the page, and takes its input, in a view of this size. */
   size: { width: number; height: number; scale: number };
   zoom: number;
+  /** The user's, in page pixels inside the element */
+  pointer: Point;
   /** When the user, or the agent, last clicked or typed */
   actedAt: number;
   /**
@@ -167,6 +170,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
           guest.actedAt = Date.now();
         },
         viewScale: () => viewScale(guest),
+        pointer: () => ({ x: guest.pointer.x / guest.zoom, y: guest.pointer.y / guest.zoom }),
       },
     });
     const guest: Shown = {
@@ -177,6 +181,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       wanted: src,
       size: { width: 0, height: 0, scale: 1 },
       zoom: 1,
+      pointer: { x: 0, y: 0 },
       actedAt: 0,
       told: Promise.resolve(),
     };
@@ -243,10 +248,10 @@ export function createGuests(parts: GuestParts): DrivenGuests {
       });
     });
     session.on("Page.screencastFrame", async ({ data, metadata, sessionId }) => {
-      const { width, height } = viewSize(guest);
+      const { deviceWidth, deviceHeight, monotonicTimestamp: takenAt = 0 } = metadata;
       // While a screenshot of a part of the page is taken, the stream may bring that part alone.
-      const isWhole = metadata.deviceWidth === width && metadata.deviceHeight === height;
-      if (isWhole) await guest.window.page.deliver("guest-picture", guest.element, data);
+      const isWhole = deviceWidth === guest.size.width && deviceHeight === guest.size.height;
+      if (isWhole) await guest.window.page.deliver("guest-picture", guest.element, data, takenAt);
       session.tell("Page.screencastFrameAck", { sessionId });
     });
     session.on("Page.javascriptDialogOpening", async ({ type, message }) => {
@@ -310,38 +315,27 @@ export function createGuests(parts: GuestParts): DrivenGuests {
 
   // ---- picture and input
 
-  /** The browser draws a page, and takes its input, in a view with the pixels of the user's display. */
-  const viewSize = ({ size }: Shown) => ({
-    width: Math.round(size.width * size.scale),
-    height: Math.round(size.height * size.scale),
-  });
+  /** How many pixels of the view, in which the browser takes a page's input, make one of the page */
   const viewScale = ({ size, zoom }: Shown) => size.scale * zoom;
 
   /** Sets the size of its page, and streams its picture while the element can be seen. */
   async function resize(guest: Shown): Promise<void> {
-    const { page, size, zoom } = guest;
-    const session = await page.session;
+    const session = await guest.page.session;
+    const { width, height } = guest.size;
+    // A stream that runs would keep its first size.
     session.tell("Page.stopScreencast");
-    const { width, height } = viewSize(guest);
     if (width === 0 || height === 0) return;
     const scale = viewScale(guest);
-    await session.send("Emulation.setDeviceMetricsOverride", {
-      width: Math.round(size.width / zoom),
-      height: Math.round(size.height / zoom),
+    session.tell("Emulation.setDeviceMetricsOverride", {
+      width: Math.round(width / scale),
+      height: Math.round(height / scale),
       deviceScaleFactor: scale,
       mobile: false,
       scale,
       dontSetVisibleSize: true,
     });
-    await session.send("Emulation.setVisibleSize", { width, height });
-    // A stream that runs keeps its first size: only the newest one may start it.
-    if (size !== guest.size) return;
-    session.tell("Page.startScreencast", {
-      format: "jpeg",
-      quality: PICTURE_QUALITY,
-      maxWidth: width,
-      maxHeight: height,
-    });
+    session.tell("Emulation.setVisibleSize", { width, height });
+    session.tell("Page.startScreencast", { format: "jpeg", quality: PICTURE_QUALITY });
   }
 
   /** The clipboard of a headless browser is its own, so the text takes the way over the application's. */
@@ -384,6 +378,7 @@ export function createGuests(parts: GuestParts): DrivenGuests {
     } else if (report[0] === "mouse") {
       const [, event] = report;
       if (event.type === "mousePressed") acted();
+      guest.pointer = event;
       session.tell("Input.dispatchMouseEvent", { ...event, x: event.x * size.scale, y: event.y * size.scale });
     } else if (report[0] === "focus") {
       if (report[1]) focused.set(window, page);

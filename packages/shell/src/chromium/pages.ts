@@ -27,6 +27,8 @@ export interface PageOptions {
     acted(): void;
     /** How many pixels of the view, in which the browser takes input, make one of the page */
     viewScale(): number;
+    /** Where the user's pointer is, in the page's own pixels */
+    pointer(): Point;
   };
   /** What a page's own world tells about anything but messages and navigation */
   heard(report: FromPage): void;
@@ -190,9 +192,10 @@ export function createPage(options: PageOptions): DrivenPage {
     const { selection, editable, link, undoable, redoable, selectable } = report;
     let { x, y }: Point = report;
     if (context !== ownContext || target !== mainSession) {
-      const place = await runInOwnWorld(
-        `shellPlace(${JSON.stringify(report.screen)}, ${guest?.viewScale() ?? zoom})`,
-      ).catch(() => null);
+      // A guest's inner frames don't know their place on the screen: the browser leaves out how large they are drawn.
+      const place =
+        guest?.pointer() ??
+        (await runInOwnWorld(`shellPlace(${JSON.stringify(report.screen)}, ${zoom})`).catch(() => null));
       if (isPoint(place)) ({ x, y } = place);
     }
     const request: MenuRequest = {
@@ -278,11 +281,15 @@ export function createPage(options: PageOptions): DrivenPage {
       await guest.setZoom(factor);
     },
     async command(method, params = {}) {
-      if (!guest || !method.startsWith("Input.")) return (await session).command(method, params);
-      guest.acted();
-      const scale = guest.viewScale();
-      const place = isPoint(params) && { x: params.x * scale, y: params.y * scale };
-      return (await session).command(method, { ...params, ...place });
+      const scale = guest?.viewScale() ?? 1;
+      let inView = params;
+      if (method.startsWith("Input.")) {
+        guest?.acted();
+        if (isPoint(params)) inView = { ...params, x: params.x * scale, y: params.y * scale };
+      } else if (method === "Page.captureScreenshot" && hasClip(params)) {
+        inView = { ...params, clip: { ...params.clip, scale: params.clip.scale / scale } };
+      }
+      return (await session).command(method, inView);
     },
     session,
     whenOpen,
@@ -326,6 +333,8 @@ export function createPage(options: PageOptions): DrivenPage {
 
 const isPoint = (value: unknown): value is Point =>
   typeof value === "object" && value !== null && "x" in value && typeof value.x === "number" && "y" in value;
+
+const hasClip = (value: object): value is { clip: { scale: number } } => "clip" in value;
 
 async function evaluate(session: Session, expression: string, contextId?: number): Promise<unknown> {
   const { result, exceptionDetails } = await session.send("Runtime.evaluate", {

@@ -69,7 +69,7 @@ export interface Commands {
   "Page.screencastFrameAck": [{ sessionId: number }, unknown];
   "Page.setInterceptFileChooserDialog": [{ enabled: boolean }, unknown];
   "Page.setLifecycleEventsEnabled": [{ enabled: boolean }, unknown];
-  "Page.startScreencast": [{ format: "jpeg"; quality: number; maxWidth: number; maxHeight: number }, unknown];
+  "Page.startScreencast": [{ format: "jpeg"; quality: number }, unknown];
   "Page.stopLoading": [undefined, unknown];
   "Page.stopScreencast": [undefined, unknown];
   "Runtime.addBinding": [{ name: string; executionContextName?: string }, unknown];
@@ -144,7 +144,8 @@ export interface Events {
   "Page.navigatedWithinDocument": { frameId: string; url: string };
   "Page.screencastFrame": {
     data: string;
-    metadata: { deviceWidth: number; deviceHeight: number };
+    /** Older browsers tell no `monotonicTimestamp` */
+    metadata: { deviceWidth: number; deviceHeight: number; monotonicTimestamp?: number };
     sessionId: number;
   };
   "Runtime.bindingCalled": { name: string; payload: string; executionContextId: number };

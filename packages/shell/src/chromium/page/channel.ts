@@ -29,8 +29,8 @@ export type ToPage =
   | ["close-menu", menu: number]
   | ["shortcuts", readonly Shortcut[]]
   | ["guest-state", element: number, GuestState, events: readonly GuestEvent[]]
-  /** A JPEG picture in base64; answered once it is drawn */
-  | ["guest-picture", element: number, data: string];
+  /** A JPEG picture in base64, and when it was taken; answered once it is drawn */
+  | ["guest-picture", element: number, data: string, takenAt: number];
 
 export interface ThemeReport {
   dark: boolean;
@@ -62,7 +62,7 @@ export type GuestReport =
   | ["close"]
   | ["load", url: string]
   | ["back" | "forward" | "reload" | "stop"]
-  /** In page pixels; 0 while the element is hidden */
+  /** In pixels of the display, of which `scale` make one of the page; 0 while the element is hidden */
   | ["size", width: number, height: number, scale: number]
   | ["focus", focused: boolean]
   | ["mouse", MouseEvent]

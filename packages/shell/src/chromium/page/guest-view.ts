@@ -3,7 +3,7 @@ import type { FromPage, GuestReport } from "./channel";
 import { keyCharacter } from "./shortcuts";
 
 const STYLE = `
-:host { position: relative }
+:host { position: relative; overflow: clip }
 canvas, textarea { position: absolute; inset: 0; width: 100%; height: 100% }
 textarea { box-sizing: border-box; overflow: hidden; opacity: 0; border: 0; padding: 0; resize: none; cursor: default; caret-color: transparent }
 `;
@@ -21,13 +21,13 @@ const EDITING: Readonly<Record<string, string>> = { a: "selectAll", c: "copy", x
 export interface GuestViews {
   /** Tells the host what the page does with an element */
   report(element: number, report: GuestReport): void;
-  draw(element: number, picture: string): Promise<void> | undefined;
+  draw(element: number, picture: string, takenAt: number): Promise<void> | undefined;
   /** A place inside a guest as a place in the page */
   place(element: number | null, at: Point | null): Point | null;
 }
 interface View {
   element: HTMLElement;
-  draw(picture: string): Promise<void>;
+  draw(picture: string, takenAt: number): Promise<void>;
   stop(): void;
 }
 
@@ -55,7 +55,7 @@ export function createGuestViews(
       }
       say("guest", element, report);
     },
-    draw: (element, picture) => views.get(element)?.draw(picture),
+    draw: (element, ...picture) => views.get(element)?.draw(...picture),
     place(element, at) {
       const view = element === null ? undefined : views.get(element);
       if (!view || !at) return at;
@@ -87,21 +87,20 @@ function createView(
   names.observe(element, { attributeFilter: ["aria-label"] });
   root.replaceChildren(canvas, field);
   const context = canvas.getContext("2d");
-  let come = 0;
-  let drawn = 0;
+  let shownAt = 0;
 
-  const tellSize = () => tell("size", element.clientWidth, element.clientHeight, devicePixelRatio);
+  const stopped = new AbortController();
+  const tellSize = () => {
+    const pixels = (length: number) => Math.round(length * devicePixelRatio);
+    tell("size", pixels(element.clientWidth), pixels(element.clientHeight), devicePixelRatio);
+  };
   const sizes = new ResizeObserver(tellSize);
   sizes.observe(element);
-  const stopped = new AbortController();
-  /** Reports the size again on another display, where it has another number of pixels. */
+  /** Tells the size again on another display or after zooming, where it has another number of pixels. */
   function watchDisplay(): void {
-    const next = () => {
-      tellSize();
-      watchDisplay();
-    };
-    const options = { once: true, signal: stopped.signal };
-    matchMedia(`(resolution: ${devicePixelRatio}dppx)`).addEventListener("change", next, options);
+    tellSize();
+    const display = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
+    display.addEventListener("change", watchDisplay, { once: true, signal: stopped.signal });
   }
   watchDisplay();
 
@@ -143,8 +142,9 @@ function createView(
     const shortcut = event.ctrlKey || event.metaKey;
     const name = keyCharacter(event).toLowerCase();
     if (shortcut && name === "v") return; // the paste follows
-    event.preventDefault();
     event.stopPropagation();
+    if (shortcut && /^[-+=0]$/.test(name)) return; // the browser zooms the window
+    event.preventDefault();
     const command =
       shortcut && type === "keyDown" ? (event.shiftKey && name === "z" ? "redo" : EDITING[name]) : undefined;
     if (command === "copy" || command === "cut") tell("edit", command);
@@ -188,23 +188,19 @@ function createView(
       stopped.abort();
       names.disconnect();
     },
-    async draw(picture) {
-      come += 1;
-      const number = come;
+    async draw(picture, takenAt) {
       const bytes = Uint8Array.from(atob(picture), (sign) => sign.charCodeAt(0));
       const image = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));
-      // A small picture may be decoded before an earlier, larger one, which is dropped then.
-      if (number < drawn) return image.close();
-      drawn = number;
+      // Encoded and decoded side by side, a small picture overtakes a larger one that was taken before it.
+      if (takenAt < shownAt) return image.close();
+      shownAt = takenAt;
       if (canvas.width !== image.width || canvas.height !== image.height) {
         canvas.width = image.width;
         canvas.height = image.height;
       }
-      // Sizes have fractions on a display of 125 %: stretched by less than a pixel, the picture would be blurred.
-      const length = (pixels: number, wanted: number) =>
-        Math.abs(pixels / devicePixelRatio - wanted) < 1 ? `${pixels / devicePixelRatio}px` : "";
-      canvas.style.width = length(image.width, element.clientWidth);
-      canvas.style.height = length(image.height, element.clientHeight);
+      // Stretched by less than a pixel, the picture would be blurred. Layout rounds lengths down, hence the small rest.
+      canvas.style.width = `${image.width / devicePixelRatio + 0.001}px`;
+      canvas.style.height = `${image.height / devicePixelRatio + 0.001}px`;
       context?.drawImage(image, 0, 0);
       image.close();
     },

@@ -47,7 +47,7 @@ interface Level {
 export function createPageMenus(say: (...message: FromPage) => void): PageMenus {
   let pointer: Point = { x: MARGIN, y: MARGIN };
   /** A place in the page, and the same on the screen */
-  let known = { x: 0, y: 0, screenX, screenY: screenY + outerHeight - innerHeight };
+  let known = { x: 0, y: 0, screenX, screenY: screenY + outerHeight - innerHeight, ratio: devicePixelRatio };
   let open: OpenMenu | null = null;
 
   function finish(item: number | null): void {
@@ -189,7 +189,7 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
     // For a press inside a frame the application dispatches a copy, with the place in that frame.
     if (!isTrusted) return;
     pointer = { x, y };
-    known = { x, y, screenX, screenY };
+    known = { x, y, screenX, screenY, ratio: devicePixelRatio };
   };
   for (const type of ["pointermove", "pointerdown"] as const)
     addEventListener(type, follow, { capture: true, passive: true });
@@ -236,9 +236,10 @@ export function createPageMenus(say: (...message: FromPage) => void): PageMenus 
     close(id) {
       if (open?.id === id) finish(null);
     },
-    place: ({ x, y }, scale) => ({
-      x: known.x + (x - known.screenX) / scale,
-      y: known.y + (y - known.screenY) / scale,
-    }),
+    place({ x, y }, scale) {
+      // The page may have been zoomed since.
+      const past = known.ratio / devicePixelRatio;
+      return { x: known.x * past + (x - known.screenX) / scale, y: known.y * past + (y - known.screenY) / scale };
+    },
   };
 }

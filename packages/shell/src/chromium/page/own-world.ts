@@ -61,7 +61,7 @@ function receive(...message: ToPage): Promise<void> | undefined {
   else if (message[0] === "close-menu") menus.close(message[1]);
   else if (message[0] === "shortcuts") shortcuts.set(message[1]);
   else if (message[0] === "guest-state") link.call("guestState", message.slice(1));
-  else return guests.draw(message[1], message[2]);
+  else return guests.draw(message[1], message[2], message[3]);
   return undefined;
 }
 
